@@ -1,0 +1,286 @@
+import { sql } from "drizzle-orm";
+import {
+  type AnyPgColumn,
+  boolean,
+  char,
+  index,
+  integer,
+  jsonb,
+  numeric,
+  pgTable,
+  text,
+  unique,
+  uniqueIndex,
+} from "drizzle-orm/pg-core";
+import type {
+  AgreementRecord,
+  DeletionBlocker,
+  NotificationPreferences,
+} from "../../../contract/account";
+import {
+  at,
+  bytes,
+  count,
+  createdAt,
+  id,
+  list,
+  primaryId,
+  updatedAt,
+  valueChecks,
+  words,
+} from "./columns";
+import { tasks } from "./tasks";
+
+const defaultPreferences: NotificationPreferences = {
+  inAppEnabled: true,
+  smsEnabled: false,
+  securitySmsEnabled: true,
+  quietHoursStart: null,
+  quietHoursEnd: null,
+  timezone: "Asia/Shanghai",
+};
+
+// The display name also has a trigram index, made by hand in the migration that installs pg_trgm.
+export const users = pgTable(
+  "users",
+  {
+    id: primaryId<"user">(),
+    publicId: char({ length: 6 }).notNull().unique(),
+    phone: text().unique(),
+    passwordHash: text().notNull(),
+    displayName: text().notNull(),
+    avatarId: id<"file">().references((): AnyPgColumn => files.id),
+    role: text({ enum: ["user", "admin"] })
+      .notNull()
+      .default("user"),
+    status: text({ enum: ["active", "disabled", "deleted"] })
+      .notNull()
+      .default("active"),
+    identityStatus: text({ enum: ["unverified", "pending", "verified", "rejected", "failed"] })
+      .notNull()
+      .default("unverified"),
+    realNameEnc: bytes(),
+    identityDigest: bytes().unique(),
+    verifiedAt: at(),
+    /** X-Device-Id of the registration */
+    deviceId: text(),
+    ratings: count(),
+    goodRatings: count(),
+    reputationAdjust: numeric({ mode: "number" }).notNull().default(0),
+    preferences: jsonb().$type<NotificationPreferences>().notNull().default(defaultPreferences),
+    createdAt: createdAt(),
+  },
+  (table) => [...valueChecks(table), index().on(table.deviceId)],
+);
+
+export const sessions = pgTable(
+  "sessions",
+  {
+    id: primaryId<"session">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    tokenHash: bytes().notNull().unique(),
+    deviceId: words(),
+    deviceName: words(),
+    ipDigest: words(),
+    lastSeenAt: createdAt(),
+    expiresAt: at().notNull(),
+    endedAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [index().on(table.userId)],
+);
+
+export const challenges = pgTable(
+  "challenges",
+  {
+    id: primaryId<"challenge">(),
+    type: text({ enum: ["captcha", "sms", "phone_proof", "wechat"] }).notNull(),
+    purpose: words(),
+    phone: text(),
+    userId: id<"user">().references(() => users.id),
+    deviceId: text(),
+    secretHash: bytes().notNull(),
+    status: text().notNull().default("pending"),
+    tries: count(),
+    expiresAt: at().notNull(),
+    usedAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.phone, table.createdAt),
+    index().on(table.deviceId, table.createdAt),
+  ],
+);
+
+export const identityChecks = pgTable(
+  "identity_checks",
+  {
+    id: primaryId<"identityCheck">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    status: text({ enum: ["pending", "verified", "rejected", "failed"] })
+      .notNull()
+      .default("pending"),
+    provider: text().notNull(),
+    providerRef: text(),
+    nameEnc: bytes().notNull(),
+    numberEnc: bytes().notNull(),
+    identityDigest: bytes().notNull(),
+    alipayEnc: bytes(),
+    reason: words(),
+    decidedBy: id<"user">().references(() => users.id),
+    decidedAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    uniqueIndex("identity_checks_one_pending")
+      .on(table.userId)
+      .where(sql`${table.status} = 'pending'`),
+  ],
+);
+
+export const payoutBindings = pgTable(
+  "payout_bindings",
+  {
+    id: primaryId<"binding">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text({ enum: ["wechat", "alipay", "bank_card"] }).notNull(),
+    status: text({ enum: ["pending", "verified", "rejected"] })
+      .notNull()
+      .default("pending"),
+    accountEnc: bytes().notNull(),
+    accountDigest: bytes().notNull(),
+    accountMasked: text().notNull(),
+    nickname: text(),
+    avatarId: id<"file">().references(() => files.id),
+    /** The payment provider has compared the account's name with the real name. */
+    nameChecked: boolean().notNull().default(false),
+    reason: words(),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    unique().on(table.userId, table.type),
+    uniqueIndex("payout_bindings_one_owner")
+      .on(table.type, table.accountDigest)
+      .where(sql`${table.status} <> 'rejected'`),
+  ],
+);
+
+/** Append-only. */
+export const agreements = pgTable(
+  "agreements",
+  {
+    id: primaryId<"agreement">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text().$type<AgreementRecord["type"]>().notNull(),
+    version: text().notNull(),
+    source: text().notNull(),
+    createdAt: createdAt(),
+  },
+  (table) => [index().on(table.userId)],
+);
+
+export const deletions = pgTable(
+  "deletions",
+  {
+    id: primaryId<"deletion">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    status: text({ enum: ["pending", "blocked", "cancelled", "executed"] })
+      .notNull()
+      .default("pending"),
+    reason: words(),
+    blockers: list<DeletionBlocker>(),
+    dueAt: at().notNull(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    uniqueIndex("deletions_one_open")
+      .on(table.userId)
+      .where(sql`${table.status} in ('pending', 'blocked')`),
+    index().on(table.dueAt),
+  ],
+);
+
+export const files = pgTable(
+  "files",
+  {
+    id: primaryId<"file">(),
+    ownerId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    purpose: text({
+      enum: [
+        "task_proof",
+        "report_evidence",
+        "support_attachment",
+        "picture",
+        "chat_media",
+        "export",
+      ],
+    }).notNull(),
+    contentType: text().notNull(),
+    sizeBytes: integer().notNull(),
+    sha256: bytes().notNull(),
+    storageKey: text().notNull(),
+    uploadTokenHash: bytes(),
+    uploadStatus: text({ enum: ["waiting", "uploaded"] })
+      .notNull()
+      .default("waiting"),
+    scanStatus: text({ enum: ["pending", "clean", "rejected"] })
+      .notNull()
+      .default("pending"),
+    /** The record that holds the file, such as an application, report or ticket; null: may be deleted. */
+    usedBy: id<string>(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    index("files_unused").on(table.createdAt).where(sql`${table.usedBy} is null`),
+  ],
+);
+
+export const downloadTokens = pgTable("download_tokens", {
+  tokenHash: bytes().primaryKey(),
+  fileId: id<"file">()
+    .notNull()
+    .references(() => files.id),
+  expiresAt: at().notNull(),
+  /** null: any number until it expires */
+  downloadsLeft: integer(),
+  createdAt: createdAt(),
+});
+
+export const dataExports = pgTable(
+  "exports",
+  {
+    id: primaryId<"export">(),
+    type: text({ enum: ["account", "applications"] }).notNull(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    taskId: id<"task">().references((): AnyPgColumn => tasks.id),
+    fileId: id<"file">()
+      .notNull()
+      .references(() => files.id),
+    fileName: text().notNull(),
+    rowCount: count(),
+    detail: jsonb().$type<Record<string, unknown>>().notNull().default({}),
+    expiresAt: at().notNull(),
+    createdAt: createdAt(),
+  },
+  (table) => [...valueChecks(table), index().on(table.userId, table.id)],
+);

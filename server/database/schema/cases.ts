@@ -1,0 +1,100 @@
+import { sql } from "drizzle-orm";
+import {
+  index,
+  integer,
+  jsonb,
+  pgSequence,
+  pgTable,
+  text,
+  unique,
+  uniqueIndex,
+} from "drizzle-orm/pg-core";
+import type { ViolationCase } from "../../../contract/publisher";
+import type { OrderDispute } from "../../../contract/tasks";
+import { users } from "./accounts";
+import { at, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
+import { applications, tasks } from "./tasks";
+
+/** In turn those of reports and duplicate devices, order disputes and takedowns. */
+export type CaseStatus =
+  "pending" | "resolved" | "rejected" | "closed" | OrderDispute["status"] | ViolationCase["status"];
+
+/** The first three belong to takedowns, the refusals so far to duplicate devices. */
+export type CaseDetail = Partial<Pick<ViolationCase, "penalty" | "canRectify" | "fundStatus">> & {
+  refusals?: number;
+};
+
+/** The running part of the numbers of takedowns. */
+export const caseNumbers = pgSequence("case_numbers", { maxValue: 99_999, cycle: true });
+
+/** Somebody or something accused, evidence, statements and a ruling. */
+export const cases = pgTable(
+  "cases",
+  {
+    id: primaryId<"case">(),
+    type: text({ enum: ["report", "order_dispute", "task_violation", "device"] }).notNull(),
+    caseNo: text().unique(),
+    status: text().$type<CaseStatus>().notNull(),
+    /** The reporter, the appealing member, the publisher taken down or the user with the second-hand device. */
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    taskId: id<"task">().references(() => tasks.id),
+    applicationId: id<"application">().references(() => applications.id),
+    /** The reported record or the inviter wanted. */
+    targetId: id<"task" | "conversation" | "user">(),
+    category: words(),
+    reason: words(),
+    evidence: list<string>(),
+    detail: jsonb().$type<CaseDetail>().notNull().default({}),
+    deadline: at(),
+    resolution: words(),
+    decidedBy: id<"user">().references(() => users.id),
+    decidedAt: at(),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    uniqueIndex("cases_one_open_dispute")
+      .on(table.applicationId)
+      .where(sql`${table.type} = 'order_dispute' and ${table.decidedAt} is null`),
+    uniqueIndex("cases_one_open_violation")
+      .on(table.taskId)
+      .where(sql`${table.type} = 'task_violation' and ${table.decidedAt} is null`),
+    uniqueIndex("cases_one_open_device")
+      .on(table.userId)
+      .where(sql`${table.type} = 'device' and ${table.decidedAt} is null`),
+    index().on(table.type, table.status, table.id),
+    index().on(table.userId, table.type),
+    index("cases_due").on(table.deadline).where(sql`${table.decidedAt} is null`),
+  ],
+);
+
+export const caseStatements = pgTable(
+  "case_statements",
+  {
+    id: primaryId<"statement">(),
+    caseId: id<"case">()
+      .notNull()
+      .references(() => cases.id),
+    type: text({ enum: ["argument", "remediation", "appeal"] }).notNull(),
+    side: text({ enum: ["member", "publisher"] }).notNull(),
+    turn: integer().notNull().default(1),
+    text: text().notNull(),
+    evidence: list<string>(),
+    status: text({ enum: ["filed", "pending", "approved", "rejected"] })
+      .notNull()
+      .default("filed"),
+    resolution: words(),
+    decidedAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    unique().on(table.caseId, table.type, table.side, table.turn),
+    uniqueIndex("case_statements_one_pending")
+      .on(table.caseId, table.type)
+      .where(sql`${table.status} = 'pending'`),
+  ],
+);

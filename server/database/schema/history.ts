@@ -1,0 +1,74 @@
+import { index, integer, json, jsonb, pgTable, primaryKey, text } from "drizzle-orm/pg-core";
+import { users } from "./accounts";
+import { bytes, createdAt, id, primaryId, valueChecks, words } from "./columns";
+
+/** The one history of what people and the clock decided. Append-only. */
+export const audit = pgTable(
+  "audit",
+  {
+    id: primaryId<"audit">(),
+    source: text({
+      enum: [
+        "admin_action",
+        "configuration",
+        "user_violation",
+        "task_operation",
+        "inventory_adjustment",
+        "membership_adjustment",
+        "ticket_event",
+      ],
+    }).notNull(),
+    action: text().notNull(),
+    entityType: text().notNull(),
+    entityId: text().notNull(),
+    /** null: the system */
+    actorId: id<"user">().references(() => users.id),
+    reason: words(),
+    detail: jsonb().$type<Record<string, unknown>>().notNull().default({}),
+    before: jsonb().$type<Record<string, unknown>>(),
+    after: jsonb().$type<Record<string, unknown>>(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.entityType, table.entityId, table.id),
+    index().on(table.source, table.id),
+    index().on(table.actorId, table.id),
+  ],
+);
+
+/** Everything configured. In force is the latest `effectiveAt` that has passed. Append-only. */
+export const versions = pgTable(
+  "versions",
+  {
+    type: text().notNull(),
+    key: words(),
+    version: integer().notNull().default(1),
+    data: jsonb().$type<unknown>().notNull(),
+    effectiveAt: createdAt(),
+    actorId: id<"user">().references(() => users.id),
+    reason: words(),
+    createdAt: createdAt(),
+  },
+  (table) => [primaryKey({ columns: [table.type, table.key, table.version] })],
+);
+
+/** The replies of writes that the app may repeat. */
+export const idempotency = pgTable(
+  "idempotency",
+  {
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    endpoint: text().notNull(),
+    key: text().notNull(),
+    bodyHash: bytes().notNull(),
+    /** Empty until the write that holds the row has its reply, within one transaction. */
+    reply: json().$type<unknown>().notNull().default({}),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    primaryKey({ columns: [table.userId, table.endpoint, table.key] }),
+    index().on(table.createdAt),
+  ],
+);

@@ -1,0 +1,168 @@
+import { sql } from "drizzle-orm";
+import {
+  boolean,
+  index,
+  integer,
+  jsonb,
+  pgSequence,
+  pgTable,
+  text,
+  unique,
+} from "drizzle-orm/pg-core";
+import type {
+  DiscoverPost,
+  MessageType,
+  Severity,
+  TicketCategory,
+} from "../../../contract/messages";
+import { files, users } from "./accounts";
+import { at, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
+import { tasks } from "./tasks";
+
+export const conversations = pgTable(
+  "conversations",
+  {
+    id: primaryId<"conversation">(),
+    taskId: id<"task">()
+      .notNull()
+      .references(() => tasks.id),
+    memberId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    publisherId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    /** The last message each side has read. */
+    memberRead: id<"message">(),
+    publisherRead: id<"message">(),
+    autoReplied: boolean().notNull().default(false),
+    lastMessageId: id<"message">(),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    unique().on(table.taskId, table.memberId),
+    index().on(table.memberId),
+    index().on(table.publisherId),
+  ],
+);
+
+export const messages = pgTable(
+  "messages",
+  {
+    id: primaryId<"message">(),
+    threadType: text({ enum: ["conversation", "ticket", "discover_post"] }).notNull(),
+    threadId: id<"conversation" | "ticket" | "post">().notNull(),
+    authorId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text({
+      enum: ["text", "image", "video", "user_message", "admin_reply", "internal_note"],
+    })
+      .notNull()
+      .default("text"),
+    content: words(),
+    fileId: id<"file">().references(() => files.id),
+    removedAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [...valueChecks(table), index().on(table.threadId, table.id)],
+);
+
+/** A notice for administrators is one row for each of them. */
+export const notices = pgTable(
+  "notices",
+  {
+    id: primaryId<"notice">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    channel: text({ enum: ["user", "official", "admin"] })
+      .notNull()
+      .default("user"),
+    type: text().$type<MessageType>().notNull(),
+    severity: text().$type<Severity>().notNull().default("info"),
+    title: text().notNull(),
+    body: words(),
+    entityType: text(),
+    entityId: text(),
+    readAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.userId, table.channel, table.id),
+    index("notices_unread").on(table.userId, table.channel).where(sql`${table.readAt} is null`),
+  ],
+);
+
+export const contentItems = pgTable(
+  "content_items",
+  {
+    id: primaryId<"content">(),
+    type: text({ enum: ["announcement", "rule", "violation_notice"] }).notNull(),
+    slug: text().notNull().unique(),
+    audience: text({ enum: ["all", "member", "publisher"] })
+      .notNull()
+      .default("all"),
+    title: text().notNull(),
+    summary: words(),
+    content: text().notNull(),
+    sortOrder: count(),
+    published: boolean().notNull().default(false),
+    scheduledAt: at(),
+    publishedAt: at(),
+    version: integer().notNull().default(1),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [...valueChecks(table), index().on(table.type, table.sortOrder)],
+);
+
+export const discoverPosts = pgTable("discover_posts", {
+  id: primaryId<"post">(),
+  type: text().$type<DiscoverPost["type"]>().notNull(),
+  authorId: id<"user">().references(() => users.id),
+  taskId: id<"task">().references(() => tasks.id),
+  title: text().notNull(),
+  content: words(),
+  payload: jsonb().$type<NonNullable<DiscoverPost["payload"]>>().notNull().default({}),
+  publishedAt: createdAt(),
+  createdAt: createdAt(),
+});
+
+/** The running part of ticket numbers. */
+export const ticketNumbers = pgSequence("ticket_numbers", { maxValue: 999_999, cycle: true });
+
+export const tickets = pgTable(
+  "tickets",
+  {
+    id: primaryId<"ticket">(),
+    ticketNo: text().notNull().unique(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    subject: text().notNull(),
+    category: text().$type<TicketCategory>().notNull(),
+    status: text({ enum: ["open", "in_progress", "waiting_user", "resolved", "closed"] })
+      .notNull()
+      .default("open"),
+    priority: text({ enum: ["low", "normal", "high", "urgent"] })
+      .notNull()
+      .default("normal"),
+    version: integer().notNull().default(1),
+    assigneeId: id<"user">().references(() => users.id),
+    resolution: words(),
+    resolvedAt: at(),
+    rating: integer(),
+    ratingComment: words(),
+    latestMessageAt: createdAt(),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.userId, table.latestMessageAt),
+    index().on(table.status, table.latestMessageAt),
+  ],
+);

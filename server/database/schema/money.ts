@@ -1,0 +1,240 @@
+import { sql } from "drizzle-orm";
+import { check, index, json, jsonb, pgTable, text, unique } from "drizzle-orm/pg-core";
+import type { BenefitSnapshot, LedgerDetail, Product } from "../../../contract/money";
+import { users } from "./accounts";
+import {
+  amount,
+  at,
+  bytes,
+  count,
+  createdAt,
+  id,
+  primaryId,
+  updatedAt,
+  valueChecks,
+  words,
+} from "./columns";
+import { applications, tasks } from "./tasks";
+
+const stockTypes = ["refresh", "top", "expedite", "recommend"] as const;
+
+/** A product as it was bought. */
+export interface OrderedProduct {
+  type: Product["type"];
+  name: string;
+  version: number;
+  quantity: number;
+  durationDays: number | null;
+}
+
+export const wallets = pgTable(
+  "wallets",
+  {
+    userId: id<"user">()
+      .primaryKey()
+      .references(() => users.id),
+    incomeCents: amount().notNull().default(0),
+    bountyCents: amount().notNull().default(0),
+    frozenCents: amount().notNull().default(0),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    check(
+      "wallets_covered",
+      sql`${table.incomeCents} >= 0 and ${table.bountyCents} >= 0 and ${table.frozenCents} >= 0`,
+    ),
+  ],
+);
+
+/** Append-only. */
+export const ledger = pgTable(
+  "ledger",
+  {
+    id: primaryId<"ledgerEntry">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    wallet: text({ enum: ["income", "bounty"] }).notNull(),
+    kind: text().notNull(),
+    /** Change of the wallet's available money. */
+    amountCents: amount().notNull(),
+    frozenDeltaCents: amount().notNull().default(0),
+    /** What caused the entry, e.g. `payout:<application>`: it cannot be booked twice. */
+    sourceKey: text().notNull().unique(),
+    taskId: id<"task">().references(() => tasks.id),
+    applicationId: id<"application">().references(() => applications.id),
+    refId: id<"withdrawal" | "payment" | "order" | "reward">(),
+    calculationMicros: amount(),
+    roundingMicros: amount(),
+    // Not jsonb, which would lose the order of the keys: the app shows them in it.
+    detail: json().$type<LedgerDetail>().notNull().default({}),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.userId, table.id),
+    index().on(table.kind, table.id),
+    index().on(table.taskId),
+  ],
+);
+
+/** Append-only. */
+export const revenue = pgTable(
+  "revenue",
+  {
+    id: primaryId<"revenue">(),
+    kind: text({ enum: ["task_commission", "task_service_fee", "withdrawal_fee"] }).notNull(),
+    sourceId: id<"application" | "withdrawal">().notNull(),
+    taskId: id<"task">().references(() => tasks.id),
+    grossMicros: amount().notNull(),
+    commissionMicros: amount().notNull(),
+    roundingMicros: amount().notNull().default(0),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    unique().on(table.kind, table.sourceId),
+    index().on(table.taskId),
+  ],
+);
+
+export const withdrawals = pgTable(
+  "withdrawals",
+  {
+    id: primaryId<"withdrawal">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    wallet: text({ enum: ["income", "bounty"] }).notNull(),
+    amountCents: amount().notNull(),
+    feeCents: amount().notNull().default(0),
+    status: text({ enum: ["pending", "paid", "rejected"] })
+      .notNull()
+      .default("pending"),
+    /** No foreign key: the binding may be removed later, the payee's data stays here. */
+    bindingId: id<"binding">().notNull(),
+    payeeEnc: bytes().notNull(),
+    providerReference: text(),
+    reason: words(),
+    decidedBy: id<"user">().references(() => users.id),
+    decidedAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    check("withdrawals_fee", sql`${table.feeCents} < ${table.amountCents}`),
+    index().on(table.status, table.id),
+    index().on(table.userId, table.id),
+  ],
+);
+
+export const productOrders = pgTable(
+  "product_orders",
+  {
+    id: primaryId<"order">(),
+    orderNo: text().notNull().unique(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    productId: text().notNull(),
+    // Both as they were when ordered.
+    product: jsonb().$type<OrderedProduct>().notNull(),
+    benefits: jsonb().$type<BenefitSnapshot>(),
+    amountCents: amount().notNull(),
+    paymentMethod: text({ enum: ["wallet", "external"] }).notNull(),
+    status: text({ enum: ["pending", "paid", "failed", "refunded"] })
+      .notNull()
+      .default("pending"),
+    paidAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [...valueChecks(table), index().on(table.userId, table.id)],
+);
+
+export const payments = pgTable(
+  "payments",
+  {
+    id: primaryId<"payment">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text({ enum: ["wallet_topup", "product_purchase"] }).notNull(),
+    amountCents: amount().notNull(),
+    orderId: id<"order">().references(() => productOrders.id),
+    provider: text().notNull(),
+    providerOrderId: text(),
+    status: text({ enum: ["created", "pending", "paid", "failed", "closed", "refunded"] })
+      .notNull()
+      .default("created"),
+    expiresAt: at().notNull(),
+    paidAt: at(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    unique().on(table.provider, table.providerOrderId),
+    index().on(table.userId, table.id),
+    index("payments_open")
+      .on(table.expiresAt)
+      .where(sql`${table.status} in ('created', 'pending')`),
+  ],
+);
+
+/** One row for each user from registration on: it is also the lock for stock and free refreshes. */
+export const memberships = pgTable(
+  "memberships",
+  {
+    userId: id<"user">()
+      .primaryKey()
+      .references(() => users.id),
+    planId: text().notNull().default("free"),
+    productId: text(),
+    startsAt: at(),
+    expiresAt: at(),
+    benefits: jsonb().$type<BenefitSnapshot>(),
+    revision: count(),
+    createdAt: createdAt(),
+  },
+  (table) => [index().on(table.expiresAt)],
+);
+
+/** One row for each batch. */
+export const stock = pgTable(
+  "stock",
+  {
+    id: primaryId<"stock">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text({ enum: stockTypes }).notNull(),
+    /** Seconds of top time, else pieces. */
+    quantity: amount().notNull(),
+    expiresAt: at(),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    check("stock_covered", sql`${table.quantity} >= 0`),
+    index().on(table.userId, table.type, table.expiresAt),
+  ],
+);
+
+/** Append-only. The free refreshes of a day are its `free` rows since midnight. */
+export const stockMoves = pgTable(
+  "stock_moves",
+  {
+    id: primaryId<"stockMove">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text({ enum: stockTypes }).notNull(),
+    delta: amount().notNull(),
+    reason: text({
+      enum: ["purchase", "gift", "correction", "use", "free", "return", "lapse"],
+    }).notNull(),
+    taskId: id<"task">().references(() => tasks.id),
+    createdAt: createdAt(),
+  },
+  (table) => [...valueChecks(table), index().on(table.userId, table.type, table.id)],
+);

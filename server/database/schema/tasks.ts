@@ -1,0 +1,296 @@
+import { sql } from "drizzle-orm";
+import {
+  boolean,
+  check,
+  index,
+  integer,
+  jsonb,
+  pgSequence,
+  pgTable,
+  primaryKey,
+  text,
+  time,
+  uniqueIndex,
+  uuid,
+} from "drizzle-orm/pg-core";
+import type { Id, TaskCategory } from "../../../contract/common";
+import type { BenefitSnapshot } from "../../../contract/money";
+import type { SchedulePlan, TaskSettings } from "../../../contract/publisher";
+import type { ServerApplication, ServerTask, StepDetail } from "../../../contract/tasks";
+import { users } from "./accounts";
+import {
+  amount,
+  at,
+  count,
+  createdAt,
+  id,
+  list,
+  primaryId,
+  updatedAt,
+  valueChecks,
+  words,
+} from "./columns";
+
+/** What of a task is read whole only. */
+export interface TaskContent {
+  description: string;
+  taskUrl: string;
+  steps: string[];
+  stepDetails: StepDetail[];
+  proofRequirements: string[];
+  device: "all" | "android" | "ios";
+  regionMode: "all" | "specified";
+  regions: string;
+}
+
+/** The settings without a column of their own. */
+export type StoredTaskSettings = Pick<
+  TaskSettings,
+  "privateNote" | "quickReplies" | "autoReply" | "displaySchedule"
+>;
+
+const defaultSettings: StoredTaskSettings = {
+  privateNote: "",
+  quickReplies: [],
+  autoReply: { enabled: false, message: "" },
+  displaySchedule: { enabled: false, mode: "daily", start: "00:00", end: "23:59" },
+};
+
+/** Top time in use, by the stock it came from: what is left returns with its own expiry. */
+export interface TopBatch {
+  seconds: number;
+  expiresAt: string | null;
+}
+
+export type StepValue = NonNullable<ServerApplication["payload"]>["stepValues"][number];
+
+export const tasks = pgTable(
+  "tasks",
+  {
+    id: primaryId<"task">(),
+    publisherId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    version: integer().notNull().default(1),
+    /** The version at which the members' terms last changed. */
+    termsVersion: integer().notNull().default(1),
+    status: text({
+      enum: ["draft", "platform_review", "rejected", "active", "paused", "ended", "violated"],
+    })
+      .notNull()
+      .default("draft"),
+    /** The status before a takedown. */
+    statusBefore: text().$type<ServerTask["status"]>(),
+    title: text().notNull(),
+    category: text().$type<TaskCategory>().notNull(),
+    bountyName: text().notNull(),
+    /** The bounty name in NFKC and lower case, without white space. */
+    projectKey: text().notNull(),
+    content: jsonb().$type<TaskContent>().notNull(),
+    unitRewardMicros: amount().notNull(),
+    totalSlots: integer().notNull(),
+    availableSlots: count(),
+    completedCount: count(),
+    submitLimitMinutes: integer().notNull(),
+    reviewLimitMinutes: integer().notNull(),
+    quickReview: boolean().notNull().default(false),
+    quickLimitMinutes: integer().notNull().default(60),
+    repeatMode: text({ enum: ["once", "daily", "unlimited"] })
+      .notNull()
+      .default("once"),
+    repeatMax: integer().notNull().default(1),
+    hideSameProject: boolean().notNull().default(false),
+    rewardBudgetCents: amount().notNull().default(0),
+    serviceFeeCents: amount().notNull().default(0),
+    usedRewardCents: amount().notNull().default(0),
+    refundedCents: amount().notNull().default(0),
+    feeBps: integer(),
+    benefits: jsonb().$type<BenefitSnapshot>(),
+    priority: boolean().notNull().default(false),
+    platformReason: words(),
+    submittedAt: at(),
+    approvedAt: at(),
+    refreshedAt: at(),
+    toppedUntil: at(),
+    topBatches: list<TopBatch>(),
+    recommendationUntil: at(),
+    pausedAt: at(),
+    expiryPauseAt: at(),
+    endedAt: at(),
+    removedAt: at(),
+    settings: jsonb().$type<StoredTaskSettings>().notNull().default(defaultSettings),
+    /** The daily hours in which the task is listed; null: all day. */
+    displayFrom: time(),
+    displayTo: time(),
+    displayOnceAt: at(),
+    viewCount: count(),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    check(
+      "tasks_slots",
+      sql`${table.availableSlots} >= 0 and ${table.availableSlots} + ${table.completedCount} <= ${table.totalSlots}`,
+    ),
+    check(
+      "tasks_refund",
+      sql`${table.refundedCents} <= ${table.rewardBudgetCents} + ${table.serviceFeeCents}`,
+    ),
+    index().on(table.publisherId, table.id),
+    index().on(table.status, table.submittedAt),
+    index("tasks_hall")
+      .on(table.approvedAt)
+      .where(sql`${table.status} = 'active' and ${table.availableSlots} > 0`),
+    index("tasks_expiring").on(table.expiryPauseAt).where(sql`${table.status} = 'active'`),
+  ],
+);
+
+export const schedulePlans = pgTable(
+  "schedule_plans",
+  {
+    id: primaryId<"plan">(),
+    taskId: id<"task">()
+      .notNull()
+      .references(() => tasks.id),
+    version: integer().notNull().default(1),
+    type: text({ enum: ["top", "refresh"] }).notNull(),
+    startsAt: at().notNull(),
+    nextRunAt: at().notNull(),
+    endsAt: at(),
+    durationHours: integer(),
+    intervalMinutes: integer(),
+    repeatMode: text({ enum: ["once", "daily"] })
+      .notNull()
+      .default("once"),
+    enabled: boolean().notNull().default(true),
+    lastStatus: text().$type<SchedulePlan["lastStatus"]>().notNull().default("scheduled"),
+    lastMessage: words(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.taskId),
+    index("schedule_plans_due").on(table.nextRunAt).where(sql`${table.enabled}`),
+  ],
+);
+
+/** The running part of order numbers, of applications and of product orders. */
+export const orderNumbers = pgSequence("order_numbers", { maxValue: 999_999, cycle: true });
+
+export const applications = pgTable(
+  "applications",
+  {
+    id: primaryId<"application">(),
+    orderNo: text().notNull().unique(),
+    taskId: id<"task">()
+      .notNull()
+      .references(() => tasks.id),
+    memberId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    status: text({
+      enum: [
+        "doing",
+        "pending",
+        "approved",
+        "member_rejected",
+        "appealed",
+        "cancelled",
+        "expired",
+        "resubmit_expired",
+        "final_rejected",
+        "appeal_rejected",
+      ],
+    })
+      .notNull()
+      .default("doing"),
+    revision: count(),
+    taskVersion: integer().notNull(),
+    taskSnapshot: jsonb().$type<ServerTask>().notNull(),
+    /** The price this order pays, raised with the task's. */
+    unitRewardMicros: amount().notNull(),
+    // The next four are frozen at sign-up.
+    quickReview: boolean().notNull(),
+    reviewMinutes: integer().notNull(),
+    payoutBps: integer().notNull(),
+    memberBenefits: jsonb().$type<BenefitSnapshot>().notNull(),
+    occurrence: integer().notNull().default(1),
+    /** The task was recommended at sign-up. */
+    featured: boolean().notNull().default(false),
+    submitDeadline: at().notNull(),
+    submittedAt: at(),
+    reviewedAt: at(),
+    /** The deadline now running: to submit, review, resubmit or appeal. */
+    dueAt: at(),
+    rejectionCount: count(),
+    rejectionReason: words(),
+    rejectionEvidence: list<string>(),
+    locked: boolean().notNull().default(false),
+    autoApproved: boolean().notNull().default(false),
+    payoutCents: amount(),
+    rating: integer(),
+    ratingTags: text().array(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    uniqueIndex("applications_one_open")
+      .on(table.taskId, table.memberId)
+      .where(sql`${table.status} in ('doing', 'pending', 'member_rejected', 'appealed')`),
+    index().on(table.memberId, table.id),
+    index().on(table.taskId, table.status),
+    index("applications_due").on(table.dueAt).where(sql`${table.dueAt} is not null`),
+  ],
+);
+
+/** Append-only. */
+export const submissions = pgTable(
+  "submissions",
+  {
+    applicationId: id<"application">()
+      .notNull()
+      .references(() => applications.id),
+    revision: integer().notNull(),
+    note: words(),
+    stepValues: list<StepValue>(),
+    proofFiles: uuid().$type<Id<"file">>().array().notNull().default([]),
+    createdAt: createdAt(),
+  },
+  (table) => [primaryKey({ columns: [table.applicationId, table.revision] })],
+);
+
+export const projectNames = pgTable(
+  "project_names",
+  {
+    id: primaryId<"projectName">(),
+    name: text().notNull(),
+    nameKey: text().notNull().unique(),
+    status: text({ enum: ["pending", "approved"] })
+      .notNull()
+      .default("pending"),
+    taskId: id<"task">().references(() => tasks.id),
+    createdAt: createdAt(),
+  },
+  (table) => valueChecks(table),
+);
+
+/** What a user has marked: a task, another user or a post. */
+export const marks = pgTable(
+  "marks",
+  {
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text({ enum: ["view", "favorite", "block", "follow", "blacklist", "like"] }).notNull(),
+    targetId: id<"task" | "user" | "post">().notNull(),
+    detail: words(),
+    updatedAt: updatedAt(),
+    createdAt: createdAt(),
+  },
+  (table) => [
+    ...valueChecks(table),
+    primaryKey({ columns: [table.userId, table.type, table.targetId] }),
+    index().on(table.type, table.targetId),
+  ],
+);
