@@ -1,0 +1,191 @@
+import { type Static, Type } from "typebox";
+import { Empty, Iso, idOf, listOf, nullable, PublicId, pathId } from "./common";
+
+export const AuthUser = Type.Object({
+  id: idOf<"user">(),
+  publicId: Type.String(),
+  displayName: Type.String(),
+  /** masked */
+  phone: Type.String(),
+  role: Type.Enum(["user", "admin"]),
+  membership: Type.Object({
+    active: Type.Boolean(),
+    planId: Type.String(),
+    expiresAt: nullable(Iso),
+  }),
+});
+export type AuthUser = Static<typeof AuthUser>;
+
+export const LoginSession = Type.Object({
+  id: idOf<"session">(),
+  deviceName: Type.String(),
+  ipHashPrefix: Type.String(),
+  lastSeenAt: Iso,
+  expiresAt: Iso,
+  current: Type.Boolean(),
+});
+export type LoginSession = Static<typeof LoginSession>;
+
+export const AuthSession = Type.Object({
+  token: Type.String(),
+  user: AuthUser,
+  session: Type.Optional(LoginSession),
+});
+export type AuthSession = Static<typeof AuthSession>;
+
+export const Phone = Type.String({
+  pattern: "^1\\d{10}$",
+  message: "请输入正确的手机号",
+});
+
+export const NewPassword = Type.String({
+  minLength: 8,
+  maxLength: 128,
+  message: "密码须为8—128个字符",
+});
+/** A wrong length is a wrong password, which only the comparison may say. */
+export const KnownPassword = Type.String({ maxLength: 1000 });
+
+export const ProofPurpose = Type.Enum(["register", "reset_password", "change_phone"]);
+export type ProofPurpose = Static<typeof ProofPurpose>;
+
+/** Ids, codes and tokens of the proof of a phone number: what does not fit is simply unknown. */
+const Secret = Type.String({ maxLength: 2000 });
+
+export const CreateCaptcha = {
+  body: Type.Object({ purpose: ProofPurpose }),
+  response: {
+    200: Type.Object({ captchaId: Type.String(), imageDataUrl: Type.String() }),
+  },
+};
+
+export const SendSmsCode = {
+  body: Type.Object({
+    phone: Phone,
+    captchaId: Secret,
+    captchaCode: Secret,
+    purpose: ProofPurpose,
+  }),
+  response: {
+    200: Type.Object({
+      smsChallengeId: Type.String(),
+      retryAfterSeconds: Type.Integer(),
+    }),
+  },
+};
+
+export const VerifySmsCode = {
+  body: Type.Object({
+    phone: Phone,
+    smsChallengeId: Secret,
+    smsCode: Secret,
+    purpose: ProofPurpose,
+  }),
+  response: { 200: Type.Object({ smsVerificationToken: Type.String() }) },
+};
+
+export const Register = {
+  body: Type.Object({
+    phone: Phone,
+    password: NewPassword,
+    smsVerificationToken: Secret,
+    agreementAccepted: Type.Literal(true),
+    userAgreementVersion: Type.String({ maxLength: 40 }),
+    privacyPolicyVersion: Type.String({ maxLength: 40 }),
+    inviterPublicId: Type.Optional(PublicId),
+  }),
+  response: { 200: AuthSession },
+};
+
+export const LogIn = {
+  body: Type.Object({
+    phone: Type.String({ maxLength: 40 }),
+    password: KnownPassword,
+  }),
+  response: { 200: AuthSession },
+};
+
+export const LogOut = { response: { 200: Empty } };
+
+export const ReadOwnUser = {
+  response: { 200: Type.Object({ user: AuthUser }) },
+};
+
+export const ResetPassword = {
+  body: Type.Object({
+    phone: Phone,
+    newPassword: NewPassword,
+    smsVerificationToken: Secret,
+  }),
+  response: { 200: Empty },
+};
+
+export const ChangePassword = {
+  body: Type.Object({
+    currentPassword: KnownPassword,
+    newPassword: NewPassword,
+    logoutOtherSessions: Type.Boolean(),
+  }),
+  response: {
+    200: Type.Object({ token: Type.String(), session: LoginSession }),
+  },
+};
+
+export const ListSessions = { response: { 200: listOf(LoginSession) } };
+
+export const EndSession = {
+  params: pathId<"session">(),
+  response: { 200: Empty },
+};
+
+export const EndOtherSessions = {
+  response: { 200: Type.Object({ revokedCount: Type.Integer() }) },
+};
+
+export const ChangePhone = {
+  body: Type.Object({ phone: Phone, smsVerificationToken: Secret }),
+  response: { 200: Empty },
+};
+
+export const SystemSettings = Type.Object({
+  platformName: Type.String({ minLength: 2, maxLength: 40 }),
+  supportLabel: Type.String({ minLength: 2, maxLength: 40 }),
+  announcementBanner: Type.String({ maxLength: 200 }),
+  registrationEnabled: Type.Boolean(),
+  taskPublishingEnabled: Type.Boolean(),
+  withdrawalsEnabled: Type.Boolean(),
+  supportEnabled: Type.Boolean(),
+});
+export type SystemSettings = Static<typeof SystemSettings>;
+
+export const ReadSystemConfig = {
+  response: { 200: Type.Object({ settings: SystemSettings }) },
+};
+
+export const AgreementRecord = Type.Object({
+  type: Type.Enum(["user_agreement", "privacy_policy"]),
+  version: Type.String(),
+  source: Type.String(),
+  acceptedAt: Iso,
+});
+export type AgreementRecord = Static<typeof AgreementRecord>;
+
+export const DeletionBlocker = Type.Object({
+  code: Type.String(),
+  message: Type.String(),
+  count: Type.Integer(),
+});
+export type DeletionBlocker = Static<typeof DeletionBlocker>;
+
+const ClockTime = Type.String({ pattern: "^([01]\\d|2[0-3]):[0-5]\\d$" });
+
+export const NotificationPreferences = Type.Object({
+  inAppEnabled: Type.Boolean(),
+  smsEnabled: Type.Boolean(),
+  securitySmsEnabled: Type.Boolean(),
+  /** both set or both null */
+  quietHoursStart: nullable(ClockTime),
+  quietHoursEnd: nullable(ClockTime),
+  timezone: Type.String(),
+});
+export type NotificationPreferences = Static<typeof NotificationPreferences>;

@@ -1,0 +1,220 @@
+import { type Static, Type } from "typebox";
+import {
+  Cents,
+  Empty,
+  ExpectedVersion,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  Limit,
+  listOf,
+  Micros,
+  nullable,
+  Offset,
+  pathId,
+  Who,
+} from "./common";
+import { PayChannel } from "./profile";
+import { ReportTarget } from "./reports";
+import { StepDetail } from "./tasks";
+import { WalletType } from "./wallet";
+
+export const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
+export type ReviewStatus = Static<typeof ReviewStatus>;
+
+export const ReviewTask = Type.Object({
+  id: idOf<"task">(),
+  version: Type.Integer(),
+  title: Type.String(),
+  bountyName: Type.String(),
+  category: Type.String(),
+  totalSlots: Type.Integer(),
+  unitRewardMicros: Micros,
+  description: Type.String(),
+  publisher: Who,
+  taskUrl: Type.String(),
+  stepDetails: Type.Array(StepDetail),
+  proofRequirements: Type.Array(Type.String()),
+});
+export type ReviewTask = Static<typeof ReviewTask>;
+
+export const IdentityItem = Type.Object({
+  id: Type.String(),
+  status: ReviewStatus,
+  provider: Type.String(),
+  createdAt: Iso,
+  user: Type.Object({ ...Who.properties, realNameMasked: Type.String() }),
+});
+export type IdentityItem = Static<typeof IdentityItem>;
+
+export const BindingItem = Type.Object({
+  id: idOf<"binding">(),
+  status: ReviewStatus,
+  type: PayChannel,
+  accountMasked: Type.String(),
+  payeeNameMasked: Type.Optional(Type.String()),
+  createdAt: Iso,
+  updatedAt: Iso,
+  user: Who,
+});
+export type BindingItem = Static<typeof BindingItem>;
+
+export const AdminWithdrawal = Type.Object({
+  id: idOf<"withdrawal">(),
+  walletType: WalletType,
+  amountCents: Cents,
+  feeCents: Cents,
+  payoutCents: Cents,
+  status: Type.Enum(["pending", "paid", "rejected"]),
+  createdAt: Iso,
+  user: Who,
+  userPublicId: Type.String(),
+  /** in full, and only while pending */
+  payee: nullable(
+    Type.Object({
+      type: PayChannel,
+      account: Type.String(),
+      name: Type.String(),
+    }),
+  ),
+});
+export type AdminWithdrawal = Static<typeof AdminWithdrawal>;
+
+export const AdminReport = Type.Object({
+  id: idOf<"case">(),
+  category: Type.String(),
+  targetType: ReportTarget,
+  description: Type.String(),
+  createdAt: Iso,
+  targetId: Type.String(),
+  reporter: Who,
+  evidence: Type.Array(Type.String()),
+});
+export type AdminReport = Static<typeof AdminReport>;
+
+export const Appeal = Type.Object({
+  id: idOf<"case">(),
+  kind: Type.Enum(["order", "device"]),
+  reason: Type.String(),
+  createdAt: Iso,
+  member: Who,
+  // Of an order only
+  orderNo: Type.Optional(Type.String()),
+  taskTitle: Type.Optional(Type.String()),
+  publisher: Type.Optional(Who),
+  arguments: Type.Optional(
+    Type.Array(
+      Type.Object({
+        side: Type.Enum(["member", "publisher"]),
+        turnNumber: Type.Integer(),
+        statement: Type.String(),
+        evidence: Type.Array(Type.String()),
+        createdAt: Iso,
+      }),
+    ),
+  ),
+});
+export type Appeal = Static<typeof Appeal>;
+
+const Text = Type.String({ minLength: 1, maxLength: 2000 });
+
+export const ListTasksToReview = { response: { 200: listOf(ReviewTask) } };
+
+const seenVersion = { expectedVersion: Type.Optional(ExpectedVersion) };
+
+export const ReviewListing = {
+  params: Type.Object({ taskId: idOf<"task">() }),
+  body: Type.Union([
+    Type.Object({ decision: Type.Literal("approve"), ...seenVersion }),
+    Type.Object({
+      decision: Type.Literal("reject"),
+      reason: Type.String({ minLength: 2, maxLength: 2000 }),
+      ...seenVersion,
+    }),
+  ]),
+  response: { 200: Empty },
+};
+
+const reviewPage = Type.Object({
+  status: Type.Optional(ReviewStatus),
+  limit: Type.Optional(Limit),
+  offset: Type.Optional(Offset),
+});
+
+const accountReview = {
+  body: Type.Union([
+    Type.Object({
+      decision: Type.Literal("approve"),
+      idempotencyKey: IdempotencyKey,
+    }),
+    Type.Object({
+      decision: Type.Literal("reject"),
+      reason: Text,
+      idempotencyKey: IdempotencyKey,
+    }),
+  ]),
+  /** replayed: the repeat of an earlier request */
+  response: { 200: Type.Object({ replayed: Type.Boolean() }) },
+};
+
+export const ListIdentityChecks = {
+  querystring: reviewPage,
+  response: {
+    200: Type.Object({
+      items: Type.Array(IdentityItem),
+      total: Type.Integer(),
+    }),
+  },
+};
+
+export const ReviewIdentity = {
+  params: Type.Object({ id: Type.String() }),
+  ...accountReview,
+};
+
+export const ListBindingsToReview = {
+  querystring: reviewPage,
+  response: {
+    200: Type.Object({ items: Type.Array(BindingItem), total: Type.Integer() }),
+  },
+};
+
+export const ReviewBinding = { params: pathId<"binding">(), ...accountReview };
+
+export const ListWithdrawalRequests = {
+  response: { 200: listOf(AdminWithdrawal) },
+};
+
+export const ReviewWithdrawal = {
+  params: pathId<"withdrawal">(),
+  body: Type.Union([
+    Type.Object({ decision: Type.Literal("reject"), reason: Text }),
+    Type.Object({
+      decision: Type.Literal("mark_paid"),
+      providerReference: Text,
+    }),
+  ]),
+  response: { 200: Empty },
+};
+
+export const ListReports = { response: { 200: listOf(AdminReport) } };
+
+export const ReviewReport = {
+  params: pathId<"case">(),
+  body: Type.Object({
+    decision: Type.Enum(["resolved", "rejected"]),
+    resolution: Text,
+  }),
+  response: { 200: Empty },
+};
+
+export const ListAppeals = { response: { 200: listOf(Appeal) } };
+
+export const ReviewAppeal = {
+  params: pathId<"case">(),
+  body: Type.Object({
+    decision: Type.Enum(["approve", "reject"]),
+    resolution: Text,
+  }),
+  response: { 200: Empty },
+};

@@ -1,0 +1,209 @@
+import { type Static, Type } from "typebox";
+import { BenefitSnapshot } from "./commerce";
+import {
+  Bps,
+  Cents,
+  Empty,
+  ExpectedVersion,
+  IdempotencyKey,
+  InlineJpeg,
+  Iso,
+  idOf,
+  listOf,
+  nullable,
+  pathId,
+} from "./common";
+import { DisputeStatus } from "./disputes";
+import { TaskSnapshot } from "./tasks";
+
+export const ApplicationStatus = Type.Enum([
+  "doing",
+  "pending",
+  "approved",
+  "member_rejected",
+  "appealed",
+  "cancelled",
+  "resubmit_expired",
+  "expired",
+  "final_rejected",
+  "appeal_rejected",
+]);
+export type ApplicationStatus = Static<typeof ApplicationStatus>;
+
+/** A worker's sign-up, the same record for the worker and for the task's publisher */
+export const ServerApplication = Type.Object({
+  id: idOf<"application">(),
+  orderNo: Type.String(),
+  taskId: idOf<"task">(),
+  taskVersion: Type.Integer(),
+  /** its unitRewardMicros is what this sign-up pays */
+  taskSnapshot: TaskSnapshot,
+  status: ApplicationStatus,
+  revision: Type.Integer(),
+  registeredAt: Iso,
+  submitDeadline: Iso,
+  submittedAt: nullable(Iso),
+  reviewDeadline: nullable(Iso),
+  reviewedAt: nullable(Iso),
+  resubmitDeadline: nullable(Iso),
+  rejectionCount: Type.Integer(),
+  rejectionReason: Type.String(),
+  rejectionEvidence: Type.Array(Type.String()),
+  /** after the third rejection: only a dispute is left */
+  locked: Type.Boolean(),
+  memberBenefitPlanId: nullable(Type.String()),
+  memberBenefitVersion: nullable(Type.Integer()),
+  memberPayoutRateBps: Bps,
+  memberBenefitSnapshot: BenefitSnapshot,
+  payoutCents: nullable(Cents),
+  autoApproved: Type.Boolean(),
+  occurrence: Type.Integer(),
+  appeal: nullable(
+    Type.Object({
+      id: idOf<"case">(),
+      status: DisputeStatus,
+      reason: Type.String(),
+      createdAt: Iso,
+      reviewedAt: nullable(Iso),
+    }),
+  ),
+  // Sent to the task's publisher only
+  memberId: Type.Optional(idOf<"user">()),
+  memberPublicId: Type.Optional(Type.String()),
+  memberName: Type.Optional(Type.String()),
+  proofFiles: Type.Optional(Type.Array(Type.Object({ fileId: idOf<"file">() }))),
+  payload: Type.Optional(
+    nullable(
+      Type.Object({
+        note: Type.String(),
+        stepValues: Type.Array(
+          Type.Object({
+            stepNumber: Type.Integer(),
+            type: Type.Enum(["info", "phone"]),
+            label: Type.String(),
+            value: Type.String(),
+          }),
+        ),
+        proofs: Type.Array(Type.String()),
+      }),
+    ),
+  ),
+});
+export type ServerApplication = Static<typeof ServerApplication>;
+
+const application = { 200: Type.Object({ application: ServerApplication }) };
+
+export const SignUp = {
+  params: pathId<"task">(),
+  body: Type.Object({
+    expectedTaskVersion: ExpectedVersion,
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: application,
+};
+
+export const ListOwnApplications = {
+  response: { 200: listOf(ServerApplication) },
+};
+
+export const SubmitProof = {
+  params: pathId<"application">(),
+  body: Type.Object({
+    proofs: Type.Array(idOf<"file">(), { maxItems: 200 }),
+    note: Type.String({ maxLength: 20_000 }),
+    stepValues: Type.Array(
+      Type.Object({
+        stepNumber: Type.Integer({ minimum: 1 }),
+        value: Type.String({ minLength: 1, maxLength: 2000 }),
+      }),
+      { maxItems: 200 },
+    ),
+    expectedRevision: ExpectedVersion,
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: application,
+};
+
+export const CancelApplication = {
+  params: pathId<"application">(),
+  body: Type.Object({
+    expectedRevision: ExpectedVersion,
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Empty },
+};
+
+export const RatingTag = Type.Enum([
+  "审核快",
+  "悬赏主态度好",
+  "任务简单",
+  "要求明确",
+  "要求不明确",
+  "超时风险",
+  "审核久",
+  "截图不好截",
+  "态度恶劣",
+]);
+export type RatingTag = Static<typeof RatingTag>;
+
+export const RatePublisher = {
+  params: pathId<"application">(),
+  body: Type.Object({
+    rating: Type.Integer({ minimum: 1, maximum: 5 }),
+    tags: Type.Array(RatingTag, { minItems: 1, maxItems: 3 }),
+    content: Type.String({ maxLength: 1000 }),
+  }),
+  response: { 200: Empty },
+};
+
+const decision = {
+  expectedRevision: ExpectedVersion,
+  idempotencyKey: IdempotencyKey,
+};
+
+export const ReviewSubmission = {
+  params: pathId<"application">(),
+  // The rejection first: a refusal is worded by the first schema that does not fit.
+  body: Type.Union([
+    Type.Object({
+      decision: Type.Literal("reject"),
+      ...decision,
+      reason: Type.String({
+        minLength: 2,
+        maxLength: 1000,
+        message: "请填写至少2个字的驳回原因",
+      }),
+      evidence: Type.Array(InlineJpeg, { maxItems: 3 }),
+    }),
+    Type.Object({ decision: Type.Literal("approve"), ...decision }),
+  ]),
+  response: application,
+};
+
+export const ApproveSubmissions = {
+  body: Type.Object({
+    items: Type.Array(
+      Type.Object({
+        id: idOf<"application">(),
+        expectedRevision: ExpectedVersion,
+      }),
+      { minItems: 1 },
+    ),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: listOf(ServerApplication) },
+};
+
+export const CreateProofLink = {
+  params: Type.Object({
+    id: idOf<"application">(),
+    n: Type.Integer({ minimum: 0 }),
+  }),
+  body: Type.Object({
+    expiresInSeconds: Type.Literal(300),
+    maxDownloads: Type.Literal(1),
+  }),
+  response: {
+    200: Type.Object({ singleUse: Type.Literal(true), url: Type.String() }),
+  },
+};

@@ -1,0 +1,79 @@
+import { type Static, Type } from "typebox";
+
+declare const kind: unique symbol;
+
+/** An id that fits only its own kind: a user's id does not pass for a task's. */
+export type Id<Kind extends string> = string & { readonly [kind]: Kind };
+
+export function idOf<Kind extends string>() {
+  return Type.Unsafe<Id<Kind>>(Type.String({ minLength: 1, maxLength: 200 }));
+}
+
+/** ISO 8601 in UTC, "2026-08-25T04:00:00.000Z" */
+export const Iso = Type.String();
+/** Whole number of cents */
+export const Cents = Type.Integer();
+/** Whole number as decimal text, 1,000,000 = 1 yuan */
+export const Micros = Type.String();
+/** Basis points, 10000 = 100 % */
+export const Bps = Type.Integer();
+
+export const Who = Type.Object({
+  publicId: Type.String(),
+  displayName: Type.String(),
+});
+export type Who = Static<typeof Who>;
+
+export const UserRef = Type.Object({
+  id: idOf<"user">(),
+  publicId: Type.String(),
+  displayName: Type.String(),
+  avatarUrl: Type.String(),
+});
+export type UserRef = Static<typeof UserRef>;
+
+export const IdempotencyKey = Type.String({ minLength: 1, maxLength: 200 });
+
+/** A small picture that travels inside a request. */
+export const InlineJpeg = Type.String({
+  pattern: "^data:image/jpeg;base64,",
+  maxLength: 760_000,
+  message: "图片无效或过大，请重新选择",
+});
+
+/** The reply of a write of which only success is read. */
+export const Empty = Type.Object({});
+
+export const TaskCategory = Type.Enum([
+  "下载体验",
+  "认证绑卡",
+  "电商相关",
+  "游戏试玩",
+  "简单帮忙",
+  "网页注册",
+  "后续回收",
+  "其他",
+]);
+export type TaskCategory = Static<typeof TaskCategory>;
+
+export const PublicId = Type.String({ pattern: "^\\d{6}$" });
+
+/** The version or revision that the user saw; another one by now refuses the write. */
+export const ExpectedVersion = Type.Integer({ minimum: 0 });
+
+export function listOf<Item extends Parameters<typeof Type.Array>[0]>(item: Item) {
+  return Type.Object({ items: Type.Array(item) });
+}
+
+export function nullable<Value extends Parameters<typeof Type.Array>[0]>(value: Value) {
+  return Type.Union([value, Type.Null()]);
+}
+
+/** The path parameter of "/things/:id" */
+export function pathId<Kind extends string>() {
+  return Type.Object({ id: idOf<Kind>() });
+}
+
+/** A greater limit than the server's greatest counts as that one. */
+export const Limit = Type.Integer({ minimum: 1 });
+export const Offset = Type.Integer({ minimum: 0 });

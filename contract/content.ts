@@ -1,0 +1,21 @@
+import { type Static, Type } from "typebox";
+import { Iso, idOf, listOf } from "./common";
+
+export const ContentType = Type.Enum(["announcement", "rule", "violation_notice"]);
+export type ContentType = Static<typeof ContentType>;
+
+export const ContentItem = Type.Object({
+  id: idOf<"content">(),
+  slug: Type.String(),
+  audience: Type.Enum(["all", "member", "publisher"]),
+  title: Type.String(),
+  summary: Type.String(),
+  content: Type.String(),
+  publishedAt: Iso,
+});
+export type ContentItem = Static<typeof ContentItem>;
+
+export const ListContent = {
+  querystring: Type.Object({ type: ContentType }),
+  response: { 200: listOf(ContentItem) },
+};

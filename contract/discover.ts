@@ -1,0 +1,89 @@
+import { type Static, Type } from "typebox";
+import { Empty, IdempotencyKey, Iso, idOf, Limit, listOf, pathId, UserRef } from "./common";
+
+export const DiscoverPost = Type.Object({
+  id: idOf<"post">(),
+  type: Type.Enum(["publisher", "article", "guide", "task", "notice"]),
+  author: Type.Optional(UserRef),
+  taskId: Type.Optional(idOf<"task">()),
+  title: Type.String(),
+  content: Type.String(),
+  publishedAt: Iso,
+  payload: Type.Optional(
+    Type.Object({
+      presentation: Type.Optional(Type.Literal("article")),
+      channels: Type.Optional(Type.Array(Type.Enum(["推荐", "关注", "攻略", "公告"]))),
+      icon: Type.Optional(Type.String()),
+      coverTitle: Type.Optional(Type.String()),
+      coverSub: Type.Optional(Type.String()),
+      coverIcon: Type.Optional(Type.String()),
+      tag: Type.Optional(Type.String()),
+      intro: Type.Optional(Type.String()),
+      article: Type.Optional(
+        Type.Object({
+          tag: Type.Optional(Type.String()),
+          intro: Type.Optional(Type.String()),
+          /** heading and body */
+          sections: Type.Optional(Type.Array(Type.Tuple([Type.String(), Type.String()]))),
+        }),
+      ),
+    }),
+  ),
+  likeCount: Type.Integer(),
+  commentCount: Type.Integer(),
+  likedByMe: Type.Boolean(),
+});
+export type DiscoverPost = Static<typeof DiscoverPost>;
+
+export const DiscoverComment = Type.Object({
+  id: idOf<"message">(),
+  user: UserRef,
+  content: Type.String(),
+  createdAt: Iso,
+});
+export type DiscoverComment = Static<typeof DiscoverComment>;
+
+export const ListPosts = {
+  querystring: Type.Object({ limit: Type.Optional(Limit) }),
+  response: { 200: listOf(DiscoverPost) },
+};
+
+export const ReadPost = {
+  params: pathId<"post">(),
+  response: {
+    200: Type.Object({
+      post: DiscoverPost,
+      relatedTasks: Type.Array(Type.Object({ id: idOf<"task">() })),
+    }),
+  },
+};
+
+export const LikePost = { params: pathId<"post">(), response: { 200: Empty } };
+
+export const UnlikePost = {
+  params: pathId<"post">(),
+  response: { 200: Empty },
+};
+
+export const ListComments = {
+  params: pathId<"post">(),
+  response: { 200: listOf(DiscoverComment) },
+};
+
+export const WriteComment = {
+  params: pathId<"post">(),
+  body: Type.Object({
+    content: Type.String({
+      minLength: 1,
+      maxLength: 1000,
+      message: "请输入评论内容",
+    }),
+    clientRequestId: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ comment: DiscoverComment }) },
+};
+
+export const DeleteComment = {
+  params: pathId<"message">(),
+  response: { 200: Empty },
+};

@@ -1,0 +1,101 @@
+import { type Static, Type } from "typebox";
+import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf, pathId } from "./common";
+
+export const DisputeStatus = Type.Enum([
+  "awaiting_defense",
+  "defending",
+  "service_review",
+  "resolved",
+  "auto_resolved",
+  "closed",
+]);
+export type DisputeStatus = Static<typeof DisputeStatus>;
+
+/** Always written from the viewer's side */
+export const OrderDispute = Type.Object({
+  id: idOf<"case">(),
+  applicationId: idOf<"application">(),
+  orderNo: Type.String(),
+  taskId: idOf<"task">(),
+  taskTitle: Type.String(),
+  reason: Type.String(),
+  evidence: Type.Array(Type.String()),
+  status: DisputeStatus,
+  createdAt: Iso,
+  updatedAt: Iso,
+  defenseDeadline: Iso,
+  currentRole: Type.Enum(["publisher", "member"]),
+  accusedRole: Type.Literal("publisher"),
+  direction: Type.Enum(["sent", "involved"]),
+  myTurnsUsed: Type.Integer(),
+  otherTurnsUsed: Type.Integer(),
+  /** display text of the member's payout, "¥1.80" */
+  reward: Type.String(),
+  memberName: Type.String(),
+  publisherName: Type.String(),
+  arguments: Type.Array(
+    Type.Object({
+      side: Type.Enum(["mine", "other"]),
+      turnNumber: Type.Integer(),
+      statement: Type.String(),
+      evidence: Type.Array(Type.String()),
+      createdAt: Iso,
+    }),
+  ),
+  resolution: Type.String(),
+});
+export type OrderDispute = Static<typeof OrderDispute>;
+
+const dispute = { 200: Type.Object({ dispute: OrderDispute }) };
+
+export const OpenDispute = {
+  params: pathId<"application">(),
+  body: Type.Object({
+    category: Type.Enum(["已按要求完成", "审核结果有误", "补充验证材料", "其他原因"]),
+    /** the category, "：" and the worker's own words */
+    reason: Type.String({
+      pattern: "^[^：]+：[^]{10,500}$",
+      message: "申诉理由至少填写10个字",
+    }),
+    evidence: Type.Array(InlineJpeg, {
+      minItems: 1,
+      maxItems: 3,
+      message: "申诉必须上传证据",
+    }),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: dispute,
+};
+
+export const ListDisputes = {
+  querystring: Type.Object({
+    direction: Type.Optional(Type.Enum(["all", "involved", "sent"])),
+  }),
+  response: { 200: listOf(OrderDispute) },
+};
+
+export const ReadDispute = { params: pathId<"case">(), response: dispute };
+
+export const ArgueDispute = {
+  params: pathId<"case">(),
+  body: Type.Object({
+    statement: Type.String({ minLength: 1, maxLength: 1000 }),
+    evidence: Type.Array(InlineJpeg, { minItems: 1, maxItems: 1 }),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: {
+    200: Type.Object({
+      dispute: OrderDispute,
+      automaticallyResolved: Type.Boolean(),
+    }),
+  },
+};
+
+export const EndDispute = {
+  params: pathId<"case">(),
+  body: Type.Object({
+    action: Type.Enum(["publisher_approve", "member_abandon"]),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: dispute,
+};

@@ -1,0 +1,20 @@
+import type { Static, TSchema } from "typebox";
+
+/** One endpoint's schemas, in the form that the server's routes take. */
+export interface Endpoint {
+  params?: TSchema;
+  querystring?: TSchema;
+  body?: TSchema;
+  response?: { 200: TSchema };
+}
+
+type Part<Schema, Otherwise> = Schema extends TSchema ? Static<Schema> : Otherwise;
+
+export type Params<E extends Endpoint> = Part<E["params"], undefined>;
+export type Query<E extends Endpoint> = Part<E["querystring"], undefined>;
+export type Body<E extends Endpoint> = Part<E["body"], undefined>;
+export type Reply<E extends Endpoint> = E["response"] extends {
+  200: infer Schema;
+}
+  ? Part<Schema, Record<string, never>>
+  : Record<string, never>;

@@ -1,0 +1,67 @@
+import { type Static, Type } from "typebox";
+import { Empty, idOf } from "./common";
+
+export const PictureType = Type.Enum(["image/jpeg", "image/png", "image/webp", "image/gif"], {
+  message: "请选择 JPG、PNG、WebP 或 GIF 图片",
+  code: "FILE_TYPE_INVALID",
+});
+export type PictureType = Static<typeof PictureType>;
+
+export const FilePurpose = Type.Enum(["task_proof", "report_evidence", "support_attachment"]);
+export type FilePurpose = Static<typeof FilePurpose>;
+
+export const ManagedFile = Type.Object({
+  id: idOf<"file">(),
+  uploadStatus: Type.Enum(["waiting", "uploaded"]),
+  scanStatus: Type.Enum(["pending", "clean", "rejected"]),
+});
+export type ManagedFile = Static<typeof ManagedFile>;
+
+const SizeBytes = Type.Integer({
+  minimum: 1,
+  maximum: 8_388_608,
+  message: "单张图片不能超过8MB",
+  code: "FILE_TOO_LARGE",
+});
+const Sha256 = Type.String({ pattern: "^[0-9a-f]{64}$" });
+const fileId = Type.Object({ fileId: idOf<"file">() });
+
+export const AnnounceUpload = {
+  body: Type.Object({
+    purpose: FilePurpose,
+    originalName: Type.String({ maxLength: 300 }),
+    contentType: PictureType,
+    sizeBytes: SizeBytes,
+    sha256: Sha256,
+  }),
+  response: {
+    200: Type.Object({
+      fileId: idOf<"file">(),
+      upload: Type.Object({ uploadToken: Type.String() }),
+    }),
+  },
+};
+
+export const UploadContent = {
+  params: fileId,
+  body: Type.Object({
+    uploadToken: Type.String({ maxLength: 2000 }),
+    dataUrl: Type.String({
+      pattern: "^data:image/(jpeg|png|webp|gif);base64,",
+    }),
+  }),
+  response: { 200: Empty },
+};
+
+export const ConfirmUpload = {
+  params: fileId,
+  body: Type.Object({ sha256: Sha256, sizeBytes: SizeBytes }),
+  response: { 200: Type.Object({ file: ManagedFile }) },
+};
+
+/** Answers with the bytes, as the next one does. */
+export const DownloadFile = { params: Type.Object({ token: Type.String() }) };
+
+export const ReadPicture = {
+  params: Type.Object({ pictureId: Type.String() }),
+};

@@ -1,0 +1,3 @@
+export * from "./home";
+export * from "./invites";
+export * from "./rewards";

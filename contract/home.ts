@@ -1,0 +1,70 @@
+import { type Static, Type } from "typebox";
+import { Cents, listOf } from "./common";
+
+export const JumpKey = Type.Enum(["newbie", "reward", "invite", "daily", "hall", "promotion-ranking"]);
+export type JumpKey = Static<typeof JumpKey>;
+
+export const HomeBanner = Type.Object({
+  id: Type.String(),
+  type: Type.Enum(["image", "promo"]),
+  /** "" = the picture that the app carries */
+  imageUrl: Type.Optional(Type.String()),
+  label: Type.Optional(Type.String()),
+  theme: Type.Optional(Type.Enum(["reward", "invite"])),
+  kicker: Type.Optional(Type.String()),
+  title: Type.Optional(Type.String()),
+  subtitle: Type.Optional(Type.String()),
+  cta: Type.Optional(Type.String()),
+  jumpKey: JumpKey,
+  enabled: Type.Boolean(),
+});
+export type HomeBanner = Static<typeof HomeBanner>;
+
+export const HomeFeatureEntry = Type.Object({
+  id: Type.String(),
+  label: Type.String(),
+  /** "" = the icon that the app draws for this label */
+  iconUrl: Type.Optional(Type.String()),
+  jumpKey: JumpKey,
+  enabled: Type.Boolean(),
+});
+export type HomeFeatureEntry = Static<typeof HomeFeatureEntry>;
+
+export const HomeAnnouncement = Type.Object({
+  /** display text, YYYY-MM-DD HH:mm */
+  date: Type.String(),
+  title: Type.String(),
+  summary: Type.String(),
+  content: Type.String(),
+  jumpKey: Type.Optional(Type.String()),
+});
+export type HomeAnnouncement = Static<typeof HomeAnnouncement>;
+
+export const HomeConfiguration = Type.Object({
+  banners: Type.Array(HomeBanner),
+  benefitEntries: Type.Array(HomeFeatureEntry),
+  announcementEntry: Type.Object({
+    enabled: Type.Boolean(),
+    items: Type.Array(HomeAnnouncement),
+  }),
+});
+export type HomeConfiguration = Static<typeof HomeConfiguration>;
+
+export const GameTrialProvider = Type.Object({
+  id: Type.Literal("provider-a"),
+  name: Type.String(),
+  runtimeReady: Type.Boolean(),
+});
+export type GameTrialProvider = Static<typeof GameTrialProvider>;
+
+export const ReadHomeConfig = {
+  response: { 200: Type.Object({ config: HomeConfiguration }) },
+};
+
+export const ListGameTrialProviders = {
+  response: { 200: listOf(GameTrialProvider) },
+};
+
+export const ReadGameTrialIncome = {
+  response: { 200: Type.Object({ monthIncomeCents: Cents }) },
+};

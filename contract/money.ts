@@ -1,0 +1,3 @@
+export * from "./benefits";
+export * from "./commerce";
+export * from "./wallet";

@@ -1,0 +1,86 @@
+import { type Static, Type } from "typebox";
+import { Iso, idOf, Limit, nullable, pathId } from "./common";
+
+export const MessageType = Type.Enum([
+  "security",
+  "identity",
+  "binding",
+  "task",
+  "task_status",
+  "application",
+  "wallet",
+  "report",
+  "appeal",
+  "system",
+  "product_order",
+  "membership",
+]);
+export type MessageType = Static<typeof MessageType>;
+
+export const Severity = Type.Enum(["info", "success", "warning", "critical"]);
+export type Severity = Static<typeof Severity>;
+
+/** A message from platform staff to one user */
+export const OfficialMessage = Type.Object({
+  id: idOf<"notice">(),
+  type: MessageType,
+  title: Type.String(),
+  body: Type.String(),
+  createdAt: Iso,
+  /** absent while unread */
+  readAt: Type.Optional(Iso),
+});
+export type OfficialMessage = Static<typeof OfficialMessage>;
+
+export const Notification = Type.Object({
+  ...OfficialMessage.properties,
+  severity: Severity,
+});
+export type Notification = Static<typeof Notification>;
+
+export const ListNotifications = {
+  querystring: Type.Object({
+    status: Type.Optional(Type.Enum(["all", "unread", "read"])),
+    limit: Type.Optional(Limit),
+    before: Type.Optional(Type.String({ maxLength: 200 })),
+  }),
+  response: {
+    200: Type.Object({
+      items: Type.Array(Notification),
+      nextBefore: nullable(Type.String()),
+    }),
+  },
+};
+
+export const CountUnreadNotifications = {
+  response: { 200: Type.Object({ count: Type.Integer() }) },
+};
+
+export const MarkNotificationRead = {
+  params: pathId<"notice">(),
+  response: { 200: Type.Object({ notification: Notification }) },
+};
+
+export const MarkAllNotificationsRead = {
+  response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
+};
+
+export const ListOfficialMessages = {
+  querystring: Type.Object({ limit: Type.Optional(Limit) }),
+  response: {
+    200: Type.Object({
+      items: Type.Array(OfficialMessage),
+      unreadCount: Type.Integer(),
+    }),
+  },
+};
+
+export const ReadOfficialMessage = {
+  params: pathId<"notice">(),
+  response: { 200: Type.Object({ message: OfficialMessage }) },
+};
+
+export const MarkOfficialMessageRead = {
+  params: pathId<"notice">(),
+  response: { 200: Type.Object({ readAt: Iso }) },
+};

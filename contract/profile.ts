@@ -1,0 +1,119 @@
+import { type Static, Type } from "typebox";
+import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf } from "./common";
+
+export const RealNameStatus = Type.Enum(["unverified", "pending", "verified", "rejected", "failed"]);
+export type RealNameStatus = Static<typeof RealNameStatus>;
+
+export const Profile = Type.Object({
+  displayName: Type.String(),
+  avatarUrl: Type.String(),
+  publicId: Type.String(),
+  phoneMasked: Type.String(),
+  realNameStatus: RealNameStatus,
+  realNameMasked: Type.String(),
+  createdAt: Iso,
+});
+export type Profile = Static<typeof Profile>;
+
+export const Verification = Type.Object({
+  id: Type.String(),
+  status: Type.Enum(["pending", "verified", "rejected", "failed"]),
+});
+export type Verification = Static<typeof Verification>;
+
+export const PayChannel = Type.Enum(["wechat", "alipay", "bank_card"]);
+export type PayChannel = Static<typeof PayChannel>;
+
+export const PayoutBinding = Type.Object({
+  id: idOf<"binding">(),
+  type: PayChannel,
+  status: Type.Enum(["pending", "verified", "rejected"]),
+  accountMasked: Type.String(),
+  // WeChat only
+  nickname: Type.Optional(Type.String()),
+  avatarUrl: Type.Optional(Type.String()),
+  externalRealNameStatus: Type.Optional(Type.Enum(["unverified", "verified"])),
+  payoutEligible: Type.Optional(Type.Boolean()),
+});
+export type PayoutBinding = Static<typeof PayoutBinding>;
+
+export const WechatBindingRequest = Type.Object({
+  id: Type.String(),
+  status: Type.Enum(["pending", "completed", "failed", "expired"]),
+});
+export type WechatBindingRequest = Static<typeof WechatBindingRequest>;
+
+export const ReadProfile = {
+  response: { 200: Type.Object({ profile: Profile }) },
+};
+
+export const ChangeProfile = {
+  body: Type.Object({
+    displayName: Type.Optional(
+      Type.String({
+        minLength: 2,
+        maxLength: 12,
+        message: "昵称须为2—12个字符",
+        code: "NICKNAME_INVALID",
+      }),
+    ),
+    avatarUrl: Type.Optional(Type.String({ ...InlineJpeg, code: "AVATAR_INVALID" })),
+  }),
+  response: { 200: Type.Object({ profile: Profile }) },
+};
+
+export const ListBindings = { response: { 200: listOf(PayoutBinding) } };
+
+/** A mobile number or an e-mail address */
+export const AlipayAccount = Type.String({
+  minLength: 5,
+  maxLength: 50,
+  pattern: "^(1\\d{10}|[^\\s@]+@[^\\s@]+\\.[^\\s@]+)$",
+  message: "请输入有效的支付宝账号",
+  code: "ALIPAY_ACCOUNT_INVALID",
+});
+
+export const BindAlipay = {
+  body: Type.Object({ account: AlipayAccount }),
+  response: { 200: Type.Object({ binding: PayoutBinding }) },
+};
+
+export const VerifyRealName = {
+  body: Type.Object({
+    name: Type.String({
+      minLength: 2,
+      maxLength: 40,
+      message: "请输入真实姓名",
+    }),
+    idNumber: Type.String({
+      pattern: "^\\d{17}[\\dX]$",
+      message: "请输入正确的身份证号",
+    }),
+    alipayAccount: Type.Optional(AlipayAccount),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ verification: Verification }) },
+};
+
+export const StartWechatBinding = {
+  response: {
+    200: Type.Object({
+      bindingRequest: Type.Object({ id: Type.String() }),
+      authorizationUrl: Type.String(),
+      qrCodeDataUrl: Type.String(),
+    }),
+  },
+};
+
+export const ReadWechatBinding = {
+  params: Type.Object({ requestId: Type.String() }),
+  response: { 200: Type.Object({ bindingRequest: WechatBindingRequest }) },
+};
+
+/** Answers with a page. Who declines comes back without a code. */
+export const FinishWechatBinding = {
+  querystring: Type.Object({
+    code: Type.Optional(Type.String()),
+    state: Type.Optional(Type.String()),
+  }),
+};

@@ -1,0 +1,199 @@
+import { type Static, Type } from "typebox";
+import { BenefitSnapshot } from "./commerce";
+import {
+  Bps,
+  Cents,
+  Empty,
+  Iso,
+  idOf,
+  Limit,
+  listOf,
+  Micros,
+  nullable,
+  pathId,
+  TaskCategory,
+} from "./common";
+
+export type { ServerApplication } from "./applications";
+export type { OrderDispute } from "./disputes";
+
+export const TaskStatus = Type.Enum([
+  "draft",
+  "platform_review",
+  "rejected",
+  "active",
+  "paused",
+  "ended",
+  "violated",
+]);
+export type TaskStatus = Static<typeof TaskStatus>;
+
+export const StepType = Type.Enum(["url", "qr", "image", "text", "copy", "screenshot", "info", "phone"]);
+export type StepType = Static<typeof StepType>;
+
+export const StepDetail = Type.Object({
+  type: StepType,
+  instruction: Type.String(),
+  /** copy: the datum to copy; qr: the scanner to use; info and phone: the input's hint */
+  proof: Type.String(),
+  /** url: the web address; qr, image and screenshot: the picture's address */
+  asset: Type.String(),
+});
+export type StepDetail = Static<typeof StepDetail>;
+
+export const ReviewMode = Type.Enum(["standard", "quick"]);
+export type ReviewMode = Static<typeof ReviewMode>;
+export const QuickReviewMinutes = Type.Enum([5, 30, 60]);
+export const RepeatMode = Type.Enum(["once", "daily", "unlimited"]);
+export type RepeatMode = Static<typeof RepeatMode>;
+export const Device = Type.Enum(["all", "android", "ios"]);
+export type Device = Static<typeof Device>;
+export const RegionMode = Type.Enum(["all", "specified"]);
+export type RegionMode = Static<typeof RegionMode>;
+
+/** What every viewer gets of a task, and what a sign-up freezes. */
+export const TaskSnapshot = Type.Object({
+  id: idOf<"task">(),
+  version: Type.Integer(),
+  status: TaskStatus,
+  publisherId: idOf<"user">(),
+  publisherPublicId: Type.String(),
+  publisherDisplayName: Type.String(),
+  publisherAvatarUrl: Type.String(),
+  publisherBenefitPlanId: nullable(Type.String()),
+  title: Type.String(),
+  category: TaskCategory,
+  bountyName: Type.String(),
+  description: Type.String(),
+  steps: Type.Array(Type.String()),
+  proofRequirements: Type.Array(Type.String()),
+  stepDetails: Type.Array(StepDetail),
+  unitRewardMicros: Micros,
+  totalSlots: Type.Integer(),
+  availableSlots: Type.Integer(),
+  completedCount: Type.Integer(),
+  submitLimitMinutes: Type.Integer(),
+  reviewLimitMinutes: Type.Integer(),
+  quickReviewLimitMinutes: QuickReviewMinutes,
+  reviewMode: ReviewMode,
+  expeditedReview: Type.Boolean(),
+  repeatMode: RepeatMode,
+  /** daily: number of days; unlimited: number of times, 0 = no limit; once: 1 */
+  repeatMax: Type.Integer(),
+  hideSameBountyAfterCompletion: Type.Boolean(),
+  device: Device,
+  createdAt: Iso,
+  approvedAt: nullable(Iso),
+  refreshedAt: nullable(Iso),
+  toppedUntil: nullable(Iso),
+  recommendationUntil: nullable(Iso),
+});
+export type TaskSnapshot = Static<typeof TaskSnapshot>;
+
+export const ServerTask = Type.Object({
+  ...TaskSnapshot.properties,
+  // Sent to the owner only
+  taskUrl: Type.Optional(Type.String()),
+  regionMode: Type.Optional(RegionMode),
+  regions: Type.Optional(Type.String()),
+  platformReason: Type.Optional(Type.String()),
+  updatedAt: Type.Optional(Iso),
+  pausedAt: Type.Optional(nullable(Iso)),
+  endedAt: Type.Optional(nullable(Iso)),
+  rewardBudgetCents: Type.Optional(Cents),
+  serviceFeeCents: Type.Optional(Cents),
+  refundedCents: Type.Optional(Cents),
+  usedRewardCents: Type.Optional(Cents),
+  usedServiceFeeCents: Type.Optional(Cents),
+  publisherServiceFeeBps: Type.Optional(nullable(Bps)),
+  publisherBenefitVersion: Type.Optional(nullable(Type.Integer())),
+  /** empty on a draft */
+  publisherBenefitSnapshot: Type.Optional(Type.Partial(BenefitSnapshot)),
+  viewCount: Type.Optional(Type.Integer()),
+  scheduledPublishAt: Type.Optional(Type.Null()),
+  scheduledEndAt: Type.Optional(Type.Null()),
+  autoRefreshIntervalMinutes: Type.Optional(Type.Literal(0)),
+});
+export type ServerTask = Static<typeof ServerTask>;
+
+export const ViewSource = Type.Enum([
+  "task_hall",
+  "home_recommendation",
+  "publisher_store",
+  "discovery",
+  "history",
+]);
+export type ViewSource = Static<typeof ViewSource>;
+
+export const TaskView = Type.Object({
+  taskId: idOf<"task">(),
+  title: Type.String(),
+  category: TaskCategory,
+  bountyName: Type.String(),
+  status: TaskStatus,
+  unitRewardMicros: Micros,
+  viewedAt: Iso,
+  source: ViewSource,
+});
+export type TaskView = Static<typeof TaskView>;
+
+export const FavoriteTask = Type.Object({
+  taskId: idOf<"task">(),
+  title: Type.String(),
+  bountyName: Type.String(),
+  category: TaskCategory,
+  status: TaskStatus,
+  publisherPublicId: Type.String(),
+  publisherDisplayName: Type.String(),
+  publisherAvatarUrl: Type.String(),
+});
+export type FavoriteTask = Static<typeof FavoriteTask>;
+
+export const TaskBlock = Type.Object({
+  taskId: idOf<"task">(),
+  title: Type.String(),
+});
+export type TaskBlock = Static<typeof TaskBlock>;
+
+export const ProjectName = Type.Object({
+  id: idOf<"projectName">(),
+  name: Type.String(),
+  status: Type.Literal("approved"),
+});
+export type ProjectName = Static<typeof ProjectName>;
+
+export const ListTasks = {
+  querystring: Type.Object({ limit: Type.Optional(Limit) }),
+  response: { 200: listOf(ServerTask) },
+};
+
+export const ReadTask = {
+  params: pathId<"task">(),
+  response: { 200: Type.Object({ task: ServerTask }) },
+};
+
+export const RecordTaskView = {
+  params: pathId<"task">(),
+  body: Type.Object({ source: ViewSource }),
+  response: { 200: Empty },
+};
+
+export const ListTaskViews = { response: { 200: listOf(TaskView) } };
+
+export const AddFavorite = {
+  params: pathId<"task">(),
+  response: { 200: Empty },
+};
+
+export const RemoveFavorite = {
+  params: pathId<"task">(),
+  response: { 200: Empty },
+};
+
+export const ListFavorites = { response: { 200: listOf(FavoriteTask) } };
+
+export const BlockTask = { params: pathId<"task">(), response: { 200: Empty } };
+
+export const ListTaskBlocks = { response: { 200: listOf(TaskBlock) } };
+
+export const ListProjectNames = { response: { 200: listOf(ProjectName) } };

@@ -1,0 +1,136 @@
+import { type Static, Type } from "typebox";
+import { Bps, Cents, IdempotencyKey, Iso, idOf, listOf, pathId } from "./common";
+
+export const WalletType = Type.Enum(["income", "bounty"]);
+export type WalletType = Static<typeof WalletType>;
+
+export const WalletAccount = Type.Object({
+  income_balance_cents: Cents,
+  bounty_balance_cents: Cents,
+  frozen_cents: Cents,
+  bounty_withdraw_fee_bps: Bps,
+  bounty_withdraw_minimum_fee_cents: Cents,
+});
+export type WalletAccount = Static<typeof WalletAccount>;
+
+export type LedgerDetail = {
+  taskTitle?: string;
+  reason?: string;
+  quantity?: number;
+  additionalSlots?: number;
+  openApplications?: number;
+  targetCount?: number;
+  unitRewardCents?: number;
+  rewardBudgetCents?: number;
+  extraRewardCents?: number;
+  extraFeeCents?: number;
+  feeCents?: number;
+  feeBasisPoints?: number;
+  feePercentage?: number;
+  /** percent: 90 for 9000 basis points */
+  payoutRate?: number;
+  totalPaymentCents?: number;
+  refundRewardCents?: number;
+  refundFeeCents?: number;
+  refundTotalCents?: number;
+  walletType?: WalletType;
+  orderId?: string;
+  productId?: string;
+  planId?: string;
+  campaignId?: string;
+  providerReference?: string;
+};
+
+export const LedgerEntry = Type.Object({
+  kind: Type.String(),
+  amount_cents: Cents,
+  created_at: Iso,
+  // Without a schema, because its members are shown in the order in which they were stored.
+  detail: Type.Optional(Type.Unsafe<LedgerDetail | string>({})),
+  task_id: Type.Optional(idOf<"task">()),
+  task_title: Type.Optional(Type.String()),
+});
+export type LedgerEntry = Static<typeof LedgerEntry>;
+
+export const Withdrawal = Type.Object({
+  id: idOf<"withdrawal">(),
+  walletType: WalletType,
+  /** what left the balance, fee included */
+  amountCents: Cents,
+  feeCents: Cents,
+  status: Type.Enum(["处理中", "已到账", "已退回"]),
+  createdAt: Iso,
+});
+export type Withdrawal = Static<typeof Withdrawal>;
+
+export const PaymentStatus = Type.Enum(["created", "pending", "paid", "failed", "closed", "refunded"]);
+export type PaymentStatus = Static<typeof PaymentStatus>;
+
+export const Payment = Type.Object({
+  id: idOf<"payment">(),
+  status: PaymentStatus,
+  /** there while it is not paid */
+  paymentUrl: Type.Optional(Type.String()),
+});
+export type Payment = Static<typeof Payment>;
+
+export const ReadWallet = {
+  response: {
+    200: Type.Object({
+      account: WalletAccount,
+      ledger: Type.Array(LedgerEntry),
+    }),
+  },
+};
+
+export const ListWithdrawals = { response: { 200: listOf(Withdrawal) } };
+
+export const Withdraw = {
+  body: Type.Object({
+    walletType: WalletType,
+    bindingId: idOf<"binding">(),
+    /** whole yuan as typed; each wallet has its own sentence for a wrong one */
+    amount: Type.String({ maxLength: 40 }),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ withdrawal: Withdrawal }) },
+};
+
+export const TransferIncome = {
+  body: Type.Object({
+    amount: Type.String({
+      pattern: "^\\d{1,10}(\\.\\d{1,2})?$",
+      message: "请输入正确的划转金额",
+      code: "AMOUNT_INVALID",
+    }),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ account: WalletAccount }) },
+};
+
+export const TopUp = {
+  body: Type.Object({
+    amount: Type.String({
+      pattern: "^\\d{1,10}(\\.\\d{1,2})?$",
+      message: "悬赏钱包最低10元起充",
+      code: "AMOUNT_INVALID",
+    }),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ payment: Payment }) },
+};
+
+export const ReconcilePayment = {
+  params: pathId<"payment">(),
+  response: {
+    200: Type.Object({ payment: Type.Object({ status: PaymentStatus }) }),
+  },
+};
+
+/** Answers with a page; only the test page sends a result. */
+export const ReturnFromPayment = {
+  params: pathId<"payment">(),
+  querystring: Type.Object({
+    result: Type.Optional(Type.Enum(["paid", "closed"])),
+  }),
+};
