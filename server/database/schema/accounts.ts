@@ -12,23 +12,8 @@ import {
   unique,
   uniqueIndex,
 } from "drizzle-orm/pg-core";
-import type {
-  AgreementRecord,
-  DeletionBlocker,
-  NotificationPreferences,
-} from "../../../contract/account";
-import {
-  at,
-  bytes,
-  count,
-  createdAt,
-  id,
-  list,
-  primaryId,
-  updatedAt,
-  valueChecks,
-  words,
-} from "./columns";
+import type { AgreementRecord, DeletionBlocker, NotificationPreferences } from "../../../contract/account";
+import { at, bytes, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { tasks } from "./tasks";
 
 const defaultPreferences: NotificationPreferences = {
@@ -138,9 +123,7 @@ export const identityChecks = pgTable(
   },
   (table) => [
     ...valueChecks(table),
-    uniqueIndex("identity_checks_one_pending")
-      .on(table.userId)
-      .where(sql`${table.status} = 'pending'`),
+    uniqueIndex("identity_checks_one_pending").on(table.userId).where(sql`${table.status} = 'pending'`),
   ],
 );
 
@@ -208,9 +191,7 @@ export const deletions = pgTable(
   },
   (table) => [
     ...valueChecks(table),
-    uniqueIndex("deletions_one_open")
-      .on(table.userId)
-      .where(sql`${table.status} in ('pending', 'blocked')`),
+    uniqueIndex("deletions_one_open").on(table.userId).where(sql`${table.status} in ('pending', 'blocked')`),
     index().on(table.dueAt),
   ],
 );
@@ -223,14 +204,7 @@ export const files = pgTable(
       .notNull()
       .references(() => users.id),
     purpose: text({
-      enum: [
-        "task_proof",
-        "report_evidence",
-        "support_attachment",
-        "picture",
-        "chat_media",
-        "export",
-      ],
+      enum: ["task_proof", "report_evidence", "support_attachment", "picture", "chat_media", "export"],
     }).notNull(),
     contentType: text().notNull(),
     sizeBytes: integer().notNull(),

@@ -45,8 +45,6 @@ export function valueChecks(columns: Record<string, PgColumn>) {
     if (!column?.enumValues?.length) return [];
     const snakeName = name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
     const values = column.enumValues.map((value) => `'${value}'`).join(", ");
-    return [
-      check(`${getTableName(table)}_${snakeName}_values`, sql`${column} in (${sql.raw(values)})`),
-    ];
+    return [check(`${getTableName(table)}_${snakeName}_values`, sql`${column} in (${sql.raw(values)})`)];
   });
 }

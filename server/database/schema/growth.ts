@@ -10,7 +10,7 @@ import {
   unique,
   uniqueIndex,
 } from "drizzle-orm/pg-core";
-import type { InviteRelation } from "../../../contract/growth";
+import type { InviteRelation } from "../../../contract/invites";
 import { users } from "./accounts";
 import { amount, at, createdAt, id, primaryId, updatedAt, valueChecks } from "./columns";
 
@@ -42,15 +42,7 @@ export const rewards = pgTable(
       .notNull()
       .references(() => users.id),
     type: text({
-      enum: [
-        "mission",
-        "invite",
-        "red_packet",
-        "growth",
-        "ranking",
-        "leader_subsidy",
-        "official_refund",
-      ],
+      enum: ["mission", "invite", "red_packet", "growth", "ranking", "leader_subsidy", "official_refund"],
     }).notNull(),
     /** Type, event, person, level, day or month: a second booking is impossible. */
     key: text().notNull().unique(),
@@ -60,16 +52,7 @@ export const rewards = pgTable(
     period: char({ length: 7 }),
     amountCents: amount().notNull(),
     status: text({
-      enum: [
-        "waiting",
-        "pending",
-        "claimable",
-        "claimed",
-        "pending_review",
-        "rejected",
-        "expired",
-        "frozen",
-      ],
+      enum: ["waiting", "pending", "claimable", "claimed", "pending_review", "rejected", "expired", "frozen"],
     }).notNull(),
     detail: jsonb().$type<Record<string, unknown>>().notNull().default({}),
     availableAt: at(),
@@ -103,9 +86,7 @@ export const leaderApplications = pgTable(
   },
   (table) => [
     ...valueChecks(table),
-    uniqueIndex("leader_applications_one_open")
-      .on(table.userId)
-      .where(sql`${table.status} <> 'expired'`),
+    uniqueIndex("leader_applications_one_open").on(table.userId).where(sql`${table.status} <> 'expired'`),
   ],
 );
 

@@ -1,20 +1,8 @@
 import { sql } from "drizzle-orm";
-import {
-  boolean,
-  index,
-  integer,
-  jsonb,
-  pgSequence,
-  pgTable,
-  text,
-  unique,
-} from "drizzle-orm/pg-core";
-import type {
-  DiscoverPost,
-  MessageType,
-  Severity,
-  TicketCategory,
-} from "../../../contract/messages";
+import { boolean, index, integer, jsonb, pgSequence, pgTable, text, unique } from "drizzle-orm/pg-core";
+import type { DiscoverPost } from "../../../contract/discover";
+import type { MessageType, Severity } from "../../../contract/notifications";
+import type { TicketCategory } from "../../../contract/support";
 import { files, users } from "./accounts";
 import { at, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { tasks } from "./tasks";

@@ -1,19 +1,9 @@
 import { sql } from "drizzle-orm";
 import { check, index, json, jsonb, pgTable, text, unique } from "drizzle-orm/pg-core";
-import type { BenefitSnapshot, LedgerDetail, Product } from "../../../contract/money";
+import type { BenefitSnapshot, Product } from "../../../contract/commerce";
+import type { LedgerDetail } from "../../../contract/wallet";
 import { users } from "./accounts";
-import {
-  amount,
-  at,
-  bytes,
-  count,
-  createdAt,
-  id,
-  primaryId,
-  updatedAt,
-  valueChecks,
-  words,
-} from "./columns";
+import { amount, at, bytes, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { applications, tasks } from "./tasks";
 
 const stockTypes = ["refresh", "top", "expedite", "recommend"] as const;
@@ -91,11 +81,7 @@ export const revenue = pgTable(
     roundingMicros: amount().notNull().default(0),
     createdAt: createdAt(),
   },
-  (table) => [
-    ...valueChecks(table),
-    unique().on(table.kind, table.sourceId),
-    index().on(table.taskId),
-  ],
+  (table) => [...valueChecks(table), unique().on(table.kind, table.sourceId), index().on(table.taskId)],
 );
 
 export const withdrawals = pgTable(
@@ -174,9 +160,7 @@ export const payments = pgTable(
     ...valueChecks(table),
     unique().on(table.provider, table.providerOrderId),
     index().on(table.userId, table.id),
-    index("payments_open")
-      .on(table.expiresAt)
-      .where(sql`${table.status} in ('created', 'pending')`),
+    index("payments_open").on(table.expiresAt).where(sql`${table.status} in ('created', 'pending')`),
   ],
 );
 

@@ -13,23 +13,13 @@ import {
   uniqueIndex,
   uuid,
 } from "drizzle-orm/pg-core";
+import type { ServerApplication } from "../../../contract/applications";
+import type { BenefitSnapshot } from "../../../contract/commerce";
 import type { Id, TaskCategory } from "../../../contract/common";
-import type { BenefitSnapshot } from "../../../contract/money";
 import type { SchedulePlan, TaskSettings } from "../../../contract/publisher";
-import type { ServerApplication, ServerTask, StepDetail } from "../../../contract/tasks";
+import type { ServerTask, StepDetail } from "../../../contract/tasks";
 import { users } from "./accounts";
-import {
-  amount,
-  at,
-  count,
-  createdAt,
-  id,
-  list,
-  primaryId,
-  updatedAt,
-  valueChecks,
-  words,
-} from "./columns";
+import { amount, at, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
 
 /** What of a task is read whole only. */
 export interface TaskContent {
