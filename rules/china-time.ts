@@ -1,0 +1,22 @@
+/** Days, months, limits and clock times are those of China: UTC+8, without summer time. */
+const OFFSET_MS = 8 * 3_600_000;
+const DAY_MS = 86_400_000;
+
+/** "2026-08-25" */
+export function chinaDay(date: Date): string {
+  return new Date(date.getTime() + OFFSET_MS).toISOString().slice(0, 10);
+}
+
+/** "2026-08" */
+export function chinaMonth(date: Date): string {
+  return chinaDay(date).slice(0, 7);
+}
+
+/** "07:30" */
+export function chinaClock(date: Date): string {
+  return new Date(date.getTime() + OFFSET_MS).toISOString().slice(11, 16);
+}
+
+export function startOfChinaDay(date: Date): Date {
+  return new Date(Math.floor((date.getTime() + OFFSET_MS) / DAY_MS) * DAY_MS - OFFSET_MS);
+}

@@ -1,0 +1,34 @@
+import { startOfChinaDay } from "./china-time";
+
+const MINUTE_MS = 60_000;
+const DAY_MS = 86_400_000;
+
+export const RESUBMIT_HOURS = 24;
+export const APPEAL_HOURS = 48;
+export const DEFENSE_HOURS = 24;
+
+export function addMinutes(date: Date, minutes: number): Date {
+  return new Date(date.getTime() + minutes * MINUTE_MS);
+}
+
+export function addHours(date: Date, hours: number): Date {
+  return addMinutes(date, hours * 60);
+}
+
+export interface ReviewPolicy {
+  quickReview: boolean;
+  reviewMinutes: number;
+}
+
+/** Until when the publisher has to decide. Quick review only counts the hours from 07:00 to 23:00. */
+export function reviewDeadline(submittedAt: Date, { quickReview, reviewMinutes }: ReviewPolicy): Date {
+  if (!quickReview) return addMinutes(submittedAt, reviewMinutes);
+  const midnight = startOfChinaDay(submittedAt).getTime();
+  const opens = midnight + 7 * 60 * MINUTE_MS;
+  const closes = midnight + 23 * 60 * MINUTE_MS;
+  const begins = Math.max(submittedAt.getTime(), opens);
+  const ends = begins + reviewMinutes * MINUTE_MS;
+  if (ends <= closes) return new Date(ends);
+  const missing = ends - Math.max(begins, closes);
+  return new Date(opens + DAY_MS + missing);
+}

@@ -1,0 +1,28 @@
+/** How the hall orders tasks, the same on the server, which sends the best first, and in the app. */
+export interface Ranked {
+  createdAt: string;
+  approvedAt: string | null;
+  refreshedAt: string | null;
+  toppedUntil: string | null;
+  recommendationUntil: string | null;
+  expeditedReview: boolean;
+}
+
+/** The time from which a task counts as new: a paid refresh starts it again. */
+export function effectiveAt({ refreshedAt, approvedAt, createdAt }: Ranked): number {
+  return Date.parse(refreshedAt ?? approvedAt ?? createdAt);
+}
+
+export function hallScore(task: Ranked, now: number): number {
+  const minutesOld = Math.min(999, Math.max(0, (now - effectiveAt(task)) / 60_000));
+  return (
+    (isAhead(task.toppedUntil, now) ? 1_000_000 : 0) +
+    (isAhead(task.recommendationUntil, now) ? 1_000_000 : 100_000) +
+    (1000 - minutesOld) * 10 +
+    (task.expeditedReview ? 250 : 0)
+  );
+}
+
+export function isAhead(iso: string | null, now: number): boolean {
+  return iso !== null && Date.parse(iso) > now;
+}

@@ -1,0 +1,36 @@
+// Runs on a fresh clone, so this file uses nothing but Node.js.
+import { spawnSync } from "node:child_process";
+import { existsSync, readdirSync, statSync } from "node:fs";
+import { join } from "node:path";
+
+process.chdir(join(import.meta.dirname, ".."));
+
+/** npm writes its own list into `node_modules` last, so that its age tells whether the packages are current. */
+export function installPackages() {
+  if (changedAt("node_modules/.package-lock.json") >= changedAt("package-lock.json")) return;
+  console.log("Installing packages");
+  runOrExit("npm", ["ci"]);
+}
+
+export function buildApp() {
+  const sources = ["index.html", "vite.config.ts", "package-lock.json", "src", "contract", "rules", "public"];
+  if (changedAt("dist/index.html") >= Math.max(...sources.map(newestBelow))) return;
+  console.log("Building the app");
+  runOrExit(process.execPath, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);
+}
+
+function runOrExit(program, options) {
+  const { status } = spawnSync(program, options, { stdio: "inherit", shell: process.platform === "win32" });
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+function changedAt(path) {
+  return existsSync(path) ? statSync(path).mtimeMs : 0;
+}
+
+/** Folders count too: theirs is the only time that changes when a file is removed. */
+function newestBelow(path) {
+  if (!existsSync(path)) return 0;
+  const inside = statSync(path).isDirectory() ? readdirSync(path, { recursive: true }) : [];
+  return Math.max(changedAt(path), ...inside.map((name) => changedAt(join(path, name))));
+}

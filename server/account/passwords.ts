@@ -1,0 +1,17 @@
+import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
+
+const derive = promisify<string, Buffer, number, Buffer>(scrypt);
+
+/** "salt:hash" in base64 */
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(16);
+  const hash = await derive(password, salt, 32);
+  return `${salt.toString("base64")}:${hash.toString("base64")}`;
+}
+
+export async function isPassword(password: string, stored: string): Promise<boolean> {
+  const [salt, hash] = stored.split(":").map((part) => Buffer.from(part, "base64"));
+  if (!salt || hash?.length !== 32) return false;
+  return timingSafeEqual(await derive(password, salt, 32), hash);
+}

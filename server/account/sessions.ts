@@ -1,0 +1,48 @@
+import { createHmac, randomBytes } from "node:crypto";
+import type { Id } from "../../contract/common";
+import { sessionExpiry, tokenHash } from "../access";
+import type { AnyAsked } from "../asked";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { sessions } from "../database/schema";
+
+type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent">;
+
+/** Opens a session and gives its token, which only the app keeps: the database holds its hash. */
+export async function openSession(tx: Tx, userId: Id<"user">, from: From, digestKey: Buffer) {
+  const token = randomBytes(32).toString("base64url");
+  const now = clock.now();
+  const [session] = await tx
+    .insert(sessions)
+    .values({
+      userId,
+      tokenHash: tokenHash(token),
+      deviceId: from.deviceId ?? "",
+      deviceName: deviceNameOf(from.userAgent),
+      ipDigest: createHmac("sha256", digestKey).update(from.networkAddress).digest("hex").slice(0, 16),
+      lastSeenAt: now,
+      expiresAt: sessionExpiry(now),
+    })
+    .returning();
+  return { token, session: session as typeof sessions.$inferSelect };
+}
+
+/** "Android 手机 · Chrome" */
+export function deviceNameOf(userAgent: string): string {
+  const systems: [RegExp, string][] = [
+    [/Android/i, "Android 手机"],
+    [/iPhone|iPad/i, "苹果设备"],
+    [/Windows/i, "Windows 电脑"],
+    [/Macintosh/i, "Mac 电脑"],
+    [/Linux/i, "Linux 电脑"],
+  ];
+  const browsers: [RegExp, string][] = [
+    [/MicroMessenger/i, "微信"],
+    [/Edg\//i, "Edge"],
+    [/Firefox/i, "Firefox"],
+    [/Chrome/i, "Chrome"],
+    [/Safari/i, "Safari"],
+  ];
+  const nameIn = (names: [RegExp, string][]) => names.find(([pattern]) => pattern.test(userAgent))?.[1];
+  return [nameIn(systems), nameIn(browsers)].filter(Boolean).join(" · ");
+}

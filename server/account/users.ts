@@ -1,0 +1,31 @@
+import { randomInt } from "node:crypto";
+import type { Id } from "../../contract/common";
+import type { Tx } from "../database/connection";
+import { inviteRelations, memberships, users, wallets } from "../database/schema";
+
+type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> & Partial<typeof users.$inferInsert>;
+
+/** A user with everything that belongs to one: wallet, membership and the place in the invitation programme. */
+export async function createUser(tx: Tx, values: NewUser) {
+  const digits = () => String(randomInt(10_000)).padStart(4, "0");
+  const [user] = await tx
+    .insert(users)
+    .values({ publicId: await freePublicId(tx), displayName: `榕帆用户_${digits()}`, ...values })
+    .returning();
+  const { id } = user as typeof users.$inferSelect;
+  await tx.insert(wallets).values({ userId: id });
+  await tx.insert(memberships).values({ userId: id });
+  await tx.insert(inviteRelations).values({ userId: id });
+  return user as typeof users.$inferSelect;
+}
+
+/** Six digits, drawn at random so that nobody can count the users. */
+async function freePublicId(tx: Tx): Promise<string> {
+  for (;;) {
+    const publicId = String(randomInt(100_000, 1_000_000));
+    const taken = await tx.query.users.findFirst({ where: (user, { eq }) => eq(user.publicId, publicId) });
+    if (!taken) return publicId;
+  }
+}
+
+export type UserId = Id<"user">;

@@ -1,0 +1,124 @@
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import cors from "@fastify/cors";
+import rateLimit from "@fastify/rate-limit";
+import staticFiles from "@fastify/static";
+import { sql } from "drizzle-orm";
+import Fastify, { type FastifyError, type FastifyInstance } from "fastify";
+import { checkAccess } from "./access";
+import type { Database } from "./database/connection";
+import { notFound, Refusal } from "./refusal";
+import { routes } from "./routes";
+import type { Settings } from "./settings";
+import { checkRequests } from "./validation";
+
+declare module "fastify" {
+  interface FastifyInstance {
+    db: Database;
+    settings: Settings;
+  }
+}
+
+export type Routes = (app: FastifyInstance) => Promise<void>;
+
+const MEGABYTE = 1_000_000;
+
+export async function buildApp(db: Database, settings: Settings, logger = false): Promise<FastifyInstance> {
+  const app = Fastify({
+    bodyLimit: 3 * MEGABYTE,
+    trustProxy: settings.trustProxy,
+    logger: logger && { level: "warn" },
+    routerOptions: { maxParamLength: 200 },
+  });
+  app.decorate("db", db);
+  app.decorate("settings", settings);
+  app.setErrorHandler(replyToError);
+  app.setNotFoundHandler(() => {
+    throw notFound("接口不存在");
+  });
+  await app.register(cors, {
+    origin: "*",
+    methods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
+    allowedHeaders: ["Accept", "Content-Type", "X-Device-Id", "Authorization"],
+    exposedHeaders: [
+      "X-Request-Id",
+      "X-RateLimit-Limit",
+      "X-RateLimit-Remaining",
+      "Retry-After",
+      "Content-Disposition",
+    ],
+    maxAge: 86_400,
+  });
+  app.addHook("onRequest", async (request, reply) => {
+    reply.header("X-Request-Id", request.id);
+  });
+  app.get("/health", async () => {
+    await db.execute(sql`SELECT 1`).catch(() => {
+      throw new Refusal("DATABASE_UNAVAILABLE", "服务暂时不可用，请稍后重试", { status: 503 });
+    });
+    return { status: "ok" };
+  });
+  await app.register(api, { prefix: "/api/v1" });
+  await servePage(app);
+  return app;
+}
+
+async function api(app: FastifyInstance) {
+  checkAccess(app);
+  checkRequests(app);
+  await app.register(rateLimit, {
+    hook: "preHandler",
+    timeWindow: "1 minute",
+    max: (request) => (request.user ? 6000 : 600),
+    keyGenerator: (request) => request.user?.id ?? request.ip,
+    errorResponseBuilder: (_request, { ttl }) => {
+      const retryAfterSeconds = Math.ceil(ttl / 1000);
+      return new Refusal("RATE_LIMITED", `操作过于频繁，请${retryAfterSeconds}秒后再试`, {
+        details: { retryAfterSeconds },
+      });
+    },
+  });
+  // Some writes of the app come without a body but with its content type.
+  app.addContentTypeParser("application/json", { parseAs: "string" }, (_request, text, done) => {
+    if (text === "") return done(null, {});
+    try {
+      done(null, JSON.parse(text as string));
+    } catch {
+      done(new Refusal("INPUT_INVALID", "提交的内容无法识别"));
+    }
+  });
+  for (const part of routes) await app.register(part);
+}
+
+/** The built app, where there is one: the page stands at the server's root. */
+async function servePage(app: FastifyInstance) {
+  const root = resolve("dist");
+  if (!existsSync(root)) return;
+  await app.register(staticFiles, { root, cacheControl: true, maxAge: 0 });
+}
+
+function replyToError(
+  this: FastifyInstance,
+  error: FastifyError | Refusal,
+  request: Parameters<FastifyInstance["errorHandler"]>[1],
+  reply: Parameters<FastifyInstance["errorHandler"]>[2],
+) {
+  const refusal = error instanceof Refusal ? error : refusalOf(error);
+  if (!refusal) {
+    request.log.error(error);
+    return reply
+      .status(500)
+      .send({ error: { code: "INTERNAL_ERROR", message: "服务暂时不可用，请稍后重试" } });
+  }
+  const { code, message, details, status } = refusal;
+  return reply.status(status).send({ error: { code, message, details } });
+}
+
+/** What the framework itself refuses before a route is reached. */
+function refusalOf(error: FastifyError): Refusal | null {
+  if (error.code === "FST_ERR_CTP_BODY_TOO_LARGE") return new Refusal("BODY_TOO_LARGE", "提交的内容过大");
+  if (error.statusCode && error.statusCode < 500) {
+    return new Refusal("INPUT_INVALID", "提交的内容无法识别", { status: error.statusCode });
+  }
+  return null;
+}

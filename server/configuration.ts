@@ -1,0 +1,25 @@
+import { and, desc, eq, lte } from "drizzle-orm";
+import { clock } from "./clock";
+import type { Database, Tx } from "./database/connection";
+import { versions } from "./database/schema";
+
+/** Everything configured is kept in versions; in force is the latest whose time has come. */
+export async function configuration<Value>(db: Database | Tx, type: string, key = ""): Promise<Value | null> {
+  const [inForce] = await db
+    .select({ data: versions.data })
+    .from(versions)
+    .where(and(eq(versions.type, type), eq(versions.key, key), lte(versions.effectiveAt, clock.now())))
+    .orderBy(desc(versions.effectiveAt), desc(versions.version))
+    .limit(1);
+  return (inForce?.data as Value | undefined) ?? null;
+}
+
+/** All keys of a type, each in the version in force. */
+export async function configurations<Value>(db: Database | Tx, type: string): Promise<Map<string, Value>> {
+  const rows = await db
+    .selectDistinctOn([versions.key], { key: versions.key, data: versions.data })
+    .from(versions)
+    .where(and(eq(versions.type, type), lte(versions.effectiveAt, clock.now())))
+    .orderBy(versions.key, desc(versions.effectiveAt), desc(versions.version));
+  return new Map(rows.map(({ key, data }) => [key, data as Value]));
+}

@@ -1,0 +1,76 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+
+export type Settings = {
+  production: boolean;
+  port: number;
+  host: string;
+  /** Without one, the server starts a PostgreSQL of its own below `dataDir`. */
+  databaseUrl: string | undefined;
+  dataDir: string;
+  /** Where users reach the server, without a slash at the end. */
+  publicUrl: string | undefined;
+  /** The proxies, as addresses or ranges, whose word about a user's address is taken. */
+  trustProxy: string | false;
+  encryptionKey: Buffer;
+  digestKey: Buffer;
+};
+
+type Environment = Record<string, string | undefined>;
+
+export function readSettings(env: Environment = process.env): Settings {
+  const production = env.NODE_ENV === "production";
+  const dataDir = resolve(env.DATA_DIR || ".data");
+  const keys = production ? env : { ...developmentKeys(dataDir), ...withoutEmpty(env) };
+  return {
+    production,
+    port: readPort(env.PORT || "3100"),
+    // The stand-ins of a development server are nobody else's business.
+    host: env.HOST || (production ? "0.0.0.0" : "127.0.0.1"),
+    databaseUrl: env.DATABASE_URL || undefined,
+    dataDir,
+    publicUrl: env.PUBLIC_URL ? readAddress(env.PUBLIC_URL) : undefined,
+    trustProxy: env.TRUST_PROXY || false,
+    encryptionKey: readKey(keys, "ENCRYPTION_KEY"),
+    digestKey: readKey(keys, "DIGEST_KEY"),
+  };
+}
+
+function readPort(text: string) {
+  const port = Number(text);
+  if (!Number.isInteger(port) || port < 0 || port > 65_535) throw new Error(`PORT is not a port: ${text}`);
+  return port;
+}
+
+function readAddress(text: string) {
+  if (!URL.canParse(text) || !/^https?:/.test(text))
+    throw new Error(`PUBLIC_URL is not a web address: ${text}`);
+  return text.replace(/\/+$/, "");
+}
+
+function readKey(env: Environment, name: string) {
+  const text = env[name] ?? "";
+  const key = Buffer.from(text, /^[0-9a-f]{64}$/i.test(text) ? "hex" : "base64");
+  if (key.length !== 32) throw new Error(`${name} must hold 32 bytes, written in hex or base64`);
+  return key;
+}
+
+function withoutEmpty(env: Environment) {
+  return Object.fromEntries(Object.entries(env).filter(([, value]) => value));
+}
+
+/** Made once for each data folder, because stored data can only be read with the same keys. */
+function developmentKeys(dataDir: string): Environment {
+  const file = join(dataDir, "development-keys.json");
+  mkdirSync(dataDir, { recursive: true });
+  const newKey = () => randomBytes(32).toString("hex");
+  try {
+    const keys = { ENCRYPTION_KEY: newKey(), DIGEST_KEY: newKey() };
+    writeFileSync(file, JSON.stringify(keys), { mode: 0o600, flag: "wx" });
+    return keys;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    return JSON.parse(readFileSync(file, "utf8"));
+  }
+}

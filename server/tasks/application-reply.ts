@@ -1,0 +1,89 @@
+import { and, desc, eq, inArray } from "drizzle-orm";
+import type { ServerApplication } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import type { OrderDispute } from "../../contract/disputes";
+import { absoluteAddress } from "../account/picture-address";
+import type { Database, Tx } from "../database/connection";
+import { type applications, cases } from "../database/schema";
+import { liveStatuses } from "./task-list";
+import { isoOrNull } from "./task-reply";
+
+export type Application = typeof applications.$inferSelect;
+
+/** Sign-ups as their member sees them. */
+export async function applicationReplies(
+  db: Database | Tx,
+  rows: Application[],
+  origin: string,
+): Promise<ServerApplication[]> {
+  const disputes = await latestDisputes(
+    db,
+    rows.map(({ id }) => id),
+  );
+  return rows.map((row) => {
+    const { memberBenefits, taskSnapshot } = row;
+    const isLive = liveStatuses.some((status) => status === row.status);
+    const dueAt = isoOrNull(row.dueAt);
+    return {
+      id: row.id,
+      orderNo: row.orderNo,
+      taskId: row.taskId,
+      taskVersion: row.taskVersion,
+      taskSnapshot: {
+        ...taskSnapshot,
+        unitRewardMicros: String(row.unitRewardMicros),
+        publisherAvatarUrl: absoluteAddress(origin, taskSnapshot.publisherAvatarUrl),
+        stepDetails: taskSnapshot.stepDetails.map((step) => ({
+          ...step,
+          asset: step.type === "qr" && !isLive ? "" : absoluteAddress(origin, step.asset),
+        })),
+      },
+      status: row.status,
+      revision: row.revision,
+      registeredAt: row.createdAt.toISOString(),
+      submitDeadline: row.submitDeadline.toISOString(),
+      submittedAt: isoOrNull(row.submittedAt),
+      reviewDeadline: row.status === "pending" ? dueAt : null,
+      reviewedAt: isoOrNull(row.reviewedAt),
+      resubmitDeadline: row.status === "member_rejected" && !row.locked ? dueAt : null,
+      rejectionCount: row.rejectionCount,
+      rejectionReason: row.rejectionReason,
+      rejectionEvidence: row.rejectionEvidence.map((address) => absoluteAddress(origin, address)),
+      locked: row.locked,
+      memberBenefitPlanId: memberBenefits.planId,
+      memberBenefitVersion: memberBenefits.configVersion,
+      memberPayoutRateBps: row.payoutBps,
+      memberBenefitSnapshot: memberBenefits,
+      payoutCents: row.payoutCents,
+      autoApproved: row.autoApproved,
+      occurrence: row.occurrence,
+      appeal: disputes.get(row.id) ?? null,
+    };
+  });
+}
+
+export async function applicationReply(db: Database | Tx, row: Application, origin: string) {
+  const [reply] = await applicationReplies(db, [row], origin);
+  return reply as ServerApplication;
+}
+
+async function latestDisputes(db: Database | Tx, ids: Id<"application">[]) {
+  if (ids.length === 0) return new Map<string, NonNullable<ServerApplication["appeal"]>>();
+  const rows = await db
+    .selectDistinctOn([cases.applicationId])
+    .from(cases)
+    .where(and(eq(cases.type, "order_dispute"), inArray(cases.applicationId, ids)))
+    .orderBy(cases.applicationId, desc(cases.id));
+  return new Map(
+    rows.map((row) => [
+      row.applicationId as string,
+      {
+        id: row.id,
+        status: row.status as OrderDispute["status"],
+        reason: row.reason,
+        createdAt: row.createdAt.toISOString(),
+        reviewedAt: isoOrNull(row.decidedAt),
+      },
+    ]),
+  );
+}

@@ -1,0 +1,141 @@
+import { and, desc, eq, gte, inArray, sql } from "drizzle-orm";
+import { SignUp } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import { chinaDay, startOfChinaDay } from "../../rules/china-time";
+import { addMinutes } from "../../rules/deadlines";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { applications, marks, tasks, users } from "../database/schema";
+import { benefitsInForce } from "../money/benefits-in-force";
+import { conflict, notFound, Refusal } from "../refusal";
+import { transact } from "../transact";
+import { applicationReply } from "./application-reply";
+import { isDisplayedAt } from "./task-list";
+import { taskColumns, taskReply } from "./task-reply";
+
+export const signUpRoutes: Routes = async (app) => {
+  app.post("/tasks/:id/applications", { schema: SignUp }, transact(signUp));
+};
+
+const openStatuses = ["doing", "pending", "member_rejected", "appealed"] as const;
+const BARRED_DAYS = 30;
+
+async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
+  const now = clock.now();
+  const task = await lockTask(tx, params.id);
+  if (task.status !== "active" || !task.isDisplayed) throw conflict("任务未展示或已暂停");
+  if (task.publisherId === user.id) throw conflict("不能报名自己发布的任务");
+  if (task.category !== "后续回收" && (await isBarred(tx, task.publisherId, user.id, now))) {
+    throw conflict("该会员已被当前悬赏主限制报名");
+  }
+  const earlier = await tx
+    .select()
+    .from(applications)
+    .where(and(eq(applications.taskId, task.id), eq(applications.memberId, user.id)))
+    .orderBy(desc(applications.id));
+  const open = earlier.find(({ status }) => openStatuses.some((name) => name === status));
+  if (open) return { application: await applicationReply(tx, open, origin) };
+
+  await checkRepeatRule(tx, task, user.id, earlier, now);
+  if (task.availableSlots === 0) throw new Refusal("TASK_FULL", "任务名额已满");
+  if (body.expectedTaskVersion < task.termsVersion) {
+    throw new Refusal("VERSION_CONFLICT", "任务状态已变化，请刷新后重试");
+  }
+
+  await tx
+    .update(tasks)
+    .set({ availableSlots: sql`${tasks.availableSlots} - 1` })
+    .where(eq(tasks.id, task.id));
+  const benefits = await benefitsInForce(tx, user.id);
+  const submitDeadline = addMinutes(now, task.submitLimitMinutes);
+  const [application] = await tx
+    .insert(applications)
+    .values({
+      orderNo: await newOrderNo(tx, now),
+      taskId: task.id,
+      memberId: user.id,
+      taskVersion: task.version,
+      // Addresses are stored without the host that this request happened to use.
+      taskSnapshot: taskReply(task, "", "shown"),
+      unitRewardMicros: task.unitRewardMicros,
+      quickReview: task.quickReview,
+      reviewMinutes: task.quickReview ? task.quickLimitMinutes : task.reviewLimitMinutes,
+      payoutBps: benefits.memberPayoutRateBps,
+      memberBenefits: benefits,
+      occurrence: 1 + earlier.filter(({ status }) => status === "approved").length,
+      featured: task.recommendationUntil !== null && task.recommendationUntil > now,
+      submitDeadline,
+      dueAt: submitDeadline,
+    })
+    .returning();
+  return { application: await applicationReply(tx, application as NonNullable<typeof application>, origin) };
+}
+
+/** The row that every change of a task's slots waits for. */
+async function lockTask(tx: Tx, id: Id<"task">) {
+  const [task] = await tx
+    .select({ ...taskColumns, isDisplayed: sql<boolean>`${isDisplayedAt(clock.now())}` })
+    .from(tasks)
+    .innerJoin(users, eq(users.id, tasks.publisherId))
+    .where(eq(tasks.id, id))
+    .for("update", { of: tasks });
+  if (!task) throw notFound("任务不存在");
+  return task;
+}
+
+async function isBarred(tx: Tx, publisherId: Id<"user">, memberId: Id<"user">, now: Date) {
+  const [entry] = await tx
+    .select({ userId: marks.userId })
+    .from(marks)
+    .where(
+      and(
+        eq(marks.userId, publisherId),
+        eq(marks.type, "blacklist"),
+        eq(marks.targetId, memberId),
+        gte(marks.updatedAt, addMinutes(now, -BARRED_DAYS * 24 * 60)),
+      ),
+    );
+  return entry !== undefined;
+}
+
+type Task = Awaited<ReturnType<typeof lockTask>>;
+type Earlier = (typeof applications.$inferSelect)[];
+
+async function checkRepeatRule(tx: Tx, task: Task, memberId: Id<"user">, earlier: Earlier, now: Date) {
+  if (task.hideSameProject && (await hasDoneProject(tx, memberId, task.projectKey))) {
+    throw conflict("已完成过同类任务");
+  }
+  const approvals = earlier.filter(({ status }) => status === "approved").length;
+  const limit = task.repeatMode === "once" ? 1 : task.repeatMax;
+  if (limit > 0 && approvals >= limit) throw conflict("该会员已完成过此任务");
+  if (task.repeatMode !== "daily") return;
+  const today = startOfChinaDay(now);
+  const givenUp = ["cancelled", "expired", "resubmit_expired"];
+  if (earlier.some(({ status, createdAt }) => createdAt >= today && !givenUp.includes(status))) {
+    throw conflict("该会员今日完成次数已达上限");
+  }
+}
+
+async function hasDoneProject(tx: Tx, memberId: Id<"user">, projectKey: string) {
+  const [done] = await tx
+    .select({ id: applications.id })
+    .from(applications)
+    .innerJoin(tasks, eq(tasks.id, applications.taskId))
+    .where(
+      and(
+        eq(applications.memberId, memberId),
+        inArray(applications.status, ["approved"]),
+        eq(tasks.projectKey, projectKey),
+      ),
+    )
+    .limit(1);
+  return done !== undefined;
+}
+
+/** "20260825000123": the day in China and a running number. */
+export async function newOrderNo(tx: Tx, now: Date): Promise<string> {
+  const { rows } = await tx.execute<{ number: number }>(sql`SELECT nextval('order_numbers') AS number`);
+  return chinaDay(now).replaceAll("-", "") + String(rows[0]?.number).padStart(6, "0");
+}

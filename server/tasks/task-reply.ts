@@ -1,0 +1,100 @@
+import { getTableColumns } from "drizzle-orm";
+import type { ServerTask, TaskSnapshot } from "../../contract/tasks";
+import { absoluteAddress, avatarAddress } from "../account/picture-address";
+import { tasks, users } from "../database/schema";
+
+/** What a task's reply is made of: select it `from(tasks).innerJoin(users, eq(users.id, tasks.publisherId))`. */
+export const taskColumns = {
+  ...getTableColumns(tasks),
+  publisherPublicId: users.publicId,
+  publisherDisplayName: users.displayName,
+  publisherAvatarId: users.avatarId,
+};
+
+type TaskRow = typeof tasks.$inferSelect & {
+  publisherPublicId: string;
+  publisherDisplayName: string;
+  publisherAvatarId: string | null;
+};
+
+/** Until somebody has signed up, the picture of a QR step is the publisher's secret. */
+export type QrPictures = "shown" | "hidden";
+
+export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures): TaskSnapshot {
+  const { content } = task;
+  return {
+    id: task.id,
+    version: task.version,
+    status: task.status,
+    publisherId: task.publisherId,
+    publisherPublicId: task.publisherPublicId,
+    publisherDisplayName: task.publisherDisplayName,
+    publisherAvatarUrl: avatarAddress(origin, task.publisherAvatarId),
+    publisherBenefitPlanId: task.benefits?.planId ?? null,
+    title: task.title,
+    category: task.category,
+    bountyName: task.bountyName,
+    description: content.description,
+    steps: content.steps,
+    proofRequirements: content.proofRequirements,
+    stepDetails: content.stepDetails.map((step) => ({
+      ...step,
+      asset: step.type === "qr" && qrPictures === "hidden" ? "" : absoluteAddress(origin, step.asset),
+    })),
+    unitRewardMicros: String(task.unitRewardMicros),
+    totalSlots: task.totalSlots,
+    availableSlots: task.availableSlots,
+    completedCount: task.completedCount,
+    submitLimitMinutes: task.submitLimitMinutes,
+    reviewLimitMinutes: task.reviewLimitMinutes,
+    quickReviewLimitMinutes: task.quickLimitMinutes as TaskSnapshot["quickReviewLimitMinutes"],
+    reviewMode: task.quickReview ? "quick" : "standard",
+    expeditedReview: task.quickReview,
+    repeatMode: task.repeatMode,
+    repeatMax: task.repeatMax,
+    hideSameBountyAfterCompletion: task.hideSameProject,
+    device: content.device,
+    createdAt: task.createdAt.toISOString(),
+    approvedAt: isoOrNull(task.approvedAt),
+    refreshedAt: isoOrNull(task.refreshedAt),
+    toppedUntil: isoOrNull(task.toppedUntil),
+    recommendationUntil: isoOrNull(task.recommendationUntil),
+  };
+}
+
+/** With what only the publisher sees. */
+export function ownTaskReply(task: TaskRow, origin: string): ServerTask {
+  const { content, rewardBudgetCents, usedRewardCents, serviceFeeCents } = task;
+  return {
+    ...taskReply(task, origin, "shown"),
+    taskUrl: content.taskUrl,
+    regionMode: content.regionMode,
+    regions: content.regions,
+    platformReason: task.platformReason,
+    updatedAt: task.updatedAt.toISOString(),
+    pausedAt: isoOrNull(task.pausedAt),
+    endedAt: isoOrNull(task.endedAt),
+    rewardBudgetCents,
+    serviceFeeCents,
+    refundedCents: task.refundedCents,
+    usedRewardCents,
+    usedServiceFeeCents: usedFeeCents(task),
+    publisherServiceFeeBps: task.feeBps,
+    publisherBenefitVersion: task.benefits?.configVersion ?? null,
+    publisherBenefitSnapshot: task.benefits ?? {},
+    viewCount: task.viewCount,
+  };
+}
+
+/** The part of the service fee that the approved orders have used up, half a cent rounded up. */
+export function usedFeeCents(
+  task: Pick<TaskRow, "rewardBudgetCents" | "usedRewardCents" | "serviceFeeCents">,
+): number {
+  const { rewardBudgetCents, usedRewardCents, serviceFeeCents } = task;
+  if (rewardBudgetCents === 0) return 0;
+  return Math.floor((serviceFeeCents * usedRewardCents) / rewardBudgetCents + 0.5);
+}
+
+export function isoOrNull(date: Date | null): string | null {
+  return date ? date.toISOString() : null;
+}

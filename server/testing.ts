@@ -1,0 +1,77 @@
+import { randomBytes, randomInt } from "node:crypto";
+import { tmpdir } from "node:os";
+import type { LightMyRequestResponse } from "fastify";
+import { inject } from "vitest";
+import type { Id } from "../contract/common";
+import { openSession } from "./account/sessions";
+import { createUser } from "./account/users";
+import { buildApp } from "./app";
+import { type Database, openDatabase } from "./database/connection";
+import { readSettings } from "./settings";
+import { displayTask } from "./starting-data/task";
+import { TEMPLATE, withName } from "./testing-database";
+
+type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+
+/** A user of the test server, who asks it as the app does. */
+export interface TestUser {
+  id: Id<"user">;
+  publicId: string;
+  token: string;
+  ask: (method: Method, path: string, body?: object) => Promise<LightMyRequestResponse>;
+}
+
+/** A whole server on a database of its own. Call it once in a test file and `close` it at the end. */
+export async function openTestServer() {
+  const name = `test_${randomBytes(6).toString("hex")}`;
+  const url = inject("databaseUrl");
+  const main = openDatabase(url);
+  await main.db.execute(`CREATE DATABASE ${name} TEMPLATE ${TEMPLATE}`);
+  await main.pool.end();
+  const { db, pool } = openDatabase(withName(url, name));
+  const settings = { ...readSettings({ DATA_DIR: tmpdir() }), databaseUrl: withName(url, name) };
+  const app = await buildApp(db, settings);
+
+  const ask = (token?: string) => (method: Method, path: string, body?: object) =>
+    app.inject({
+      method,
+      url: `/api/v1${path}`,
+      headers: {
+        "X-Device-Id": "test-device-0123456789",
+        ...(token && { Authorization: `Bearer ${token}` }),
+      },
+      ...(body && { payload: body }),
+    });
+
+  return {
+    app,
+    db,
+    settings,
+    /** Without a token */
+    ask: ask(),
+    newUser: (values: Partial<Parameters<typeof createUser>[1]> = {}) =>
+      newUser(db, settings.digestKey, ask, values),
+    publish: (values: Parameters<typeof displayTask>[1]) => db.transaction((tx) => displayTask(tx, values)),
+    close: async () => {
+      await app.close();
+      await pool.end();
+    },
+  };
+}
+
+export type TestServer = Awaited<ReturnType<typeof openTestServer>>;
+
+async function newUser(
+  db: Database,
+  digestKey: Buffer,
+  ask: (token: string) => TestUser["ask"],
+  values: Partial<Parameters<typeof createUser>[1]>,
+): Promise<TestUser> {
+  return db.transaction(async (tx) => {
+    const phone = `139${String(randomInt(100_000_000)).padStart(8, "0")}`;
+    const user = await createUser(tx, { phone, passwordHash: "", ...values });
+    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "" };
+    const { token } = await openSession(tx, user.id, from, digestKey);
+    return { id: user.id, publicId: user.publicId, token, ask: ask(token) };
+  });
+}

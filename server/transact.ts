@@ -1,0 +1,91 @@
+import { createHash } from "node:crypto";
+import { and, eq } from "drizzle-orm";
+import type { FastifyRequest, RouteHandlerMethod } from "fastify";
+import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
+import type { Database, Tx } from "./database/connection";
+import { idempotency } from "./database/schema";
+import { Refusal } from "./refusal";
+
+/**
+ * A write: one transaction, in which a request that comes again with the key of one that succeeded
+ * gets the first reply and changes nothing.
+ */
+export function transact<A extends AnyAsked>(
+  run: (tx: Tx, asked: A) => Promise<ReplyTo<A>>,
+): RouteHandlerMethod {
+  return async (request) => {
+    const { db, settings } = request.server;
+    const asked = askedOf(request, settings.publicUrl) as A;
+    return repeatOnConflict(() =>
+      db.transaction(async (tx) => {
+        const key = keyOf(request);
+        return key ? once(tx, request, key, () => run(tx, asked)) : run(tx, asked);
+      }),
+    );
+  };
+}
+
+/** A read, outside any transaction of its own. */
+export function read<A extends AnyAsked>(
+  run: (db: Database, asked: A) => Promise<ReplyTo<A>>,
+): RouteHandlerMethod {
+  return async (request) => {
+    const { db, settings } = request.server;
+    return run(db, askedOf(request, settings.publicUrl) as A);
+  };
+}
+
+async function once<Reply>(tx: Tx, request: FastifyRequest, key: string, run: () => Promise<Reply>) {
+  if (!request.user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
+  const row = {
+    userId: request.user.id,
+    endpoint: `${request.method} ${request.url.split("?", 1)[0]}`,
+    key,
+    bodyHash: digestOf(request.body),
+  };
+  // A second request with the key waits here until the first has committed or failed.
+  const inserted = await tx
+    .insert(idempotency)
+    .values(row)
+    .onConflictDoNothing()
+    .returning({ key: idempotency.key });
+  const same = and(
+    eq(idempotency.userId, row.userId),
+    eq(idempotency.endpoint, row.endpoint),
+    eq(idempotency.key, key),
+  );
+  if (inserted.length === 0) {
+    const [first] = await tx.select().from(idempotency).where(same);
+    if (!first?.bodyHash.equals(row.bodyHash)) {
+      throw new Refusal("IDEMPOTENCY_KEY_REUSED", "操作内容已变化，请重新提交");
+    }
+    return first.reply as Reply;
+  }
+  const reply = await run();
+  await tx.update(idempotency).set({ reply }).where(same);
+  return reply;
+}
+
+function keyOf({ body }: FastifyRequest): string | null {
+  if (typeof body !== "object" || body === null) return null;
+  const { idempotencyKey, clientRequestId } = body as Record<string, unknown>;
+  const key = idempotencyKey ?? clientRequestId;
+  return typeof key === "string" ? key : null;
+}
+
+function digestOf(body: unknown): Buffer {
+  const { idempotencyKey, clientRequestId, ...rest } = body as Record<string, unknown>;
+  return createHash("sha256").update(JSON.stringify(rest)).digest();
+}
+
+/** The database may ask for another try when two transactions crossed (40001, 40P01): nothing was stored. */
+async function repeatOnConflict<Result>(run: () => Promise<Result>, triesLeft = 3): Promise<Result> {
+  try {
+    return await run();
+  } catch (error) {
+    const cause = error instanceof Error && error.cause ? error.cause : error;
+    const code = (cause as { code?: unknown }).code;
+    if (triesLeft > 1 && (code === "40001" || code === "40P01")) return repeatOnConflict(run, triesLeft - 1);
+    throw error;
+  }
+}

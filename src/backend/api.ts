@@ -1,0 +1,146 @@
+import type { SystemSettings } from "../../contract/account";
+import type { Body, Endpoint, Reply } from "../../contract/endpoint";
+import { readStored, store } from "../common/storage";
+import { answer } from "./demonstration";
+import { dropSession, session } from "./session";
+
+/** Why a request failed, in the server's own words where it had any. */
+export class ApiError extends Error {
+  readonly code: string;
+  readonly status: number | undefined;
+  readonly payload: unknown;
+
+  constructor(message: string, code: string, status?: number, payload?: unknown) {
+    super(message);
+    this.code = code;
+    this.status = status;
+    this.payload = payload;
+  }
+}
+
+export const isNetworkFailure = (error: unknown) =>
+  error instanceof ApiError && error.code === "NETWORK_ERROR";
+
+export interface RequestOptions<E extends Endpoint = Endpoint> {
+  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+  body?: Body<E>;
+}
+
+export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
+export const serverRoot = apiBase.slice(0, -"/api/v1".length);
+
+/** Sends one request to the server and gives its reply: `api<typeof SignUp>("/tasks/…/applications", …)`. */
+export async function api<E extends Endpoint = Endpoint>(
+  path: string,
+  { method = "GET", body }: RequestOptions<E> = {},
+): Promise<Reply<E>> {
+  if (__DEMONSTRATION__) return answer(method, path, body) as Promise<Reply<E>>;
+  await checkSwitch(method, path, body);
+  const token = session()?.token;
+  const response = await fetch(apiBase + path, {
+    method,
+    headers: {
+      Accept: "application/json",
+      "X-Device-Id": deviceId,
+      ...(body !== undefined && { "Content-Type": "application/json" }),
+      ...(token && { Authorization: `Bearer ${token}` }),
+    },
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+  }).catch(() => {
+    throw new ApiError("无法连接后端，请确认 3100 端口正在运行", "NETWORK_ERROR");
+  });
+  const isJson = response.headers.get("Content-Type")?.includes("application/json");
+  const payload: unknown = await (isJson ? response.json() : response.text());
+  if (response.ok) return payload as Reply<E>;
+
+  const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
+  // A late refusal of an older token must not end the session that has replaced it.
+  if (response.status === 401 && token === session()?.token) dropSession("登录已失效，请重新登录");
+  throw new ApiError(message, code, response.status, payload);
+}
+
+export function statusMessage(error: unknown): string {
+  return (error instanceof Error && error.message) || "请求失败，请稍后重试";
+}
+
+function errorOf(payload: unknown): { code?: string; message?: string } {
+  return (payload as { error?: { code?: string; message?: string } } | null)?.error ?? {};
+}
+
+/**
+ * The page may name another server with `?api=`, but only one on this device or on the page's own host:
+ * a link must not be able to send a user's password elsewhere.
+ */
+export function trustedApiBase(pageAddress: string, builtIn = ""): string {
+  const page = new URL(pageAddress);
+  const ownOrigin = page.protocol.startsWith("http") ? page.origin : null;
+  const fallback = builtIn || `${ownOrigin ?? "http://127.0.0.1:3100"}/api/v1`;
+  const wanted = page.searchParams.get("api");
+  if (!wanted || !URL.canParse(wanted, pageAddress)) return fallback;
+  const address = new URL(wanted, pageAddress);
+  const isLocal = ["127.0.0.1", "localhost", "[::1]"].includes(address.hostname);
+  const isTrusted =
+    /^https?:$/.test(address.protocol) &&
+    /\/api\/v1\/?$/.test(address.pathname) &&
+    (isLocal || address.origin === ownOrigin);
+  return isTrusted ? address.href.replace(/\/$/, "") : fallback;
+}
+
+const DEVICE_KEY = "kvl.device.id";
+const deviceId = readDeviceId();
+
+function readDeviceId(): string {
+  const known = readStored(DEVICE_KEY);
+  if (known && /^[\w.:-]{16,200}$/.test(known)) return known;
+  const made = `web-${randomHex(16)}`;
+  store(DEVICE_KEY, made);
+  return made;
+}
+
+export function randomHex(bytes: number): string {
+  return [...crypto.getRandomValues(new Uint8Array(bytes))]
+    .map((byte) => byte.toString(16).padStart(2, "0"))
+    .join("");
+}
+
+/** The platform can switch four writes off. They are refused here, before anything is sent. */
+const switches = {
+  registrationEnabled: ["REGISTRATION_DISABLED", "注册功能当前已暂停"],
+  taskPublishingEnabled: ["TASK_PUBLISHING_DISABLED", "任务发布功能当前已暂停"],
+  withdrawalsEnabled: ["WITHDRAWALS_DISABLED", "提现申请当前已暂停"],
+  supportEnabled: ["SUPPORT_DISABLED", "客服工单功能当前已暂停"],
+} as const;
+
+let systemSettings: SystemSettings | null = null;
+
+/** Reads the public configuration; the last one known stands when the server cannot be asked. */
+export async function syncSystemSettings(): Promise<SystemSettings | null> {
+  if (__DEMONSTRATION__) return null;
+  try {
+    const response = await fetch(`${apiBase}/system/config`, { headers: { Accept: "application/json" } });
+    if (response.ok) systemSettings = (await response.json()).settings;
+  } catch {
+    // see above
+  }
+  return systemSettings;
+}
+
+async function checkSwitch(method: string, path: string, body: unknown) {
+  const name = switchOf(method, path, body);
+  if (!name) return;
+  const settings = await syncSystemSettings();
+  if (settings?.[name] !== false) return;
+  const [code, message] = switches[name];
+  throw new ApiError(message, code, 503, { error: { code, message } });
+}
+
+export function switchOf(method: string, path: string, body: unknown): keyof typeof switches | null {
+  if (method !== "POST") return null;
+  if (path === "/auth/register") return "registrationEnabled";
+  if (path === "/auth/sms/send" || path === "/auth/sms/verify") {
+    return (body as { purpose?: string }).purpose === "register" ? "registrationEnabled" : null;
+  }
+  if (path === "/tasks") return "taskPublishingEnabled";
+  if (path === "/wallet/withdrawals") return "withdrawalsEnabled";
+  return /^\/support\/tickets(\/[^/]+\/messages)?$/.test(path) ? "supportEnabled" : null;
+}

@@ -1,0 +1,5 @@
+import { notify } from "../shell/toast";
+
+export function showAuth(message = "") {
+  notify(message);
+}

@@ -1,0 +1,68 @@
+import type { Id } from "../../contract/common";
+import type { ListTasks, ServerTask } from "../../contract/tasks";
+import { isAhead } from "../../rules/hall";
+import { payoutCents, yuanText } from "../../rules/money";
+import { api } from "../backend/api";
+import { newest } from "../backend/newest";
+import { memberPayoutBps, ownUserId } from "../mine/account";
+import { redraw } from "../shell/redraw";
+import { applicationOf } from "./applications";
+
+export type TaskId = Id<"task">;
+
+/** The tasks on offer, in the server's order. Only the home and hall lists read it. */
+export let publicTasks: ServerTask[] = [];
+
+/** Every task that a screen may open, on offer or not: sign-ups, views and stores name others too. */
+const known = new Map<string, ServerTask>();
+
+export function taskById(id: string): ServerTask | undefined {
+  return known.get(id);
+}
+
+export async function syncPublicTasks() {
+  await newest(
+    "public-tasks",
+    () => api<typeof ListTasks>("/tasks?limit=100"),
+    ({ items }) => {
+      publicTasks = items;
+      rememberTasks(items);
+      redraw();
+    },
+  );
+}
+
+export function rememberTasks(tasks: ServerTask[]) {
+  for (const task of tasks) known.set(task.id, task);
+}
+
+export function forgetTasks() {
+  publicTasks = [];
+  known.clear();
+  redraw();
+}
+
+/** What the viewer is paid for the task: by the terms of the sign-up that governs it, else by those of today. */
+export function rewardText(task: ServerTask): string {
+  const signedUp = applicationOf(task.id);
+  return yuanText(
+    signedUp
+      ? payoutCents(signedUp.taskSnapshot.unitRewardMicros, signedUp.memberPayoutRateBps)
+      : payoutCents(task.unitRewardMicros, memberPayoutBps()),
+  );
+}
+
+export const isOwnTask = (task: ServerTask) => task.publisherId === ownUserId();
+export const isQuick = (task: ServerTask) => task.expeditedReview || task.reviewMode === "quick";
+export const isTopped = (task: ServerTask) => isAhead(task.toppedUntil, Date.now());
+export const isRecommended = (task: ServerTask) => isAhead(task.recommendationUntil, Date.now());
+
+/** The number that people read to each other: the last 8 digits of the id, or one made from it. */
+export function taskDisplayNo(id: string): string {
+  const digits = id.replace(/\D/g, "");
+  if (/^\d{7,8}$/.test(id)) return id;
+  if (digits.length >= 6) return digits.slice(-8);
+  let hash = 0;
+  for (const character of id) hash = (hash * 31 + character.charCodeAt(0)) % 9_000_000;
+  return String(1_000_000 + hash);
+}

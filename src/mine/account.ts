@@ -1,0 +1,20 @@
+import type { BenefitSnapshot } from "../../contract/commerce";
+import { platform } from "../backend/platform";
+import { session } from "../backend/session";
+
+/** Facts about the signed-in user that other screens ask for. */
+
+export const ownUserId = () => session()?.user.id ?? "";
+
+/** The benefits in force: those frozen with a live membership, else those of the free plan. */
+export function benefitsInForce(): Partial<BenefitSnapshot> {
+  const membership = platform.commerce?.membership;
+  const isLive = Date.parse(membership?.expiresAt ?? "") > Date.now();
+  if (isLive && membership?.benefitSnapshot.planId) return membership.benefitSnapshot;
+  const planId = isLive ? membership?.planId : "free";
+  const plan = platform.membershipPlans.find((row) => row.planId === planId);
+  return plan?.benefits ?? {};
+}
+
+/** The worker's share of a unit reward, in basis points. */
+export const memberPayoutBps = () => benefitsInForce().memberPayoutRateBps ?? 9000;

@@ -1,0 +1,27 @@
+import { byId, isShown } from "../common/dom";
+
+let hiding: { toast: HTMLElement; timer: number } | undefined;
+
+/** A short message over whatever is in front. A new message takes the place of the last one. */
+export function showToast(message: string, { center = false, ms = 1800 } = {}) {
+  const toast = frontToast();
+  if (hiding) {
+    clearTimeout(hiding.timer);
+    if (hiding.toast !== toast) hiding.toast.classList.remove("show");
+  }
+  toast.textContent = message;
+  toast.classList.toggle("center", center);
+  toast.classList.add("show");
+  hiding = { toast, timer: window.setTimeout(() => toast.classList.remove("show"), ms) };
+}
+
+/** How a request ended. */
+export function notify(message: string) {
+  showToast(message, { ms: 2600 });
+}
+
+/** Screens that others look into for their messages have a toast of their own. */
+function frontToast(): HTMLElement {
+  const own = [...document.querySelectorAll<HTMLElement>(".screen > .toast")];
+  return own.findLast((toast) => isShown(toast.parentElement as HTMLElement)) ?? byId("toast");
+}

@@ -1,0 +1,62 @@
+import { readFileSync } from "node:fs";
+import { defineConfig, type Plugin } from "vite";
+
+declare global {
+  /** True only in the build without a server; code behind it is left out of the shipped one. */
+  const __DEMONSTRATION__: boolean;
+}
+
+const server = `http://127.0.0.1:${process.env.PORT || 3100}`;
+
+export default defineConfig(({ mode }) => {
+  const demonstration = mode === "demonstration";
+  return {
+    base: "./",
+    define: { __DEMONSTRATION__: JSON.stringify(demonstration) },
+    plugins: [includes(), classicScript()],
+    build: {
+      outDir: demonstration ? "dist-demo" : "dist",
+      target: ["es2019", "chrome80", "safari13"],
+      cssCodeSplit: false,
+      modulePreload: false,
+      assetsInlineLimit: 8_192,
+      rolldownOptions: {
+        output: {
+          format: "iife",
+          entryFileNames: "assets/app.js",
+          assetFileNames: ({ names }) =>
+            names.some((name) => name.endsWith(".css")) ? "assets/app.css" : "assets/[name]-[hash][extname]",
+        },
+      },
+    },
+    server: { port: 3101, proxy: { "/api": server, "/health": server } },
+    preview: { port: 3200, strictPort: true },
+  };
+});
+
+/** Each screen's fixed elements stand beside its code: `<include src="src/shell/tab-bar.html" />` */
+function includes(): Plugin {
+  const included = /<include src="([^"]+)" \/>/g;
+  return {
+    name: "includes",
+    transformIndexHtml: {
+      order: "pre",
+      handler: (page) => page.replace(included, (_tag, path: string) => readFileSync(path, "utf8")),
+    },
+  };
+}
+
+/** A page opened from a phone's own files may load neither modules nor anything marked `crossorigin`. */
+function classicScript(): Plugin {
+  return {
+    name: "classic-script",
+    apply: "build",
+    transformIndexHtml: {
+      order: "post",
+      handler: (page) =>
+        page
+          .replace(/<script type="module" crossorigin/g, "<script defer")
+          .replace(/<link rel="stylesheet" crossorigin/g, '<link rel="stylesheet"'),
+    },
+  };
+}
