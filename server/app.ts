@@ -7,6 +7,7 @@ import { sql } from "drizzle-orm";
 import Fastify, { type FastifyError, type FastifyInstance } from "fastify";
 import { checkAccess } from "./access";
 import type { Database } from "./database/connection";
+import { folderStorage, type Storage } from "./files/storage";
 import { notFound, Refusal } from "./refusal";
 import { routes } from "./routes";
 import type { Settings } from "./settings";
@@ -16,6 +17,7 @@ declare module "fastify" {
   interface FastifyInstance {
     db: Database;
     settings: Settings;
+    storage: Storage;
   }
 }
 
@@ -32,6 +34,7 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
   });
   app.decorate("db", db);
   app.decorate("settings", settings);
+  app.decorate("storage", folderStorage(settings));
   app.setErrorHandler(replyToError);
   app.setNotFoundHandler(() => {
     throw notFound("接口不存在");

@@ -1,6 +1,8 @@
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../contract/common";
 import type { Body, Endpoint, Params, Query, Reply } from "../contract/endpoint";
+import type { Storage } from "./files/storage";
+import type { Settings } from "./settings";
 
 export interface SignedInUser {
   id: Id<"user">;
@@ -23,6 +25,9 @@ export interface Asked<E extends Endpoint = Endpoint, User extends Visitor = Sig
   userAgent: string;
   /** "https://host": pictures are named by absolute addresses. */
   origin: string;
+  /** Where files lie, and the keys and switches of this server. */
+  storage: Storage;
+  settings: Settings;
   /** Only for the compiler: lets `transact` and `read` find the reply's type. */
   endpoint?: E;
 }
@@ -32,7 +37,8 @@ export type ReplyTo<A> = A extends { endpoint?: infer E } ? Reply<Extract<E, End
 // biome-ignore lint/suspicious/noExplicitAny: stands for every endpoint, whatever its schemas
 export type AnyAsked = Asked<any, any>;
 
-export function askedOf(request: FastifyRequest, publicUrl: string | undefined): AnyAsked {
+export function askedOf(request: FastifyRequest): AnyAsked {
+  const { settings, storage } = request.server;
   return {
     user: request.user,
     params: request.params,
@@ -41,7 +47,9 @@ export function askedOf(request: FastifyRequest, publicUrl: string | undefined):
     deviceId: deviceIdOf(request),
     networkAddress: request.ip,
     userAgent: request.headers["user-agent"] ?? "",
-    origin: publicUrl ?? `${request.protocol}://${request.host}`,
+    origin: settings.publicUrl ?? `${request.protocol}://${request.host}`,
+    storage,
+    settings,
   };
 }
 

@@ -14,8 +14,8 @@ export function transact<A extends AnyAsked>(
   run: (tx: Tx, asked: A) => Promise<ReplyTo<A>>,
 ): RouteHandlerMethod {
   return async (request) => {
-    const { db, settings } = request.server;
-    const asked = askedOf(request, settings.publicUrl) as A;
+    const { db } = request.server;
+    const asked = askedOf(request) as A;
     return repeatOnConflict(() =>
       db.transaction(async (tx) => {
         const key = keyOf(request);
@@ -30,8 +30,7 @@ export function read<A extends AnyAsked>(
   run: (db: Database, asked: A) => Promise<ReplyTo<A>>,
 ): RouteHandlerMethod {
   return async (request) => {
-    const { db, settings } = request.server;
-    return run(db, askedOf(request, settings.publicUrl) as A);
+    return run(request.server.db, askedOf(request) as A);
   };
 }
 

@@ -2,9 +2,9 @@ import { and, desc, eq, inArray } from "drizzle-orm";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { OrderDispute } from "../../contract/disputes";
-import { absoluteAddress } from "../account/picture-address";
 import type { Database, Tx } from "../database/connection";
 import { type applications, cases } from "../database/schema";
+import { absoluteAddress } from "../files/picture-address";
 import { liveStatuses } from "./task-list";
 import { isoOrNull } from "./task-reply";
 

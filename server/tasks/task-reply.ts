@@ -1,7 +1,7 @@
 import { getTableColumns } from "drizzle-orm";
 import type { ServerTask, TaskSnapshot } from "../../contract/tasks";
-import { absoluteAddress, avatarAddress } from "../account/picture-address";
 import { tasks, users } from "../database/schema";
+import { absoluteAddress, avatarAddress } from "../files/picture-address";
 
 /** What a task's reply is made of: select it `from(tasks).innerJoin(users, eq(users.id, tasks.publisherId))`. */
 export const taskColumns = {

@@ -1,0 +1,53 @@
+import { createHash } from "node:crypto";
+import type { Id } from "../../contract/common";
+import type { Tx } from "../database/connection";
+import { files } from "../database/schema";
+import { newSecretId } from "../ids";
+import { invalid } from "../refusal";
+import { picturePath } from "./picture-address";
+import type { Storage } from "./storage";
+
+/** The first bytes tell what a picture really is, whatever it was announced as. */
+const signatures: [type: string, offset: number, bytes: string][] = [
+  ["image/jpeg", 0, "ffd8ff"],
+  ["image/png", 0, "89504e470d0a1a0a"],
+  ["image/gif", 0, "47494638"],
+  ["image/webp", 8, "57454250"],
+];
+
+export function pictureType(bytes: Buffer): string | null {
+  const found = signatures.find(
+    ([, offset, signature]) => bytes.toString("hex", offset, offset + signature.length / 2) === signature,
+  );
+  return found?.[0] ?? null;
+}
+
+export function decodeDataUrl(dataUrl: string): Buffer {
+  return Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");
+}
+
+/** Keeps a picture that came inside a request, and gives the path by which records name it. */
+export async function storePicture(
+  tx: Tx,
+  storage: Storage,
+  ownerId: Id<"user">,
+  bytes: Buffer,
+): Promise<string> {
+  const contentType = pictureType(bytes);
+  if (!contentType) throw invalid("图片无法识别，请重新选择");
+  const id = newSecretId<"file">();
+  await storage.write(id, bytes);
+  await tx.insert(files).values({
+    id,
+    ownerId,
+    purpose: "picture",
+    contentType,
+    sizeBytes: bytes.length,
+    sha256: createHash("sha256").update(bytes).digest(),
+    storageKey: id,
+    uploadStatus: "uploaded",
+    scanStatus: "clean",
+    usedBy: id,
+  });
+  return picturePath(id);
+}
