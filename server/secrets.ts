@@ -1,0 +1,23 @@
+import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
+import type { Settings } from "./settings";
+
+type Keys = Pick<Settings, "encryptionKey" | "digestKey">;
+
+/** For `…Enc` columns: names, identity numbers and accounts rest encrypted. */
+export function encrypt(text: string, { encryptionKey }: Keys): Buffer {
+  const nonce = randomBytes(12);
+  const cipher = createCipheriv("aes-256-gcm", encryptionKey, nonce);
+  const encrypted = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+  return Buffer.concat([nonce, cipher.getAuthTag(), encrypted]);
+}
+
+export function decrypt(stored: Buffer, { encryptionKey }: Keys): string {
+  const decipher = createDecipheriv("aes-256-gcm", encryptionKey, stored.subarray(0, 12));
+  decipher.setAuthTag(stored.subarray(12, 28));
+  return Buffer.concat([decipher.update(stored.subarray(28)), decipher.final()]).toString("utf8");
+}
+
+/** For `…Digest` columns: finds equal values without keeping them. */
+export function digest(text: string, { digestKey }: Keys): Buffer {
+  return createHmac("sha256", digestKey).update(text).digest();
+}
