@@ -8,6 +8,8 @@ const server = spawn(process.execPath, ["node_modules/tsx/dist/cli.mjs", "watch"
 const page = spawn(process.execPath, ["node_modules/vite/bin/vite.js"], options);
 
 // Whichever ends first takes the other along.
-const stop = () => [server, page].forEach((child) => void child.kill("SIGTERM"));
+const stop = () => {
+  for (const child of [server, page]) if (!child.killed) child.kill("SIGTERM");
+};
 for (const child of [server, page]) child.on("exit", stop);
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, stop);
