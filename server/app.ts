@@ -120,6 +120,8 @@ function replyToError(
 /** What the framework itself refuses before a route is reached. */
 function refusalOf(error: FastifyError): Refusal | null {
   if (error.code === "FST_ERR_CTP_BODY_TOO_LARGE") return new Refusal("BODY_TOO_LARGE", "提交的内容过大");
+  // PostgreSQL cannot read it as an id, so no record has it.
+  if ((error.cause as { code?: unknown } | undefined)?.code === "22P02") return notFound();
   if (error.statusCode && error.statusCode < 500) {
     return new Refusal("INPUT_INVALID", "提交的内容无法识别", { status: error.statusCode });
   }

@@ -3,22 +3,26 @@ export class Refusal extends Error {
   readonly code: string;
   readonly status: number;
   readonly details: unknown;
+  readonly keepsChanges: boolean;
 
   constructor(
     code: string,
     message: string,
-    { status = statusOf[code] ?? 409, details }: RefusalOptions = {},
+    { status = statusOf[code] ?? 409, details, keepsChanges = false }: RefusalOptions = {},
   ) {
     super(message);
     this.code = code;
     this.status = status;
     this.details = details;
+    this.keepsChanges = keepsChanges;
   }
 }
 
 interface RefusalOptions {
   status?: number;
   details?: unknown;
+  /** What the write has changed so far stays, as a wrong password must be counted. */
+  keepsChanges?: boolean;
 }
 
 /** Codes that are not a conflict with the record's state. */

@@ -1,3 +1,11 @@
+import { deleteOldChallenges } from "./account/challenges";
+import { passwordChangeRoutes } from "./account/password-change";
+import { phoneChangeRoutes } from "./account/phone-change";
+import { phoneProofRoutes } from "./account/phone-proof";
+import { registrationRoutes } from "./account/registration";
+import { sessionListRoutes } from "./account/session-list";
+import { signInRoutes } from "./account/sign-in";
+import { systemConfigRoutes } from "./account/system-config";
 import type { Routes } from "./app";
 import type { Sweep } from "./sweep";
 import { signUpRoutes } from "./tasks/sign-up";
@@ -5,10 +13,18 @@ import { taskListRoutes } from "./tasks/task-list";
 
 /** Every endpoint of the interface, by domain. */
 export const routes: Routes[] = [
+  // account
+  phoneProofRoutes,
+  registrationRoutes,
+  signInRoutes,
+  sessionListRoutes,
+  passwordChangeRoutes,
+  phoneChangeRoutes,
+  systemConfigRoutes,
   // tasks
   taskListRoutes,
   signUpRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */
-export const sweeps: Sweep[] = [];
+export const sweeps: Sweep[] = [deleteOldChallenges];

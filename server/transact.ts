@@ -16,12 +16,15 @@ export function transact<A extends AnyAsked>(
   return async (request) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
-    return repeatOnConflict(() =>
+    const outcome = await repeatOnConflict(() =>
       db.transaction(async (tx) => {
         const key = keyOf(request);
-        return key ? once(tx, request, key, () => run(tx, asked)) : run(tx, asked);
+        const reply = key ? once(tx, request, key, () => run(tx, asked)) : run(tx, asked);
+        return reply.catch(storedRefusal);
       }),
     );
+    if (outcome instanceof Refusal) throw outcome;
+    return outcome;
   };
 }
 
@@ -32,6 +35,12 @@ export function read<A extends AnyAsked>(
   return async (request) => {
     return run(request.server.db, askedOf(request) as A);
   };
+}
+
+/** Thrown inside the transaction, a refusal would undo what it wants to keep. */
+function storedRefusal(error: unknown): Refusal {
+  if (error instanceof Refusal && error.keepsChanges) return error;
+  throw error;
 }
 
 async function once<Reply>(tx: Tx, request: FastifyRequest, key: string, run: () => Promise<Reply>) {
@@ -60,7 +69,10 @@ async function once<Reply>(tx: Tx, request: FastifyRequest, key: string, run: ()
     }
     return first.reply as Reply;
   }
-  const reply = await run();
+  const reply = await run().catch(async (error) => {
+    if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(same);
+    throw error;
+  });
   await tx.update(idempotency).set({ reply }).where(same);
   return reply;
 }
@@ -77,14 +89,19 @@ function digestOf(body: unknown): Buffer {
   return createHash("sha256").update(JSON.stringify(rest)).digest();
 }
 
-/** The database may ask for another try when two transactions crossed (40001, 40P01): nothing was stored. */
+/**
+ * Two transactions crossed (40001, 40P01), or both inserted what may exist once (23505): nothing was stored,
+ * and another try sees what the other one did.
+ */
+const crossed = new Set<unknown>(["40001", "40P01", "23505"]);
+
 async function repeatOnConflict<Result>(run: () => Promise<Result>, triesLeft = 3): Promise<Result> {
   try {
     return await run();
   } catch (error) {
     const cause = error instanceof Error && error.cause ? error.cause : error;
     const code = (cause as { code?: unknown }).code;
-    if (triesLeft > 1 && (code === "40001" || code === "40P01")) return repeatOnConflict(run, triesLeft - 1);
+    if (triesLeft > 1 && crossed.has(code)) return repeatOnConflict(run, triesLeft - 1);
     throw error;
   }
 }

@@ -1,4 +1,5 @@
 import { createHmac, randomBytes } from "node:crypto";
+import { and, eq, gt, isNull, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { sessionExpiry, tokenHash } from "../access";
 import type { AnyAsked } from "../asked";
@@ -25,6 +26,26 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From, digest
     })
     .returning();
   return { token, session: session as typeof sessions.$inferSelect };
+}
+
+type Which = { only?: Id<"session">; except?: Id<"session"> };
+
+/** Ends the live sessions of a user, or all but one, or only one, and gives their number. */
+export async function endSessions(tx: Tx, userId: Id<"user">, { only, except }: Which = {}): Promise<number> {
+  const ended = await tx
+    .update(sessions)
+    .set({ endedAt: clock.now() })
+    .where(
+      and(
+        eq(sessions.userId, userId),
+        isNull(sessions.endedAt),
+        gt(sessions.expiresAt, clock.now()),
+        only && eq(sessions.id, only),
+        except && ne(sessions.id, except),
+      ),
+    )
+    .returning({ id: sessions.id });
+  return ended.length;
 }
 
 /** "Android 手机 · Chrome" */

@@ -100,6 +100,13 @@ export const challenges = pgTable(
   ],
 );
 
+/** How often something was tried, such as a password from one address. */
+export const attempts = pgTable("attempts", {
+  key: bytes().primaryKey(),
+  count: integer().notNull(),
+  until: at().notNull(),
+});
+
 export const identityChecks = pgTable(
   "identity_checks",
   {

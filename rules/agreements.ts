@@ -1,0 +1,10 @@
+/** The newest version of each document. Its text stands in `src/mine/agreements.ts`. */
+export const agreementVersion = "2026-08-25";
+export const privacyVersion = "2026-08-25";
+
+/** Every version that was ever published: an app that has not been reloaded may still show an older one. */
+const published = { userAgreement: ["2026-08-25"], privacyPolicy: ["2026-08-25"] };
+
+export function arePublished(userAgreement: string, privacyPolicy: string): boolean {
+  return published.userAgreement.includes(userAgreement) && published.privacyPolicy.includes(privacyPolicy);
+}

@@ -1,0 +1,239 @@
+import { randomInt } from "node:crypto";
+import { eq } from "drizzle-orm";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { ProofPurpose } from "../../contract/account";
+import { advanceClock, setClock } from "../clock";
+import { cases, inviteRelations, notices, users, versions } from "../database/schema";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await openTestServer();
+});
+afterAll(() => server.close());
+
+/** What the development server writes for people to read. */
+const log = vi.spyOn(console, "log");
+beforeEach(() => void log.mockReset().mockImplementation(() => {}));
+afterEach(() => setClock(null));
+
+const readLog = (subject: string): string | undefined => {
+  const line = log.mock.calls.map(([text]) => String(text)).findLast((text) => text.startsWith(subject));
+  return line?.split("：")[1];
+};
+const newPhone = () => `137${String(randomInt(100_000_000)).padStart(8, "0")}`;
+const codeOf = (reply: { json: () => { error?: { code: string } } }) => reply.json().error?.code;
+
+type Ask = TestUser["ask"];
+
+async function sendCode(ask: Ask, phone: string, purpose: ProofPurpose, changes: object = {}) {
+  const { captchaId, imageDataUrl } = (await ask("POST", "/auth/captcha", { purpose })).json();
+  expect(imageDataUrl).toMatch(/^data:image\/png;base64,/);
+  const captchaCode = readLog("图形验证码")?.toLowerCase();
+  return ask("POST", "/auth/sms/send", { phone, purpose, captchaId, captchaCode, ...changes });
+}
+
+async function prove(ask: Ask, phone: string, purpose: ProofPurpose): Promise<string> {
+  const { smsChallengeId } = (await sendCode(ask, phone, purpose)).json();
+  const smsCode = readLog("短信验证码");
+  const reply = await ask("POST", "/auth/sms/verify", { phone, purpose, smsChallengeId, smsCode });
+  return reply.json().smsVerificationToken;
+}
+
+const registration = (phone: string, smsVerificationToken: string, changes: object = {}) => ({
+  phone,
+  password: " 8 Zeichen ",
+  smsVerificationToken,
+  agreementAccepted: true,
+  userAgreementVersion: "2026-08-25",
+  privacyPolicyVersion: "2026-08-25",
+  ...changes,
+});
+
+test("a newcomer registers with a proved number, is signed in and can sign in again", async () => {
+  const phone = newPhone();
+  const inviter = await server.newUser();
+  const token = await prove(server.ask, phone, "register");
+  const body = registration(phone, token, { inviterPublicId: inviter.publicId });
+
+  const old = await server.ask("POST", "/auth/register", { ...body, userAgreementVersion: "2020-01-01" });
+  expect(codeOf(old)).toBe("AGREEMENT_VERSION_INVALID");
+  const { user } = (await server.ask("POST", "/auth/register", body)).json();
+  // The reply may have been lost: the app sends the same again.
+  expect(codeOf(await server.ask("POST", "/auth/register", body))).toBe("PHONE_REGISTERED");
+  expect(user).toMatchObject({ phone: `137****${phone.slice(-4)}`, membership: { active: false } });
+  const relation = await server.db.query.inviteRelations.findFirst({
+    where: eq(inviteRelations.userId, user.id),
+  });
+  expect(relation).toMatchObject({ status: "bound", inviterId: inviter.id, source: "registration" });
+
+  const login = await server.ask("POST", "/auth/login", { phone, password: " 8 Zeichen " });
+  expect(login.json().user.id).toBe(user.id);
+
+  // Another account from the same device earns nobody anything before a review.
+  const second = newPhone();
+  const again = registration(second, await prove(server.ask, second, "register"), {
+    inviterPublicId: inviter.publicId,
+  });
+  const other = (await server.ask("POST", "/auth/register", again)).json().user;
+  const risk = await server.db.query.cases.findFirst({ where: eq(cases.userId, other.id) });
+  expect(risk).toMatchObject({ type: "device", targetId: inviter.id });
+});
+
+test.each([
+  { what: "a wrong captcha", code: "CAPTCHA_INVALID", changes: { captchaCode: "0000" } },
+  { what: "an unknown captcha", code: "CAPTCHA_NOT_FOUND", changes: { captchaId: "x" } },
+  { what: "a captcha of another purpose", code: "CAPTCHA_NOT_FOUND", changes: { purpose: "reset_password" } },
+  { what: "a phone change without a session", code: "UNAUTHORIZED", changes: { purpose: "change_phone" } },
+])("$what sends no SMS", async ({ code, changes }) => {
+  expect(codeOf(await sendCode(server.ask, newPhone(), "register", changes))).toBe(code);
+  expect(readLog("短信验证码")).toBeUndefined();
+});
+
+test("a captcha is spent by a wrong answer and by its SMS, but not by a number that has to wait", async () => {
+  const phone = newPhone();
+  const { captchaId } = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json();
+  const captchaCode = readLog("图形验证码");
+  const ask = (changes: object = {}) =>
+    server.ask("POST", "/auth/sms/send", { phone, purpose: "register", captchaId, captchaCode, ...changes });
+
+  await sendCode(server.ask, phone, "register");
+  const early = await ask();
+  expect(codeOf(early)).toBe("RATE_LIMITED");
+  expect(early.json().error.message).toMatch(/^请 (60|59) 秒后再获取验证码$/);
+  advanceClock(60_000);
+  expect((await ask()).json().retryAfterSeconds).toBe(60);
+  expect(codeOf(await ask())).toBe("CAPTCHA_USED");
+
+  const other = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json().captchaId;
+  const right = readLog("图形验证码");
+  expect(codeOf(await ask({ captchaId: other, captchaCode: "0000" }))).toBe("CAPTCHA_INVALID");
+  expect(codeOf(await ask({ captchaId: other, captchaCode: right }))).toBe("CAPTCHA_USED");
+});
+
+test("an SMS code counts only for its number and purpose, for five minutes and five wrong entries", async () => {
+  const phone = newPhone();
+  const { smsChallengeId } = (await sendCode(server.ask, phone, "register")).json();
+  const smsCode = readLog("短信验证码");
+  const verify = async (changes: object = {}) => {
+    const body = { phone, purpose: "register", smsChallengeId, smsCode, ...changes };
+    return codeOf(await server.ask("POST", "/auth/sms/verify", body));
+  };
+  expect(await verify()).toBeUndefined();
+  expect(await verify({ phone: newPhone() })).toBe("SMS_CHALLENGE_EXPIRED");
+  expect(await verify({ purpose: "reset_password" })).toBe("SMS_CHALLENGE_EXPIRED");
+  const wrong = await Promise.all(Array.from({ length: 7 }, () => verify({ smsCode: "12345" })));
+  expect(wrong.filter((code) => code === "SMS_CODE_INVALID")).toHaveLength(5);
+  expect(await verify()).toBe("SMS_CHALLENGE_EXPIRED");
+});
+
+test("a password is reset without telling who has an account, and ends all sessions", async () => {
+  const unknown = await sendCode(server.ask, newPhone(), "reset_password");
+  expect(readLog("短信验证码")).toBeUndefined();
+  const phone = newPhone();
+  const user = await server.newUser({ phone });
+  const known = await sendCode(server.ask, phone, "reset_password");
+  expect(Object.keys(known.json())).toEqual(Object.keys(unknown.json()));
+  advanceClock(60_000);
+
+  const smsVerificationToken = await prove(server.ask, phone, "reset_password");
+  const body = { phone, newPassword: "rongfan-2026", smsVerificationToken };
+  expect(codeOf(await server.ask("POST", "/auth/register", registration(phone, smsVerificationToken)))).toBe(
+    "SMS_VERIFICATION_EXPIRED",
+  );
+  expect((await server.ask("POST", "/auth/password/reset", body)).json()).toEqual({});
+  expect(codeOf(await server.ask("POST", "/auth/password/reset", body))).toBe("SMS_VERIFICATION_EXPIRED");
+  expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
+  expect((await user.ask("POST", "/auth/logout")).statusCode).toBe(200);
+  const login = await server.ask("POST", "/auth/login", { phone, password: "rongfan-2026" });
+  expect(login.statusCode).toBe(200);
+});
+
+test("ten wrong passwords from one address make the number wait, whether it has an account or not", async () => {
+  const phone = newPhone();
+  await server.newUser({ phone });
+  for (const number of [phone, newPhone()]) {
+    const attempt = () => server.ask("POST", "/auth/login", { phone: number, password: "wrong" });
+    const replies = await Promise.all(Array.from({ length: 12 }, attempt));
+    expect(replies.map(codeOf).sort()).toEqual([
+      ...Array(10).fill("LOGIN_INVALID"),
+      ...Array(2).fill("RATE_LIMITED"),
+    ]);
+    advanceClock(15 * 60_000);
+    expect(codeOf(await attempt())).toBe("LOGIN_INVALID");
+  }
+});
+
+test("a new phone is proved by its user, replaces the old one and ends the other sessions", async () => {
+  const [oldPhone, phone] = [newPhone(), newPhone()];
+  const user = await server.newUser({ phone: oldPhone });
+  const stranger = await server.newUser({ phone: newPhone() });
+  const smsVerificationToken = await prove(user.ask, phone, "change_phone");
+  const body = { phone, smsVerificationToken };
+  expect(codeOf(await stranger.ask("POST", "/profile/phone", body))).toBe("SMS_VERIFICATION_EXPIRED");
+
+  // Somebody takes the number meanwhile and gives it back: the proof is spent only by success.
+  await server.db.update(users).set({ phone }).where(eq(users.id, stranger.id));
+  expect(codeOf(await user.ask("POST", "/profile/phone", body))).toBe("PHONE_REGISTERED");
+  await server.db.update(users).set({ phone: null }).where(eq(users.id, stranger.id));
+  expect((await user.ask("POST", "/profile/phone", body)).statusCode).toBe(200);
+  expect((await user.ask("GET", "/auth/me")).json().user.phone).toBe(`137****${phone.slice(-4)}`);
+  expect(log.mock.lastCall?.[0]).toContain(`安全提醒 137****${oldPhone.slice(-4)}`);
+});
+
+test("a changed password gives a new token and tells the user; other sessions stay unless ended", async () => {
+  const phone = newPhone();
+  await server.newUser({ phone });
+  const smsVerificationToken = await prove(server.ask, phone, "reset_password");
+  const password = "rongfan-2026";
+  await server.ask("POST", "/auth/password/reset", { phone, newPassword: password, smsVerificationToken });
+  const signIn = async () => (await server.ask("POST", "/auth/login", { phone, password })).json();
+  const [one, two] = [await signIn(), await signIn()];
+  const asking = (token: string, method: "GET" | "POST" | "DELETE", path: string, payload?: object) =>
+    server.app.inject({
+      method,
+      url: `/api/v1${path}`,
+      headers: { Authorization: `Bearer ${token}` },
+      ...(payload && { payload }),
+    });
+
+  const change = { currentPassword: "wrong", newPassword: "rongfan-2027", logoutOtherSessions: false };
+  expect(codeOf(await asking(one.token, "POST", "/auth/password/change", change))).toBe("PASSWORD_INCORRECT");
+  const changed = await asking(one.token, "POST", "/auth/password/change", {
+    ...change,
+    currentPassword: password,
+  });
+  const { token, session } = changed.json();
+  expect((await asking(one.token, "GET", "/auth/me")).statusCode).toBe(401);
+  const { items } = (await asking(token, "GET", "/auth/sessions")).json();
+  expect(items.map(({ id, current }: typeof session) => [id, current])).toEqual([
+    [session.id, true],
+    [expect.any(String), false],
+  ]);
+  expect((await asking(token, "POST", "/auth/sessions/revoke-others", {})).json()).toEqual({
+    revokedCount: 1,
+  });
+  expect((await asking(two.token, "GET", "/auth/me")).statusCode).toBe(401);
+  for (const [id, status] of [
+    [items[1].id, 200],
+    ["unknown", 404],
+  ]) {
+    expect((await asking(token, "DELETE", `/auth/sessions/${id}`)).statusCode).toBe(status);
+  }
+  const told = await server.db.query.notices.findMany({ where: eq(notices.userId, one.user.id) });
+  expect(told.map(({ title }) => title)).toEqual(["登录密码变更提醒", "新设备登录提醒", "登录密码变更提醒"]);
+});
+
+test("registration can be switched off, other proofs go on", async () => {
+  const { settings } = (await server.ask("GET", "/system/config")).json();
+  const data = { ...settings, registrationEnabled: false };
+  await server.db.insert(versions).values({ type: "system_config", version: 1, data });
+  const replies = [
+    await server.ask("POST", "/auth/register", registration(newPhone(), "x")),
+    await sendCode(server.ask, newPhone(), "register"),
+  ];
+  expect(replies.map((reply) => [reply.statusCode, codeOf(reply)])).toEqual(
+    Array(2).fill([503, "REGISTRATION_DISABLED"]),
+  );
+  expect(codeOf(await sendCode(server.ask, newPhone(), "reset_password"))).toBeUndefined();
+});

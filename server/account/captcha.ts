@@ -1,0 +1,49 @@
+import { eq } from "drizzle-orm";
+import type { CreateCaptcha, ProofPurpose } from "../../contract/account";
+import type { Asked, Visitor } from "../asked";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { challenges } from "../database/schema";
+import { Refusal } from "../refusal";
+import type { Settings } from "../settings";
+import { captchaPicture, newCaptchaCode } from "./captcha-picture";
+import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
+
+const LIFE_MINUTES = 5;
+
+export async function createCaptcha(
+  tx: Tx,
+  { body, deviceId, settings }: Asked<typeof CreateCaptcha, Visitor>,
+) {
+  const secret = newCaptchaCode();
+  const captchaId = await openChallenge(
+    tx,
+    "captcha",
+    { purpose: body.purpose, deviceId, secret, minutes: LIFE_MINUTES },
+    settings,
+  );
+  // Journeys and people at the command line read it where they read the SMS code.
+  if (!settings.production) console.log(`图形验证码 ${captchaId}：${secret}`);
+  return { captchaId, imageDataUrl: captchaPicture(secret) };
+}
+
+interface Answer {
+  captchaId: string;
+  captchaCode: string;
+  purpose: ProofPurpose;
+}
+
+/** A captcha takes one answer: a wrong one spends it, a right one only together with what it was for. */
+export async function useCaptcha(tx: Tx, { captchaId, captchaCode, purpose }: Answer, settings: Settings) {
+  const captcha = await lockChallenge(tx, "captcha", captchaId);
+  if (captcha?.purpose !== purpose) throw refused("CAPTCHA_NOT_FOUND", "图形验证码已失效，请重新输入");
+  if (captcha.usedAt) throw refused("CAPTCHA_USED", "图形验证码已使用，请重新输入");
+  if (isExpired(captcha)) throw refused("CAPTCHA_EXPIRED", "图形验证码已过期，请重新输入");
+  await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, captcha.id));
+  if (!isAnswer(captchaCode.toUpperCase(), captcha, settings)) {
+    throw refused("CAPTCHA_INVALID", "图形验证码不正确，请重新输入");
+  }
+}
+
+const refused = (code: string, message: string) =>
+  new Refusal(code, message, { status: 400, keepsChanges: true });

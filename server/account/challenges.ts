@@ -1,0 +1,63 @@
+import { and, eq, lt } from "drizzle-orm";
+import type { ProofPurpose } from "../../contract/account";
+import type { Id } from "../../contract/common";
+import { addMinutes } from "../../rules/deadlines";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { attempts, challenges } from "../database/schema";
+import { newId } from "../ids";
+import { digest } from "../secrets";
+import type { Settings } from "../settings";
+
+/**
+ * The steps that prove a phone number: captcha, SMS code, proof. Each is a secret that lives for minutes, is
+ * bound to what it was made for, and is known to the database only by its digest.
+ */
+type Challenge = typeof challenges.$inferSelect;
+type Type = "captcha" | "sms" | "phone_proof";
+
+interface NewChallenge {
+  purpose: ProofPurpose;
+  phone?: string;
+  userId?: Id<"user"> | null;
+  deviceId?: string | null;
+  secret: string;
+  minutes: number;
+}
+
+export async function openChallenge(
+  tx: Tx,
+  type: Type,
+  { secret, minutes, ...boundTo }: NewChallenge,
+  settings: Settings,
+): Promise<string> {
+  const id = newId<"challenge">();
+  const expiresAt = addMinutes(clock.now(), minutes);
+  await tx
+    .insert(challenges)
+    .values({ id, type, ...boundTo, expiresAt, secretHash: digest(id + secret, settings) });
+  return id;
+}
+
+/** Locks the row: of several answers at once each one counts. */
+export async function lockChallenge(tx: Tx, type: Type, id: string): Promise<Challenge | undefined> {
+  if (!/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(id)) return undefined;
+  const [challenge] = await tx
+    .select()
+    .from(challenges)
+    .where(and(eq(challenges.id, id as Id<"challenge">), eq(challenges.type, type)))
+    .for("update");
+  return challenge;
+}
+
+export const isExpired = ({ expiresAt }: Challenge) => expiresAt <= clock.now();
+
+export const isAnswer = (secret: string, { id, secretHash }: Challenge, settings: Settings) =>
+  digest(id + secret, settings).equals(secretHash);
+
+/** Nobody asks any more for what ended a day ago. */
+export async function deleteOldChallenges(db: Database) {
+  const yesterday = addMinutes(clock.now(), -24 * 60);
+  await db.delete(challenges).where(lt(challenges.expiresAt, yesterday));
+  await db.delete(attempts).where(lt(attempts.until, yesterday));
+}

@@ -1,0 +1,36 @@
+import { addMinutes } from "../../rules/deadlines";
+import type { AnyAsked } from "../asked";
+import { countAttempt, forgetAttempts } from "../attempts";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { Refusal, rateLimited } from "../refusal";
+import { isPassword } from "./passwords";
+
+type From = Pick<AnyAsked, "networkAddress" | "settings">;
+
+/** Comparing with it takes as long as with a real one, so that the time does not tell who has an account. */
+const nobodysPassword = `${Buffer.alloc(16).toString("base64")}:${Buffer.alloc(32).toString("base64")}`;
+
+const name = (phone: string, { networkAddress }: From) => `password:${phone}:${networkAddress}`;
+
+/** Compares a password, after ten wrong ones for a number from the same address only after a wait. */
+export async function checkPassword(
+  tx: Tx,
+  account: { phone: string; passwordHash: string | undefined },
+  password: string,
+  from: From,
+  { code, message } = { code: "PASSWORD_INCORRECT", message: "当前密码不正确" },
+) {
+  const attempt = name(account.phone, from);
+  const limit = { count: 10, until: addMinutes(clock.now(), 15) };
+  const seconds = await countAttempt(tx, attempt, limit, from.settings);
+  if (seconds) throw rateLimited(`密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`, seconds);
+  if (!(await isPassword(password, account.passwordHash || nobodysPassword))) {
+    throw new Refusal(code, message, { status: 400, keepsChanges: true });
+  }
+  await forgetAttempts(tx, attempt, from.settings);
+}
+
+/** Whoever has set a new password need not wait for the wrong ones before it. */
+export const forgetWrongPasswords = (tx: Tx, phone: string, from: From) =>
+  forgetAttempts(tx, name(phone, from), from.settings);

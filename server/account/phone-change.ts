@@ -1,0 +1,43 @@
+import assert from "node:assert";
+import { eq } from "drizzle-orm";
+import { ChangePhone } from "../../contract/account";
+import { maskAccount } from "../../rules/masks";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import type { Tx } from "../database/connection";
+import { users } from "../database/schema";
+import { notifyUser } from "../notices";
+import { smsChannel } from "../outside/sms";
+import { Refusal } from "../refusal";
+import { transact } from "../transact";
+import { unusable, useProof } from "./phone-proof";
+import { endSessions } from "./sessions";
+
+export const phoneChangeRoutes: Routes = async (app) => {
+  app.post("/profile/phone", { schema: ChangePhone }, transact(changePhone));
+};
+
+async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof ChangePhone>) {
+  const { phone, smsVerificationToken: token } = body;
+  const proof = { token, purpose: "change_phone", phone, userId: user.id } as const;
+  if (!(await useProof(tx, proof, settings))) throw unusable();
+  const account = await tx.query.users.findFirst({ where: eq(users.id, user.id) });
+  assert(account, "a session without its user");
+  if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
+  const holder = await tx.query.users.findFirst({ columns: { id: true }, where: eq(users.phone, phone) });
+  if (holder) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
+
+  await tx.update(users).set({ phone }).where(eq(users.id, user.id));
+  await endSessions(tx, user.id, { except: user.sessionId });
+  const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系客服。`;
+  await notifyUser(tx, user.id, {
+    type: "security",
+    severity: "warning",
+    title: "登录手机号变更提醒",
+    body: news,
+  });
+  if (account.phone && account.preferences.securitySmsEnabled) {
+    await smsChannel(settings)(account.phone, "安全提醒", news);
+  }
+  return {};
+}

@@ -1,0 +1,135 @@
+import { randomBytes, randomInt } from "node:crypto";
+import { eq } from "drizzle-orm";
+import { CreateCaptcha, type ProofPurpose, SendSmsCode, VerifySmsCode } from "../../contract/account";
+import type { Id } from "../../contract/common";
+import { startOfChinaDay } from "../../rules/china-time";
+import { addHours, addMinutes } from "../../rules/deadlines";
+import { anyone } from "../access";
+import type { Routes } from "../app";
+import type { Asked, Visitor } from "../asked";
+import { countAttempt } from "../attempts";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { challenges, users } from "../database/schema";
+import { smsChannel } from "../outside/sms";
+import { Refusal, rateLimited } from "../refusal";
+import type { Settings } from "../settings";
+import { transact } from "../transact";
+import { createCaptcha, useCaptcha } from "./captcha";
+import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
+import { checkSwitch } from "./system-config";
+
+/** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
+export const phoneProofRoutes: Routes = async (app) => {
+  app.post("/auth/captcha", { schema: CreateCaptcha, ...anyone }, transact(createCaptcha));
+  app.post("/auth/sms/send", { schema: SendSmsCode, ...anyone }, transact(sendCode));
+  app.post("/auth/sms/verify", { schema: VerifySmsCode, ...anyone }, transact(verifyCode));
+};
+
+const CODE_MINUTES = 5;
+const CODE_TRIES = 5;
+const TOKEN_MINUTES = 10;
+const SECONDS_BETWEEN = 60;
+
+async function sendCode(
+  tx: Tx,
+  { user, body, deviceId, networkAddress, settings }: Asked<typeof SendSmsCode, Visitor>,
+) {
+  const { phone, purpose } = body;
+  const userId = await provingUser(tx, purpose, user);
+  const sendSms = smsChannel(settings);
+  await useCaptcha(tx, body, settings);
+  await checkRhythm(tx, phone, deviceId ?? networkAddress, settings);
+
+  const secret = String(randomInt(1_000_000)).padStart(6, "0");
+  const smsChallengeId = await openChallenge(
+    tx,
+    "sms",
+    { purpose, phone, userId, deviceId, secret, minutes: CODE_MINUTES },
+    settings,
+  );
+  // The reply must not tell who has an account, so a number without one is answered in the same way.
+  if (purpose !== "reset_password" || (await hasAccount(tx, phone))) {
+    await sendSms(phone, "短信验证码", secret);
+  }
+  return { smsChallengeId, retryAfterSeconds: SECONDS_BETWEEN };
+}
+
+/** The user that the proof is bound to: only the change of a phone has one. */
+async function provingUser(tx: Tx, purpose: ProofPurpose, user: Visitor): Promise<Id<"user"> | null> {
+  if (purpose === "register") await checkSwitch(tx, "registrationEnabled");
+  if (purpose !== "change_phone") return null;
+  if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
+  return user.id;
+}
+
+async function checkRhythm(tx: Tx, phone: string, device: string, settings: Settings) {
+  const now = clock.now();
+  const tomorrow = addHours(startOfChinaDay(now), 24);
+  const limits = [
+    { what: `sms:${phone}`, count: 1, until: addMinutes(now, SECONDS_BETWEEN / 60) },
+    { what: `sms-day:${phone}`, count: 10, until: tomorrow },
+    { what: `sms-device:${device}`, count: 20, until: tomorrow },
+  ];
+  for (const { what, ...limit } of limits) {
+    const seconds = await countAttempt(tx, what, limit, settings);
+    if (seconds) throw rateLimited(`请 ${seconds} 秒后再获取验证码`, seconds);
+  }
+}
+
+async function hasAccount(tx: Tx, phone: string): Promise<boolean> {
+  const user = await tx.query.users.findFirst({ columns: { id: true }, where: eq(users.phone, phone) });
+  return user !== undefined;
+}
+
+/** The right code gives a new token each time, because the app asks again after a refused one. */
+async function verifyCode(tx: Tx, { user, body, settings }: Asked<typeof VerifySmsCode, Visitor>) {
+  const { phone, purpose } = body;
+  const userId = await provingUser(tx, purpose, user);
+  const sms = await lockChallenge(tx, "sms", body.smsChallengeId);
+  const isOpen =
+    sms?.phone === phone && sms.purpose === purpose && sms.userId === userId && sms.tries < CODE_TRIES;
+  if (!isOpen || isExpired(sms)) {
+    throw new Refusal("SMS_CHALLENGE_EXPIRED", "短信验证码已失效，请重新获取", { status: 400 });
+  }
+  if (!isAnswer(body.smsCode, sms, settings)) {
+    await tx
+      .update(challenges)
+      .set({ tries: sms.tries + 1 })
+      .where(eq(challenges.id, sms.id));
+    throw new Refusal("SMS_CODE_INVALID", "短信验证码不正确", { status: 400, keepsChanges: true });
+  }
+  const secret = randomBytes(24).toString("base64url");
+  const bound = { purpose, phone, userId, secret, minutes: TOKEN_MINUTES };
+  const id = await openChallenge(tx, "phone_proof", bound, settings);
+  return { smsVerificationToken: `${id}.${secret}` };
+}
+
+interface Use {
+  token: string;
+  purpose: ProofPurpose;
+  phone: string;
+  userId?: Id<"user">;
+}
+
+/**
+ * Spends a verification token. A refusal later in the same transaction leaves it unspent. Gives false when the
+ * token was right but has been spent already: the reply to its first use may have been lost.
+ */
+export async function useProof(
+  tx: Tx,
+  { token, purpose, phone, userId }: Use,
+  settings: Settings,
+): Promise<boolean> {
+  const [id = "", secret = ""] = token.split(".");
+  const proof = await lockChallenge(tx, "phone_proof", id);
+  const isMeant = proof?.phone === phone && proof.purpose === purpose && proof.userId === (userId ?? null);
+  if (!isMeant || !isAnswer(secret, proof, settings)) throw unusable();
+  if (proof.usedAt) return false;
+  if (isExpired(proof)) throw unusable();
+  await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, proof.id));
+  return true;
+}
+
+export const unusable = () =>
+  new Refusal("SMS_VERIFICATION_EXPIRED", "短信验证已失效，请重新获取验证码", { status: 400 });

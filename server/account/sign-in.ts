@@ -1,0 +1,89 @@
+import assert from "node:assert";
+import { eq } from "drizzle-orm";
+import { type AuthUser, LogIn, LogOut, ReadOwnUser } from "../../contract/account";
+import type { Id } from "../../contract/common";
+import { maskAccount } from "../../rules/masks";
+import { anyone } from "../access";
+import type { Routes } from "../app";
+import type { AnyAsked, Asked, Visitor } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { memberships, sessions, users } from "../database/schema";
+import { notifyUser } from "../notices";
+import { Refusal } from "../refusal";
+import { read, transact } from "../transact";
+import { checkPassword } from "./password-check";
+import { deviceNameOf, endSessions, openSession } from "./sessions";
+
+export const signInRoutes: Routes = async (app) => {
+  app.post("/auth/login", { schema: LogIn, ...anyone }, transact(logIn));
+  app.post("/auth/logout", { schema: LogOut, ...anyone }, transact(logOut));
+  app.get("/auth/me", { schema: ReadOwnUser }, read(readOwnUser));
+};
+
+async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>) {
+  const { phone, password } = asked.body;
+  const [user] = await tx
+    .select({ id: users.id, status: users.status, passwordHash: users.passwordHash })
+    .from(users)
+    .where(eq(users.phone, phone));
+  const refusal = { code: "LOGIN_INVALID", message: "手机号或密码不正确" };
+  await checkPassword(tx, { phone, passwordHash: user?.passwordHash }, password, asked, refusal);
+  assert(user, "a password fits nobody's account");
+  if (user.status !== "active") throw new Refusal("ACCOUNT_DISABLED", "账号已停用");
+
+  await tellOfNewDevice(tx, user.id, asked);
+  return newAuthSession(tx, user.id, asked);
+}
+
+export async function newAuthSession(tx: Tx, userId: Id<"user">, asked: AnyAsked) {
+  const { token } = await openSession(tx, userId, asked, asked.settings.digestKey);
+  return { token, user: await authUser(tx, userId) };
+}
+
+/** The first device of an account is no news. */
+async function tellOfNewDevice(tx: Tx, userId: Id<"user">, { deviceId, userAgent }: AnyAsked) {
+  const earlier = await tx
+    .selectDistinct({ deviceId: sessions.deviceId })
+    .from(sessions)
+    .where(eq(sessions.userId, userId));
+  if (earlier.length === 0 || earlier.some((session) => session.deviceId === (deviceId ?? ""))) return;
+  await notifyUser(tx, userId, {
+    type: "security",
+    severity: "warning",
+    title: "新设备登录提醒",
+    body: `你的账号在新设备上登录：${deviceNameOf(userAgent) || "未知设备"}。如非本人操作，请立即修改密码并退出其他设备。`,
+  });
+}
+
+/** A token that has ended already is as good as signed out. */
+async function logOut(tx: Tx, { user }: Asked<typeof LogOut, Visitor>) {
+  if (user) await endSessions(tx, user.id, { only: user.sessionId });
+  return {};
+}
+
+async function readOwnUser(db: Database, { user }: Asked<typeof ReadOwnUser>) {
+  return { user: await authUser(db, user.id) };
+}
+
+async function authUser(db: Database | Tx, userId: Id<"user">): Promise<AuthUser> {
+  const [found] = await db
+    .select({ user: users, planId: memberships.planId, expiresAt: memberships.expiresAt })
+    .from(users)
+    .innerJoin(memberships, eq(memberships.userId, users.id))
+    .where(eq(users.id, userId));
+  const { user, planId, expiresAt } = found as NonNullable<typeof found>;
+  const active = expiresAt !== null && expiresAt > clock.now();
+  return {
+    id: user.id,
+    publicId: user.publicId,
+    displayName: user.displayName,
+    phone: maskAccount(user.phone ?? ""),
+    role: user.role,
+    membership: {
+      active,
+      planId: active ? planId : "free",
+      expiresAt: expiresAt?.toISOString() ?? null,
+    },
+  };
+}

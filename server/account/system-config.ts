@@ -1,0 +1,47 @@
+import { ReadSystemConfig, type SystemSettings } from "../../contract/account";
+import { type Switch, switches } from "../../rules/switches";
+import { anyone } from "../access";
+import type { Routes } from "../app";
+import type { Asked, Visitor } from "../asked";
+import { configuration } from "../configuration";
+import type { Database, Tx } from "../database/connection";
+import { Refusal } from "../refusal";
+import { read } from "../transact";
+
+export const systemConfigRoutes: Routes = async (app) => {
+  app.get(
+    "/system/config",
+    {
+      schema: ReadSystemConfig,
+      ...anyone,
+      // The app asks right before a guarded write: an older answer would let it through.
+      onRequest: async (_request, reply) => void reply.header("Cache-Control", "no-store"),
+    },
+    read(readConfig),
+  );
+};
+
+async function readConfig(db: Database, _asked: Asked<typeof ReadSystemConfig, Visitor>) {
+  return { settings: await systemSettings(db) };
+}
+
+const original: SystemSettings = {
+  platformName: "榕帆集",
+  supportLabel: "榕帆客服",
+  announcementBanner: "",
+  registrationEnabled: true,
+  taskPublishingEnabled: true,
+  withdrawalsEnabled: true,
+  supportEnabled: true,
+};
+
+export async function systemSettings(db: Database | Tx): Promise<SystemSettings> {
+  return (await configuration<SystemSettings>(db, "system_config")) ?? original;
+}
+
+/** Refuses a write that the platform has switched off. */
+export async function checkSwitch(db: Database | Tx, name: Switch) {
+  const settings = await systemSettings(db);
+  if (settings[name] !== false) return;
+  throw new Refusal(switches[name].code, switches[name].message, { status: 503 });
+}

@@ -1,0 +1,47 @@
+import { and, eq, lt } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import type { InviteRelation } from "../../contract/invites";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { cases, inviteRelations, users } from "../database/schema";
+
+type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;
+
+/**
+ * Binds a user to who invited them. On a device that an earlier account was registered with, the relation waits
+ * for a review: the inviter wanted is kept in its case.
+ */
+export async function bindInviter(
+  tx: Tx,
+  user: User,
+  inviterId: Id<"user">,
+  source: NonNullable<InviteRelation["relationBindingSource"]>,
+) {
+  const isSecondHand = await hasOtherAccount(tx, user);
+  await tx
+    .update(inviteRelations)
+    .set(
+      isSecondHand
+        ? { status: "pending_review", reason: "DUPLICATE_REGISTRATION_DEVICE" }
+        : { status: "bound", inviterId, source, boundAt: clock.now() },
+    )
+    .where(eq(inviteRelations.userId, user.id));
+  if (!isSecondHand) return;
+  await tx.insert(cases).values({
+    type: "device",
+    status: "pending",
+    userId: user.id,
+    targetId: inviterId,
+    category: "DUPLICATE_REGISTRATION_DEVICE",
+  });
+}
+
+async function hasOtherAccount(tx: Tx, { id, deviceId }: User): Promise<boolean> {
+  if (!deviceId) return false;
+  const earlier = await tx.query.users.findFirst({
+    columns: { id: true },
+    // Ids follow the time of registration: only the later account is affected.
+    where: and(eq(users.deviceId, deviceId), lt(users.id, id)),
+  });
+  return earlier !== undefined;
+}

@@ -1,0 +1,11 @@
+import { maskAccount } from "../../rules/masks";
+import { Refusal } from "../refusal";
+import type { Settings } from "../settings";
+
+export type SendSms = (phone: string, subject: "短信验证码" | "安全提醒", text: string) => Promise<void>;
+
+/** No provider is connected yet: a development server writes the message to its log instead. */
+export function smsChannel({ production }: Pick<Settings, "production">): SendSms {
+  if (production) throw new Refusal("SMS_UNAVAILABLE", "短信服务尚未开通，请稍后再试", { status: 503 });
+  return async (phone, subject, text) => console.log(`${subject} ${maskAccount(phone)}：${text}`);
+}
