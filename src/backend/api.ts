@@ -1,5 +1,6 @@
 import type { SystemSettings } from "../../contract/account";
 import type { Body, Endpoint, Reply } from "../../contract/endpoint";
+import { type Switch, switches } from "../../rules/switches";
 import { readStored, store } from "../common/storage";
 import { answer } from "./demonstration";
 import { dropSession, session } from "./session";
@@ -24,6 +25,7 @@ export const isNetworkFailure = (error: unknown) =>
 export interface RequestOptions<E extends Endpoint = Endpoint> {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   body?: Body<E>;
+  headers?: Record<string, string>;
 }
 
 export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
@@ -32,31 +34,46 @@ export const serverRoot = apiBase.slice(0, -"/api/v1".length);
 /** Sends one request to the server and gives its reply: `api<typeof SignUp>("/tasks/…/applications", …)`. */
 export async function api<E extends Endpoint = Endpoint>(
   path: string,
-  { method = "GET", body }: RequestOptions<E> = {},
+  { method = "GET", body, headers }: RequestOptions<E> = {},
 ): Promise<Reply<E>> {
   if (__DEMONSTRATION__) return answer(method, path, body) as Promise<Reply<E>>;
   await checkSwitch(method, path, body);
   const token = session()?.token;
-  const response = await fetch(apiBase + path, {
+  const { response, text } = await reach(apiBase + path, {
     method,
     headers: {
       Accept: "application/json",
       "X-Device-Id": deviceId,
       ...(body !== undefined && { "Content-Type": "application/json" }),
+      ...headers,
       ...(token && { Authorization: `Bearer ${token}` }),
     },
     ...(body !== undefined && { body: JSON.stringify(body) }),
-  }).catch(() => {
-    throw new ApiError("无法连接后端，请确认 3100 端口正在运行", "NETWORK_ERROR");
   });
   const isJson = response.headers.get("Content-Type")?.includes("application/json");
-  const payload: unknown = await (isJson ? response.json() : response.text());
+  const payload: unknown = isJson ? JSON.parse(text) : text;
   if (response.ok) return payload as Reply<E>;
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
   // A late refusal of an older token must not end the session that has replaced it.
   if (response.status === 401 && token === session()?.token) dropSession("登录已失效，请重新登录");
   throw new ApiError(message, code, response.status, payload);
+}
+
+export async function checkHealth() {
+  if (__DEMONSTRATION__) return;
+  const { response } = await reach(`${serverRoot}/health`, { headers: { Accept: "application/json" } });
+  if (!response.ok) throw new Error("健康检查失败");
+}
+
+/** A reply that breaks off is none: what it answered may have been carried out. */
+async function reach(address: string, request: RequestInit) {
+  try {
+    const response = await fetch(address, request);
+    return { response, text: await response.text() };
+  } catch {
+    throw new ApiError("无法连接后端，请确认 3100 端口正在运行", "NETWORK_ERROR");
+  }
 }
 
 export function statusMessage(error: unknown): string {
@@ -83,7 +100,7 @@ export function trustedApiBase(pageAddress: string, builtIn = ""): string {
     /^https?:$/.test(address.protocol) &&
     /\/api\/v1\/?$/.test(address.pathname) &&
     (isLocal || address.origin === ownOrigin);
-  return isTrusted ? address.href.replace(/\/$/, "") : fallback;
+  return isTrusted ? address.origin + address.pathname.replace(/\/$/, "") : fallback;
 }
 
 const DEVICE_KEY = "kvl.device.id";
@@ -103,14 +120,6 @@ export function randomHex(bytes: number): string {
     .join("");
 }
 
-/** The platform can switch four writes off. They are refused here, before anything is sent. */
-const switches = {
-  registrationEnabled: ["REGISTRATION_DISABLED", "注册功能当前已暂停"],
-  taskPublishingEnabled: ["TASK_PUBLISHING_DISABLED", "任务发布功能当前已暂停"],
-  withdrawalsEnabled: ["WITHDRAWALS_DISABLED", "提现申请当前已暂停"],
-  supportEnabled: ["SUPPORT_DISABLED", "客服工单功能当前已暂停"],
-} as const;
-
 let systemSettings: SystemSettings | null = null;
 
 /** Reads the public configuration; the last one known stands when the server cannot be asked. */
@@ -125,20 +134,21 @@ export async function syncSystemSettings(): Promise<SystemSettings | null> {
   return systemSettings;
 }
 
+/** What the platform has switched off is refused here, before anything is sent. */
 async function checkSwitch(method: string, path: string, body: unknown) {
   const name = switchOf(method, path, body);
   if (!name) return;
   const settings = await syncSystemSettings();
   if (settings?.[name] !== false) return;
-  const [code, message] = switches[name];
+  const { code, message } = switches[name];
   throw new ApiError(message, code, 503, { error: { code, message } });
 }
 
-export function switchOf(method: string, path: string, body: unknown): keyof typeof switches | null {
+export function switchOf(method: string, path: string, body: unknown): Switch | null {
   if (method !== "POST") return null;
   if (path === "/auth/register") return "registrationEnabled";
   if (path === "/auth/sms/send" || path === "/auth/sms/verify") {
-    return (body as { purpose?: string }).purpose === "register" ? "registrationEnabled" : null;
+    return (body as { purpose?: string } | undefined)?.purpose === "register" ? "registrationEnabled" : null;
   }
   if (path === "/tasks") return "taskPublishingEnabled";
   if (path === "/wallet/withdrawals") return "withdrawalsEnabled";

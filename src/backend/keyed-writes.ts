@@ -13,7 +13,7 @@ interface PendingWrite {
 }
 
 const PENDING_KEY = "kvl.pending-critical-writes.v1";
-const pending = (readStoredJson(PENDING_KEY, sessionStorage) ?? {}) as Record<string, PendingWrite>;
+const pending = readPending();
 const running = new Map<string, Promise<unknown>>();
 
 /** "withdraw-1766700000000-9f3a01c2" */
@@ -56,6 +56,11 @@ export function keyedWrite<Result>(
   const finished = () => running.delete(id);
   result.then(finished, finished);
   return result;
+}
+
+function readPending(): Record<string, PendingWrite> {
+  const stored = readStoredJson(PENDING_KEY, sessionStorage);
+  return typeof stored === "object" && !Array.isArray(stored) ? { ...stored } : {};
 }
 
 function release(id: string) {

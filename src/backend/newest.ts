@@ -12,3 +12,8 @@ export async function newest<Reply>(
   const reply = await read();
   if (asked.get(scope) === number) apply(reply);
 }
+
+/** The replies on their way are another user's: none of them may be applied any more. */
+export function dropRunningReads() {
+  for (const [scope, number] of asked) asked.set(scope, number + 1);
+}

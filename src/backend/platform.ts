@@ -97,26 +97,39 @@ const names = Object.keys(parts) as PlatformPart[];
 /** What the server knows of the user beside tasks, sign-ups and money, as last read. */
 export const platform = emptyPlatform();
 
+let booking: Promise<unknown> | null = null;
+
+/** Has the server book what invitations have earned since. Whatever shows it is read afterwards. */
+export function bookEarnings(): Promise<unknown> {
+  booking ??= api<typeof ReconcileInvites>("/invites/reconcile", { method: "POST" })
+    .catch(() => {})
+    .finally(() => {
+      booking = null;
+    });
+  return booking;
+}
+
+const showEarnings = new Set<PlatformPart>(["invite", "leaderboard"]);
+
 /** Reads the named parts again, or all of them. Each may fail alone: what it fills then stays as it was. */
 export async function syncPlatformState(wanted: PlatformPart[] = names) {
   if (!session()) return;
-  // What an event has earned since is booked first, so that the reads below already show it.
-  await api<typeof ReconcileInvites>("/invites/reconcile", { method: "POST" }).catch(() => {});
-  await Promise.all(
-    wanted.map((name) =>
-      newest(
-        name,
-        () => api(parts[name].path()),
-        (reply) => session() && keep(name, reply),
-      ).catch(() => {}),
-    ),
-  );
+  await Promise.all(wanted.map((name) => readPart(name).catch(() => {})));
   redraw();
+}
+
+function readPart(name: PlatformPart) {
+  const read = () => api(parts[name].path());
+  return newest(
+    name,
+    () => (showEarnings.has(name) ? bookEarnings().then(read) : read()),
+    (reply) => keep(name, reply),
+  );
 }
 
 /** What a visitor sees too. */
 export async function syncHomeConfiguration() {
-  keep("homeConfig", await api("/ui/home-config"));
+  await readPart("homeConfig");
   redraw();
 }
 

@@ -1,0 +1,96 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import type { AuthSession } from "../../contract/account";
+import { api, trustedApiBase } from "./api";
+import { keyedWrite } from "./keyed-writes";
+import { dropRunningReads, newest } from "./newest";
+import { saveSession, session } from "./session";
+
+const fetch = vi.spyOn(globalThis, "fetch");
+const reply = (body: object, status = 200) => Response.json(body, { status });
+beforeEach(() => void fetch.mockReset());
+
+const signedInWith = (token: string) => ({ token, user: { id: "ann" } }) as AuthSession;
+
+test.each([
+  ["https://shop.example/", "", "https://shop.example/api/v1"],
+  ["https://shop.example/", "http://localhost:3100/api/v1/?x=1", "http://localhost:3100/api/v1"],
+  ["https://shop.example/", "/branch/api/v1", "https://shop.example/branch/api/v1"],
+  ["https://shop.example/", "https://thief.example/api/v1", "https://shop.example/api/v1"],
+  ["https://shop.example/", "http://localhost.thief.example/api/v1", "https://shop.example/api/v1"],
+  ["https://shop.example/", "http://localhost:3100/api/v2", "https://shop.example/api/v1"],
+  ["https://shop.example/", "ftp://localhost/api/v1", "https://shop.example/api/v1"],
+  ["file:///sdcard/index.html", "file:///sdcard/api/v1", "http://127.0.0.1:3100/api/v1"],
+])("the page %s that names the server %j talks to %s", (page, named, base) => {
+  expect(trustedApiBase(`${page}?api=${encodeURIComponent(named)}`)).toBe(base);
+});
+
+test("a write that the platform has switched off is refused before it is sent", async () => {
+  fetch.mockImplementation(async () => reply({ settings: { taskPublishingEnabled: false } }));
+  await expect(api("/tasks", { method: "POST", body: {} as never })).rejects.toMatchObject({
+    status: 503,
+    code: "TASK_PUBLISHING_DISABLED",
+    message: "任务发布功能当前已暂停",
+  });
+  expect(fetch.mock.calls.map(([address]) => address)).toEqual([expect.stringMatching(/\/system\/config$/)]);
+  await api("/tasks");
+  expect(fetch).toHaveBeenCalledTimes(2);
+});
+
+test("a refused token ends the session only while it is the one in use", async () => {
+  saveSession(signedInWith("old"));
+  fetch.mockImplementation(async () => {
+    saveSession(signedInWith("new"));
+    return reply({ error: { code: "UNAUTHORIZED", message: "登录已失效，请重新登录" } }, 401);
+  });
+  await expect(api("/profile")).rejects.toThrow("登录已失效");
+  expect(session()?.token).toBe("new");
+  await expect(api("/profile")).rejects.toThrow("登录已失效");
+  expect(session()).toBeNull();
+});
+
+test("a write without an answer is repeated with its key and version, any answer ends it", async () => {
+  const sent: [string, number][] = [];
+  const write = (version: number) =>
+    keyedWrite({ prefix: "acquire-task", scope: ["task"], version }, (key, expected) => {
+      sent.push([key, expected]);
+      return api("/applications");
+    });
+  const brokenOff = new ReadableStream({ start: (stream) => stream.error(new Error("connection lost")) });
+  fetch.mockResolvedValueOnce(new Response(brokenOff));
+  // Two taps are one write.
+  const taps = await Promise.allSettled([write(1), write(1)]);
+  expect(taps.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  fetch.mockResolvedValueOnce(reply({ error: { code: "TASK_FULL", message: "任务名额已满" } }, 409));
+  await expect(write(2)).rejects.toThrow("任务名额已满");
+  fetch.mockResolvedValueOnce(reply({}));
+  await write(2);
+
+  const [first, second, third] = sent;
+  expect(sent).toHaveLength(3);
+  expect(first?.[0]).toMatch(/^acquire-task-\d+-[0-9a-f]{1,8}$/);
+  expect(second).toEqual(first);
+  expect(third?.[0]).not.toBe(first?.[0]);
+  expect(third?.[1]).toBe(2);
+});
+
+test("of overlapping reads only the newest is applied, and none after the user has changed", async () => {
+  const applied: string[] = [];
+  const answers: (() => void)[] = [];
+  const read = (name: string) =>
+    newest(
+      "tasks",
+      () => new Promise<string>((resolve) => answers.push(() => resolve(name))),
+      (text) => applied.push(text),
+    );
+  const reads = [read("first"), read("second")];
+  for (const answer of answers.splice(0).reverse()) answer();
+  await Promise.all(reads);
+  expect(applied).toEqual(["second"]);
+
+  const late = read("of the last user");
+  dropRunningReads();
+  answers.splice(0).forEach((answer) => void answer());
+  await late;
+  expect(applied).toEqual(["second"]);
+});
