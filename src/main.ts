@@ -2,7 +2,9 @@ import "./look/tokens.css";
 import "./look/components.css";
 import "./look/surfaces.css";
 import { addActions, startActions } from "./backend/actions";
-import { syncAll } from "./backend/synchronise";
+import { signInActions, startSignInForm } from "./backend/sign-in-actions";
+import { startSignInGate } from "./backend/sign-in-gate";
+import { startSynchronisation } from "./backend/synchronise";
 import { workerActions } from "./backend/worker-actions";
 import { startHall } from "./marketplace/hall-screen";
 import { publishHostInterface } from "./shell/host-interface";
@@ -14,9 +16,12 @@ publishHostInterface();
 startPreview();
 startTabs();
 startHall();
+startSignInGate();
+startSignInForm();
 
+addActions(signInActions);
 addActions(workerActions);
 startActions();
 
 redraw();
-void syncAll();
+startSynchronisation();

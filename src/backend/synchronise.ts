@@ -1,44 +1,97 @@
 import type { ReadOwnUser } from "../../contract/account";
-import { syncApplications } from "../marketplace/applications";
-import { syncPublicTasks } from "../marketplace/tasks";
+import { store } from "../common/storage";
+import { setApplications, syncApplications } from "../marketplace/applications";
+import { forgetTasks, syncPublicTasks } from "../marketplace/tasks";
+import { closeAllLayers } from "../shell/layers";
 import { notify } from "../shell/toast";
-import { ApiError, api, serverRoot, statusMessage, syncSystemSettings } from "./api";
-import { syncHomeConfiguration, syncPlatformState } from "./platform";
+import { api, checkHealth, statusMessage, syncSystemSettings } from "./api";
+import { dropRunningReads, newest } from "./newest";
+import { forgetPlatformState, syncHomeConfiguration, syncPlatformState } from "./platform";
 import { saveSession, session } from "./session";
 import { showAuth } from "./sign-in-gate";
 
-let running: Promise<void> | null = null;
+/** What the app reads when it opens: everything for a user, the tasks on offer behind the gate for a visitor. */
+export function startSynchronisation() {
+  removeDemonstrationState();
+  if (session()) return void syncAll();
+  showAuth();
+  void Promise.allSettled([syncPublicTasks(), syncSystemSettings(), syncHomeConfiguration()]);
+}
 
-/** Reads everything anew. While one synchronisation runs, further calls wait for it. */
+let running: { token: string | undefined; done: Promise<void> } | null = null;
+
+/** Reads everything anew. While one synchronisation runs, further calls of the same user wait for it. */
 export function syncAll(): Promise<void> {
-  running ??= readAll()
+  const token = session()?.token;
+  if (running && running.token === token) return running.done;
+  const done = readAll()
     .catch((error) => {
-      if (!session()) showAuth(statusMessage(error));
-      else if (!(error instanceof ApiError && error.status === 401)) notify(statusMessage(error));
+      // When the session has ended or changed meanwhile, the user has already been told what matters.
+      if (session()?.token !== token) return;
+      if (token) notify(statusMessage(error));
+      else showAuth(statusMessage(error));
     })
     .finally(() => {
-      running = null;
+      if (running?.done === done) running = null;
     });
-  return running;
+  running = { token, done };
+  return done;
 }
 
+/** All reads go out together, in the order in which their replies are wanted on the screen. */
 async function readAll() {
-  await checkHealth();
-  await Promise.all([
-    syncSystemSettings(),
+  const reads = [
     syncPublicTasks(),
-    ...(session() ? [syncOwnUser(), syncApplications(), syncPlatformState()] : [syncHomeConfiguration()]),
-  ]);
+    syncSystemSettings(),
+    ...(session() ? readsOfUser() : [syncHomeConfiguration()]),
+  ];
+  const outcomes = await Promise.allSettled([checkHealth(), ...reads]);
+  // A server that is not well comes first: it is the reason for whatever else failed.
+  const failed = outcomes.find(({ status }) => status === "rejected");
+  if (failed) throw (failed as PromiseRejectedResult).reason;
 }
 
-async function checkHealth() {
-  if (__DEMONSTRATION__) return;
-  const health = await fetch(`${serverRoot}/health`, { headers: { Accept: "application/json" } });
-  if (!health.ok) throw new Error("健康检查失败");
+/** What belongs to the signed-in user; `forgetUser` names the same. */
+const readsOfUser = () => [syncOwnUser(), syncApplications(), syncPlatformState()];
+
+/** Nothing that one user saw or left open may reach the next. */
+export function forgetUser() {
+  dropRunningReads();
+  closeAllLayers();
+  setApplications([]);
+  forgetPlatformState();
+  forgetTasks();
 }
 
 async function syncOwnUser() {
-  const { user } = await api<typeof ReadOwnUser>("/auth/me");
-  const current = session();
-  if (current) saveSession({ ...current, user });
+  await newest(
+    "own-user",
+    () => api<typeof ReadOwnUser>("/auth/me"),
+    ({ user }) => {
+      const current = session();
+      if (current) saveSession({ ...current, user });
+    },
+  );
+}
+
+/** Earlier versions kept these models on the device. Now the server has them. */
+const demonstrationKeys = [
+  "korvel_application_ratings_v1",
+  "korvel-chat-threads-v1",
+  "korvel-commercial-system-v1",
+  "korvel-completed-bounty-names",
+  "korvel-daily-completions",
+  "korvel-lifetime-completions",
+  "korvel-member-review-workflow-v1",
+  "korvel-mine-config-v1",
+  "korvel-once-completed-task-ids",
+  "korvel-once-completed-titles",
+  "korvel-publisher-system-v1",
+  "korvel-blocked-task-titles",
+  "kvlDeletedTaskRecords",
+];
+
+function removeDemonstrationState() {
+  if (__DEMONSTRATION__) return;
+  for (const key of demonstrationKeys) store(key, null);
 }

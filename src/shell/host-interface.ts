@@ -1,9 +1,27 @@
+import { api, apiBase, type RequestOptions } from "../backend/api";
+import { platform, syncPlatformState } from "../backend/platform";
+import { session } from "../backend/session";
+import { logoutCurrentAccount } from "../backend/sign-in-actions";
+import { syncAll } from "../backend/synchronise";
 import { taskDisplayNo } from "../marketplace/tasks";
+import { ownUserId } from "../mine/account";
 
 /** What the app offers to the page or phone shell that holds it. Inside the app nothing calls these. */
 const hostInterface = {
   /** False only in the build that runs without a server. */
   __kvlRealBackendMode: !__DEMONSTRATION__,
+  /** Sends a request as the signed-in user: `korvelApi("/tasks/…", { method: "POST", body: {…} })`. */
+  korvelApi: (path: string, options?: RequestOptions) => api(path, options),
+  korvelCurrentUserId: ownUserId,
+  korvelRealApi: {
+    baseUrl: apiBase,
+    sync: syncAll,
+    syncBenefits: () => syncPlatformState(),
+    logout: logoutCurrentAccount,
+    getSession: session,
+    /** A copy: a host may change it without harm. */
+    getPlatform: () => JSON.parse(JSON.stringify(platform)),
+  },
   korvelTaskDisplayNo: taskDisplayNo,
 };
 

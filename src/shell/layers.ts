@@ -20,6 +20,10 @@ export function closeLayer(layer: HTMLElement) {
   hide(layer);
 }
 
+export function closeAllLayers() {
+  for (const layer of [...open]) closeLayer(layer);
+}
+
 export function topLayer(): HTMLElement | undefined {
   return open.filter(isShown).at(-1);
 }
