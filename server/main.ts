@@ -1,6 +1,7 @@
 import { buildApp } from "./app";
 import { migrateDatabase, openDatabase } from "./database/connection";
 import { startLocalPostgres } from "./database/local-postgres";
+import { deleteUnusedFiles } from "./files/uploads";
 import { sweeps } from "./routes";
 import { readSettings } from "./settings";
 import { fillStartingData } from "./starting-data";
@@ -13,7 +14,7 @@ await migrateDatabase(db);
 const howToSignIn = await fillStartingData(db, settings);
 const app = await buildApp(db, settings, true);
 await app.listen({ port: settings.port, host: settings.host });
-const stopSweeps = startSweeps(db, sweeps);
+const stopSweeps = startSweeps(db, [...sweeps, deleteUnusedFiles(app.storage)]);
 console.log(`榕帆集 http://127.0.0.1:${settings.port}\n${howToSignIn}`);
 
 let stopping = false;

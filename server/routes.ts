@@ -7,6 +7,8 @@ import { sessionListRoutes } from "./account/session-list";
 import { signInRoutes } from "./account/sign-in";
 import { systemConfigRoutes } from "./account/system-config";
 import type { Routes } from "./app";
+import { downloadRoutes } from "./files/downloads";
+import { uploadRoutes } from "./files/uploads";
 import type { Sweep } from "./sweep";
 import { signUpRoutes } from "./tasks/sign-up";
 import { taskListRoutes } from "./tasks/task-list";
@@ -24,6 +26,9 @@ export const routes: Routes[] = [
   // tasks
   taskListRoutes,
   signUpRoutes,
+  // files
+  uploadRoutes,
+  downloadRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */

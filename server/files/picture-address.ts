@@ -2,6 +2,7 @@
 const OWN_FILES = "/api/v1/files/";
 
 export const picturePath = (fileId: string) => `${OWN_FILES}pictures/${fileId}`;
+export const downloadPath = (token: string) => `${OWN_FILES}downloads/${token}`;
 
 /** The address as a reply gives it; outside addresses and "" stay as they are. */
 export function absoluteAddress(origin: string, address: string): string {

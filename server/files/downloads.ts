@@ -1,0 +1,102 @@
+import { randomBytes } from "node:crypto";
+import { and, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
+import type { FastifyReply, FastifyRequest } from "fastify";
+import type { Id } from "../../contract/common";
+import { DownloadFile, ReadPicture } from "../../contract/files";
+import { addMinutes } from "../../rules/deadlines";
+import { anyone, tokenHash } from "../access";
+import type { Routes } from "../app";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { downloadTokens, files } from "../database/schema";
+import { notFound, Refusal } from "../refusal";
+import { downloadPath } from "./picture-address";
+
+/** Picture elements send no headers, so both addresses are the permission themselves. */
+export const downloadRoutes: Routes = async (app) => {
+  // Without HEAD: only who gets the bytes may use up a download.
+  app.get("/files/downloads/:token", { schema: DownloadFile, exposeHeadRoute: false, ...anyone }, download);
+  // A screen full of pictures must not use up what a network address may ask.
+  const config = { ...anyone.config, rateLimit: false as const };
+  app.get("/files/pictures/:pictureId", { schema: ReadPicture, config }, sendPicture);
+};
+
+interface Permission {
+  seconds: number;
+  /** null: any number until the time is over */
+  downloads: number | null;
+}
+
+/** Lets whoever knows the address read a file for a while. Gives the path; replies make it absolute. */
+export async function createDownloadLink(tx: Tx, fileId: Id<"file">, { seconds, downloads }: Permission) {
+  const token = randomBytes(32).toString("base64url");
+  await tx.insert(downloadTokens).values({
+    tokenHash: tokenHash(token),
+    fileId,
+    expiresAt: addMinutes(clock.now(), seconds / 60),
+    downloadsLeft: downloads,
+  });
+  return downloadPath(token);
+}
+
+async function download(request: FastifyRequest, reply: FastifyReply) {
+  const { db, storage } = request.server;
+  const { token } = request.params as { token: string };
+  const { file, bytes } = await db.transaction(async (tx) => {
+    // Of two requests at once the second waits here, and then finds the download used up.
+    const [used] = await tx
+      .update(downloadTokens)
+      .set({ downloadsLeft: sql`${downloadTokens.downloadsLeft} - 1` })
+      .where(
+        and(
+          eq(downloadTokens.tokenHash, tokenHash(token)),
+          gt(downloadTokens.expiresAt, clock.now()),
+          or(isNull(downloadTokens.downloadsLeft), gt(downloadTokens.downloadsLeft, 0)),
+        ),
+      )
+      .returning({ fileId: downloadTokens.fileId });
+    const [file] = used ? await tx.select().from(files).where(eq(files.id, used.fileId)) : [];
+    if (!file) throw new Refusal("GONE", "下载链接已失效，请重新获取");
+    return { file, bytes: await storage.read(file.storageKey) };
+  });
+  return asFile(reply, file.contentType).header("Cache-Control", "private, no-store").send(bytes);
+}
+
+async function sendPicture(request: FastifyRequest, reply: FastifyReply) {
+  const { db, storage } = request.server;
+  const { pictureId } = request.params as { pictureId: Id<"file"> };
+  const [file] = await db
+    .select()
+    .from(files)
+    .where(and(eq(files.id, pictureId), inArray(files.purpose, ["picture", "chat_media"])));
+  if (!file) throw notFound("图片不存在");
+  const bytes = await storage.read(file.storageKey);
+  asFile(reply, file.contentType)
+    .header("Cache-Control", "public, max-age=31536000, immutable")
+    .header("Accept-Ranges", "bytes");
+  // Phones play a video only from a server that sends it in pieces.
+  const piece = pieceOf(request.headers.range, bytes.length);
+  if (!piece) return reply.send(bytes);
+  const [start, end] = piece;
+  return reply
+    .status(206)
+    .header("Content-Range", `bytes ${start}-${end}/${bytes.length}`)
+    .send(bytes.subarray(start, end + 1));
+}
+
+/** Users sent these bytes: a browser may show them, but never run or guess anything in them. */
+function asFile(reply: FastifyReply, contentType: string) {
+  return reply
+    .type(contentType)
+    .header("X-Content-Type-Options", "nosniff")
+    .header("Content-Security-Policy", "default-src 'none'; sandbox");
+}
+
+/** "bytes=0-1023" → [0, 1023]; null means the whole file, which may always be sent instead. */
+function pieceOf(range: string | undefined, length: number): [start: number, end: number] | null {
+  const [, from = "", to = ""] = /^bytes=(\d*)-(\d*)$/.exec(range ?? "") ?? [];
+  if (!from && !to) return null;
+  const start = from ? Number(from) : Math.max(0, length - Number(to));
+  const end = from && to ? Math.min(Number(to), length - 1) : length - 1;
+  return start <= end ? [start, end] : null;
+}
