@@ -117,8 +117,9 @@ function replyToError(
   return reply.status(status).send({ error: { code, message, details } });
 }
 
-/** What the framework itself refuses before a route is reached. */
+/** What the framework itself refuses before a route is reached, and ids that no record can have. */
 function refusalOf(error: FastifyError): Refusal | null {
+  if ((error.cause as { code?: string } | undefined)?.code === "22P02") return notFound();
   if (error.code === "FST_ERR_CTP_BODY_TOO_LARGE") return new Refusal("BODY_TOO_LARGE", "提交的内容过大");
   // PostgreSQL cannot read it as an id, so no record has it.
   if ((error.cause as { code?: unknown } | undefined)?.code === "22P02") return notFound();
