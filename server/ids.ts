@@ -27,6 +27,16 @@ export function newId<Kind extends string>(): Id<Kind> {
   return `${timePart.slice(0, 8)}-${timePart.slice(8)}-7${counterPart}-${variant}-${rest}` as Id<Kind>;
 }
 
+/** A new id greater than an earlier one, also when another process with a faster clock has made that. */
+export function newIdAfter<Kind extends string>(earlier: Id<Kind> | null): Id<Kind> {
+  const time = earlier ? Number.parseInt(earlier.slice(0, 8) + earlier.slice(9, 13), 16) : 0;
+  if (time >= lastTime) {
+    lastTime = time;
+    counter = 0xfff;
+  }
+  return newId();
+}
+
 /** An id that is itself a permission, such as a picture's: nobody can guess it. */
 export function newSecretId<Kind extends string>(): Id<Kind> {
   return randomUUID() as string as Id<Kind>;

@@ -9,6 +9,10 @@ import { systemConfigRoutes } from "./account/system-config";
 import type { Routes } from "./app";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
+import { conversationRoutes } from "./messages/conversations";
+import { notificationRoutes } from "./messages/notifications";
+import { reportRoutes } from "./messages/reports";
+import { threadRoutes } from "./messages/thread";
 import type { Sweep } from "./sweep";
 import { signUpRoutes } from "./tasks/sign-up";
 import { taskListRoutes } from "./tasks/task-list";
@@ -29,6 +33,11 @@ export const routes: Routes[] = [
   // files
   uploadRoutes,
   downloadRoutes,
+  // messages
+  conversationRoutes,
+  threadRoutes,
+  reportRoutes,
+  notificationRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */

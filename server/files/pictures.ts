@@ -35,13 +35,23 @@ export async function storePicture(
 ): Promise<string> {
   const contentType = pictureType(bytes);
   if (!contentType) throw invalid("图片无法识别，请重新选择");
+  return picturePath(await storeFile(tx, storage, { ownerId, purpose: "picture", contentType, bytes }));
+}
+
+interface NewFile {
+  ownerId: Id<"user">;
+  purpose: "picture" | "chat_media";
+  contentType: string;
+  bytes: Buffer;
+}
+
+/** Keeps bytes that came inside a request, under an id that is itself the permission to see them. */
+export async function storeFile(tx: Tx, storage: Storage, { bytes, ...values }: NewFile) {
   const id = newSecretId<"file">();
   await storage.write(id, bytes);
   await tx.insert(files).values({
+    ...values,
     id,
-    ownerId,
-    purpose: "picture",
-    contentType,
     sizeBytes: bytes.length,
     sha256: createHash("sha256").update(bytes).digest(),
     storageKey: id,
@@ -49,5 +59,5 @@ export async function storePicture(
     scanStatus: "clean",
     usedBy: id,
   });
-  return picturePath(id);
+  return id;
 }

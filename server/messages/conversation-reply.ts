@@ -1,0 +1,86 @@
+import { and, desc, eq, or, type SQL, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import type { ConversationMessage, TaskConversation } from "../../contract/conversations";
+import type { Database, Tx } from "../database/connection";
+import { conversations, messages, tasks, users } from "../database/schema";
+import { avatarAddress, picturePath } from "../files/picture-address";
+
+/** Conversations as one of their two sides sees them, latest activity first; or only the one named. */
+export async function conversationReplies(
+  db: Database | Tx,
+  userId: Id<"user">,
+  origin: string,
+  onlyId?: Id<"conversation">,
+): Promise<TaskConversation[]> {
+  const rows = await db
+    .select({
+      conversation: conversations,
+      taskTitle: tasks.title,
+      peer: {
+        id: users.id,
+        publicId: users.publicId,
+        displayName: users.displayName,
+        avatarId: users.avatarId,
+        identityStatus: users.identityStatus,
+      },
+      lastMessage: messages,
+      unreadCount: unreadMessages(userId),
+    })
+    .from(conversations)
+    .innerJoin(tasks, eq(tasks.id, conversations.taskId))
+    .innerJoin(
+      users,
+      sql`${users.id} = CASE WHEN ${conversations.memberId} = ${userId} THEN ${conversations.publisherId} ELSE ${conversations.memberId} END`,
+    )
+    .leftJoin(messages, eq(messages.id, conversations.lastMessageId))
+    .where(and(isTakingPart(userId), onlyId && eq(conversations.id, onlyId)))
+    .orderBy(desc(conversations.updatedAt), desc(conversations.id));
+  return rows.map(({ conversation, taskTitle, peer, lastMessage, unreadCount }) => ({
+    id: conversation.id,
+    taskId: conversation.taskId,
+    taskTitle,
+    peer: {
+      id: peer.id,
+      publicId: peer.publicId,
+      displayName: peer.displayName,
+      avatarUrl: avatarAddress(origin, peer.avatarId),
+      verified: peer.identityStatus === "verified",
+    },
+    unreadCount,
+    ...(lastMessage && {
+      lastMessage: {
+        id: lastMessage.id,
+        content: mediaNames[lastMessage.type] ?? lastMessage.content,
+        createdAt: lastMessage.createdAt.toISOString(),
+      },
+    }),
+    createdAt: conversation.createdAt.toISOString(),
+    updatedAt: conversation.updatedAt.toISOString(),
+  }));
+}
+
+const mediaNames: Record<string, string> = { image: "[图片]", video: "[视频]" };
+
+export function isTakingPart(userId: Id<"user">) {
+  return or(eq(conversations.memberId, userId), eq(conversations.publisherId, userId));
+}
+
+/** How many of the other side's messages stand behind the user's read mark. */
+export function unreadMessages(userId: Id<"user">): SQL<number> {
+  const mark = sql`CASE WHEN ${conversations.memberId} = ${userId} THEN ${conversations.memberRead} ELSE ${conversations.publisherRead} END`;
+  return sql<number>`(
+    SELECT count(*)::int FROM messages unread
+    WHERE unread.thread_id = ${conversations.id} AND unread.author_id <> ${userId}
+      AND unread.id > coalesce(${mark}, '00000000-0000-0000-0000-000000000000')
+  )`;
+}
+
+export function messageReply(message: typeof messages.$inferSelect, origin: string): ConversationMessage {
+  return {
+    id: message.id,
+    senderId: message.authorId,
+    type: message.type as ConversationMessage["type"],
+    content: message.fileId ? origin + picturePath(message.fileId) : message.content,
+    createdAt: message.createdAt.toISOString(),
+  };
+}

@@ -1,0 +1,163 @@
+import { eq } from "drizzle-orm";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { advanceClock, setClock } from "../clock";
+import { applications, tasks } from "../database/schema";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await openTestServer();
+});
+afterEach(() => setClock(null));
+afterAll(() => server.close());
+
+let sent = 0;
+const send = (
+  user: TestUser,
+  id: string,
+  content: string,
+  type = "text",
+  clientRequestId = `chat-${++sent}`,
+) => user.ask("POST", `/conversations/${id}/messages`, { type, content, clientRequestId });
+const textsOf = async (user: TestUser, id: string): Promise<string[]> => {
+  const { items } = (await user.ask("GET", `/conversations/${id}/messages`)).json();
+  return items.map(({ content }: { content: string }) => content);
+};
+const unread = async (user: TestUser) => {
+  const [list, count] = await Promise.all([
+    user.ask("GET", "/conversations"),
+    user.ask("GET", "/conversations/unread-count"),
+  ]);
+  const counts = list.json().items.map(({ unreadCount }: { unreadCount: number }) => unreadCount);
+  expect(counts.reduce((sum: number, each: number) => sum + each, 0)).toBe(count.json().count);
+  return counts;
+};
+
+/** A worker who has signed up, the task's publisher, and their conversation. */
+async function newConversation() {
+  const [worker, publisher] = await Promise.all([server.newUser(), server.newUser()]);
+  const task = await server.publish({ publisherId: publisher.id });
+  const key = { idempotencyKey: "acquire", expectedTaskVersion: 1 };
+  await worker.ask("POST", `/tasks/${task.id}/applications`, key);
+  const opened = await worker.ask("POST", "/conversations", { taskId: task.id, peerId: publisher.id });
+  return { worker, publisher, task, id: opened.json().conversation.id as string };
+}
+
+test("one conversation for both sides; nobody else opens or reads it", async () => {
+  const { worker, publisher, task, id } = await newConversation();
+  const stranger = await server.newUser();
+  const open = (user: TestUser, peer: TestUser) =>
+    user.ask("POST", "/conversations", { taskId: task.id, peerId: peer.id });
+
+  expect((await open(publisher, worker)).json().conversation).toMatchObject({
+    id,
+    taskTitle: task.title,
+    peer: { publicId: worker.publicId, verified: false },
+  });
+  expect((await open(stranger, publisher)).json().error.message).toBe("报名后才能联系悬赏主");
+  expect((await open(stranger, worker)).statusCode).toBe(404);
+  expect((await open(publisher, stranger)).statusCode).toBe(409);
+
+  await send(worker, id, "你好");
+  const message = (await worker.ask("GET", "/conversations")).json().items[0].lastMessage.id;
+  const attempts = await Promise.all([
+    stranger.ask("GET", `/conversations/${id}/messages`),
+    stranger.ask("POST", `/conversations/${id}/read`, { throughMessageId: message }),
+    send(stranger, id, "你好"),
+  ]);
+  expect(attempts.map(({ statusCode }) => statusCode)).toEqual([404, 404, 404]);
+
+  // It outlives the sign-up.
+  await server.db.update(applications).set({ status: "cancelled" }).where(eq(applications.taskId, task.id));
+  expect((await open(worker, publisher)).json().conversation.id).toBe(id);
+});
+
+test("a read mark covers what was shown and never moves back", async () => {
+  const { worker, publisher, id } = await newConversation();
+  const first = (await send(worker, id, "一")).json().message;
+  // A server whose clock is behind must not put its message before those that were read.
+  advanceClock(-60_000);
+  const second = (await send(worker, id, "二")).json().message;
+  const own = (await send(publisher, id, "三")).json().message;
+  await send(worker, id, "四");
+  expect(await textsOf(publisher, id)).toEqual(["一", "二", "三", "四"]);
+
+  const read = (throughMessageId?: string) =>
+    publisher.ask("POST", `/conversations/${id}/read`, { throughMessageId });
+  for (const [through, left] of [
+    [undefined, 3],
+    [second.id, 1],
+    [first.id, 1],
+    [own.id, 1],
+  ]) {
+    expect((await read(through)).statusCode).toBe(200);
+    expect(await unread(publisher)).toEqual([left]);
+  }
+  expect(await unread(worker)).toEqual([1]);
+});
+
+test("a message whose reply was lost and that is sent again is one message", async () => {
+  const { worker, publisher, id } = await newConversation();
+  const replies = await Promise.all(
+    [1, 2, 3].map(() => send(worker, id, "已提交，请查看", "text", "chat-lost")),
+  );
+  expect(new Set(replies.map((reply) => reply.json().message.id)).size).toBe(1);
+  expect(await textsOf(publisher, id)).toEqual(["已提交，请查看"]);
+});
+
+const png =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+test("pictures and videos are kept as files and listed by name", async () => {
+  const { worker, publisher, id } = await newConversation();
+  const video = Buffer.alloc(1000, "film").toString("base64");
+  for (const [type, media, contentType, bytes, shown] of [
+    ["image", `data:image/png;base64,${png}`, "image/png", png, "[图片]"],
+    ["video", `data:video/mp4;codecs=avc1;base64,${video}`, "video/mp4", video, "[视频]"],
+  ] as const) {
+    const { content } = (await send(worker, id, media, type)).json().message;
+    const file = await server.app.inject({ url: new URL(content).pathname });
+    expect(file.headers["content-type"]).toBe(contentType);
+    expect(file.rawPayload.toString("base64")).toBe(bytes);
+    expect((await textsOf(publisher, id)).at(-1)).toBe(content);
+    const { items } = (await publisher.ask("GET", "/conversations")).json();
+    expect(items[0].lastMessage.content).toBe(shown);
+  }
+});
+
+test.each([
+  ["text", "加我VX", "为保护交易安全，请勿发送联系方式、验证码或私下交易信息"],
+  ["text", "my qq is", "为保护交易安全，请勿发送联系方式、验证码或私下交易信息"],
+  ["text", "长".repeat(301), "消息不能超过300字"],
+  ["image", "hello", "图片无法识别，请重新选择"],
+  ["image", `data:image/png;base64,${btoa("<svg onload=alert(1)>")}`, "图片无法识别，请重新选择"],
+  ["image", `data:image/png;base64,${"A".repeat(11_184_816)}`, "图片不能超过8MB"],
+  ["video", `data:text/html;base64,${btoa("<script>")}`, "视频无法识别，请重新选择"],
+])("a %s like %.30s is refused", async (type, content, message) => {
+  const { worker, id } = await newConversation();
+  const reply = await send(worker, id, content, type);
+  expect(reply.statusCode).toBe(400);
+  expect(reply.json().error.message).toBe(message);
+  expect(await textsOf(worker, id)).toEqual([]);
+});
+
+test("the publisher's automatic reply comes once, after the worker's first message", async () => {
+  const { worker, publisher, task, id } = await newConversation();
+  const autoReply = { enabled: true, message: "请按步骤提交" };
+  await server.db
+    .update(tasks)
+    .set({ settings: { ...task.settings, autoReply } })
+    .where(eq(tasks.id, task.id));
+  await send(publisher, id, "欢迎");
+  await send(worker, id, "怎么做？");
+  await send(worker, id, "好的");
+  expect(await textsOf(worker, id)).toEqual(["欢迎", "怎么做？", "请按步骤提交", "好的"]);
+  expect(await unread(worker)).toEqual([2]);
+});
+
+test("nobody floods a conversation", async () => {
+  const { worker, publisher, id } = await newConversation();
+  const replies = await Promise.all(Array.from({ length: 31 }, () => send(worker, id, "在吗")));
+  expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(1);
+  expect((await send(publisher, id, "在")).statusCode).toBe(200);
+});

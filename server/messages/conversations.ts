@@ -1,0 +1,96 @@
+import { and, eq, inArray, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import {
+  CountUnreadMessages,
+  ListConversations,
+  MarkConversationRead,
+  OpenConversation,
+} from "../../contract/conversations";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import type { Database, Tx } from "../database/connection";
+import { applications, conversations, messages, tasks } from "../database/schema";
+import { conflict, notFound } from "../refusal";
+import { liveStatuses } from "../tasks/task-list";
+import { read, transact } from "../transact";
+import { conversationReplies, isTakingPart, unreadMessages } from "./conversation-reply";
+
+export const conversationRoutes: Routes = async (app) => {
+  app.get("/conversations", { schema: ListConversations }, read(listConversations));
+  app.post("/conversations", { schema: OpenConversation }, transact(openConversation));
+  app.get("/conversations/unread-count", { schema: CountUnreadMessages }, read(countUnreadMessages));
+  app.post("/conversations/:id/read", { schema: MarkConversationRead }, transact(markRead));
+};
+
+async function listConversations(db: Database, { user, origin }: Asked<typeof ListConversations>) {
+  return { items: await conversationReplies(db, user.id, origin) };
+}
+
+async function openConversation(tx: Tx, { user, body, origin }: Asked<typeof OpenConversation>) {
+  const [task] = await tx
+    .select({ id: tasks.id, publisherId: tasks.publisherId })
+    .from(tasks)
+    .where(eq(tasks.id, body.taskId));
+  if (!task) throw notFound("任务不存在");
+  const memberId = user.id === task.publisherId ? body.peerId : user.id;
+  if (user.id !== task.publisherId && body.peerId !== task.publisherId) throw notFound("会话对象不存在");
+
+  const pair = and(eq(conversations.taskId, task.id), eq(conversations.memberId, memberId));
+  const find = () => tx.select({ id: conversations.id }).from(conversations).where(pair);
+  let [found] = await find();
+  if (!found) {
+    await checkApplication(tx, task.id, memberId, memberId === user.id);
+    // Both sides may ask at once: the second finds what the first has made.
+    await tx
+      .insert(conversations)
+      .values({ taskId: task.id, memberId, publisherId: task.publisherId })
+      .onConflictDoNothing();
+    [found] = await find();
+  }
+  const [conversation] = await conversationReplies(tx, user.id, origin, found?.id);
+  return { conversation: conversation as NonNullable<typeof conversation> };
+}
+
+/** A worker writes while signed up or paid; a publisher may write to whoever has signed up. */
+async function checkApplication(tx: Tx, taskId: Id<"task">, memberId: Id<"user">, isMember: boolean) {
+  const [application] = await tx
+    .select({ id: applications.id })
+    .from(applications)
+    .where(
+      and(
+        eq(applications.taskId, taskId),
+        eq(applications.memberId, memberId),
+        isMember ? inArray(applications.status, [...liveStatuses]) : undefined,
+      ),
+    )
+    .limit(1);
+  if (!application) throw conflict(isMember ? "报名后才能联系悬赏主" : "该会员未报名此任务");
+}
+
+async function countUnreadMessages(db: Database, { user }: Asked<typeof CountUnreadMessages>) {
+  const [total] = await db
+    .select({ count: sql<number>`coalesce(sum(${unreadMessages(user.id)}), 0)::int` })
+    .from(conversations)
+    .where(isTakingPart(user.id));
+  return { count: total?.count ?? 0 };
+}
+
+async function markRead(tx: Tx, { user, params, body }: Asked<typeof MarkConversationRead>) {
+  const [conversation] = await tx
+    .select({ memberId: conversations.memberId })
+    .from(conversations)
+    .where(and(eq(conversations.id, params.id), isTakingPart(user.id)));
+  if (!conversation) throw notFound("会话不存在");
+  if (!body.throughMessageId) return {};
+  const [message] = await tx
+    .select({ id: messages.id })
+    .from(messages)
+    .where(and(eq(messages.threadId, params.id), eq(messages.id, body.throughMessageId)));
+  if (!message) throw notFound("消息不存在");
+  const mark = conversation.memberId === user.id ? "memberRead" : "publisherRead";
+  await tx
+    .update(conversations)
+    .set({ [mark]: sql`greatest(${conversations[mark]}, ${message.id}::uuid)` })
+    .where(eq(conversations.id, params.id));
+  return {};
+}

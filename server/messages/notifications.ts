@@ -1,0 +1,125 @@
+import { and, count, desc, eq, isNotNull, isNull, lt, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import {
+  CountUnreadNotifications,
+  ListNotifications,
+  ListOfficialMessages,
+  MarkAllNotificationsRead,
+  MarkNotificationRead,
+  MarkOfficialMessageRead,
+  type Notification,
+  ReadOfficialMessage,
+} from "../../contract/notifications";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { notices } from "../database/schema";
+import { notFound } from "../refusal";
+import { read, transact } from "../transact";
+
+/** Notices of events, and messages from platform staff: the same rows in two channels. */
+export const notificationRoutes: Routes = async (app) => {
+  app.get("/notifications", { schema: ListNotifications }, read(listNotifications));
+  app.get("/notifications/unread-count", { schema: CountUnreadNotifications }, read(countUnread));
+  app.post("/notifications/:id/read", { schema: MarkNotificationRead }, transact(markNotificationRead));
+  app.post("/notifications/read-all", { schema: MarkAllNotificationsRead }, transact(markAllRead));
+  app.get("/official-messages", { schema: ListOfficialMessages }, read(listOfficialMessages));
+  app.get("/official-messages/:id", { schema: ReadOfficialMessage }, read(readOfficialMessage));
+  app.post("/official-messages/:id/read", { schema: MarkOfficialMessageRead }, transact(markOfficialRead));
+};
+
+type Channel = "user" | "official";
+
+async function listNotifications(db: Database, { user, query }: Asked<typeof ListNotifications>) {
+  const limit = Math.min(query.limit ?? 20, 100);
+  const rows = await db
+    .select()
+    .from(notices)
+    .where(
+      and(
+        inChannel(user.id, "user"),
+        query.before ? lt(notices.id, query.before as Id<"notice">) : undefined,
+        query.status === "unread" ? isNull(notices.readAt) : undefined,
+        query.status === "read" ? isNotNull(notices.readAt) : undefined,
+      ),
+    )
+    .orderBy(desc(notices.id))
+    .limit(limit + 1);
+  const page = rows.slice(0, limit);
+  return {
+    items: page.map(noticeReply),
+    nextBefore: rows.length > limit ? (page.at(-1)?.id ?? null) : null,
+  };
+}
+
+async function countUnread(db: Database, { user }: Asked<typeof CountUnreadNotifications>) {
+  return { count: await unreadCount(db, user.id, "user") };
+}
+
+async function markNotificationRead(tx: Tx, { user, params }: Asked<typeof MarkNotificationRead>) {
+  return { notification: noticeReply(await markOne(tx, user.id, "user", params.id)) };
+}
+
+async function markAllRead(tx: Tx, { user }: Asked<typeof MarkAllNotificationsRead>) {
+  const marked = await tx
+    .update(notices)
+    .set({ readAt: clock.now() })
+    .where(and(inChannel(user.id, "user"), isNull(notices.readAt)));
+  return { updatedCount: marked.rowCount ?? 0 };
+}
+
+async function listOfficialMessages(db: Database, { user, query }: Asked<typeof ListOfficialMessages>) {
+  const [rows, unread] = await Promise.all([
+    db
+      .select()
+      .from(notices)
+      .where(inChannel(user.id, "official"))
+      .orderBy(desc(notices.id))
+      .limit(Math.min(query.limit ?? 100, 100)),
+    unreadCount(db, user.id, "official"),
+  ]);
+  return { items: rows.map(noticeReply), unreadCount: unread };
+}
+
+async function readOfficialMessage(db: Database, { user, params }: Asked<typeof ReadOfficialMessage>) {
+  const [message] = await db
+    .select()
+    .from(notices)
+    .where(and(inChannel(user.id, "official"), eq(notices.id, params.id)));
+  if (!message) throw notFound("消息不存在");
+  return { message: noticeReply(message) };
+}
+
+async function markOfficialRead(tx: Tx, { user, params }: Asked<typeof MarkOfficialMessageRead>) {
+  const { readAt } = await markOne(tx, user.id, "official", params.id);
+  return { readAt: (readAt ?? clock.now()).toISOString() };
+}
+
+/** The first time counts, however often it is read. */
+async function markOne(tx: Tx, userId: Id<"user">, channel: Channel, id: Id<"notice">) {
+  const [notice] = await tx
+    .update(notices)
+    .set({ readAt: sql`coalesce(${notices.readAt}, ${clock.now().toISOString()}::timestamptz)` })
+    .where(and(inChannel(userId, channel), eq(notices.id, id)))
+    .returning();
+  if (!notice) throw notFound("消息不存在");
+  return notice;
+}
+
+async function unreadCount(db: Database, userId: Id<"user">, channel: Channel) {
+  const [total] = await db
+    .select({ count: count() })
+    .from(notices)
+    .where(and(inChannel(userId, channel), isNull(notices.readAt)));
+  return total?.count ?? 0;
+}
+
+function inChannel(userId: Id<"user">, channel: Channel) {
+  return and(eq(notices.userId, userId), eq(notices.channel, channel));
+}
+
+function noticeReply({ id, type, severity, title, body, createdAt, readAt }: typeof notices.$inferSelect) {
+  const notice: Notification = { id, type, severity, title, body, createdAt: createdAt.toISOString() };
+  return readAt ? { ...notice, readAt: readAt.toISOString() } : notice;
+}

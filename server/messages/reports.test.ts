@@ -1,0 +1,105 @@
+import { createHash } from "node:crypto";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { notifyUser } from "../notices";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await openTestServer();
+});
+afterAll(() => server.close());
+
+const png =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+async function uploadEvidence(user: TestUser): Promise<string> {
+  const bytes = Buffer.from(png, "base64");
+  const facts = { sha256: createHash("sha256").update(bytes).digest("hex"), sizeBytes: bytes.length };
+  const announced = await user.ask("POST", "/files/sts-credentials", {
+    purpose: "report_evidence",
+    originalName: "chat-report.png",
+    contentType: "image/png",
+    ...facts,
+  });
+  const { fileId, upload } = announced.json();
+  await user.ask("PUT", `/files/${fileId}/content`, { ...upload, dataUrl: `data:image/png;base64,${png}` });
+  await user.ask("POST", `/files/${fileId}/confirm`, facts);
+  return fileId;
+}
+
+test("a report reaches the administrators with its pictures, and its reporter learns how it ended", async () => {
+  const [publisher, reporter, administrator] = await Promise.all([
+    server.newUser(),
+    server.newUser(),
+    server.newUser({ role: "admin" }),
+  ]);
+  const task = await server.publish({ publisherId: publisher.id });
+  const file = (user: TestUser, evidence: string[], idempotencyKey: string) =>
+    user.ask("POST", "/reports", {
+      targetType: "task",
+      targetId: task.id,
+      category: "诱导私下交易",
+      description: "要求在平台外付款",
+      evidence,
+      idempotencyKey,
+    });
+  const picture = await uploadEvidence(reporter);
+  expect((await file(publisher, [picture], "report-0")).json().error.message).toBe(
+    "举报截图无效，请重新上传",
+  );
+  const { report } = (await file(reporter, [picture], "report-1")).json();
+  expect(report).toMatchObject({ targetType: "task", targetId: task.id, status: "pending" });
+  const again = await file(reporter, [await uploadEvidence(reporter)], "report-2");
+  expect(again.json().report.id).toBe(report.id);
+
+  expect((await reporter.ask("GET", "/admin/reports")).statusCode).toBe(403);
+  const [queued] = (await administrator.ask("GET", "/admin/reports")).json().items;
+  expect(queued).toMatchObject({ id: report.id, reporter: { publicId: reporter.publicId } });
+  const seen = await server.app.inject({ url: new URL(queued.evidence[0]).pathname });
+  expect(seen.rawPayload.toString("base64")).toBe(png);
+
+  const review = () =>
+    administrator.ask("POST", `/admin/reports/${report.id}/review`, {
+      decision: "resolved",
+      resolution: "已警告发布者",
+    });
+  expect((await review()).statusCode).toBe(200);
+  expect((await review()).statusCode).toBe(409);
+  expect((await administrator.ask("GET", "/admin/reports")).json().items).toEqual([]);
+  expect((await reporter.ask("GET", "/reports/mine")).json().items[0]).toMatchObject({
+    status: "resolved",
+    resolution: "已警告发布者",
+  });
+  const [notice] = (await reporter.ask("GET", "/notifications")).json().items;
+  expect(notice).toMatchObject({ type: "report", body: "已警告发布者" });
+  // Notices for administrators stay out of their own messages.
+  expect((await administrator.ask("GET", "/notifications")).json().items).toEqual([]);
+});
+
+test("notifications come in pages and are read one by one or all at once", async () => {
+  const [user, other] = await Promise.all([server.newUser(), server.newUser()]);
+  await server.db.transaction(async (tx) => {
+    for (const title of ["一", "二", "三", "四", "五"]) {
+      await notifyUser(tx, user.id, { type: "system", title, body: "" });
+    }
+  });
+  const page = async (query: string) => (await user.ask("GET", `/notifications?${query}`)).json();
+  const titles = ({ items }: { items: { title: string }[] }) => items.map(({ title }) => title).join("");
+  const first = await page("limit=2");
+  const second = await page(`limit=2&before=${first.nextBefore}`);
+  const third = await page(`limit=2&before=${second.nextBefore}`);
+  expect([titles(first), titles(second), titles(third), third.nextBefore]).toEqual([
+    "五四",
+    "三二",
+    "一",
+    null,
+  ]);
+
+  const { id } = first.items[0];
+  expect((await other.ask("POST", `/notifications/${id}/read`, {})).statusCode).toBe(404);
+  const { readAt } = (await user.ask("POST", `/notifications/${id}/read`, {})).json().notification;
+  expect((await user.ask("POST", `/notifications/${id}/read`, {})).json().notification.readAt).toBe(readAt);
+  expect(titles(await page("status=read"))).toBe("五");
+  expect((await user.ask("POST", "/notifications/read-all", {})).json()).toEqual({ updatedCount: 4 });
+  expect((await user.ask("GET", "/notifications/unread-count")).json()).toEqual({ count: 0 });
+});

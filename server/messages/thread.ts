@@ -1,0 +1,129 @@
+import { and, desc, eq } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
+import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { conversations, messages, tasks } from "../database/schema";
+import { decodeDataUrl, pictureType, storeFile } from "../files/pictures";
+import type { Storage } from "../files/storage";
+import { newIdAfter } from "../ids";
+import { invalid, notFound } from "../refusal";
+import { read, transact } from "../transact";
+import { isTakingPart, messageReply } from "./conversation-reply";
+
+export const threadRoutes: Routes = async (app) => {
+  app.get("/conversations/:id/messages", { schema: ListMessages }, read(listMessages));
+  app.post(
+    "/conversations/:id/messages",
+    { schema: SendMessage, bodyLimit: BODY_BYTES, config: { rateLimit: { max: 30 } } },
+    transact(sendMessage),
+  );
+};
+
+/** The greatest video in base64 */
+const BODY_BYTES = 42_000_000;
+const MEBIBYTE = 1024 * 1024;
+const SHOWN_MESSAGES = 500;
+
+async function listMessages(db: Database, { user, params, origin }: Asked<typeof ListMessages>) {
+  await findConversation(db, params.id, user.id);
+  const newest = await db
+    .select()
+    .from(messages)
+    .where(eq(messages.threadId, params.id))
+    .orderBy(desc(messages.id))
+    .limit(SHOWN_MESSAGES);
+  return { items: newest.reverse().map((message) => messageReply(message, origin)) };
+}
+
+async function findConversation(db: Database | Tx, id: Id<"conversation">, userId: Id<"user">) {
+  const [conversation] = await db
+    .select()
+    .from(conversations)
+    .where(and(eq(conversations.id, id), isTakingPart(userId)));
+  if (!conversation) throw notFound("会话不存在");
+  return conversation;
+}
+
+async function sendMessage(
+  tx: Tx,
+  { user, params, body, origin, storage }: Asked<typeof SendMessage>,
+): Promise<{ message: ConversationMessage }> {
+  const { memberId, publisherId, taskId } = await findConversation(tx, params.id, user.id);
+  const content =
+    body.type === "text" ? checkText(body.content) : await storeMedia(tx, storage, user.id, body);
+  // Messages are numbered one after the other: whoever has seen one has seen all with smaller ids.
+  const conversation = await lockConversation(tx, params.id);
+  let last = await append(tx, conversation.lastMessageId, {
+    threadId: params.id,
+    authorId: user.id,
+    type: body.type,
+    ...content,
+  });
+  const reply = { message: messageReply(last, origin) };
+
+  const answer = user.id === memberId && !conversation.autoReplied && (await automaticReply(tx, taskId));
+  if (answer) {
+    last = await append(tx, last.id, { threadId: params.id, authorId: publisherId, content: answer });
+  }
+  await tx
+    .update(conversations)
+    .set({
+      lastMessageId: last.id,
+      updatedAt: clock.now(),
+      autoReplied: conversation.autoReplied || user.id === memberId,
+    })
+    .where(eq(conversations.id, params.id));
+  return reply;
+}
+
+function checkText(text: string) {
+  if (text.length > 300) throw invalid("消息不能超过300字");
+  if (hasBarredWord(text)) throw invalid(BARRED_WORDS_REFUSAL);
+  return { content: text };
+}
+
+async function storeMedia(
+  tx: Tx,
+  storage: Storage,
+  ownerId: Id<"user">,
+  { type, content }: { type: "text" | "image" | "video"; content: string },
+) {
+  const bytes = decodeDataUrl(content);
+  const announced = /^data:([^;,]+)[^,]*;base64,/.exec(content)?.[1] ?? "";
+  if (type === "image" && bytes.length > 8 * MEBIBYTE) throw invalid("图片不能超过8MB");
+  if (type === "video" && bytes.length > 30 * MEBIBYTE) throw invalid("视频不能超过30MB");
+  const contentType =
+    type === "image" ? pictureType(bytes) : /^video\/[\w.+-]+$/.test(announced) && announced;
+  if (!announced || !contentType || bytes.length === 0) {
+    throw invalid(type === "image" ? "图片无法识别，请重新选择" : "视频无法识别，请重新选择");
+  }
+  return { fileId: await storeFile(tx, storage, { ownerId, purpose: "chat_media", contentType, bytes }) };
+}
+
+async function lockConversation(tx: Tx, id: Id<"conversation">) {
+  const [conversation] = await tx.select().from(conversations).where(eq(conversations.id, id)).for("update");
+  return conversation as NonNullable<typeof conversation>;
+}
+
+async function append(
+  tx: Tx,
+  lastId: Id<"message"> | null,
+  values: Omit<typeof messages.$inferInsert, "id" | "threadType">,
+) {
+  const [message] = await tx
+    .insert(messages)
+    .values({ id: newIdAfter(lastId), threadType: "conversation", ...values })
+    .returning();
+  return message as NonNullable<typeof message>;
+}
+
+/** What the publisher has prepared for a worker's first message. It obeys the same rule as every text. */
+async function automaticReply(tx: Tx, taskId: Id<"task">): Promise<string> {
+  const [task] = await tx.select({ settings: tasks.settings }).from(tasks).where(eq(tasks.id, taskId));
+  const { enabled, message } = task?.settings.autoReply ?? { enabled: false, message: "" };
+  return enabled && !hasBarredWord(message) ? message : "";
+}
