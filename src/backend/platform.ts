@@ -1,13 +1,13 @@
 import type { ListBenefits } from "../../contract/benefits";
 import type { ListMembershipPlans, ListProducts, ReadCommerce } from "../../contract/commerce";
 import type { ListContent } from "../../contract/content";
-import type { ListConversations } from "../../contract/conversations";
+import type { CountUnreadMessages, ListConversations } from "../../contract/conversations";
 import type { ListPosts } from "../../contract/discover";
 import type { ListDisputes } from "../../contract/disputes";
 import type { Endpoint, Reply } from "../../contract/endpoint";
 import type { ReadHomeConfig } from "../../contract/home";
 import type { ReadInvites, ReconcileInvites } from "../../contract/invites";
-import type { ListOfficialMessages } from "../../contract/notifications";
+import type { CountUnreadNotifications, ListOfficialMessages } from "../../contract/notifications";
 import type { ListBindings, ReadProfile } from "../../contract/profile";
 import type { ListOwnReports } from "../../contract/reports";
 import type { ListRewardConfigurations, ReadLeaderboards } from "../../contract/rewards";
@@ -55,6 +55,21 @@ const parts = {
   following: items<typeof ListFollowing>(() => `/users/${session()?.user.id}/following`),
   conversations: items<typeof ListConversations>("/conversations"),
   officialMessages: items<typeof ListOfficialMessages>("/official-messages"),
+  unreadMessages: part<typeof CountUnreadMessages, number>(
+    "/conversations/unread-count",
+    0,
+    ({ count }) => count,
+  ),
+  unreadOfficialMessages: part<typeof ListOfficialMessages, number>(
+    "/official-messages?limit=1",
+    0,
+    ({ unreadCount }) => unreadCount,
+  ),
+  unreadNotifications: part<typeof CountUnreadNotifications, number>(
+    "/notifications/unread-count",
+    0,
+    ({ count }) => count,
+  ),
   withdrawals: items<typeof ListWithdrawals>("/wallet/withdrawals"),
   products: items<typeof ListProducts>("/products"),
   projectNames: items<typeof ListProjectNames>("/project-names"),
