@@ -28,3 +28,8 @@ export function dateTimeText(iso: string | null | undefined): string {
 export function localDayKey(date = new Date()): string {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
+
+/** "08/18 10:30" */
+export function shortTimeText(iso: string | null | undefined): string {
+  return dateTimeText(iso).slice(5).replace("-", "/");
+}

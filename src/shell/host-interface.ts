@@ -3,8 +3,10 @@ import { platform, syncPlatformState } from "../backend/platform";
 import { session } from "../backend/session";
 import { logoutCurrentAccount } from "../backend/sign-in-actions";
 import { syncAll } from "../backend/synchronise";
+import { setTaskConversations } from "../marketplace/conversations";
 import { taskDisplayNo } from "../marketplace/tasks";
 import { ownUserId } from "../mine/account";
+import { handleAndroidBack } from "./back-button";
 
 /** What the app offers to the page or phone shell that holds it. Inside the app nothing calls these. */
 const hostInterface = {
@@ -22,7 +24,10 @@ const hostInterface = {
     /** A copy: a host may change it without harm. */
     getPlatform: () => JSON.parse(JSON.stringify(platform)),
   },
+  /** The phone shell calls it for every press of the system's back button. */
+  __kvlHandleAndroidBack: handleAndroidBack,
   korvelTaskDisplayNo: taskDisplayNo,
+  korvelSetTaskConversations: setTaskConversations,
 };
 
 export function publishHostInterface() {
