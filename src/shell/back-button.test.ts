@@ -84,3 +84,15 @@ test("a covered control is never pressed, nor one that only scrolls", () => {
   expect(handleAndroidBack()).toBe(false);
   expect(pressed).toEqual([]);
 });
+
+test("under the sign-in gate nothing moves; its legal text closes", () => {
+  open(`<section><button id="detailBack">detail</button></section>`);
+  document.body.insertAdjacentHTML(
+    "beforeend",
+    `<section class="kvl-auth-gate"><section><button data-auth-legal-close>legal</button></section></section>`,
+  );
+  const legal = document.querySelector("[data-auth-legal-close]")?.parentElement as HTMLElement;
+  legal.addEventListener("click", () => legal.classList.add("hidden"));
+  expect([handleAndroidBack(), handleAndroidBack()]).toEqual([true, false]);
+  expect(pressed).toEqual([]);
+});
