@@ -58,13 +58,13 @@ test("a report reaches the administrators with its pictures, and its reporter le
   const seen = await server.app.inject({ url: new URL(queued.evidence[0]).pathname });
   expect(seen.rawPayload.toString("base64")).toBe(png);
 
-  const review = () =>
-    administrator.ask("POST", `/admin/reports/${report.id}/review`, {
-      decision: "resolved",
-      resolution: "已警告发布者",
-    });
-  expect((await review()).statusCode).toBe(200);
-  expect((await review()).statusCode).toBe(409);
+  const review = async (decision: string) => {
+    const body = { decision, resolution: "已警告发布者" };
+    return (await administrator.ask("POST", `/admin/reports/${report.id}/review`, body)).statusCode;
+  };
+  expect([await review("resolved"), await review("resolved"), await review("rejected")]).toEqual([
+    200, 200, 409,
+  ]);
   expect((await administrator.ask("GET", "/admin/reports")).json().items).toEqual([]);
   expect((await reporter.ask("GET", "/reports/mine")).json().items[0]).toMatchObject({
     status: "resolved",

@@ -152,6 +152,8 @@ async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewR
     .where(and(eq(cases.type, "report"), eq(cases.id, params.id)))
     .for("update");
   if (!report) throw notFound("举报不存在");
+  // The console repeats a decision by hand when its reply was lost.
+  if (report.status === body.decision) return {};
   if (report.decidedAt) throw conflict("该举报已处理");
   const now = clock.now();
   await tx
