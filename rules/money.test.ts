@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { centsOfYuanText, payoutCents, serviceFeeCents } from "./money";
+import { centsOfYuanText, payoutCents, serviceFeeCents, unusedFunds } from "./money";
 
 test.each([
   { unitRewardMicros: "1234567", payoutBps: 9000, cents: 111 },
@@ -26,4 +26,27 @@ test.each([
   ["", null],
 ])("the typed amount %j reads as %j cents", (text, cents) => {
   expect(centsOfYuanText(text)).toBe(cents);
+});
+
+test.each([
+  { title: "10 at 2.00, 4 done", budget: 2000, fee: 300, used: 800, rewardCents: 1200, feeCents: 180 },
+  {
+    title: "then 0.50 more, 2 more done",
+    budget: 2300,
+    fee: 345,
+    used: 1300,
+    rewardCents: 1000,
+    feeCents: 150,
+  },
+  { title: "all done", budget: 2000, fee: 300, used: 2000, rewardCents: 0, feeCents: 0 },
+])("$title: $rewardCents + $feeCents cents come back", ({ budget, fee, used, rewardCents, feeCents }) => {
+  const funds = {
+    rewardBudgetCents: budget,
+    serviceFeeCents: fee,
+    usedRewardCents: used,
+    refundedCents: 0,
+  };
+  expect(unusedFunds(funds)).toEqual({ rewardCents, feeCents, totalCents: rewardCents + feeCents });
+  const refundedCents = rewardCents + feeCents;
+  expect(unusedFunds({ ...funds, refundedCents }).totalCents).toBe(0);
 });

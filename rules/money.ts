@@ -8,10 +8,42 @@ export function payoutCents(unitRewardMicros: number | string, payoutBps: number
   return Number((BigInt(unitRewardMicros) * rate) / BigInt(100_000_000));
 }
 
+/** A rate's share of an amount in micros, rounded down. */
+export function shareMicros(micros: number, bps: number): number {
+  return Number((BigInt(micros) * BigInt(bps)) / BigInt(10_000));
+}
+
 /** The platform's fee on what a publisher pays, half a cent rounded up. */
 export function serviceFeeCents(rewardCents: number, feeBps: number): number {
   return Math.floor((rewardCents * feeBps + 5_000) / 10_000);
 }
+
+export interface TaskFunds {
+  rewardBudgetCents: number;
+  serviceFeeCents: number;
+  usedRewardCents: number;
+  refundedCents: number;
+}
+
+/** The part of the service fee that the approved orders have used up, half a cent rounded up. */
+export function usedFeeCents(funds: Omit<TaskFunds, "refundedCents">): number {
+  const budget = BigInt(funds.rewardBudgetCents);
+  if (funds.rewardBudgetCents === 0) return 0;
+  const used = BigInt(funds.serviceFeeCents) * BigInt(funds.usedRewardCents);
+  return Number((used * BigInt(2) + budget) / (budget * BigInt(2)));
+}
+
+/** What comes back to the publisher when a task ends. */
+export function unusedFunds(funds: TaskFunds) {
+  const { rewardBudgetCents, serviceFeeCents, usedRewardCents, refundedCents } = funds;
+  const unused = rewardBudgetCents + serviceFeeCents - usedRewardCents - usedFeeCents(funds);
+  const totalCents = Math.max(0, unused - refundedCents);
+  const rewardCents = Math.min(totalCents, rewardBudgetCents - usedRewardCents);
+  return { totalCents, rewardCents, feeCents: totalCents - rewardCents };
+}
+
+/** What a withdrawal from the bounty balance costs. Income is paid out free of charge. */
+export const bountyWithdrawalFee = { bps: 100, minimumCents: 100 };
 
 /** 1999 → "19.99" */
 export function yuanText(cents: number): string {

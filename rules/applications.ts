@@ -1,0 +1,72 @@
+import type { ApplicationStatus } from "../contract/applications";
+import { APPEAL_HOURS, addHours, RESUBMIT_HOURS, type ReviewPolicy, reviewDeadline } from "./deadlines";
+
+export type ApplicationEvent =
+  | "submit"
+  | "cancel"
+  | "approve"
+  | "reject"
+  | "appeal"
+  // The deadline that was running has passed.
+  | "run_out"
+  // How a dispute ends: the member wins or gives up, or the platform rules.
+  | "win"
+  | "abandon"
+  | "accept_appeal"
+  | "refuse_appeal";
+
+type Moves = Partial<Record<ApplicationEvent, ApplicationStatus>>;
+
+/** Where each event leads. What is not listed cannot happen. */
+const moves: Partial<Record<ApplicationStatus | "locked", Moves>> = {
+  doing: { submit: "pending", cancel: "cancelled", run_out: "expired" },
+  pending: { approve: "approved", run_out: "approved", reject: "member_rejected" },
+  member_rejected: { submit: "pending", approve: "approved", run_out: "resubmit_expired" },
+  // Rejected for the third time
+  locked: { appeal: "appealed", approve: "approved", run_out: "final_rejected" },
+  appealed: {
+    win: "approved",
+    abandon: "cancelled",
+    accept_appeal: "pending",
+    refuse_appeal: "appeal_rejected",
+  },
+};
+
+/** While a sign-up is in one of these, it holds a slot of its task. */
+export const openStatuses = ["doing", "pending", "member_rejected", "appealed"] as const;
+
+const MOST_REJECTIONS = 3;
+
+export interface Standing {
+  status: ApplicationStatus;
+  locked: boolean;
+  rejectionCount: number;
+  /** The deadline now running */
+  dueAt: Date | null;
+}
+
+export function isOverdue({ dueAt }: Pick<Standing, "dueAt">, now: Date): boolean {
+  return dueAt !== null && dueAt <= now;
+}
+
+/** What an event makes of a sign-up, or null when it cannot happen: after the deadline only `run_out` can. */
+export function standingAfter(
+  event: ApplicationEvent,
+  application: Standing & ReviewPolicy,
+  now: Date,
+): Standing | null {
+  const state =
+    application.status === "member_rejected" && application.locked ? "locked" : application.status;
+  const status = moves[state]?.[event];
+  if (!status || isOverdue(application, now) !== (event === "run_out")) return null;
+
+  const rejectionCount = Math.min(application.rejectionCount + (event === "reject" ? 1 : 0), MOST_REJECTIONS);
+  if (status === "pending") {
+    return { status, rejectionCount, locked: false, dueAt: reviewDeadline(now, application) };
+  }
+  if (status === "member_rejected") {
+    const locked = rejectionCount === MOST_REJECTIONS;
+    return { status, rejectionCount, locked, dueAt: addHours(now, locked ? APPEAL_HOURS : RESUBMIT_HOURS) };
+  }
+  return { status, rejectionCount, locked: status === "appealed", dueAt: null };
+}
