@@ -16,13 +16,11 @@ export function transact<A extends AnyAsked>(
   return async (request) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
-    const outcome = await repeatOnConflict(() =>
-      db.transaction(async (tx) => {
-        const key = keyOf(request);
-        const reply = key ? once(tx, request, key, () => run(tx, asked)) : run(tx, asked);
-        return reply.catch(storedRefusal);
-      }),
-    );
+    const outcome = await inTransaction(db, async (tx) => {
+      const key = keyOf(request);
+      const reply = key ? once(tx, request, key, () => run(tx, asked)) : run(tx, asked);
+      return reply.catch(storedRefusal);
+    });
     if (outcome instanceof Refusal) throw outcome;
     return outcome;
   };
@@ -87,6 +85,11 @@ function keyOf({ body }: FastifyRequest): string | null {
 function digestOf(body: unknown): Buffer {
   const { idempotencyKey, clientRequestId, ...rest } = body as Record<string, unknown>;
   return createHash("sha256").update(JSON.stringify(rest)).digest();
+}
+
+/** A transaction that no request opened, such as a deadline's, is tried again like any other. */
+export function inTransaction<Result>(db: Database, run: (tx: Tx) => Promise<Result>): Promise<Result> {
+  return repeatOnConflict(() => db.transaction(run));
 }
 
 /**
