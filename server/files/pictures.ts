@@ -61,3 +61,11 @@ export async function storeFile(tx: Tx, storage: Storage, { bytes, ...values }: 
   });
   return id;
 }
+
+/** The pictures of one request, which arrive as data addresses. */
+export async function storePictures(tx: Tx, storage: Storage, ownerId: Id<"user">, dataUrls: string[]) {
+  const paths: string[] = [];
+  for (const dataUrl of dataUrls)
+    paths.push(await storePicture(tx, storage, ownerId, decodeDataUrl(dataUrl)));
+  return paths;
+}

@@ -1,6 +1,7 @@
 import { and, desc, eq, gte, inArray, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
+import { openStatuses } from "../../rules/applications";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import type { Routes } from "../app";
@@ -12,14 +13,14 @@ import { benefitsInForce } from "../money/benefits-in-force";
 import { conflict, notFound, Refusal } from "../refusal";
 import { transact } from "../transact";
 import { applicationReply } from "./application-reply";
+import { deadlinesFirst } from "./deadlines";
 import { isDisplayedAt } from "./task-list";
 import { taskColumns, taskReply } from "./task-reply";
 
 export const signUpRoutes: Routes = async (app) => {
-  app.post("/tasks/:id/applications", { schema: SignUp }, transact(signUp));
+  app.post("/tasks/:id/applications", { schema: SignUp, ...deadlinesFirst }, transact(signUp));
 };
 
-const openStatuses = ["doing", "pending", "member_rejected", "appealed"] as const;
 const BARRED_DAYS = 30;
 
 async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {

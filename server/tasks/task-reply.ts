@@ -1,5 +1,6 @@
 import { getTableColumns } from "drizzle-orm";
 import type { ServerTask, TaskSnapshot } from "../../contract/tasks";
+import { usedFeeCents } from "../../rules/money";
 import { tasks, users } from "../database/schema";
 import { absoluteAddress, avatarAddress } from "../files/picture-address";
 
@@ -84,15 +85,6 @@ export function ownTaskReply(task: TaskRow, origin: string): ServerTask {
     publisherBenefitSnapshot: task.benefits ?? {},
     viewCount: task.viewCount,
   };
-}
-
-/** The part of the service fee that the approved orders have used up, half a cent rounded up. */
-export function usedFeeCents(
-  task: Pick<TaskRow, "rewardBudgetCents" | "usedRewardCents" | "serviceFeeCents">,
-): number {
-  const { rewardBudgetCents, usedRewardCents, serviceFeeCents } = task;
-  if (rewardBudgetCents === 0) return 0;
-  return Math.floor((serviceFeeCents * usedRewardCents) / rewardBudgetCents + 0.5);
 }
 
 export function isoOrNull(date: Date | null): string | null {

@@ -244,7 +244,7 @@ export const submissions = pgTable(
     revision: integer().notNull(),
     note: words(),
     stepValues: list<StepValue>(),
-    proofFiles: uuid().$type<Id<"file">>().array().notNull().default([]),
+    proofFiles: uuid().array().$type<Id<"file">[]>().notNull().default([]),
     createdAt: createdAt(),
   },
   (table) => [primaryKey({ columns: [table.applicationId, table.revision] })],

@@ -1,0 +1,104 @@
+import { eq } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import type { DisputeStatus } from "../../contract/disputes";
+import { type ApplicationEvent, standingAfter } from "../../rules/applications";
+import { arguingStatuses, type Side } from "../../rules/disputes";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { applications, cases } from "../database/schema";
+import { notifyAdministrators, notifyUser } from "../notices";
+import { conflict, notFound } from "../refusal";
+import { lockOrder, type Order } from "./locks";
+import { close, settle } from "./settle";
+
+export type Dispute = typeof cases.$inferSelect;
+
+export interface LockedDispute extends Order {
+  dispute: Dispute;
+}
+
+/** With the order it is about. For anybody who is given, it exists only as one of its two parties. */
+export async function lockDispute(tx: Tx, id: Id<"case">, partyId?: Id<"user">): Promise<LockedDispute> {
+  const [found] = await tx.select().from(cases).where(eq(cases.id, id));
+  if (found?.type !== "order_dispute" || !found.applicationId) throw notFound("申诉记录不存在");
+  const order = await lockOrder(tx, found.applicationId);
+  if (partyId && partyId !== found.userId && partyId !== order.task.publisherId) {
+    throw notFound("申诉记录不存在");
+  }
+  const [dispute] = await tx.select().from(cases).where(eq(cases.id, id)).for("no key update");
+  return { ...order, dispute: dispute as Dispute };
+}
+
+/** The silent publisher loses; when only the exchange has gone quiet, the platform decides. */
+export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Dispute> {
+  const { dispute } = locked;
+  const now = clock.now();
+  const isDue = arguingStatuses.includes(dispute.status) && dispute.deadline && dispute.deadline <= now;
+  if (!isDue) return dispute;
+  if (dispute.status === "defending") return handToPlatform(tx, dispute);
+  return endDispute(tx, locked, "win", {
+    status: "auto_resolved",
+    resolution: "悬赏主超时未答辩：对方胜诉，系统自动审核通过这笔订单",
+  });
+}
+
+export async function handToPlatform(tx: Tx, dispute: Dispute): Promise<Dispute> {
+  await notifyAdministrators(tx, {
+    type: "appeal",
+    title: "订单申诉待复核",
+    body: dispute.reason,
+    entityType: "order_dispute",
+    entityId: dispute.id,
+  });
+  return updateDispute(tx, dispute, { status: "service_review" });
+}
+
+interface Ending {
+  status: Extract<DisputeStatus, "resolved" | "auto_resolved" | "closed">;
+  resolution: string;
+  detail?: Dispute["detail"];
+  /** Who decided; without one it was the clock. */
+  actorId?: Id<"user">;
+}
+
+/** Moves the order as the outcome wants it, and tells whoever did not decide. */
+export async function endDispute(
+  tx: Tx,
+  locked: LockedDispute,
+  event: Extract<ApplicationEvent, "win" | "abandon" | "accept_appeal" | "refuse_appeal">,
+  { actorId, ...ending }: Ending,
+): Promise<Dispute> {
+  const { dispute, task, application } = locked;
+  const now = clock.now();
+  const next = standingAfter(event, application, now);
+  if (!next || dispute.decidedAt) throw conflict("该申诉已经结束");
+  const ended = await updateDispute(tx, dispute, { ...ending, decidedBy: actorId ?? null, decidedAt: now });
+  if (next.status === "approved") await settle(tx, [locked], actorId);
+  else if (next.status === "pending") {
+    await tx
+      .update(applications)
+      .set({ ...next, reviewedAt: now })
+      .where(eq(applications.id, application.id));
+  } else await close(tx, locked, next.status);
+  for (const userId of [dispute.userId, task.publisherId]) {
+    if (userId !== actorId) await notifyParty(tx, ended, userId, "订单申诉已结束", ending.resolution);
+  }
+  return ended;
+}
+
+export async function updateDispute(tx: Tx, { id }: Dispute, changes: Partial<Dispute>): Promise<Dispute> {
+  const [changed] = await tx
+    .update(cases)
+    .set({ ...changes, updatedAt: clock.now() })
+    .where(eq(cases.id, id))
+    .returning();
+  return changed as Dispute;
+}
+
+export function notifyParty(tx: Tx, { id }: Dispute, userId: Id<"user">, title: string, body: string) {
+  return notifyUser(tx, userId, { type: "appeal", title, body, entityType: "order_dispute", entityId: id });
+}
+
+export function sideOf({ task }: Order, userId: Id<"user">): Side {
+  return task.publisherId === userId ? "publisher" : "member";
+}

@@ -1,0 +1,124 @@
+import { eq, inArray } from "drizzle-orm";
+import type { ApplicationStatus } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import { MICROS_PER_CENT, payoutCents, shareMicros, yuanText } from "../../rules/money";
+import { recordTaskOperation } from "../audit";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { applications, revenue, tasks, users } from "../database/schema";
+import { move } from "../money/move";
+import { notifyUser } from "../notices";
+import { endTask } from "../publisher/end-task";
+import { lockMembership, lockWallets, type Order, type Task } from "./locks";
+
+/**
+ * Approves locked sign-ups and pays their members: every approval, by whomever, goes through here.
+ * Without an actor it was the clock.
+ */
+export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
+  const changedTasks = tasksAfter(orders);
+  const publishers = changedTasks.filter(isCompleted).map(({ publisherId }) => publisherId);
+  for (const publisherId of new Set(publishers.sort())) await lockMembership(tx, publisherId);
+  await lockWallets(tx, [...orders.map(({ application }) => application.memberId), ...publishers]);
+
+  const names = await memberNames(tx, orders);
+  for (const order of orders) await pay(tx, order, names.get(order.application.memberId) ?? "", actorId);
+  for (const task of changedTasks) {
+    const { completedCount, usedRewardCents } = task;
+    await tx.update(tasks).set({ completedCount, usedRewardCents }).where(eq(tasks.id, task.id));
+    if (isCompleted(task)) await endTask(tx, task);
+  }
+}
+
+/** Closes a locked sign-up without payment. Its slot is free before we reply, because the app reads the list at once. */
+export async function close(tx: Tx, { task, application }: Order, status: ApplicationStatus) {
+  await tx
+    .update(applications)
+    .set({ status, locked: false, dueAt: null, reviewedAt: clock.now() })
+    .where(eq(applications.id, application.id));
+  // Since the price rose, this slot's money no longer pays for a sign-up: the slot closes, the money waits for the end.
+  const isUnderfunded = application.unitRewardMicros < task.unitRewardMicros;
+  const changed = isUnderfunded
+    ? { ...task, totalSlots: task.totalSlots - 1 }
+    : { ...task, availableSlots: task.availableSlots + 1 };
+  const { totalSlots, availableSlots } = changed;
+  await tx.update(tasks).set({ totalSlots, availableSlots }).where(eq(tasks.id, task.id));
+  if (isCompleted(changed)) await endTask(tx, changed);
+}
+
+function isCompleted({ status, completedCount, totalSlots }: Task) {
+  return (status === "active" || status === "paused") && completedCount === totalSlots;
+}
+
+function tasksAfter(orders: Order[]): Task[] {
+  const changed = new Map<Id<"task">, Task>();
+  for (const { task, application } of orders) {
+    const { completedCount, usedRewardCents, ...rest } = changed.get(task.id) ?? task;
+    changed.set(task.id, {
+      ...rest,
+      completedCount: completedCount + 1,
+      usedRewardCents: usedRewardCents + application.unitRewardMicros / MICROS_PER_CENT,
+    });
+  }
+  return [...changed.values()];
+}
+
+async function pay(tx: Tx, { task, application }: Order, memberName: string, actorId?: Id<"user">) {
+  const { id: applicationId, unitRewardMicros, payoutBps, memberId } = application;
+  const entitledMicros = shareMicros(unitRewardMicros, payoutBps);
+  const amountCents = payoutCents(unitRewardMicros, payoutBps);
+  const roundingMicros = entitledMicros - amountCents * MICROS_PER_CENT;
+  await tx
+    .update(applications)
+    .set({
+      status: "approved",
+      locked: false,
+      dueAt: null,
+      reviewedAt: clock.now(),
+      payoutCents: amountCents,
+      autoApproved: !actorId,
+    })
+    .where(eq(applications.id, applicationId));
+  await move(tx, memberId, {
+    wallet: "income",
+    kind: "task_reward_received",
+    amountCents,
+    sourceKey: `payout:${applicationId}`,
+    taskId: task.id,
+    applicationId,
+    calculationMicros: entitledMicros,
+    roundingMicros,
+    detail: { taskTitle: task.title, payoutRate: payoutBps / 100 },
+  });
+  const feeMicros = shareMicros(unitRewardMicros, task.feeBps ?? 0);
+  const source = { sourceId: applicationId, taskId: task.id };
+  await tx.insert(revenue).values([
+    {
+      ...source,
+      kind: "task_commission",
+      grossMicros: unitRewardMicros,
+      commissionMicros: unitRewardMicros - entitledMicros,
+      roundingMicros,
+    },
+    { ...source, kind: "task_service_fee", grossMicros: feeMicros, commissionMicros: feeMicros },
+  ]);
+  const operation = actorId ? "submission-approved" : "submission-auto-approved";
+  await recordTaskOperation(tx, task.id, operation, `${task.title} · ${memberName}`, actorId);
+  await notifyUser(tx, memberId, {
+    type: "application",
+    severity: "success",
+    title: "任务审核通过",
+    body: `「${task.title}」${actorId ? "" : "已自动"}审核通过，¥${yuanText(amountCents)} 已存入收益钱包。`,
+    entityType: "application",
+    entityId: applicationId,
+  });
+}
+
+async function memberNames(tx: Tx, orders: Order[]) {
+  const ids = orders.map(({ application }) => application.memberId);
+  const rows = await tx
+    .select({ id: users.id, name: users.displayName })
+    .from(users)
+    .where(inArray(users.id, ids));
+  return new Map(rows.map(({ id, name }) => [id, name]));
+}
