@@ -1,0 +1,83 @@
+import { type SQL, sql } from "drizzle-orm";
+import type { Database } from "../database/connection";
+
+/** Two figures that must always be the same, and are not. */
+export interface Mismatch {
+  invariant: string;
+  /** The user or task, and where it has several figures, which one */
+  subject: string;
+  stored: number;
+  counted: number;
+}
+
+/** Each query gives `subject`, `stored` and `counted`. */
+const moneyInvariants: Record<string, SQL> = {
+  "balance = sum of ledger entries": sql`
+    SELECT w.user_id || ' ' || side.name AS subject, side.stored, side.counted
+    FROM wallets w
+    LEFT JOIN (
+      SELECT user_id,
+        sum(amount_cents) FILTER (WHERE wallet = 'income') AS income,
+        sum(amount_cents) FILTER (WHERE wallet = 'bounty') AS bounty,
+        sum(frozen_delta_cents) AS frozen
+      FROM ledger GROUP BY user_id
+    ) l USING (user_id)
+    CROSS JOIN LATERAL (VALUES
+      ('income', w.income_cents, coalesce(l.income, 0)),
+      ('bounty', w.bounty_cents, coalesce(l.bounty, 0)),
+      ('frozen', w.frozen_cents, coalesce(l.frozen, 0))
+    ) side(name, stored, counted)`,
+  "frozen money = waiting withdrawals": sql`
+    SELECT w.user_id AS subject, w.frozen_cents AS stored, coalesce(sum(o.amount_cents), 0) AS counted
+    FROM wallets w LEFT JOIN withdrawals o ON o.user_id = w.user_id AND o.status = 'pending'
+    GROUP BY w.user_id`,
+  "money in a task = what its publisher paid since the last submission": sql`
+    SELECT t.id AS subject, t.reward_budget_cents + t.service_fee_cents - t.refunded_cents AS stored,
+      -coalesce(sum(l.amount_cents), 0) AS counted
+    FROM tasks t LEFT JOIN ledger l
+      ON l.task_id = t.id AND l.user_id = t.publisher_id AND l.created_at >= t.submitted_at
+    GROUP BY t.id`,
+  "stock = sum of its movements": sql`
+    SELECT user_id || ' ' || type AS subject, sum(stored) AS stored, sum(counted) AS counted
+    FROM (
+      SELECT user_id, type, quantity AS stored, 0 AS counted FROM stock
+      UNION ALL
+      SELECT user_id, type, 0, delta FROM stock_moves WHERE reason <> 'free'
+    ) both_sides
+    GROUP BY user_id, type`,
+};
+
+const orderInvariants: Record<string, SQL> = {
+  "slots = free + held + completed": sql`
+    SELECT t.id AS subject, t.total_slots AS stored,
+      t.available_slots + t.completed_count + count(a.id) AS counted
+    FROM tasks t LEFT JOIN applications a
+      ON a.task_id = t.id AND a.status IN ('doing', 'pending', 'member_rejected', 'appealed')
+    GROUP BY t.id`,
+  "completed slots = approved sign-ups": sql`
+    SELECT t.id AS subject, t.completed_count AS stored, count(a.id) AS counted
+    FROM tasks t LEFT JOIN applications a ON a.task_id = t.id AND a.status = 'approved' GROUP BY t.id`,
+  "used reward = prices of the approved sign-ups": sql`
+    SELECT t.id AS subject, t.used_reward_cents * 10000 AS stored, coalesce(sum(a.unit_reward_micros), 0) AS counted
+    FROM tasks t LEFT JOIN applications a ON a.task_id = t.id AND a.status = 'approved' GROUP BY t.id`,
+  "payout of a sign-up = its ledger entries": sql`
+    SELECT a.id AS subject, coalesce(a.payout_cents, 0) AS stored, coalesce(sum(l.amount_cents), 0) AS counted
+    FROM applications a LEFT JOIN ledger l ON l.application_id = a.id GROUP BY a.id`,
+};
+
+/** What the books must always satisfy. Empty while they do. */
+export const findMoneyMismatches = (db: Database) => check(db, moneyInvariants);
+
+/** What sign-ups must always satisfy against their tasks. Tasks that a test only made up may not. */
+export const findOrderMismatches = (db: Database) => check(db, orderInvariants);
+
+async function check(db: Database, invariants: Record<string, SQL>): Promise<Mismatch[]> {
+  const found: Mismatch[] = [];
+  for (const [invariant, query] of Object.entries(invariants)) {
+    const { rows } = await db.execute<{ subject: string; stored: number; counted: number }>(
+      sql`SELECT subject, stored::bigint, counted::bigint FROM (${query}) figures WHERE stored <> counted LIMIT 100`,
+    );
+    found.push(...rows.map((row) => ({ invariant, ...row })));
+  }
+  return found;
+}
