@@ -6,6 +6,7 @@ import { registrationRoutes } from "./account/registration";
 import { sessionListRoutes } from "./account/session-list";
 import { signInRoutes } from "./account/sign-in";
 import { systemConfigRoutes } from "./account/system-config";
+import { appealRoutes } from "./admin/appeals";
 import type { Routes } from "./app";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
@@ -13,8 +14,15 @@ import { conversationRoutes } from "./messages/conversations";
 import { notificationRoutes } from "./messages/notifications";
 import { reportRoutes } from "./messages/reports";
 import { threadRoutes } from "./messages/thread";
+import { walletRoutes } from "./money/wallet";
+import { ownTaskRoutes } from "./publisher/own-tasks";
+import { reviewRoutes } from "./publisher/review";
 import type { Sweep } from "./sweep";
+import { applyDeadlines } from "./tasks/deadlines";
+import { disputeRoutes } from "./tasks/disputes";
+import { ownApplicationRoutes } from "./tasks/own-applications";
 import { signUpRoutes } from "./tasks/sign-up";
+import { submissionRoutes } from "./tasks/submission";
 import { taskListRoutes } from "./tasks/task-list";
 
 /** Every endpoint of the interface, by domain. */
@@ -30,6 +38,14 @@ export const routes: Routes[] = [
   // tasks
   taskListRoutes,
   signUpRoutes,
+  ownApplicationRoutes,
+  submissionRoutes,
+  disputeRoutes,
+  // publisher
+  ownTaskRoutes,
+  reviewRoutes,
+  // money
+  walletRoutes,
   // files
   uploadRoutes,
   downloadRoutes,
@@ -38,7 +54,9 @@ export const routes: Routes[] = [
   threadRoutes,
   reportRoutes,
   notificationRoutes,
+  // admin
+  appealRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */
-export const sweeps: Sweep[] = [deleteOldChallenges];
+export const sweeps: Sweep[] = [deleteOldChallenges, applyDeadlines];

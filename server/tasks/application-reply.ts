@@ -10,11 +10,12 @@ import { isoOrNull } from "./task-reply";
 
 export type Application = typeof applications.$inferSelect;
 
-/** Sign-ups as their member sees them. */
+/** Sign-ups as their member sees them, or the publisher, who always knows the task's QR pictures. */
 export async function applicationReplies(
   db: Database | Tx,
   rows: Application[],
   origin: string,
+  viewer: "member" | "publisher" = "member",
 ): Promise<ServerApplication[]> {
   const disputes = await latestDisputes(
     db,
@@ -22,7 +23,7 @@ export async function applicationReplies(
   );
   return rows.map((row) => {
     const { memberBenefits, taskSnapshot } = row;
-    const isLive = liveStatuses.some((status) => status === row.status);
+    const seesQrPictures = viewer === "publisher" || liveStatuses.some((status) => status === row.status);
     const dueAt = isoOrNull(row.dueAt);
     return {
       id: row.id,
@@ -35,7 +36,7 @@ export async function applicationReplies(
         publisherAvatarUrl: absoluteAddress(origin, taskSnapshot.publisherAvatarUrl),
         stepDetails: taskSnapshot.stepDetails.map((step) => ({
           ...step,
-          asset: step.type === "qr" && !isLive ? "" : absoluteAddress(origin, step.asset),
+          asset: step.type === "qr" && !seesQrPictures ? "" : absoluteAddress(origin, step.asset),
         })),
       },
       status: row.status,

@@ -1,0 +1,90 @@
+import { eq } from "drizzle-orm";
+import { type Appeal, ListAppeals, ReviewAppeal } from "../../contract/admin";
+import { administrator } from "../access";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { record } from "../audit";
+import type { Database, Tx } from "../database/connection";
+import { cases } from "../database/schema";
+import { absoluteAddress } from "../files/picture-address";
+import { conflict, notFound } from "../refusal";
+import { endDispute, lockDispute } from "../tasks/dispute-decisions";
+import { readDisputes } from "../tasks/dispute-reply";
+import { read, transact } from "../transact";
+
+export const appealRoutes: Routes = async (app) => {
+  app.get("/admin/appeals", { schema: ListAppeals, ...administrator }, read(listAppeals));
+  app.post("/admin/appeals/:id/review", { schema: ReviewAppeal, ...administrator }, transact(reviewAppeal));
+};
+
+/** A kind of case that comes before the platform as an appeal. */
+interface AppealKind {
+  type: typeof cases.$inferSelect.type;
+  /** Those that wait for a decision */
+  waiting: (db: Database, origin: string) => Promise<Appeal[]>;
+  decide: (tx: Tx, asked: Asked<typeof ReviewAppeal>) => Promise<void>;
+}
+
+const kinds: AppealKind[] = [{ type: "order_dispute", waiting: waitingDisputes, decide: decideDispute }];
+
+async function listAppeals(db: Database, { origin }: Asked<typeof ListAppeals>) {
+  const waiting = await Promise.all(kinds.map((kind) => kind.waiting(db, origin)));
+  const items = waiting.flat().sort((a, b) => a.createdAt.localeCompare(b.createdAt));
+  return { items: items.slice(0, 200) };
+}
+
+async function reviewAppeal(tx: Tx, asked: Asked<typeof ReviewAppeal>) {
+  const [found] = await tx.select({ type: cases.type }).from(cases).where(eq(cases.id, asked.params.id));
+  const kind = kinds.find(({ type }) => type === found?.type);
+  if (!kind) throw notFound("申诉记录不存在");
+  await kind.decide(tx, asked);
+  return {};
+}
+
+async function waitingDisputes(db: Database, origin: string): Promise<Appeal[]> {
+  const rows = await readDisputes(db, eq(cases.status, "service_review"));
+  const who = ({ publicId, displayName }: (typeof rows)[number]["member"]) => ({ publicId, displayName });
+  return rows.map(({ dispute, application, task, member, publisher, statements }) => ({
+    id: dispute.id,
+    kind: "order",
+    reason: dispute.reason,
+    createdAt: dispute.createdAt.toISOString(),
+    member: who(member),
+    orderNo: application.orderNo,
+    taskTitle: task.title,
+    publisher: who(publisher),
+    arguments: statements.map(({ side, turn, text, evidence, createdAt }) => ({
+      side,
+      turnNumber: turn,
+      statement: text,
+      evidence: evidence.map((address) => absoluteAddress(origin, address)),
+      createdAt: createdAt.toISOString(),
+    })),
+  }));
+}
+
+async function decideDispute(tx: Tx, { user, params, body }: Asked<typeof ReviewAppeal>) {
+  const { decision, resolution } = body;
+  const locked = await lockDispute(tx, params.id);
+  const { dispute } = locked;
+  // The console repeats a decision whose reply was lost.
+  if (dispute.decidedAt && dispute.detail.decision === decision) return;
+  if (dispute.status !== "service_review") throw conflict("该申诉已处理或尚未进入平台复核");
+  await endDispute(tx, locked, decision === "approve" ? "accept_appeal" : "refuse_appeal", {
+    status: "resolved",
+    resolution,
+    detail: { decision },
+    actorId: user.id,
+  });
+  await record(tx, {
+    source: "admin_action",
+    action: `appeal-${decision}`,
+    entityType: "order_dispute",
+    entityId: dispute.id,
+    actorId: user.id,
+    reason: resolution,
+    detail: { taskId: locked.task.id, applicationId: locked.application.id },
+    before: { status: dispute.status },
+    after: { status: "resolved" },
+  });
+}

@@ -1,0 +1,147 @@
+import { and, asc, desc, eq, isNull, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import {
+  ListExports,
+  ListOwnTasks,
+  ListSchedulePlans,
+  ListTaskApplications,
+  ListTaskOperations,
+  ReadTaskSettings,
+  type SchedulePlan,
+  type TaskSettings,
+} from "../../contract/publisher";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { applications, audit, dataExports, schedulePlans, tasks, users } from "../database/schema";
+import { notFound } from "../refusal";
+import { deadlinesFirst } from "../tasks/deadlines";
+import type { Task } from "../tasks/locks";
+import { isoOrNull, ownTaskReply, taskColumns } from "../tasks/task-reply";
+import { read } from "../transact";
+import { submissionReplies } from "./submission-reply";
+
+export const ownTaskRoutes: Routes = async (app) => {
+  app.get("/publisher/tasks", { schema: ListOwnTasks, ...deadlinesFirst }, read(listTasks));
+  app.get(
+    "/publisher/tasks/:id/applications",
+    { schema: ListTaskApplications, ...deadlinesFirst },
+    read(listApplications),
+  );
+  app.get("/publisher/tasks/:id/settings", { schema: ReadTaskSettings }, read(readSettings));
+  app.get("/publisher/tasks/:id/operations", { schema: ListTaskOperations }, read(listOperations));
+  app.get("/publisher/tasks/:id/schedule-plans", { schema: ListSchedulePlans }, read(listPlans));
+  app.get("/publisher/application-exports", { schema: ListExports }, read(listExports));
+};
+
+const upTo100 = ({ limit = 100 }: { limit?: number }) => Math.min(limit, 100);
+
+async function listTasks(db: Database, { user, query, origin }: Asked<typeof ListOwnTasks>) {
+  const rows = await db
+    .select(taskColumns)
+    .from(tasks)
+    .innerJoin(users, eq(users.id, tasks.publisherId))
+    .where(and(eq(tasks.publisherId, user.id), isNull(tasks.removedAt)))
+    // Ended ones last, so that the limit drops only those.
+    .orderBy(sql`${tasks.status} = 'ended'`, desc(tasks.id))
+    .limit(upTo100(query));
+  return { items: rows.map((task) => ownTaskReply(task, origin)) };
+}
+
+async function listApplications(db: Database, { user, params, origin }: Asked<typeof ListTaskApplications>) {
+  await readOwnTask(db, params.id, user.id);
+  const rows = await db
+    .select()
+    .from(applications)
+    .where(eq(applications.taskId, params.id))
+    .orderBy(desc(applications.id));
+  return { items: await submissionReplies(db, rows, origin) };
+}
+
+async function readSettings(db: Database, { user, params }: Asked<typeof ReadTaskSettings>) {
+  return { settings: settingsReply(await readOwnTask(db, params.id, user.id)) };
+}
+
+export function settingsReply({ settings, expiryPauseAt, recommendationUntil }: Task): TaskSettings {
+  return {
+    ...settings,
+    expiryPauseAt: isoOrNull(expiryPauseAt),
+    recommendationUntil: isoOrNull(recommendationUntil),
+    autoReview: { enabled: false, rule: "evidence_count_gte_1", action: "manual" },
+  };
+}
+
+async function listOperations(db: Database, { user, params, query }: Asked<typeof ListTaskOperations>) {
+  await readOwnTask(db, params.id, user.id);
+  const rows = await db
+    .select({ entry: audit, publicId: users.publicId, displayName: users.displayName })
+    .from(audit)
+    .leftJoin(users, eq(users.id, audit.actorId))
+    .where(
+      and(eq(audit.entityType, "task"), eq(audit.entityId, params.id), eq(audit.source, "task_operation")),
+    )
+    .orderBy(desc(audit.id))
+    .limit(upTo100(query));
+  return {
+    items: rows.map(({ entry, publicId, displayName }) => ({
+      id: entry.id,
+      operation: entry.action,
+      detail: String(entry.detail.text ?? ""),
+      actor: publicId && displayName ? { publicId, displayName } : null,
+      createdAt: entry.createdAt.toISOString(),
+    })),
+  };
+}
+
+async function listPlans(db: Database, { user, params }: Asked<typeof ListSchedulePlans>) {
+  await readOwnTask(db, params.id, user.id);
+  const rows = await db
+    .select()
+    .from(schedulePlans)
+    .where(eq(schedulePlans.taskId, params.id))
+    .orderBy(asc(schedulePlans.id));
+  return { items: rows.map(planReply) };
+}
+
+export function planReply(plan: typeof schedulePlans.$inferSelect): SchedulePlan {
+  const { taskId, createdAt, ...rest } = plan;
+  return {
+    ...rest,
+    startsAt: plan.startsAt.toISOString(),
+    nextRunAt: plan.nextRunAt.toISOString(),
+    endsAt: isoOrNull(plan.endsAt),
+    intervalMinutes: plan.intervalMinutes as SchedulePlan["intervalMinutes"],
+  };
+}
+
+async function listExports(db: Database, { user, query }: Asked<typeof ListExports>) {
+  const rows = await db
+    .select()
+    .from(dataExports)
+    .where(and(eq(dataExports.userId, user.id), eq(dataExports.type, "applications")))
+    .orderBy(desc(dataExports.id))
+    .limit(upTo100(query));
+  const now = clock.now();
+  return {
+    items: rows.map(({ id, taskId, fileName, createdAt, rowCount, expiresAt }) => ({
+      id,
+      taskId: taskId as Id<"task">,
+      fileName,
+      createdAt: createdAt.toISOString(),
+      rowCount,
+      downloadable: expiresAt > now,
+      expiresAt: expiresAt.toISOString(),
+    })),
+  };
+}
+
+/** Somebody else's task answers as if it did not exist. */
+export async function readOwnTask(db: Database | Tx, id: Id<"task">, userId: Id<"user">): Promise<Task> {
+  const [task] = await db
+    .select()
+    .from(tasks)
+    .where(and(eq(tasks.id, id), eq(tasks.publisherId, userId)));
+  if (!task) throw notFound("任务不存在");
+  return task;
+}

@@ -1,0 +1,189 @@
+import { randomUUID } from "node:crypto";
+import { eq } from "drizzle-orm";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { advanceClock, setClock } from "../clock";
+import { tasks } from "../database/schema";
+import { findMoneyMismatches, findOrderMismatches } from "../money/invariants";
+import { move } from "../money/move";
+import { applyDeadlines } from "../tasks/deadlines";
+import { type Actor, openOrder, workerOn } from "../tasks/order-testing";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await openTestServer();
+});
+afterAll(() => server.close());
+afterEach(async () => {
+  setClock(null);
+  expect(await findMoneyMismatches(server.db)).toEqual([]);
+  expect(await findOrderMismatches(server.db)).toEqual([]);
+});
+
+const income = async ({ worker }: Actor) =>
+  (await worker.ask("GET", "/wallet")).json().account.income_balance_cents;
+
+async function approve(publisher: TestUser, { own }: Actor) {
+  const { id, revision } = await own();
+  return publisher.ask("POST", `/publisher/applications/${id}/review`, {
+    decision: "approve",
+    expectedRevision: revision,
+    idempotencyKey: randomUUID(),
+  });
+}
+
+test("an order approved four times at once is paid once", async () => {
+  const order = await openOrder(server);
+  await order.signUp();
+  await order.submit();
+  const replies = await Promise.all([1, 2, 3, 4].map(() => approve(order.publisher, order)));
+  expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 409, 409, 409]);
+  expect(await income(order)).toBe(180);
+});
+
+test("the publisher and the clock, in several processes, pay an order once", async () => {
+  const order = await openOrder(server);
+  await order.signUp();
+  await order.submit();
+  const { id } = await order.own();
+  advanceClock(3_600_000 - 30);
+  const body = { decision: "approve", expectedRevision: 1, idempotencyKey: "approve" };
+  const sweeps = Array.from({ length: 20 }, async (_, index) => {
+    await new Promise((resolve) => setTimeout(resolve, index * 4));
+    await applyDeadlines(server.db);
+  });
+  await Promise.all([order.publisher.ask("POST", `/publisher/applications/${id}/review`, body), ...sweeps]);
+  expect((await order.own()).status).toBe("approved");
+  expect(await income(order)).toBe(180);
+});
+
+test("a proof sent at the last moment counts, or the slot is free again", async () => {
+  const order = await openOrder(server);
+  const others = await Promise.all([1, 2, 3].map(() => workerOn(server, order.publisher, order.task.id)));
+  const all = [order, ...others];
+  for (const { signUp } of all) await signUp();
+  advanceClock(3_600_000 - 40);
+  await Promise.all([...all.map(({ submit }) => submit()), ...all.map(() => applyDeadlines(server.db))]);
+  await applyDeadlines(server.db);
+  for (const { own } of all) expect(["pending", "expired"]).toContain((await own()).status);
+});
+
+test("many submissions are approved together or not at all", async () => {
+  const order = await openOrder(server);
+  const other = await workerOn(server, order.publisher, order.task.id);
+  for (const { signUp, submit } of [order, other]) {
+    await signUp();
+    await submit();
+  }
+  const approveBoth = async (expectedRevision: number) =>
+    order.publisher.ask("POST", "/publisher/applications/batch-review", {
+      items: [
+        { id: (await order.own()).id, expectedRevision: 1 },
+        { id: (await other.own()).id, expectedRevision },
+      ],
+      idempotencyKey: randomUUID(),
+    });
+  expect((await approveBoth(0)).json().error.message).toBe("部分审核记录已变化，请刷新后重试");
+  expect(await income(order)).toBe(0);
+  expect((await approveBoth(1)).json().items).toHaveLength(2);
+  expect([await income(order), await income(other)]).toEqual([180, 180]);
+  expect((await approveBoth(1)).statusCode).toBe(409);
+
+  const operations = await order.publisher.ask("GET", `/publisher/tasks/${order.task.id}/operations`);
+  const { items } = operations.json();
+  expect(items.map(({ operation }: { operation: string }) => operation)).toEqual([
+    "submission-approved",
+    "submission-approved",
+  ]);
+  expect(items[0].actor.publicId).toBe(order.publisher.publicId);
+});
+
+test("a rejection needs a reason, and the revision that the publisher saw", async () => {
+  const order = await openOrder(server);
+  await order.signUp();
+  await order.submit();
+  const { id } = await order.own();
+  const reject = (reason: string, expectedRevision = 1) =>
+    order.publisher.ask("POST", `/publisher/applications/${id}/review`, {
+      decision: "reject",
+      reason,
+      evidence: [],
+      expectedRevision,
+      idempotencyKey: randomUUID(),
+    });
+  expect((await reject("少")).json().error.message).toBe("请填写至少2个字的驳回原因");
+  expect((await reject("截图模糊", 0)).json().error.code).toBe("VERSION_CONFLICT");
+  const rejected = (await reject("截图模糊")).json().application;
+  expect(rejected).toMatchObject({
+    status: "member_rejected",
+    rejectionReason: "截图模糊",
+    rejectionCount: 1,
+  });
+  expect((await reject("截图模糊")).json().error.message).toBe("只有待审核提交可以驳回");
+});
+
+test("the last slot ends the task; what a cheaper slot leaves comes back", async () => {
+  const day = 86_400;
+  const order = await openOrder(server, {
+    totalSlots: 2,
+    toppedUntil: new Date(Date.now() + 2 * day * 1000),
+    topBatches: [
+      { seconds: 2 * day, expiresAt: null },
+      { seconds: day / 2, expiresAt: null },
+    ],
+  });
+  const { publisher, task } = order;
+  await order.signUp();
+  await order.submit();
+  await order.reject();
+  await raisePrice(publisher, task.id);
+
+  const other = await workerOn(server, publisher, task.id);
+  await other.signUp();
+  await other.submit();
+  await other.approve();
+  expect(await income(other)).toBe(225);
+
+  // 4.50 and 0.68 were paid, 2.50 and 0.38 of it are used.
+  advanceClock(24 * 3_600_000);
+  expect((await order.own()).status).toBe("resubmit_expired");
+  const { items } = (await publisher.ask("GET", "/publisher/tasks")).json();
+  expect(items[0]).toMatchObject({
+    status: "ended",
+    totalSlots: 1,
+    availableSlots: 0,
+    toppedUntil: null,
+    refundedCents: 230,
+  });
+  const stock = await server.db.query.stock.findMany({
+    where: (row, { eq }) => eq(row.userId, publisher.id),
+  });
+  const secondsBack = stock.reduce((sum, { quantity }) => sum + quantity, 0);
+  expect(secondsBack).toBeGreaterThan(day - 30);
+  expect(secondsBack).toBeLessThanOrEqual(day);
+  const { account, ledger } = (await publisher.ask("GET", "/wallet")).json();
+  expect(account.bounty_balance_cents).toBe(230);
+  expect(ledger[0]).toMatchObject({
+    kind: "task_end_refund",
+    amount_cents: 230,
+    detail: { refundRewardCents: 200, refundFeeCents: 30, refundTotalCents: 230 },
+  });
+});
+
+/** By 0.50 for the one slot that is still free. */
+async function raisePrice(publisher: TestUser, taskId: (typeof tasks.$inferSelect)["id"]) {
+  await server.db.transaction(async (tx) => {
+    const paid = { wallet: "bounty", taskId, detail: {} } as const;
+    await move(tx, publisher.id, {
+      wallet: "bounty",
+      kind: "recharge_confirmed",
+      amountCents: 58,
+      sourceKey: "top-up",
+    });
+    await move(tx, publisher.id, { ...paid, kind: "task_adjust", amountCents: -58, sourceKey: "raise" });
+    await tx
+      .update(tasks)
+      .set({ unitRewardMicros: 2_500_000, rewardBudgetCents: 450, serviceFeeCents: 68 })
+      .where(eq(tasks.id, taskId));
+  });
+}

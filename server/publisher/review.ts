@@ -1,0 +1,117 @@
+import { eq } from "drizzle-orm";
+import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
+import { standingAfter } from "../../rules/applications";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { recordTaskOperation } from "../audit";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { applications, tasks } from "../database/schema";
+import { createDownloadLink } from "../files/downloads";
+import { absoluteAddress } from "../files/picture-address";
+import { storePictures } from "../files/pictures";
+import { notifyUser } from "../notices";
+import { conflict, notFound, Refusal } from "../refusal";
+import type { Application } from "../tasks/application-reply";
+import { deadlinesFirst } from "../tasks/deadlines";
+import { lockOrder, lockOrders, type Order } from "../tasks/locks";
+import { settle } from "../tasks/settle";
+import { checkRevision } from "../tasks/submission";
+import { transact } from "../transact";
+import { latestProofs, submissionReplies } from "./submission-reply";
+
+export const reviewRoutes: Routes = async (app) => {
+  app.post(
+    "/publisher/applications/:id/review",
+    { schema: ReviewSubmission, ...deadlinesFirst },
+    transact(review),
+  );
+  app.post(
+    "/publisher/applications/batch-review",
+    { schema: ApproveSubmissions, ...deadlinesFirst },
+    transact(approveMany),
+  );
+  app.post("/publisher/applications/:id/proofs/:n/token", { schema: CreateProofLink }, transact(linkProof));
+};
+
+async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {
+  const { user, params, body, origin } = asked;
+  const order = await lockOrder(tx, params.id);
+  if (order.task.publisherId !== user.id) throw notFound("提交记录不存在");
+  if (body.decision === "approve") {
+    if (!standingAfter("approve", order.application, clock.now())) throw conflict("当前提交不能审核通过");
+    checkRevision(order.application, body.expectedRevision);
+    await settle(tx, [order], user.id);
+  } else {
+    await reject(tx, order, { ...asked, body });
+  }
+  const [application] = await reread(tx, [order], origin);
+  return { application: application as NonNullable<typeof application> };
+}
+
+type Rejection = Extract<Asked<typeof ReviewSubmission>["body"], { decision: "reject" }>;
+
+async function reject(
+  tx: Tx,
+  { task, application }: Order,
+  { user, body, storage }: Pick<Asked, "user" | "storage"> & { body: Rejection },
+) {
+  const now = clock.now();
+  const next = standingAfter("reject", application, now);
+  if (!next) throw conflict("只有待审核提交可以驳回");
+  checkRevision(application, body.expectedRevision);
+  await tx
+    .update(applications)
+    .set({
+      ...next,
+      reviewedAt: now,
+      rejectionReason: body.reason,
+      rejectionEvidence: await storePictures(tx, storage, user.id, body.evidence),
+    })
+    .where(eq(applications.id, application.id));
+  await recordTaskOperation(tx, task.id, "submission-rejected", `${task.title} · ${body.reason}`, user.id);
+  const whatNow = next.locked ? "如有异议，请在48小时内申诉。" : "请在24小时内修改后重新提交。";
+  await notifyUser(tx, application.memberId, {
+    type: "application",
+    severity: "warning",
+    title: "任务审核未通过",
+    body: `「${task.title}」被驳回：${body.reason}。${whatNow}`,
+    entityType: "application",
+    entityId: application.id,
+  });
+}
+
+async function approveMany(tx: Tx, { user, body, origin }: Asked<typeof ApproveSubmissions>) {
+  const expected = new Map(body.items.map(({ id, expectedRevision }) => [id, expectedRevision]));
+  const orders = await lockOrders(tx, [...expected.keys()]);
+  const own = orders.filter(({ task }) => task.publisherId === user.id);
+  if (own.length < expected.size) throw notFound("提交记录不存在");
+  const now = clock.now();
+  const isAsSeen = ({ application }: Order) =>
+    application.status === "pending" &&
+    standingAfter("approve", application, now) !== null &&
+    application.revision === expected.get(application.id);
+  if (!own.every(isAsSeen)) {
+    throw new Refusal("STATE_CONFLICT", "部分审核记录已变化，请刷新后重试");
+  }
+  await settle(tx, own, user.id);
+  return { items: await reread(tx, own, origin) };
+}
+
+async function reread(tx: Tx, orders: Order[], origin: string) {
+  const ids = orders.map(({ application }) => application.id);
+  const rows = await tx.query.applications.findMany({ where: (row, { inArray }) => inArray(row.id, ids) });
+  return submissionReplies(tx, rows satisfies Application[], origin);
+}
+
+async function linkProof(tx: Tx, { user, params, origin }: Asked<typeof CreateProofLink>) {
+  const [application] = await tx
+    .select({ publisherId: tasks.publisherId })
+    .from(applications)
+    .innerJoin(tasks, eq(tasks.id, applications.taskId))
+    .where(eq(applications.id, params.id));
+  const fileId = (await latestProofs(tx, params.id))[params.n];
+  if (application?.publisherId !== user.id || !fileId) throw notFound("验证图不存在");
+  const path = await createDownloadLink(tx, fileId, { seconds: 300, downloads: 1 });
+  return { singleUse: true as const, url: absoluteAddress(origin, path) };
+}

@@ -1,0 +1,105 @@
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { advanceClock, setClock } from "../clock";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { jpeg, openOrder } from "./order-testing";
+
+let server: TestServer;
+let administrator: TestUser;
+beforeAll(async () => {
+  server = await openTestServer();
+  administrator = await server.newUser({ role: "admin" });
+});
+afterAll(() => server.close());
+afterEach(() => setClock(null));
+
+const hours = (count: number) => advanceClock(count * 3_600_000);
+
+async function openDispute() {
+  const order = await openOrder(server);
+  await order.signUp();
+  for (let rejection = 1; rejection <= 3; rejection++) {
+    await order.submit();
+    await order.reject();
+  }
+  const { dispute } = (await order.appeal()).json();
+  const argue = (user: TestUser, statement: string) =>
+    user.ask("POST", `/order-disputes/${dispute.id}/arguments`, {
+      statement,
+      evidence: [jpeg],
+      idempotencyKey: statement,
+    });
+  return { ...order, dispute, argue };
+}
+
+test("both sides speak twice, then the platform decides", async () => {
+  const { worker, publisher, dispute, argue, appeal, own } = await openDispute();
+  expect(dispute).toMatchObject({ status: "awaiting_defense", direction: "sent", reward: "¥1.80" });
+  expect((await appeal()).json().dispute.id).toBe(dispute.id);
+
+  // The member's own words do not give the publisher more time.
+  hours(1);
+  const first = (await argue(worker, "请看第二张截图")).json();
+  expect(first.dispute).toMatchObject({
+    status: "awaiting_defense",
+    defenseDeadline: dispute.defenseDeadline,
+  });
+  const repeated = await worker.ask("POST", `/order-disputes/${dispute.id}/arguments`, {
+    statement: "请看第二张截图",
+    evidence: [jpeg],
+    idempotencyKey: "another key",
+  });
+  expect(repeated.json().dispute.myTurnsUsed).toBe(1);
+
+  const answer = (await argue(publisher, "截图不是本次任务的")).json().dispute;
+  expect(answer).toMatchObject({
+    status: "defending",
+    direction: "involved",
+    myTurnsUsed: 1,
+    otherTurnsUsed: 1,
+  });
+  expect(Date.parse(answer.defenseDeadline)).toBeGreaterThan(Date.parse(dispute.defenseDeadline));
+  expect(answer.arguments.map(({ side }: { side: string }) => side)).toEqual(["other", "mine"]);
+  await argue(worker, "时间与订单一致");
+  expect((await argue(worker, "第三次")).json().error.message).toBe("你的2次辩诉机会已经用完");
+  expect((await administrator.ask("GET", "/admin/appeals")).json().items).toEqual([]);
+  expect((await argue(publisher, "仍不认可")).json().dispute.status).toBe("service_review");
+
+  const { items } = (await administrator.ask("GET", "/admin/appeals")).json();
+  expect(items).toMatchObject([{ id: dispute.id, kind: "order", member: { publicId: worker.publicId } }]);
+  expect(items[0].arguments).toHaveLength(4);
+  const decide = (decision: string) =>
+    administrator.ask("POST", `/admin/appeals/${dispute.id}/review`, { decision, resolution: "证据充分" });
+  expect((await worker.ask("POST", `/admin/appeals/${dispute.id}/review`, {})).statusCode).toBe(403);
+  expect((await decide("approve")).statusCode).toBe(200);
+  expect((await decide("approve")).statusCode).toBe(200);
+  expect((await decide("reject")).statusCode).toBe(409);
+  const { items: disputes } = (await worker.ask("GET", "/order-disputes?direction=sent")).json();
+  expect(disputes).toMatchObject([{ status: "resolved", resolution: "证据充分" }]);
+  expect(await own()).toMatchObject({ status: "pending", locked: false, rejectionCount: 3 });
+});
+
+test("a publisher who answers too late has lost", async () => {
+  const { publisher, dispute, argue, own } = await openDispute();
+  hours(24);
+  const late = (await argue(publisher, "现在才看到")).json();
+  expect(late).toMatchObject({
+    automaticallyResolved: true,
+    dispute: { status: "auto_resolved", myTurnsUsed: 0 },
+  });
+  expect(await own()).toMatchObject({ status: "approved", payoutCents: 180, autoApproved: true });
+  const end = { action: "publisher_approve", idempotencyKey: "end" };
+  expect((await publisher.ask("POST", `/order-disputes/${dispute.id}/actions`, end)).statusCode).toBe(409);
+});
+
+test("a dispute exists for its parties only, and each ends it in their own way", async () => {
+  const { worker, publisher, dispute } = await openDispute();
+  const stranger = await server.newUser();
+  const end = (user: TestUser, action: string) =>
+    user.ask("POST", `/order-disputes/${dispute.id}/actions`, { action, idempotencyKey: action });
+  expect((await stranger.ask("GET", `/order-disputes/${dispute.id}`)).statusCode).toBe(404);
+  expect((await end(stranger, "member_abandon")).statusCode).toBe(404);
+  expect((await end(worker, "publisher_approve")).statusCode).toBe(403);
+  expect((await end(publisher, "member_abandon")).statusCode).toBe(403);
+  expect((await end(worker, "member_abandon")).json().dispute.status).toBe("closed");
+  expect((await end(publisher, "publisher_approve")).statusCode).toBe(409);
+});

@@ -1,0 +1,156 @@
+import { and, eq, isNull } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { ArgueDispute, EndDispute, ListDisputes, OpenDispute, ReadDispute } from "../../contract/disputes";
+import { standingAfter } from "../../rules/applications";
+import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
+import { arguingStatuses, disputeAfterStatement, MOST_STATEMENTS } from "../../rules/disputes";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { applications, caseStatements, cases, tasks } from "../database/schema";
+import { storePictures } from "../files/pictures";
+import { conflict, invalid, notFound, Refusal } from "../refusal";
+import { read, transact } from "../transact";
+import { deadlinesFirst } from "./deadlines";
+import {
+  type Dispute,
+  endDispute,
+  handToPlatform,
+  lockDispute,
+  notifyParty,
+  passDeadline,
+  sideOf,
+  updateDispute,
+} from "./dispute-decisions";
+import { disputeReply, isParty, readDisputes, readStatements } from "./dispute-reply";
+import { lockOrder } from "./locks";
+
+export const disputeRoutes: Routes = async (app) => {
+  app.post("/applications/:id/disputes", { schema: OpenDispute, ...deadlinesFirst }, transact(open));
+  app.get("/order-disputes", { schema: ListDisputes, ...deadlinesFirst }, read(list));
+  app.get("/order-disputes/:id", { schema: ReadDispute, ...deadlinesFirst }, read(readOne));
+  app.post("/order-disputes/:id/arguments", { schema: ArgueDispute, ...deadlinesFirst }, transact(argue));
+  app.post("/order-disputes/:id/actions", { schema: EndDispute, ...deadlinesFirst }, transact(end));
+};
+
+async function open(tx: Tx, { user, params, body, origin, storage }: Asked<typeof OpenDispute>) {
+  const now = clock.now();
+  const { task, application } = await lockOrder(tx, params.id);
+  if (application.memberId !== user.id) throw notFound("提交记录不存在");
+  const [running] = await tx
+    .select()
+    .from(cases)
+    .where(
+      and(eq(cases.applicationId, application.id), eq(cases.type, "order_dispute"), isNull(cases.decidedAt)),
+    );
+  if (running) return { dispute: await replyTo(tx, running.id, user.id, origin) };
+
+  const next = standingAfter("appeal", application, now);
+  if (!next) throw conflict("只有第三次驳回后才能申诉");
+  const { category, reason } = body;
+  const words = reason.startsWith(`${category}：`) ? reason.slice(category.length + 1).trim() : "";
+  if (words.length < 10) throw invalid("申诉理由至少填写10个字");
+  const [dispute] = await tx
+    .insert(cases)
+    .values({
+      type: "order_dispute",
+      status: "awaiting_defense",
+      userId: user.id,
+      taskId: task.id,
+      applicationId: application.id,
+      category,
+      reason,
+      evidence: await storePictures(tx, storage, user.id, body.evidence),
+      deadline: addHours(now, DEFENSE_HOURS),
+    })
+    .returning();
+  await tx.update(applications).set(next).where(eq(applications.id, application.id));
+  const opened = dispute as Dispute;
+  const text = `「${task.title}」的会员对驳回提出申诉，请在24小时内答辩，逾期将自动审核通过。`;
+  await notifyParty(tx, opened, task.publisherId, "收到订单申诉", text);
+  return { dispute: await replyTo(tx, opened.id, user.id, origin) };
+}
+
+async function list(db: Database, { user, query, origin }: Asked<typeof ListDisputes>) {
+  const { direction = "all" } = query;
+  const which = {
+    all: isParty(user.id),
+    sent: eq(cases.userId, user.id),
+    involved: eq(tasks.publisherId, user.id),
+  };
+  const rows = await readDisputes(db, which[direction]);
+  return { items: rows.map((row) => disputeReply(row, user.id, origin)) };
+}
+
+async function readOne(db: Database, { user, params, origin }: Asked<typeof ReadDispute>) {
+  return { dispute: await replyTo(db, params.id, user.id, origin) };
+}
+
+async function argue(tx: Tx, { user, params, body, origin, storage }: Asked<typeof ArgueDispute>) {
+  const now = clock.now();
+  const locked = await lockDispute(tx, params.id, user.id);
+  const dispute = await passDeadline(tx, locked);
+  const reply = async () => ({
+    dispute: await replyTo(tx, dispute.id, user.id, origin),
+    automaticallyResolved: dispute.status === "auto_resolved",
+  });
+  if (dispute.status === "auto_resolved") return reply();
+
+  const side = sideOf(locked, user.id);
+  const statements = await readStatements(tx, [dispute.id]);
+  const own = statements.filter((statement) => statement.side === side);
+  if (own.at(-1)?.text === body.statement) return reply();
+  if (own.length >= MOST_STATEMENTS) throw conflict("你的2次辩诉机会已经用完");
+  if (!arguingStatuses.includes(dispute.status) || !dispute.deadline) throw conflict("该申诉已不能继续辩诉");
+  const turn = own.length + 1;
+  await tx.insert(caseStatements).values({
+    caseId: dispute.id,
+    type: "argument",
+    side,
+    turn,
+    text: body.statement,
+    evidence: await storePictures(tx, storage, user.id, body.evidence),
+  });
+  const othersTurns = statements.length - own.length;
+  const used =
+    side === "member" ? { member: turn, publisher: othersTurns } : { member: othersTurns, publisher: turn };
+  const running = { status: dispute.status as "awaiting_defense" | "defending", deadline: dispute.deadline };
+  const next = disputeAfterStatement(running, side, used, now);
+  if (next.status === "service_review") await handToPlatform(tx, dispute);
+  else await updateDispute(tx, dispute, next);
+  const other = side === "member" ? locked.task.publisherId : dispute.userId;
+  await notifyParty(
+    tx,
+    dispute,
+    other,
+    "订单申诉有新的答辩",
+    `「${locked.task.title}」的对方提交了辩诉说明。`,
+  );
+  return reply();
+}
+
+async function end(tx: Tx, { user, params, body, origin }: Asked<typeof EndDispute>) {
+  const locked = await lockDispute(tx, params.id, user.id);
+  const dispute = await passDeadline(tx, locked);
+  if (dispute.decidedAt) throw conflict("该申诉已经结束");
+  const { action } = body;
+  const side = sideOf(locked, user.id);
+  if (side !== (action === "publisher_approve" ? "publisher" : "member")) {
+    throw new Refusal("FORBIDDEN", "没有权限进行此操作");
+  }
+  if (action === "publisher_approve") {
+    const resolution = "悬赏主同意申诉，这笔订单已审核通过";
+    await endDispute(tx, locked, "win", { status: "resolved", resolution, actorId: user.id });
+  } else {
+    const resolution = "会员已放弃申诉，本次任务单已关闭";
+    await endDispute(tx, locked, "abandon", { status: "closed", resolution, actorId: user.id });
+  }
+  return { dispute: await replyTo(tx, dispute.id, user.id, origin) };
+}
+
+async function replyTo(db: Database | Tx, id: Id<"case">, viewerId: Id<"user">, origin: string) {
+  const [row] = await readDisputes(db, and(eq(cases.id, id), isParty(viewerId)));
+  if (!row) throw notFound("申诉记录不存在");
+  return disputeReply(row, viewerId, origin);
+}

@@ -1,0 +1,133 @@
+import { and, eq, inArray, isNull, or } from "drizzle-orm";
+import { SubmitProof } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import type { StepDetail } from "../../contract/tasks";
+import { isOverdue, standingAfter } from "../../rules/applications";
+import { maskAccount } from "../../rules/masks";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { applications, files, submissions } from "../database/schema";
+import type { StepValue } from "../database/schema/tasks";
+import { notifyUser } from "../notices";
+import { conflict, invalid, notFound, Refusal } from "../refusal";
+import { transact } from "../transact";
+import { type Application, applicationReply } from "./application-reply";
+import { deadlinesFirst } from "./deadlines";
+import { lockApplication } from "./locks";
+
+export const submissionRoutes: Routes = async (app) => {
+  app.post(
+    "/applications/:id/submissions",
+    { schema: SubmitProof, ...deadlinesFirst },
+    transact(submitProof),
+  );
+};
+
+async function submitProof(tx: Tx, { user, params, body, origin }: Asked<typeof SubmitProof>) {
+  const now = clock.now();
+  const application = await lockOwnApplication(tx, params.id, user.id);
+  const next = standingAfter("submit", application, now);
+  if (!next) throw conflict(whyNotNow(application, now));
+  checkRevision(application, body.expectedRevision);
+
+  const { taskSnapshot: task } = application;
+  const { proofs } = body;
+  if (proofs.length === 0 && body.stepValues.length === 0 && !body.note) {
+    throw invalid("提交内容或证据至少填写一项");
+  }
+  const stepValues = readStepValues(task.stepDetails, body.stepValues);
+  const wanted = task.stepDetails.filter(({ type }) => type === "screenshot").length;
+  if (new Set(proofs).size < Math.max(wanted, proofs.length)) throw invalid("请按步骤要求上传全部验证图");
+  await takeFiles(tx, proofs, application);
+
+  const revision = application.revision + 1;
+  const repeatsValues = body.note === infoText(stepValues);
+  await tx.insert(submissions).values({
+    applicationId: application.id,
+    revision,
+    note: repeatsValues ? "" : body.note,
+    stepValues: stepValues.map(withoutPhone),
+    proofFiles: proofs,
+  });
+  const [submitted] = await tx
+    .update(applications)
+    .set({ ...next, revision, submittedAt: now })
+    .where(eq(applications.id, application.id))
+    .returning();
+  await notifyUser(tx, task.publisherId, {
+    type: "task",
+    title: "有新的提交待审核",
+    body: `「${task.title}」收到一份验证资料，请在审核时限内处理。`,
+    entityType: "application",
+    entityId: application.id,
+  });
+  return { application: await applicationReply(tx, submitted as Application, origin) };
+}
+
+export async function lockOwnApplication(tx: Tx, id: Id<"application">, memberId: Id<"user">) {
+  const application = await lockApplication(tx, id);
+  if (application.memberId !== memberId) throw notFound("提交记录不存在");
+  return application;
+}
+
+export function checkRevision({ revision }: Application, expected: number) {
+  if (revision !== expected) throw new Refusal("VERSION_CONFLICT", "审核记录已变化，请刷新后重试");
+}
+
+function whyNotNow(application: Application, now: Date): string {
+  const { status, locked } = application;
+  if (status === "member_rejected" && locked) return "两次复审机会已用完，只能申诉";
+  if (status === "resubmit_expired" || (status === "member_rejected" && isOverdue(application, now))) {
+    return "24小时补交期限已过，本次任务单已关闭并释放名额";
+  }
+  return "当前记录不能提交";
+}
+
+/** Every step that asks for a text gets one. Its type and label come from the task, whatever was sent. */
+function readStepValues(
+  steps: StepDetail[],
+  sent: { stepNumber: number; value: string }[],
+): (StepValue & { type: "info" | "phone" })[] {
+  return steps.flatMap(({ type, instruction }, index) => {
+    if (type !== "info" && type !== "phone") return [];
+    const stepNumber = index + 1;
+    const value = sent.find((entry) => entry.stepNumber === stepNumber)?.value;
+    if (!value) throw invalid(`请填写第${stepNumber}步要求的信息`);
+    if (type === "phone" && !/^1[3-9]\d{9}$/.test(value)) {
+      throw invalid(`请在第${stepNumber}步填写正确的手机号`);
+    }
+    return [{ stepNumber, type, label: instruction, value }];
+  });
+}
+
+function infoText(values: StepValue[]): string {
+  const texts = values.filter(({ type }) => type === "info").map(({ value }) => value);
+  return texts.join("；");
+}
+
+/** Nobody is ever shown the whole number, so it is not kept. */
+function withoutPhone(value: StepValue): StepValue {
+  return value.type === "phone" ? { ...value, value: maskAccount(value.value) } : value;
+}
+
+/** A picture proves one sign-up only. A correction may send those of the earlier submission again. */
+async function takeFiles(tx: Tx, ids: Id<"file">[], application: Application) {
+  if (ids.length === 0) return;
+  const taken = await tx
+    .update(files)
+    .set({ usedBy: application.id })
+    .where(
+      and(
+        inArray(files.id, ids),
+        eq(files.ownerId, application.memberId),
+        eq(files.purpose, "task_proof"),
+        eq(files.uploadStatus, "uploaded"),
+        eq(files.scanStatus, "clean"),
+        or(isNull(files.usedBy), eq(files.usedBy, application.id)),
+      ),
+    )
+    .returning({ id: files.id });
+  if (taken.length < ids.length) throw invalid("验证图无效或已被使用，请重新上传");
+}
