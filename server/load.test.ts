@@ -1,0 +1,147 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ServerApplication } from "../contract/applications";
+import { findMoneyMismatches, findOrderMismatches } from "./money/invariants";
+import { uploadedProof } from "./tasks/order-testing";
+import { openTestServer, type TestServer, type TestUser } from "./testing";
+
+const WORKERS = 32;
+const ROUNDS = 2;
+
+let database: TestServer;
+let dataDir: string;
+let port: number;
+let running: ChildProcess;
+beforeAll(async () => {
+  database = await openTestServer();
+  dataDir = mkdtempSync(join(tmpdir(), "load-"));
+  port = await freePort();
+  await start();
+}, 60_000);
+afterAll(async () => {
+  await kill();
+  await database.close();
+  rmSync(dataDir, { recursive: true, force: true });
+});
+
+test("a server that is killed under load has lost and doubled nothing", async () => {
+  const publisher = await database.newUser();
+  const tasks = await Promise.all(
+    Array.from({ length: ROUNDS }, () =>
+      database.publish({ publisherId: publisher.id, totalSlots: WORKERS }),
+    ),
+  );
+  const workers = await Promise.all(Array.from({ length: WORKERS }, () => database.newUser()));
+  let answered = 0;
+  const killedInTheMiddle = new Promise<void>((resolve, reject) => {
+    const timer = setInterval(() => {
+      if (answered < WORKERS * ROUNDS) return;
+      clearInterval(timer);
+      kill().then(start).then(resolve, reject);
+    }, 5);
+  });
+
+  const work = async (worker: TestUser, index: number) => {
+    for (const round of tasks.keys()) {
+      // Each worker begins with another task, so that all of them are busy at once.
+      const task = tasks[(index + round) % ROUNDS] as (typeof tasks)[number];
+      const signedUp = await write(worker, `/tasks/${task.id}/applications`, { expectedTaskVersion: 1 });
+      answered++;
+      const { id } = signedUp.application;
+      const submitted = await write(worker, `/applications/${id}/submissions`, {
+        proofs: [await uploadedProof(database.db, worker.id)],
+        note: "完成",
+        stepValues: [],
+        expectedRevision: 0,
+      });
+      answered++;
+      expect(submitted.application).toMatchObject({ id, status: "pending", revision: 1 });
+      const review = { decision: "approve", expectedRevision: 1 };
+      const approved = await write(publisher, `/publisher/applications/${id}/review`, review);
+      answered++;
+      expect(approved.application).toMatchObject({ id, status: "approved", payoutCents: 180 });
+    }
+  };
+  await Promise.all([...workers.map(work), killedInTheMiddle]);
+
+  expect(await findMoneyMismatches(database.db)).toEqual([]);
+  expect(await findOrderMismatches(database.db)).toEqual([]);
+  for (const worker of workers) {
+    const { account, ledger } = (await worker.ask("GET", "/wallet")).json();
+    expect([account.income_balance_cents, ledger.length]).toEqual([ROUNDS * 180, ROUNDS]);
+  }
+  const { items } = (await publisher.ask("GET", "/publisher/tasks")).json();
+  expect(items).toHaveLength(ROUNDS);
+  for (const task of items) {
+    expect(task).toMatchObject({
+      status: "ended",
+      availableSlots: 0,
+      completedCount: WORKERS,
+      refundedCents: 0,
+    });
+  }
+}, 60_000);
+
+/** As the app does it: a write without an answer is sent again, with the same key. */
+async function write(
+  user: TestUser,
+  path: string,
+  body: object,
+): Promise<{ application: ServerApplication }> {
+  const idempotencyKey = crypto.randomUUID();
+  for (;;) {
+    const reply = await fetch(`http://127.0.0.1:${port}/api/v1${path}`, {
+      method: "POST",
+      headers: {
+        "Content-Type": "application/json",
+        "X-Device-Id": "test-device-0123456789",
+        Authorization: `Bearer ${user.token}`,
+      },
+      body: JSON.stringify({ ...body, idempotencyKey }),
+    })
+      .then(async (response) => ({ status: response.status, body: await response.json() }))
+      .catch(() => null);
+    if (reply) {
+      expect(reply).toMatchObject({ status: 200 });
+      return reply.body;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}
+
+async function start() {
+  running = spawn(process.execPath, ["--import", "tsx", "server/main.ts"], {
+    env: {
+      ...process.env,
+      NODE_ENV: "",
+      HOST: "127.0.0.1",
+      PORT: String(port),
+      DATABASE_URL: database.settings.databaseUrl,
+      DATA_DIR: dataDir,
+    },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  await Promise.race([
+    once(running.stdout as NonNullable<ChildProcess["stdout"]>, "data"),
+    once(running, "exit").then(() => Promise.reject(new Error("the server did not start"))),
+  ]);
+}
+
+async function kill() {
+  if (running.exitCode !== null || running.signalCode !== null) return;
+  running.kill("SIGKILL");
+  await once(running, "exit");
+}
+
+async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, "127.0.0.1");
+  await once(probe, "listening");
+  const address = probe.address();
+  probe.close();
+  return typeof address === "object" && address ? address.port : 0;
+}
