@@ -17,6 +17,10 @@ import { threadRoutes } from "./messages/thread";
 import { walletRoutes } from "./money/wallet";
 import { ownTaskRoutes } from "./publisher/own-tasks";
 import { reviewRoutes } from "./publisher/review";
+import { blacklistRoutes } from "./social/blacklist";
+import { commentRoutes } from "./social/comments";
+import { postRoutes } from "./social/posts";
+import { storeRoutes } from "./social/stores";
 import type { Sweep } from "./sweep";
 import { applyDeadlines } from "./tasks/deadlines";
 import { disputeRoutes } from "./tasks/disputes";
@@ -56,6 +60,11 @@ export const routes: Routes[] = [
   notificationRoutes,
   // admin
   appealRoutes,
+  // social
+  storeRoutes,
+  blacklistRoutes,
+  postRoutes,
+  commentRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */

@@ -23,6 +23,9 @@ export const signUpRoutes: Routes = async (app) => {
 
 const BARRED_DAYS = 30;
 
+/** An entry of a publisher's blacklist that is older than this has lapsed. */
+export const barredSince = (now: Date) => addMinutes(now, -BARRED_DAYS * 24 * 60);
+
 async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
   const now = clock.now();
   const task = await lockTask(tx, params.id);
@@ -95,7 +98,7 @@ async function isBarred(tx: Tx, publisherId: Id<"user">, memberId: Id<"user">, n
         eq(marks.userId, publisherId),
         eq(marks.type, "blacklist"),
         eq(marks.targetId, memberId),
-        gte(marks.updatedAt, addMinutes(now, -BARRED_DAYS * 24 * 60)),
+        gte(marks.updatedAt, barredSince(now)),
       ),
     );
   return entry !== undefined;

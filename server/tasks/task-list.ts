@@ -51,7 +51,7 @@ async function bestOnOffer(db: Database, limit: number) {
       expeditedReview: tasks.quickReview,
     })
     .from(tasks)
-    .where(and(eq(tasks.status, "active"), gt(tasks.availableSlots, 0), isDisplayedAt(now)));
+    .where(isOnOffer(now));
   return onOffer
     .map(({ id, expeditedReview, createdAt, ...times }) => {
       const ranked = {
@@ -67,6 +67,11 @@ async function bestOnOffer(db: Database, limit: number) {
     .sort((a, b) => b.score - a.score)
     .slice(0, limit)
     .map(({ id }) => id);
+}
+
+/** Open for sign-up. */
+export function isOnOffer(now: Date) {
+  return and(eq(tasks.status, "active"), gt(tasks.availableSlots, 0), isDisplayedAt(now));
 }
 
 /** Publishers may show a task at certain hours only, which may run past midnight. */
@@ -93,7 +98,7 @@ async function readTask(db: Database, { user, params, origin }: Asked<typeof Rea
 }
 
 /** Who may see a task's QR pictures: its publisher, members who are signed up, and administrators. */
-async function qrPictureRight(db: Database, user: Visitor) {
+export async function qrPictureRight(db: Database, user: Visitor) {
   if (!user) return () => false;
   if (user.role === "admin") return () => true;
   const signedUp = await db

@@ -1,0 +1,17 @@
+import type { UserRef } from "../../contract/common";
+import { users } from "../database/schema";
+import { avatarAddress } from "../files/picture-address";
+
+/** What a user is to others. Select these columns, then pass the row to `userReference`. */
+export const userReferenceColumns = {
+  id: users.id,
+  publicId: users.publicId,
+  displayName: users.displayName,
+  avatarId: users.avatarId,
+};
+
+type Row = Omit<UserRef, "avatarUrl"> & { avatarId: string | null };
+
+export function userReference({ id, publicId, displayName, avatarId }: Row, origin: string): UserRef {
+  return { id, publicId, displayName, avatarUrl: avatarAddress(origin, avatarId) };
+}

@@ -1,0 +1,57 @@
+import { and, desc, eq, gte } from "drizzle-orm";
+import { BarMember, ListBlacklist, ReadmitMember } from "../../contract/stores";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { marks, users } from "../database/schema";
+import { conflict } from "../refusal";
+import { barredSince } from "../tasks/sign-up";
+import { read, transact } from "../transact";
+import { findUser } from "./stores";
+
+export const blacklistRoutes: Routes = async (app) => {
+  app.get("/blacklist", { schema: ListBlacklist }, read(listBlacklist));
+  app.put("/blacklist/:id", { schema: BarMember }, transact(barMember));
+  app.delete("/blacklist/:id", { schema: ReadmitMember }, transact(readmitMember));
+};
+
+async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>) {
+  const rows = await db
+    .select({
+      id: users.id,
+      publicId: users.publicId,
+      displayName: users.displayName,
+      reason: marks.detail,
+      barredAt: marks.updatedAt,
+    })
+    .from(marks)
+    .innerJoin(users, eq(users.id, marks.targetId))
+    .where(
+      and(
+        eq(marks.userId, user.id),
+        eq(marks.type, "blacklist"),
+        gte(marks.updatedAt, barredSince(clock.now())),
+      ),
+    )
+    .orderBy(desc(marks.updatedAt));
+  return { items: rows.map(({ barredAt, ...row }) => ({ ...row, createdAt: barredAt.toISOString() })) };
+}
+
+async function barMember(tx: Tx, { user, params, body }: Asked<typeof BarMember>) {
+  if (params.id === user.id) throw conflict("不能拉黑自己");
+  await findUser(tx, params.id);
+  const entry = { detail: body.reason, updatedAt: clock.now() };
+  await tx
+    .insert(marks)
+    .values({ userId: user.id, type: "blacklist", targetId: params.id, ...entry })
+    .onConflictDoUpdate({ target: [marks.userId, marks.type, marks.targetId], set: entry });
+  return {};
+}
+
+async function readmitMember(tx: Tx, { user, params }: Asked<typeof ReadmitMember>) {
+  await tx
+    .delete(marks)
+    .where(and(eq(marks.userId, user.id), eq(marks.type, "blacklist"), eq(marks.targetId, params.id)));
+  return {};
+}

@@ -1,0 +1,77 @@
+import { and, desc, eq, isNull } from "drizzle-orm";
+import { DeleteComment, type DiscoverComment, ListComments, WriteComment } from "../../contract/discover";
+import { userReference, userReferenceColumns } from "../account/user-reference";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { messages, users } from "../database/schema";
+import { newId } from "../ids";
+import { notFound } from "../refusal";
+import { read, transact } from "../transact";
+import { checkPost } from "./posts";
+
+const PER_MINUTE = { config: { rateLimit: { max: 30 } } };
+
+export const commentRoutes: Routes = async (app) => {
+  app.get("/discover/posts/:id/comments", { schema: ListComments }, read(listComments));
+  app.post("/discover/posts/:id/comments", { schema: WriteComment, ...PER_MINUTE }, transact(writeComment));
+  app.delete("/discover/comments/:id", { schema: DeleteComment }, transact(deleteComment));
+};
+
+async function listComments(db: Database, { params, origin }: Asked<typeof ListComments>) {
+  await checkPost(db, params.id);
+  const rows = await selectComments(db)
+    .where(and(eq(messages.threadId, params.id), isNull(messages.removedAt)))
+    .orderBy(desc(messages.id))
+    .limit(200);
+  return { items: rows.map((row) => commentReply(row, origin)) };
+}
+
+async function writeComment(tx: Tx, { user, params, body, origin }: Asked<typeof WriteComment>) {
+  await checkPost(tx, params.id);
+  const id = newId<"message">();
+  await tx.insert(messages).values({
+    id,
+    threadType: "discover_post",
+    threadId: params.id,
+    authorId: user.id,
+    content: body.content,
+  });
+  const [comment] = await selectComments(tx).where(eq(messages.id, id));
+  return { comment: commentReply(comment as CommentRow, origin) };
+}
+
+async function deleteComment(tx: Tx, { user, params }: Asked<typeof DeleteComment>) {
+  const removed = await tx
+    .update(messages)
+    .set({ removedAt: clock.now() })
+    .where(
+      and(
+        eq(messages.id, params.id),
+        eq(messages.threadType, "discover_post"),
+        eq(messages.authorId, user.id),
+      ),
+    )
+    .returning({ id: messages.id });
+  if (removed.length === 0) throw notFound("评论不存在或已被移除");
+  return {};
+}
+
+function selectComments(db: Database | Tx) {
+  return db
+    .select({
+      id: messages.id,
+      user: userReferenceColumns,
+      content: messages.content,
+      createdAt: messages.createdAt,
+    })
+    .from(messages)
+    .innerJoin(users, eq(users.id, messages.authorId));
+}
+
+type CommentRow = Awaited<ReturnType<typeof selectComments>>[number];
+
+function commentReply({ user, createdAt, ...comment }: CommentRow, origin: string): DiscoverComment {
+  return { ...comment, user: userReference(user, origin), createdAt: createdAt.toISOString() };
+}

@@ -1,0 +1,144 @@
+import { and, count, desc, eq, inArray, isNull, lte, or, type SQL, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { type DiscoverPost, LikePost, ListPosts, ReadPost, UnlikePost } from "../../contract/discover";
+import { userReference, userReferenceColumns } from "../account/user-reference";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { discoverPosts, marks, messages, tasks, users } from "../database/schema";
+import { notFound } from "../refusal";
+import { isOnOffer } from "../tasks/task-list";
+import { read, transact } from "../transact";
+
+export const postRoutes: Routes = async (app) => {
+  app.get("/discover/posts", { schema: ListPosts }, read(listPosts));
+  app.get("/discover/posts/:id", { schema: ReadPost }, read(readPost));
+  app.put("/discover/posts/:id/like", { schema: LikePost }, transact(like));
+  app.delete("/discover/posts/:id/like", { schema: UnlikePost }, transact(unlike));
+};
+
+/** What a card shows of a text. The whole text comes with the single post. */
+const EXCERPT_LENGTH = 200;
+
+type Payload = NonNullable<DiscoverPost["payload"]>;
+
+const excerpt = {
+  content: sql<string>`CASE WHEN length(${discoverPosts.content}) > ${EXCERPT_LENGTH}
+    THEN left(${discoverPosts.content}, ${EXCERPT_LENGTH}) || '…' ELSE ${discoverPosts.content} END`,
+  payload: sql<Payload>`${discoverPosts.payload} - '{article,intro,tag}'::text[]`,
+};
+const wholeText: typeof excerpt = {
+  content: sql`${discoverPosts.content}`,
+  payload: sql`${discoverPosts.payload}`,
+};
+
+async function listPosts(db: Database, { user, query, origin }: Asked<typeof ListPosts>) {
+  const rows = await selectPosts(db, excerpt)
+    .where(isPublished())
+    .orderBy(desc(discoverPosts.publishedAt), desc(discoverPosts.id))
+    .limit(Math.min(query.limit ?? 100, 100));
+  return { items: await postReplies(db, rows, user.id, origin) };
+}
+
+async function readPost(db: Database, { user, params, origin }: Asked<typeof ReadPost>) {
+  const rows = await selectPosts(db, wholeText).where(and(eq(discoverPosts.id, params.id), isPublished()));
+  const [post] = await postReplies(db, rows, user.id, origin);
+  if (!post) throw postGone();
+  const first = (condition: SQL) => desc(sql`coalesce(${condition}, false)`);
+  const relatedTasks = await db
+    .select({ id: tasks.id })
+    .from(tasks)
+    .where(isOnOffer(clock.now()))
+    .orderBy(
+      first(sql`${tasks.id} = ${post.taskId ?? null}`),
+      first(sql`${tasks.publisherId} = ${post.author?.id ?? null}`),
+      desc(tasks.id),
+    )
+    .limit(20);
+  return { post, relatedTasks };
+}
+
+async function like(tx: Tx, { user, params }: Asked<typeof LikePost>) {
+  await checkPost(tx, params.id);
+  await tx.insert(marks).values({ userId: user.id, type: "like", targetId: params.id }).onConflictDoNothing();
+  return {};
+}
+
+async function unlike(tx: Tx, { user, params }: Asked<typeof UnlikePost>) {
+  await tx
+    .delete(marks)
+    .where(and(eq(marks.userId, user.id), eq(marks.type, "like"), eq(marks.targetId, params.id)));
+  return {};
+}
+
+/** Refuses when the post is not, or no longer, in the feed. */
+export async function checkPost(db: Database | Tx, id: Id<"post">) {
+  const [post] = await selectPosts(db, excerpt).where(and(eq(discoverPosts.id, id), isPublished()));
+  if (!post) throw postGone();
+}
+
+const postGone = () => notFound("文章已更新，请返回发现页重试");
+
+function selectPosts(db: Database | Tx, text: typeof excerpt) {
+  return db
+    .select({
+      id: discoverPosts.id,
+      type: discoverPosts.type,
+      taskId: discoverPosts.taskId,
+      title: discoverPosts.title,
+      publishedAt: discoverPosts.publishedAt,
+      author: userReferenceColumns,
+      ...text,
+    })
+    .from(discoverPosts)
+    .leftJoin(users, eq(users.id, discoverPosts.authorId));
+}
+
+/** The app marks every author as verified, so posts of others stay out. */
+function isPublished() {
+  return and(
+    lte(discoverPosts.publishedAt, clock.now()),
+    or(isNull(discoverPosts.authorId), and(eq(users.identityStatus, "verified"), eq(users.status, "active"))),
+  );
+}
+
+type PostRow = Awaited<ReturnType<typeof selectPosts>>[number];
+
+/** Two queries for the counts, however many posts there are. */
+async function postReplies(
+  db: Database,
+  rows: PostRow[],
+  userId: Id<"user">,
+  origin: string,
+): Promise<DiscoverPost[]> {
+  if (rows.length === 0) return [];
+  const ids = rows.map(({ id }) => id);
+  const [likes, comments] = await Promise.all([
+    db
+      .select({
+        postId: marks.targetId,
+        total: count(),
+        byViewer: sql<boolean>`bool_or(${marks.userId} = ${userId})`,
+      })
+      .from(marks)
+      .where(and(eq(marks.type, "like"), inArray(marks.targetId, ids)))
+      .groupBy(marks.targetId),
+    db
+      .select({ postId: messages.threadId, total: count() })
+      .from(messages)
+      .where(and(inArray(messages.threadId, ids), isNull(messages.removedAt)))
+      .groupBy(messages.threadId),
+  ]);
+  const likesOf = new Map<string, (typeof likes)[number]>(likes.map((row) => [row.postId, row]));
+  const commentsOf = new Map<string, number>(comments.map((row) => [row.postId, row.total]));
+  return rows.map(({ author, taskId, publishedAt, ...post }) => ({
+    ...post,
+    ...(author && { author: userReference(author, origin) }),
+    ...(taskId && { taskId }),
+    publishedAt: publishedAt.toISOString(),
+    likeCount: likesOf.get(post.id)?.total ?? 0,
+    commentCount: commentsOf.get(post.id) ?? 0,
+    likedByMe: likesOf.get(post.id)?.byViewer ?? false,
+  }));
+}

@@ -1,0 +1,114 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { DiscoverPost } from "../../contract/discover";
+import { advanceClock, setClock } from "../clock";
+import { discoverPosts } from "../database/schema";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+
+const DAY_MS = 86_400_000;
+
+let server: TestServer;
+let publisher: TestUser;
+let ann: TestUser;
+let bob: TestUser;
+beforeAll(async () => {
+  server = await openTestServer();
+  [publisher, ann, bob] = await Promise.all([
+    server.newUser({ identityStatus: "verified" }),
+    server.newUser(),
+    server.newUser(),
+  ]);
+});
+afterAll(() => server.close());
+
+async function post(values: Partial<typeof discoverPosts.$inferInsert> = {}) {
+  const [row] = await server.db
+    .insert(discoverPosts)
+    .values({ type: "article", title: "新手攻略", ...values })
+    .returning();
+  return row as typeof discoverPosts.$inferSelect;
+}
+
+async function postAsSeenBy(user: TestUser, id: string) {
+  const { items } = (await user.ask("GET", "/discover/posts?limit=100")).json();
+  return items.find((item: DiscoverPost) => item.id === id) as DiscoverPost;
+}
+
+test("a store counts as open only what can be signed up for, and its follow counts match its lists", async () => {
+  const publish = (values: object) => server.publish({ publisherId: publisher.id, ...values });
+  await publish({ title: "在线" });
+  await publish({ title: "暂停", status: "paused", completedCount: 3, availableSlots: 7 });
+  await publish({ title: "审核中", status: "platform_review" });
+  const follow = `/users/${publisher.id}/follow`;
+  for (const fan of [ann, ann, bob]) expect((await fan.ask("POST", follow)).statusCode).toBe(200);
+  expect((await publisher.ask("POST", follow)).statusCode).toBe(409);
+
+  const { store } = (await ann.ask("GET", `/users/${publisher.id}/store`)).json();
+  expect(store.tasks).toMatchObject([
+    { title: "暂停", availableSlots: 0, completedCount: 3 },
+    { title: "在线", availableSlots: 10 },
+  ]);
+  expect(store).toMatchObject({ followersCount: 2, followingCount: 0, user: { reputationScore: 100 } });
+  expect((await ann.ask("GET", `/users/${publisher.id}/followers`)).json().items).toHaveLength(2);
+
+  await ann.ask("DELETE", follow);
+  expect((await ann.ask("GET", `/users/${ann.id}/following`)).json().items).toEqual([]);
+});
+
+test("a barred member stays out for 30 days, counted from the last time", async () => {
+  const task = await server.publish({ publisherId: publisher.id });
+  const bar = () => publisher.ask("PUT", `/blacklist/${ann.id}`, { reason: "发布者任务风控" });
+  const listed = async () => (await publisher.ask("GET", "/blacklist")).json().items;
+  await bar();
+  advanceClock(20 * DAY_MS);
+  await bar();
+  const signUp = { expectedTaskVersion: 1, idempotencyKey: "acquire-1" };
+  const refused = await ann.ask("POST", `/tasks/${task.id}/applications`, signUp);
+  expect(refused.json().error.message).toBe("该会员已被当前悬赏主限制报名");
+  advanceClock(29 * DAY_MS);
+  expect(await listed()).toMatchObject([{ id: ann.id, reason: "发布者任务风控" }]);
+  advanceClock(2 * DAY_MS);
+  expect(await listed()).toEqual([]);
+  setClock(null);
+});
+
+test("likes and comments are counted once, and only the author deletes a comment", async () => {
+  const { id } = await post();
+  const comment = { content: " 很有用 ", clientRequestId: "discover-comment-1" };
+  const written = await ann.ask("POST", `/discover/posts/${id}/comments`, comment);
+  await ann.ask("POST", `/discover/posts/${id}/comments`, comment);
+  for (const user of [ann, ann, bob]) await user.ask("PUT", `/discover/posts/${id}/like`);
+  await bob.ask("DELETE", `/discover/posts/${id}/like`);
+  expect(await postAsSeenBy(ann, id)).toMatchObject({ likeCount: 1, likedByMe: true, commentCount: 1 });
+  expect(await postAsSeenBy(bob, id)).toMatchObject({ likedByMe: false });
+
+  const path = `/discover/comments/${written.json().comment.id}`;
+  expect((await bob.ask("DELETE", path)).statusCode).toBe(404);
+  expect((await ann.ask("GET", `/discover/posts/${id}/comments`)).json().items).toMatchObject([
+    { content: "很有用", user: { id: ann.id } },
+  ]);
+  expect((await ann.ask("DELETE", path)).statusCode).toBe(200);
+  expect(await postAsSeenBy(ann, id)).toMatchObject({ commentCount: 0 });
+  const blank = await ann.ask("POST", `/discover/posts/${id}/comments`, { ...comment, content: "  " });
+  expect(blank.json().error.message).toBe("请输入评论内容");
+});
+
+test("the feed stays small and shows nobody as verified who is not", async () => {
+  const task = await server.publish({ publisherId: publisher.id });
+  const content = "长".repeat(20_000);
+  const payload = {
+    presentation: "article" as const,
+    article: { sections: [["一", content]] as [string, string][] },
+  };
+  const posts = await Promise.all(
+    Array.from({ length: 100 }, () => post({ content, payload, authorId: publisher.id, taskId: task.id })),
+  );
+  const hidden = await post({ authorId: bob.id, content: "未实名" });
+  const feed = await ann.ask("GET", "/discover/posts?limit=500");
+  expect(feed.json().items).toHaveLength(100);
+  expect(feed.payload).not.toContain(hidden.id);
+  expect(Buffer.byteLength(feed.payload)).toBeLessThan(200_000);
+
+  const whole = (await ann.ask("GET", `/discover/posts/${posts[0]?.id}`)).json();
+  expect(whole.post).toMatchObject({ content, payload });
+  expect(whole.relatedTasks[0]).toEqual({ id: task.id });
+});

@@ -1,0 +1,96 @@
+import { and, desc, eq, inArray, ne, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { Follow, ListFollowers, ListFollowing, ReadStore, Unfollow } from "../../contract/stores";
+import { reputationScore } from "../../rules/reputation";
+import { userReference, userReferenceColumns } from "../account/user-reference";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { marks, tasks, users } from "../database/schema";
+import { conflict, notFound } from "../refusal";
+import { isOnOffer, qrPictureRight } from "../tasks/task-list";
+import { taskColumns, taskReply } from "../tasks/task-reply";
+import { read, transact } from "../transact";
+
+export const storeRoutes: Routes = async (app) => {
+  app.get("/users/:id/store", { schema: ReadStore }, read(readStore));
+  app.get("/users/:id/following", { schema: ListFollowing }, read(listFollowing));
+  app.get("/users/:id/followers", { schema: ListFollowers }, read(listFollowers));
+  app.post("/users/:id/follow", { schema: Follow }, transact(follow));
+  app.delete("/users/:id/follow", { schema: Unfollow }, transact(unfollow));
+};
+
+async function readStore(db: Database, { user, params, origin }: Asked<typeof ReadStore>) {
+  const owner = await findUser(db, params.id);
+  const [rows, seesQrPictures, followingCount, followersCount] = await Promise.all([
+    db
+      .select({ ...taskColumns, isOnOffer: sql<boolean>`${isOnOffer(clock.now())}` })
+      .from(tasks)
+      .innerJoin(users, eq(users.id, tasks.publisherId))
+      .where(and(eq(tasks.publisherId, owner.id), inArray(tasks.status, ["active", "paused", "ended"])))
+      .orderBy(desc(tasks.id)),
+    qrPictureRight(db, user),
+    db.$count(marks, and(eq(marks.type, "follow"), eq(marks.userId, owner.id))),
+    db.$count(marks, and(eq(marks.type, "follow"), eq(marks.targetId, owner.id))),
+  ]);
+  return {
+    store: {
+      user: { ...userReference(owner, origin), bio: "", reputationScore: reputationScore(owner) },
+      tasks: rows.map((task) => ({
+        ...taskReply(task, origin, seesQrPictures(task) ? "shown" : "hidden"),
+        // Whoever looks at the store counts the rows with free slots as open for sign-up.
+        ...(!task.isOnOffer && { availableSlots: 0 }),
+      })),
+      followingCount,
+      followersCount,
+    },
+  };
+}
+
+async function listFollowing(db: Database, { params, origin }: Asked<typeof ListFollowing>) {
+  const rows = await db
+    .select(userReferenceColumns)
+    .from(marks)
+    .innerJoin(users, eq(users.id, marks.targetId))
+    .where(and(eq(marks.type, "follow"), eq(marks.userId, params.id)))
+    .orderBy(desc(marks.createdAt));
+  return { items: rows.map((row) => userReference(row, origin)) };
+}
+
+async function listFollowers(db: Database, { params, origin }: Asked<typeof ListFollowers>) {
+  const rows = await db
+    .select(userReferenceColumns)
+    .from(marks)
+    .innerJoin(users, eq(users.id, marks.userId))
+    .where(and(eq(marks.type, "follow"), eq(marks.targetId, params.id)))
+    .orderBy(desc(marks.createdAt));
+  return { items: rows.map((row) => userReference(row, origin)) };
+}
+
+async function follow(tx: Tx, { user, params }: Asked<typeof Follow>) {
+  if (params.id === user.id) throw conflict("不能关注自己");
+  await findUser(tx, params.id);
+  await tx
+    .insert(marks)
+    .values({ userId: user.id, type: "follow", targetId: params.id })
+    .onConflictDoNothing();
+  return {};
+}
+
+async function unfollow(tx: Tx, { user, params }: Asked<typeof Unfollow>) {
+  await tx
+    .delete(marks)
+    .where(and(eq(marks.userId, user.id), eq(marks.type, "follow"), eq(marks.targetId, params.id)));
+  return {};
+}
+
+/** Another user by id, as long as the account exists. */
+export async function findUser(db: Database | Tx, id: Id<"user">) {
+  const [user] = await db
+    .select()
+    .from(users)
+    .where(and(eq(users.id, id), ne(users.status, "deleted")));
+  if (!user) throw notFound("用户不存在");
+  return user;
+}
