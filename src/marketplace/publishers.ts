@@ -15,6 +15,11 @@ export function avatarOf(user: { id: string; avatarUrl: string }): string {
 export const publisherAvatar = (task: ServerTask) =>
   avatarOf({ id: task.publisherId, avatarUrl: task.publisherAvatarUrl });
 
+/** The number by which people know each other. */
+export function shownPublicId({ publicId }: { publicId: string }): string {
+  return /^\d{6}$/.test(publicId) ? publicId : "------";
+}
+
 const badges: Record<string, string> = {
   monthly: "月卡",
   quarterly: "季卡",

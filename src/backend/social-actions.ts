@@ -1,0 +1,119 @@
+import type { DeleteComment, LikePost, UnlikePost, WriteComment } from "../../contract/discover";
+import type { Follow, Unfollow } from "../../contract/stores";
+import type { ReadTask, RemoveFavorite } from "../../contract/tasks";
+import { openDetail, openTask } from "../marketplace/detail-screen";
+import { openComments } from "../marketplace/discover-comments";
+import { isFollowed, openStore, readStore, storeOwnerId } from "../marketplace/store-screen";
+import { rememberTasks, taskById } from "../marketplace/tasks";
+import { ownUserId } from "../mine/account";
+import { closeServiceScreen, openServiceScreen } from "../mine/service-page";
+import { showTab } from "../shell/tabs";
+import { notify } from "../shell/toast";
+import type { Action } from "./actions";
+import { api } from "./api";
+import { keyedWrite } from "./keyed-writes";
+import { platform, syncPlatformState } from "./platform";
+
+/** What a user does around others: stores, follows, the discover feed, favourites. */
+export const socialActions: Action[] = [
+  { control: "#detailAvatarButton", run: () => openStore(openTask()?.publisherId) },
+  { control: "[data-open-publisher]", run: ({ dataset }) => openStore(dataset.openPublisher) },
+  { control: '[data-mine-action="my-store"]', run: () => openStore(ownUserId()) },
+  { control: "#storeFollow", run: followStoreOwner },
+
+  { control: "[data-discover-follow]", run: ({ dataset }) => followAuthor(dataset.discoverFollow ?? "") },
+  { control: "[data-discover-like]", run: ({ dataset }) => likePost(dataset.discoverLike ?? "") },
+  {
+    control: "[data-discover-article]",
+    run: ({ dataset }) => openServiceScreen("discover-article", dataset.discoverArticle),
+  },
+  { control: "[data-kvl-discover-task]", run: ({ dataset }) => openDetail(dataset.kvlDiscoverTask ?? "") },
+  { control: "[data-discover-comment]", run: ({ dataset }) => openComments(dataset.discoverComment ?? "") },
+  { control: "#kvlDiscoverCommentForm", on: "submit", run: writeComment },
+  { control: "[data-real-comment-delete]", run: deleteComment },
+
+  { control: '[data-mine-action="favorites"]', run: () => openServiceScreen("favorites") },
+  {
+    control: "[data-real-favorite-open]",
+    run: ({ dataset }) => openFavorite(dataset.realFavoriteOpen ?? ""),
+  },
+  { control: "[data-real-favorite-remove]", run: removeFavorite },
+  { control: "[data-kvl-favorites-hall]", run: goToHall },
+];
+
+async function followStoreOwner() {
+  const ownerId = storeOwnerId();
+  if (!ownerId) return;
+  const follows = await toggleFollow(ownerId);
+  await readStore(ownerId);
+  notify(follows ? "关注关系已保存到真实后端" : "已取消关注");
+}
+
+async function followAuthor(authorId: string) {
+  notify((await toggleFollow(authorId)) ? "关注成功" : "已取消关注");
+}
+
+/** Tells whether the user is followed now. */
+async function toggleFollow(userId: string): Promise<boolean> {
+  const follows = !isFollowed(userId);
+  await api<typeof Follow | typeof Unfollow>(`/users/${userId}/follow`, {
+    method: follows ? "POST" : "DELETE",
+  });
+  await syncPlatformState(["following"]);
+  return follows;
+}
+
+async function likePost(postId: string) {
+  const post = platform.discoverPosts.find(({ id }) => id === postId);
+  if (!post) throw new Error("未找到真实动态");
+  await api<typeof LikePost | typeof UnlikePost>(`/discover/posts/${postId}/like`, {
+    method: post.likedByMe ? "DELETE" : "PUT",
+  });
+  await syncPlatformState(["discoverPosts"]);
+  notify(post.likedByMe ? "已取消点赞" : "点赞已保存到真实后端");
+}
+
+async function writeComment(control: HTMLElement) {
+  const form = control as HTMLFormElement;
+  const postId = form.dataset.postId ?? "";
+  const content = String(new FormData(form).get("content")).trim();
+  if (!content) throw new Error("请输入评论内容");
+  await keyedWrite({ prefix: "discover-comment", scope: [postId, content] }, (clientRequestId) =>
+    api<typeof WriteComment>(`/discover/posts/${postId}/comments`, {
+      method: "POST",
+      body: { content, clientRequestId },
+    }),
+  );
+  form.reset();
+  await syncPlatformState(["discoverPosts"]);
+  await openComments(postId);
+  notify("评论已写入真实后端");
+}
+
+async function deleteComment({ dataset }: HTMLElement) {
+  if (!confirm("确认删除这条评论吗？")) return;
+  await api<typeof DeleteComment>(`/discover/comments/${dataset.realCommentDelete}`, { method: "DELETE" });
+  await syncPlatformState(["discoverPosts"]);
+  await openComments(dataset.postId ?? "");
+  notify("评论已删除");
+}
+
+/** Favourites stay listed when their task is no longer on offer, so the task may have to be read first. */
+async function openFavorite(taskId: string) {
+  if (!taskById(taskId)) {
+    const { task } = await api<typeof ReadTask>(`/tasks/${taskId}`);
+    rememberTasks([task]);
+  }
+  openDetail(taskId);
+}
+
+async function removeFavorite({ dataset }: HTMLElement) {
+  await api<typeof RemoveFavorite>(`/tasks/${dataset.realFavoriteRemove}/favorite`, { method: "DELETE" });
+  await syncPlatformState(["favorites"]);
+  notify("已取消收藏");
+}
+
+function goToHall() {
+  closeServiceScreen();
+  showTab("hall");
+}
