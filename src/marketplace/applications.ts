@@ -47,6 +47,16 @@ export function applicationOf(taskId: string): ServerApplication | undefined {
   return ofTask.find(isOpen) ?? (task && hasReachedRepeatLimit(task) ? ofTask.find(isApproved) : undefined);
 }
 
+/** A sign-up that runs or was paid: its worker may write to the publisher. */
+export function isSignedUpOrPaid(taskId: string): boolean {
+  return (byTask.get(taskId) ?? []).some((application) => isOpen(application) || isApproved(application));
+}
+
+/** The last sign-up ran out before anything was submitted. */
+export function hasExpired(taskId: string): boolean {
+  return byTask.get(taskId)?.[0]?.status === "expired";
+}
+
 /** How often the worker has done the task, by its repeat rule: today, or at all. */
 export function completedCount(task: ServerTask): number {
   const done = (byTask.get(task.id) ?? []).filter(isApproved);
@@ -57,8 +67,14 @@ export function completedCount(task: ServerTask): number {
 
 export function hasReachedRepeatLimit(task: ServerTask): boolean {
   const done = completedCount(task);
+  if (task.repeatMode === "daily" && hasDoneAllDays(task)) return true;
   if (task.repeatMode === "unlimited") return task.repeatMax > 0 && done >= task.repeatMax;
   return done >= 1;
+}
+
+/** A daily task is offered to each worker on a limited number of days. */
+export function hasDoneAllDays({ id, repeatMax }: ServerTask): boolean {
+  return repeatMax > 0 && (byTask.get(id) ?? []).filter(isApproved).length >= repeatMax;
 }
 
 /** The task hides itself from workers who have already done one of the same project. */

@@ -3,8 +3,8 @@ import type { ServerTask } from "../../contract/tasks";
 import { effectiveAt, hallScore } from "../../rules/hall";
 import { platform } from "../backend/platform";
 import { readStored, store } from "../common/storage";
-import { isDoneProject } from "./applications";
-import { isRecommended, publicTasks, rewardText } from "./tasks";
+import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
+import { isOwnTask, isRecommended, publicTasks, rewardText } from "./tasks";
 
 export const categories = [
   "全部",
@@ -52,6 +52,18 @@ export function hallTasks(): ServerTask[] {
       (!keyword || `${task.title}\n${task.bountyName}`.toLowerCase().includes(keyword)),
   );
   return sorted(fitting, sort);
+}
+
+/** What the worker could sign up for right now. */
+export function tasksToTake(): ServerTask[] {
+  return publicTasks.filter(
+    (task) =>
+      isVisible(task) &&
+      !isOwnTask(task) &&
+      !isDoneProject(task) &&
+      !applicationOf(task.id) &&
+      !hasReachedRepeatLimit(task),
+  );
 }
 
 export function isVisible(task: ServerTask): boolean {

@@ -1,6 +1,6 @@
 import { byId, hide, icon, isShown, onInside, pressWithKeys, show } from "../common/dom";
 import { draw, html } from "../common/markup";
-import { drawsItself, redrawNow } from "../shell/redraw";
+import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { openDetail } from "./detail-screen";
 import {
@@ -18,6 +18,8 @@ import { taskRow } from "./task-row";
 export function startHall() {
   drawsItself(byId("home"), () => drawTasks("homeTasks", recommendedTasks()));
   drawsItself(byId("hall"), drawHall);
+  // Midnight frees daily tasks, tops run out, and done tasks hide again after a day.
+  setInterval(redraw, 30_000);
   for (const list of [byId("homeTasks"), byId("hallTasks")]) {
     onInside(list, "click", ".task-row", ({ dataset }) => openDetail(dataset.taskId ?? ""));
     pressWithKeys(list);

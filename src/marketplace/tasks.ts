@@ -1,5 +1,5 @@
 import type { Id } from "../../contract/common";
-import type { ListTasks, ServerTask } from "../../contract/tasks";
+import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
 import { api } from "../backend/api";
@@ -30,6 +30,13 @@ export async function syncPublicTasks() {
       redraw();
     },
   );
+}
+
+/** Reads one task anew, also one that is no longer on offer. */
+export async function syncTask(id: string) {
+  const { task } = await api<typeof ReadTask>(`/tasks/${encodeURIComponent(id)}`);
+  rememberTasks([task]);
+  redraw();
 }
 
 export function rememberTasks(tasks: ServerTask[]) {
