@@ -1,4 +1,4 @@
-import { applicationOf } from "../marketplace/applications";
+import { isSignedUpOrPaid } from "../marketplace/applications";
 import { addEvidence, reportChat } from "../marketplace/chat-report-screen";
 import { openChatWithPublisher, openConversation, sendMedia, sendTyped } from "../marketplace/chat-screen";
 import { openTask } from "../marketplace/detail-screen";
@@ -30,5 +30,5 @@ export const messageActions: Action[] = [
 
 function hasSignedUp() {
   const task = openTask();
-  return task !== undefined && applicationOf(task.id) !== undefined;
+  return task !== undefined && isSignedUpOrPaid(task.id);
 }

@@ -1,22 +1,53 @@
-import type { SignUp } from "../../contract/applications";
+import type { ServerApplication, SignUp, SubmitProof } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import type { OpenDispute } from "../../contract/disputes";
 import type { ServerTask } from "../../contract/tasks";
+import { appealForm, scrollAppealToTop } from "../marketplace/appeal-screen";
 import { applicationOf, isDoneProject, syncApplications } from "../marketplace/applications";
+import { isProofComplete, openApplyState } from "../marketplace/apply-button";
 import { openTask } from "../marketplace/detail-screen";
-import { syncPublicTasks } from "../marketplace/tasks";
+import { canEditProof } from "../marketplace/detail-steps";
+import { draftOf, stepValues } from "../marketplace/proof-drafts";
+import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "../marketplace/sign-up-prompts";
+import {
+  closeSubmitConfirm,
+  rememberNoRemind,
+  showSubmitSuccess,
+  submitsAtOnce,
+} from "../marketplace/submit-dialogs";
+import { syncPublicTasks, syncTask, taskById } from "../marketplace/tasks";
 import { notify } from "../shell/toast";
 import type { Action } from "./actions";
-import { api } from "./api";
-import { keyedWrite } from "./keyed-writes";
+import { ApiError, api } from "./api";
+import { keyedWrite, requestKey } from "./keyed-writes";
+import { syncPlatformState } from "./platform";
 import { session } from "./session";
 import { showAuth } from "./sign-in-gate";
+import { uploadPicture } from "./uploads";
 
 /** What a worker does with tasks. */
 export const workerActions: Action[] = [
-  { control: ".detail-apply", when: () => !isSignedUp(openTask()), run: () => signUpFor(openTask()) },
+  { control: ".detail-apply", when: signsUpAtOnce, run: () => signUpFor(openTask()) },
+  { control: "#signupPromptOk", run: () => signUpFor(taskById(promptedTaskId())).finally(closeSignUpPrompt) },
+  {
+    control: ".detail-apply",
+    when: () => submitsAtOnce() && openApplyState().action === "submit",
+    run: submitProof,
+  },
+  {
+    control: "#submitConfirmOk",
+    run: () => {
+      rememberNoRemind();
+      return submitProof();
+    },
+  },
+  { control: "#appealSubmit", run: fileAppeal },
 ];
 
-const isSignedUp = (task: ServerTask | undefined) =>
-  task !== undefined && applicationOf(task.id) !== undefined;
+function signsUpAtOnce() {
+  const task = openTask();
+  return task !== undefined && openApplyState().action === "signUp" && !signUpPromptOf(task);
+}
 
 async function signUpFor(task: ServerTask | undefined) {
   if (!task) return;
@@ -33,7 +64,70 @@ async function signUpFor(task: ServerTask | undefined) {
     );
   } finally {
     // After a refusal too: it mostly means that the task has changed meanwhile.
-    await Promise.allSettled([syncPublicTasks(), syncApplications()]);
+    await Promise.allSettled([syncPublicTasks(), syncTask(task.id), syncApplications()]);
   }
   notify("报名成功，记录已写入后端");
+}
+
+async function submitProof() {
+  const task = openTask();
+  const application = task && applicationOf(task.id);
+  if (!application || !canEditProof(application)) throw new Error("未找到可提交的真实报名记录");
+  if (!isProofComplete(application)) return;
+  try {
+    await sendProof(application);
+  } finally {
+    // After a refusal too: a deadline may have passed.
+    await syncApplications().catch(() => {});
+  }
+  closeSubmitConfirm();
+  showSubmitSuccess("提交成功，手机号已脱敏并进入审核");
+}
+
+async function sendProof({ id, revision, taskSnapshot }: ServerApplication) {
+  const draft = draftOf(id);
+  const pictures = [...draft.pictures].sort(([step], [other]) => step - other).map(([, picture]) => picture);
+  // One after the other: an upload that has succeeded is not repeated when a later one fails.
+  for (const picture of pictures) {
+    picture.fileId ??= (await uploadPicture(picture.file, "task_proof")).fileId;
+  }
+  const values = stepValues(taskSnapshot.stepDetails, draft);
+  const told = values.filter(({ type }) => type === "info").map(({ value }) => value);
+  draft.submissionKey ||= requestKey("application-submission");
+  try {
+    await api<typeof SubmitProof>(`/applications/${id}/submissions`, {
+      method: "POST",
+      body: {
+        proofs: pictures.map(({ fileId }) => fileId as Id<"file">),
+        note: told.join("；") || "已按任务步骤完成并提交验证资料",
+        stepValues: values.map(({ stepNumber, value }) => ({ stepNumber, value })),
+        expectedRevision: revision,
+        idempotencyKey: draft.submissionKey,
+      },
+    });
+  } catch (error) {
+    // The first attempt has succeeded with other content: this one needs a key of its own.
+    if (error instanceof ApiError && error.code === "IDEMPOTENCY_KEY_REUSED") draft.submissionKey = "";
+    throw error;
+  }
+  draft.submissionKey = "";
+  for (const { type, stepNumber } of values) if (type === "phone") draft.values.delete(stepNumber);
+}
+
+async function fileAppeal() {
+  const { application, category, description, evidence } = appealForm();
+  if (!application) throw new Error("未找到可申诉的真实报名记录");
+  if (!category || description.length < 10 || evidence.length === 0) {
+    throw new Error("请选择原因，填写至少10个字并上传证据");
+  }
+  const reason = `${category}：${description}`;
+  await keyedWrite({ prefix: "order-dispute", scope: [application.id, reason, evidence] }, (idempotencyKey) =>
+    api<typeof OpenDispute>(`/applications/${application.id}/disputes`, {
+      method: "POST",
+      body: { category: category as "其他原因", reason, evidence, idempotencyKey },
+    }),
+  );
+  await Promise.all([syncApplications(), syncPlatformState(["orderDisputes"])]);
+  scrollAppealToTop();
+  notify("订单争议已建立，悬赏主须在24小时内辩诉");
 }

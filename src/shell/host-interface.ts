@@ -4,6 +4,9 @@ import { session } from "../backend/session";
 import { logoutCurrentAccount } from "../backend/sign-in-actions";
 import { syncAll } from "../backend/synchronise";
 import { setTaskConversations } from "../marketplace/conversations";
+import { refreshTypedTaskSteps } from "../marketplace/detail-screen";
+import { repeatLimitLabel } from "../marketplace/repeat-limit";
+import { getTaskAuditSpecialPrompts, setTaskAuditSpecialPrompts } from "../marketplace/sign-up-prompts";
 import { taskDisplayNo } from "../marketplace/tasks";
 import { ownUserId } from "../mine/account";
 import { handleAndroidBack } from "./back-button";
@@ -28,6 +31,10 @@ const hostInterface = {
   __kvlHandleAndroidBack: handleAndroidBack,
   korvelTaskDisplayNo: taskDisplayNo,
   korvelSetTaskConversations: setTaskConversations,
+  korvelRepeatLimitLabel: repeatLimitLabel,
+  korvelRefreshTypedTaskSteps: refreshTypedTaskSteps,
+  getTaskAuditSpecialPrompts,
+  setTaskAuditSpecialPrompts,
 };
 
 export function publishHostInterface() {

@@ -1,0 +1,139 @@
+import type { ServerApplication } from "../../contract/applications";
+import type { ServerTask } from "../../contract/tasks";
+import { byId, isShown, onInside } from "../common/dom";
+import { draw, html } from "../common/markup";
+import { redrawNow } from "../shell/redraw";
+import { showToast } from "../shell/toast";
+import { openAppealPage } from "./appeal-screen";
+import {
+  applicationOf,
+  hasDoneAllDays,
+  hasExpired,
+  hasReachedRepeatLimit,
+  isDoneProject,
+  syncApplications,
+} from "./applications";
+import { applyState } from "./apply-state";
+import { openTask } from "./detail-screen";
+import { draftOf, proofGap } from "./proof-drafts";
+import { beginRevision, isRevising, reviewLabel } from "./resubmissions";
+import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
+import { openSubmitConfirm } from "./submit-dialogs";
+import { isOwnTask, rewardText } from "./tasks";
+
+/** The one button under a task: it follows the worker from the sign-up to the appeal. */
+export function startApplyButton() {
+  const detail = byId("detail");
+  onInside(detail, "click", ".detail-apply", pressApply);
+  // Only the countdown changes by itself.
+  setInterval(() => {
+    if (isShown(detail) && !document.hidden) tick();
+  }, 1000);
+}
+
+/** What the button under the open task says and does at this moment. */
+export function openApplyState() {
+  const task = openTask();
+  if (!task) return { text: "", action: null };
+  const application = applicationOf(task.id);
+  const now = Date.now();
+  return applyState(
+    {
+      isOwn: isOwnTask(task),
+      application,
+      submitDeadline: application ? submitDeadline(application, now) : 0,
+      isRevising: application !== undefined && isRevising(application),
+      done: whyDone(task),
+      slotsLeft: task.availableSlots,
+      hasExpired: hasExpired(task.id),
+    },
+    now,
+  );
+}
+
+function whyDone(task: ServerTask) {
+  if (isDoneProject(task)) return "sameProject";
+  if (!hasReachedRepeatLimit(task)) return null;
+  return task.repeatMode === "daily" && !hasDoneAllDays(task) ? "today" : "limit";
+}
+
+const deadlines = new Map<string, number>();
+
+/** On a device whose clock is slow, nobody gets more time than the task gives. */
+function submitDeadline({ id, submitDeadline, taskSnapshot }: ServerApplication, now: number): number {
+  const latest = now + taskSnapshot.submitLimitMinutes * 60_000;
+  const deadline = deadlines.get(id) ?? Math.min(Date.parse(submitDeadline), latest);
+  deadlines.set(id, deadline);
+  return deadline;
+}
+
+export function drawApplyButton() {
+  const task = openTask();
+  const button = document.querySelector<HTMLButtonElement>("#detail .detail-apply");
+  if (!task || !button) return;
+  const { text, action } = openApplyState();
+  const isFree = action === "signUp" || text === "名额已抢完";
+  // In pieces, so that a text too long for a small phone wraps after a dot and not before it.
+  const pieces = text
+    .split(" · ")
+    .map((piece, position, { length }) => piece + (position < length - 1 ? " · " : ""));
+  draw(byId("applyActionText"), html`${pieces.map((piece) => html`<span>${piece}</span>`)}`);
+  draw(byId("applyReward"), html`${rewardText(task)}`);
+  byId("applyRewardWrap").classList.toggle("hidden", !isFree);
+  button.classList.toggle("registered", !isFree);
+  button.disabled = action === null;
+  button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";
+}
+
+/** Deadlines whose outcome has been asked for. */
+const askedFor = new Set<string>();
+
+function tick() {
+  drawApplyButton();
+  const application = applicationOf(openTask()?.id ?? "");
+  if (!application) return;
+  const { id, status, revision, reviewDeadline, resubmitDeadline } = application;
+  const deadline = status === "doing" ? application.submitDeadline : (reviewDeadline ?? resubmitDeadline);
+  if (!deadline || Date.parse(deadline) > Date.now() || askedFor.has(`${id}:${status}:${revision}`)) return;
+  askedFor.add(`${id}:${status}:${revision}`);
+  syncApplications().catch(() => {});
+}
+
+/** What a press does without the server; the rest is in the action table. */
+function pressApply() {
+  const task = openTask();
+  const application = task && applicationOf(task.id);
+  const { action } = openApplyState();
+  if (task && action === "signUp") {
+    const prompt = signUpPromptOf(task);
+    if (prompt) openSignUpPrompt(task, prompt);
+  }
+  if (!application) return;
+  if (action === "appeal") openAppealPage(application.id);
+  if (action === "revise") revise(application);
+  if (action === "showSteps") showSteps();
+  if (action === "submit" && isProofComplete(application)) {
+    openSubmitConfirm(reviewLabel(application.rejectionCount));
+  }
+}
+
+/** Tells the worker what is missing, if anything is. */
+export function isProofComplete({ id, taskSnapshot }: ServerApplication): boolean {
+  const gap = proofGap(taskSnapshot.stepDetails, draftOf(id));
+  if (gap) showToast(gap, { center: true });
+  return gap === null;
+}
+
+export function revise(application: ServerApplication) {
+  const { pictures, values } = draftOf(application.id);
+  beginRevision(application);
+  redrawNow();
+  showSteps();
+  const hasDraft = pictures.size > 0 || values.size > 0;
+  const advice = hasDraft ? "原提交资料已保留，请修改后再次提交" : "请根据驳回原因重新填写后提交";
+  showToast(`${reviewLabel(application.rejectionCount)}：${advice}`, { center: true });
+}
+
+function showSteps() {
+  byId("detailStepsCard").scrollIntoView({ behavior: "smooth", block: "start" });
+}

@@ -1,0 +1,50 @@
+import { byId } from "../common/dom";
+import { draw, html } from "../common/markup";
+import { readStored, store } from "../common/storage";
+import { closeLayer, openLayer } from "../shell/layers";
+
+/** What stands between a complete proof and its submission, and what follows it. */
+export function startSubmitDialogs() {
+  byId("submitConfirm").addEventListener("click", ({ target }) => {
+    if (target === byId("submitConfirm") || target === byId("submitConfirmCancel")) closeSubmitConfirm();
+  });
+}
+
+const DISMISSED_KEY = "korvel-submit-confirm-dismissed";
+let isDismissed = readStored(DISMISSED_KEY) === "1";
+
+/** The worker has asked not to be asked again. */
+export const submitsAtOnce = () => isDismissed;
+
+/** `label` names a second or third proof. */
+export function openSubmitConfirm(label: string) {
+  byId<HTMLInputElement>("submitNoRemind").checked = false;
+  byId("submitConfirmTitle").textContent = label ? `确认${label}提交` : "提交提示";
+  byId("submitConfirmOk").textContent = label ? `提交${label}` : "确认提交";
+  draw(
+    byId("submitConfirmText"),
+    label
+      ? html`原提交资料会保留，本次修改将作为<b>${label}</b>同步给悬赏主。`
+      : html`请按照任务要求提交真实、清晰的验证信息。提交无关、虚假或历史资料，情节严重将<b>封禁冻结！</b>`,
+  );
+  openLayer(byId("submitConfirm"));
+}
+
+export function closeSubmitConfirm() {
+  closeLayer(byId("submitConfirm"));
+}
+
+export function rememberNoRemind() {
+  if (!byId<HTMLInputElement>("submitNoRemind").checked) return;
+  isDismissed = true;
+  store(DISMISSED_KEY, "1");
+}
+
+let closing = 0;
+
+export function showSubmitSuccess(message: string) {
+  byId("submitSuccessText").textContent = message;
+  openLayer(byId("submitSuccess"));
+  clearTimeout(closing);
+  closing = window.setTimeout(() => closeLayer(byId("submitSuccess")), 2600);
+}
