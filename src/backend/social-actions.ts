@@ -1,10 +1,10 @@
 import type { DeleteComment, LikePost, UnlikePost, WriteComment } from "../../contract/discover";
 import type { Follow, Unfollow } from "../../contract/stores";
-import type { ReadTask, RemoveFavorite } from "../../contract/tasks";
+import type { RemoveFavorite } from "../../contract/tasks";
 import { openDetail, openTask } from "../marketplace/detail-screen";
 import { openComments } from "../marketplace/discover-comments";
 import { isFollowed, openStore, readStore, storeOwnerId } from "../marketplace/store-screen";
-import { rememberTasks, taskById } from "../marketplace/tasks";
+import { syncTask, taskById } from "../marketplace/tasks";
 import { ownUserId } from "../mine/account";
 import { closeServiceScreen, openServiceScreen } from "../mine/service-page";
 import { showTab } from "../shell/tabs";
@@ -100,10 +100,7 @@ async function deleteComment({ dataset }: HTMLElement) {
 
 /** Favourites stay listed when their task is no longer on offer, so the task may have to be read first. */
 async function openFavorite(taskId: string) {
-  if (!taskById(taskId)) {
-    const { task } = await api<typeof ReadTask>(`/tasks/${taskId}`);
-    rememberTasks([task]);
-  }
+  if (!taskById(taskId)) await syncTask(taskId);
   openDetail(taskId);
 }
 

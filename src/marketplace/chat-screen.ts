@@ -1,5 +1,5 @@
 import type { OpenConversation } from "../../contract/conversations";
-import type { ReadTask, ServerTask } from "../../contract/tasks";
+import type { ServerTask } from "../../contract/tasks";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import { api } from "../backend/api";
 import { platform } from "../backend/platform";
@@ -16,7 +16,7 @@ import { draft, keepDraft, markSeen, readThread, send, sendDraft, startThread, t
 import { conversationById } from "./conversations";
 import { openDetail } from "./detail-screen";
 import { avatarOf, publisherAvatar } from "./publishers";
-import { rememberTasks, rewardText, taskById, taskDisplayNo } from "./tasks";
+import { rewardText, syncTask, taskById, taskDisplayNo } from "./tasks";
 
 export function startChat() {
   const chat = byId("chat");
@@ -111,8 +111,7 @@ function closeChat() {
 async function rememberTaskOf(conversationId: string) {
   const taskId = conversationById(conversationId)?.taskId;
   if (!taskId || taskById(taskId)) return;
-  const { task } = await api<typeof ReadTask>(`/tasks/${taskId}`);
-  rememberTasks([task]);
+  await syncTask(taskId);
   drawChat();
 }
 
