@@ -25,6 +25,7 @@ import type { Sweep } from "./sweep";
 import { applyDeadlines } from "./tasks/deadlines";
 import { disputeRoutes } from "./tasks/disputes";
 import { ownApplicationRoutes } from "./tasks/own-applications";
+import { markRoutes } from "./tasks/marks";
 import { signUpRoutes } from "./tasks/sign-up";
 import { submissionRoutes } from "./tasks/submission";
 import { taskListRoutes } from "./tasks/task-list";
@@ -50,6 +51,7 @@ export const routes: Routes[] = [
   reviewRoutes,
   // money
   walletRoutes,
+  markRoutes,
   // files
   uploadRoutes,
   downloadRoutes,

@@ -1,12 +1,13 @@
 import { and, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
 import { ListTasks, ReadTask } from "../../contract/tasks";
 import { chinaClock } from "../../rules/china-time";
 import { hallScore } from "../../rules/hall";
 import { anyone } from "../access";
 import type { Routes } from "../app";
-import type { Asked, Visitor } from "../asked";
+import type { Asked, SignedInUser, Visitor } from "../asked";
 import { clock } from "../clock";
-import type { Database } from "../database/connection";
+import type { Database, Tx } from "../database/connection";
 import { applications, tasks, users } from "../database/schema";
 import { notFound } from "../refusal";
 import { read } from "../transact";
@@ -85,20 +86,26 @@ export function isDisplayedAt(now: Date) {
 }
 
 async function readTask(db: Database, { user, params, origin }: Asked<typeof ReadTask>) {
+  const { task, mayKnowAll } = await findTask(db, user, params.id);
+  if (task.publisherId === user.id) return { task: ownTaskReply(task, origin) };
+  return { task: taskReply(task, origin, mayKnowAll ? "shown" : "hidden") };
+}
+
+/** A task that the user may know of: one that is or was on offer, an own one, one signed up for. */
+export async function findTask(db: Database | Tx, user: SignedInUser, id: Id<"task">) {
   const [task] = await db
     .select(taskColumns)
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
-    .where(eq(tasks.id, params.id));
+    .where(eq(tasks.id, id));
   if (!task) throw notFound("任务不存在");
-  if (task.publisherId === user.id) return { task: ownTaskReply(task, origin) };
   const mayKnowAll = (await qrPictureRight(db, user))(task);
   if (!mayKnowAll && !["active", "paused", "ended"].includes(task.status)) throw notFound("任务不存在");
-  return { task: taskReply(task, origin, mayKnowAll ? "shown" : "hidden") };
+  return { task, mayKnowAll };
 }
 
 /** Who may see a task's QR pictures: its publisher, members who are signed up, and administrators. */
-export async function qrPictureRight(db: Database, user: Visitor) {
+export async function qrPictureRight(db: Database | Tx, user: Visitor) {
   if (!user) return () => false;
   if (user.role === "admin") return () => true;
   const signedUp = await db

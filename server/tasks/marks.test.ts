@@ -1,0 +1,64 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { advanceClock, setClock } from "../clock";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+
+let server: TestServer;
+let publisher: TestUser;
+let worker: TestUser;
+beforeAll(async () => {
+  server = await openTestServer();
+  publisher = await server.newUser();
+  worker = await server.newUser();
+});
+afterAll(() => {
+  setClock(null);
+  return server.close();
+});
+
+const titles = async (path: string) =>
+  (await worker.ask("GET", path)).json().items.map(({ title }: { title: string }) => title);
+
+test("the browsing history holds each task of the last seven days once, the latest first", async () => {
+  const publish = (title: string) => server.publish({ publisherId: publisher.id, title });
+  const [old, first, second] = [await publish("旧的"), await publish("甲"), await publish("乙")];
+  const view = (task: { id: string }, source = "task_hall") => {
+    advanceClock(1000);
+    return worker.ask("POST", `/tasks/${task.id}/views`, { source });
+  };
+  await view(old);
+  advanceClock(8 * 86_400_000);
+  await view(first);
+  await view(second);
+  await view(first, "history");
+
+  expect(await titles("/task-views/mine")).toEqual(["甲", "乙"]);
+  const { items } = (await worker.ask("GET", "/task-views/mine")).json();
+  expect(items[0].source).toBe("history");
+  const { task } = (await publisher.ask("GET", `/tasks/${first.id}`)).json();
+  expect(task.viewCount).toBe(2);
+});
+
+test("favourites can be taken back, and stay listed when the task has ended", async () => {
+  const kept = await server.publish({ publisherId: publisher.id, title: "留下", status: "ended" });
+  const dropped = await server.publish({ publisherId: publisher.id, title: "取消" });
+  for (const { id } of [kept, dropped, kept]) await worker.ask("PUT", `/tasks/${id}/favorite`);
+  await worker.ask("DELETE", `/tasks/${dropped.id}/favorite`);
+  expect(await titles("/task-favorites/mine")).toEqual(["留下"]);
+  expect(await titles("/task-blocks/mine")).toEqual([]);
+
+  await worker.ask("PUT", `/tasks/${dropped.id}/block`);
+  expect(await titles("/task-blocks/mine")).toEqual(["取消"]);
+});
+
+test("nobody learns of another's draft by marking it", async () => {
+  const draft = await server.publish({ publisherId: publisher.id, title: "秘密", status: "draft" });
+  for (const [method, path] of [
+    ["POST", "views"],
+    ["PUT", "favorite"],
+    ["PUT", "block"],
+  ] as const) {
+    const body = method === "POST" ? { source: "task_hall" } : undefined;
+    const reply = await worker.ask(method, `/tasks/${draft.id}/${path}`, body);
+    expect(reply.statusCode).toBe(404);
+  }
+});

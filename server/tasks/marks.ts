@@ -1,0 +1,141 @@
+import { and, desc, eq, gte, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import {
+  AddFavorite,
+  BlockTask,
+  ListFavorites,
+  ListTaskBlocks,
+  ListTaskViews,
+  RecordTaskView,
+  RemoveFavorite,
+  type ViewSource,
+} from "../../contract/tasks";
+import { addMinutes } from "../../rules/deadlines";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { marks, tasks, users } from "../database/schema";
+import { avatarAddress } from "../files/picture-address";
+import { read, transact } from "../transact";
+import { findTask } from "./task-list";
+
+/** What a member has marked among the tasks: seen, kept, hidden. */
+export const markRoutes: Routes = async (app) => {
+  app.post("/tasks/:id/views", { schema: RecordTaskView }, transact(recordView));
+  app.get("/task-views/mine", { schema: ListTaskViews }, read(listViews));
+  app.put("/tasks/:id/favorite", { schema: AddFavorite }, transact(addFavorite));
+  app.delete("/tasks/:id/favorite", { schema: RemoveFavorite }, transact(removeFavorite));
+  app.get("/task-favorites/mine", { schema: ListFavorites }, read(listFavorites));
+  app.put("/tasks/:id/block", { schema: BlockTask }, transact(block));
+  app.get("/task-blocks/mine", { schema: ListTaskBlocks }, read(listBlocks));
+};
+
+const VIEWS_SHOWN = 100;
+const VIEW_DAYS = 7;
+
+async function recordView(tx: Tx, { user, params, body }: Asked<typeof RecordTaskView>) {
+  const { task } = await findTask(tx, user, params.id);
+  await tx
+    .update(tasks)
+    .set({ viewCount: sql`${tasks.viewCount} + 1` })
+    .where(eq(tasks.id, task.id));
+  await mark(tx, user.id, "view", task.id, body.source);
+  return {};
+}
+
+async function listViews(db: Database, { user }: Asked<typeof ListTaskViews>) {
+  const rows = await db
+    .select({
+      taskId: tasks.id,
+      title: tasks.title,
+      category: tasks.category,
+      bountyName: tasks.bountyName,
+      status: tasks.status,
+      unitRewardMicros: tasks.unitRewardMicros,
+      viewedAt: marks.updatedAt,
+      source: marks.detail,
+    })
+    .from(marks)
+    .innerJoin(tasks, eq(tasks.id, marks.targetId))
+    .where(
+      and(markedBy(user.id, "view"), gte(marks.updatedAt, addMinutes(clock.now(), -VIEW_DAYS * 24 * 60))),
+    )
+    .orderBy(desc(marks.updatedAt))
+    .limit(VIEWS_SHOWN);
+  return {
+    items: rows.map((row) => ({
+      ...row,
+      unitRewardMicros: String(row.unitRewardMicros),
+      viewedAt: row.viewedAt.toISOString(),
+      source: row.source as ViewSource,
+    })),
+  };
+}
+
+async function addFavorite(tx: Tx, { user, params }: Asked<typeof AddFavorite>) {
+  const { task } = await findTask(tx, user, params.id);
+  await mark(tx, user.id, "favorite", task.id);
+  return {};
+}
+
+async function removeFavorite(tx: Tx, { user, params }: Asked<typeof RemoveFavorite>) {
+  await tx.delete(marks).where(and(markedBy(user.id, "favorite"), eq(marks.targetId, params.id)));
+  return {};
+}
+
+async function listFavorites(db: Database, { user, origin }: Asked<typeof ListFavorites>) {
+  const rows = await db
+    .select({
+      taskId: tasks.id,
+      title: tasks.title,
+      bountyName: tasks.bountyName,
+      category: tasks.category,
+      status: tasks.status,
+      publisherPublicId: users.publicId,
+      publisherDisplayName: users.displayName,
+      publisherAvatarId: users.avatarId,
+    })
+    .from(marks)
+    .innerJoin(tasks, eq(tasks.id, marks.targetId))
+    .innerJoin(users, eq(users.id, tasks.publisherId))
+    .where(markedBy(user.id, "favorite"))
+    .orderBy(desc(marks.updatedAt));
+  return {
+    items: rows.map(({ publisherAvatarId, ...row }) => ({
+      ...row,
+      publisherAvatarUrl: avatarAddress(origin, publisherAvatarId),
+    })),
+  };
+}
+
+async function block(tx: Tx, { user, params }: Asked<typeof BlockTask>) {
+  const { task } = await findTask(tx, user, params.id);
+  await mark(tx, user.id, "block", task.id);
+  return {};
+}
+
+async function listBlocks(db: Database, { user }: Asked<typeof ListTaskBlocks>) {
+  const items = await db
+    .select({ taskId: tasks.id, title: tasks.title })
+    .from(marks)
+    .innerJoin(tasks, eq(tasks.id, marks.targetId))
+    .where(markedBy(user.id, "block"))
+    .orderBy(desc(marks.updatedAt));
+  return { items };
+}
+
+type TaskMark = "view" | "favorite" | "block";
+
+function markedBy(userId: Id<"user">, type: TaskMark) {
+  return and(eq(marks.userId, userId), eq(marks.type, type));
+}
+
+/** A mark made again moves to the front. */
+async function mark(tx: Tx, userId: Id<"user">, type: TaskMark, targetId: Id<"task">, detail = "") {
+  const latest = { detail, updatedAt: clock.now() };
+  await tx
+    .insert(marks)
+    .values({ userId, type, targetId, ...latest })
+    .onConflictDoUpdate({ target: [marks.userId, marks.type, marks.targetId], set: latest });
+}
