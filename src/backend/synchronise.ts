@@ -1,6 +1,7 @@
 import type { ReadOwnUser } from "../../contract/account";
 import { store } from "../common/storage";
 import { setApplications, syncApplications } from "../marketplace/applications";
+import { setApplicationRatings } from "../marketplace/ratings";
 import { forgetTasks, syncPublicTasks } from "../marketplace/tasks";
 import { closeAllLayers } from "../shell/layers";
 import { notify } from "../shell/toast";
@@ -59,6 +60,7 @@ export function forgetUser() {
   dropRunningReads();
   closeAllLayers();
   setApplications([]);
+  setApplicationRatings([]);
   forgetPlatformState();
   forgetTasks();
 }

@@ -5,6 +5,7 @@ import { api } from "../backend/api";
 import { newest } from "../backend/newest";
 import { localDayKey } from "../common/time-text";
 import { redraw } from "../shell/redraw";
+import { followDeadlines } from "./application-deadlines";
 import { rememberTasks, taskById } from "./tasks";
 
 /** The worker's sign-ups, newest first. What a task shows about them is always worked out from here. */
@@ -23,6 +24,7 @@ export async function syncApplications() {
 }
 
 export function setApplications(items: ServerApplication[]) {
+  const before = applications;
   applications = items;
   byTask = new Map();
   for (const item of items) byTask.set(item.taskId, [...(byTask.get(item.taskId) ?? []), item]);
@@ -30,6 +32,7 @@ export function setApplications(items: ServerApplication[]) {
     items.filter(isApproved).map(({ taskSnapshot }) => projectKey(taskSnapshot.bountyName)),
   );
   rememberTasks(items.filter(({ taskId }) => !taskById(taskId)).map(({ taskSnapshot }) => taskSnapshot));
+  followDeadlines(before);
   redraw();
 }
 

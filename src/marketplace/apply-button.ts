@@ -1,7 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
-import { byId, isShown, onInside } from "../common/dom";
+import { byId, onInside } from "../common/dom";
 import { draw, html } from "../common/markup";
+import { everySecond } from "../shell/every-second";
 import { redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { openAppealPage } from "./appeal-screen";
@@ -11,7 +12,6 @@ import {
   hasExpired,
   hasReachedRepeatLimit,
   isDoneProject,
-  syncApplications,
 } from "./applications";
 import { applyState } from "./apply-state";
 import { openTask } from "./detail-screen";
@@ -25,10 +25,7 @@ import { isOwnTask, rewardText } from "./tasks";
 export function startApplyButton() {
   const detail = byId("detail");
   onInside(detail, "click", ".detail-apply", pressApply);
-  // Only the countdown changes by itself.
-  setInterval(() => {
-    if (isShown(detail) && !document.hidden) tick();
-  }, 1000);
+  everySecond(detail, drawApplyButton);
 }
 
 /** What the button under the open task says and does at this moment. */
@@ -83,20 +80,6 @@ export function drawApplyButton() {
   button.classList.toggle("registered", !isFree);
   button.disabled = action === null;
   button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";
-}
-
-/** Deadlines whose outcome has been asked for. */
-const askedFor = new Set<string>();
-
-function tick() {
-  drawApplyButton();
-  const application = applicationOf(openTask()?.id ?? "");
-  if (!application) return;
-  const { id, status, revision, reviewDeadline, resubmitDeadline } = application;
-  const deadline = status === "doing" ? application.submitDeadline : (reviewDeadline ?? resubmitDeadline);
-  if (!deadline || Date.parse(deadline) > Date.now() || askedFor.has(`${id}:${status}:${revision}`)) return;
-  askedFor.add(`${id}:${status}:${revision}`);
-  syncApplications().catch(() => {});
 }
 
 /** What a press does without the server; the rest is in the action table. */

@@ -1,5 +1,5 @@
 import type { ServerApplication } from "../../contract/applications";
-import type { ServerTask } from "../../contract/tasks";
+import type { ServerTask, ViewSource } from "../../contract/tasks";
 import { session } from "../backend/session";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw, html } from "../common/markup";
@@ -10,8 +10,10 @@ import { drawsItself, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { applicationOf, completedCount, isSignedUpOrPaid } from "./applications";
 import { drawApplyButton, startApplyButton } from "./apply-button";
+import { recordTaskView } from "./browsing-history";
 import { drawSteps, startSteps } from "./detail-steps";
 import { tasksToTake } from "./hall-filter";
+import { maybeShowNewbieGuide } from "./newbie-guide";
 import { memberBadge, publisherAvatar } from "./publishers";
 import { deviceLabel, repeatLimitLabel } from "./repeat-limit";
 import { isQuick, publicTasks, rewardText, syncTask, taskById, taskDisplayNo } from "./tasks";
@@ -23,10 +25,12 @@ export function openTask(): ServerTask | undefined {
   return taskById(openTaskId);
 }
 
-export function openDetail(taskId: string) {
+export function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
   if (!taskById(taskId)) return;
   openTaskId = taskId;
   openLayer(byId("detail"));
+  void recordTaskView(taskId, source);
+  maybeShowNewbieGuide();
   document.querySelector("#detail .detail-body")?.scrollTo(0, 0);
   // A task that is no longer on offer is known only from the day of its sign-up.
   const isOnOffer = publicTasks.some(({ id }) => id === taskId);

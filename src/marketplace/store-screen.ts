@@ -26,7 +26,9 @@ export function startStore() {
     tab = dataset.storeTab as typeof tab;
     redrawNow();
   });
-  onInside(body, "click", ".task-row", ({ dataset }) => openDetail(dataset.taskId ?? ""));
+  onInside(body, "click", ".task-row", ({ dataset }) => {
+    openDetail(dataset.taskId ?? "", { source: "publisher_store" });
+  });
   pressWithKeys(body);
 }
 

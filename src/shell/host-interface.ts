@@ -3,10 +3,13 @@ import { platform, syncPlatformState } from "../backend/platform";
 import { session } from "../backend/session";
 import { logoutCurrentAccount } from "../backend/sign-in-actions";
 import { syncAll } from "../backend/synchronise";
+import { openApplicationsPage } from "../marketplace/applications-screen";
 import { setTaskConversations } from "../marketplace/conversations";
 import { refreshTypedTaskSteps } from "../marketplace/detail-screen";
+import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "../marketplace/ratings";
 import { repeatLimitLabel } from "../marketplace/repeat-limit";
 import { getTaskAuditSpecialPrompts, setTaskAuditSpecialPrompts } from "../marketplace/sign-up-prompts";
+import { getTaskMenuPageSettings, setTaskMenuPages } from "../marketplace/task-info-pages";
 import { taskDisplayNo } from "../marketplace/tasks";
 import { ownUserId } from "../mine/account";
 import { handleAndroidBack } from "./back-button";
@@ -35,6 +38,13 @@ const hostInterface = {
   korvelRefreshTypedTaskSteps: refreshTypedTaskSteps,
   getTaskAuditSpecialPrompts,
   setTaskAuditSpecialPrompts,
+  korvelOpenApplicationsPage: openApplicationsPage,
+  getTaskMenuPageSettings,
+  setTaskMenuPages,
+  korvelSetApplicationRatings: setApplicationRatings,
+  korvelSetPublisherRatings: setApplicationRatings,
+  korvelGetApplicationRatings: getApplicationRatings,
+  korvelGetPublisherRatingSummary: publisherRatingSummary,
 };
 
 export function publishHostInterface() {

@@ -1,4 +1,4 @@
-import { hide, isShown, show } from "../common/dom";
+import { closest, hide, isShown, show } from "../common/dom";
 import { redrawNow } from "./redraw";
 
 /**
@@ -22,6 +22,13 @@ export function closeLayer(layer: HTMLElement) {
 
 export function closeAllLayers() {
   for (const layer of [...open]) closeLayer(layer);
+}
+
+/** A sheet or dialog closes by a tap beside it and by the controls named. */
+export function closesBy(layer: HTMLElement, controls: string, close = () => closeLayer(layer)) {
+  layer.addEventListener("click", ({ target }) => {
+    if (target === layer || closest(target, controls)) close();
+  });
 }
 
 export function topLayer(): HTMLElement | undefined {

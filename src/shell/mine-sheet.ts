@@ -1,13 +1,10 @@
 import { byId } from "../common/dom";
 import { draw, type Markup } from "../common/markup";
-import { closeLayer, openLayer } from "./layers";
+import { closeLayer, closesBy, openLayer } from "./layers";
 
 /** The bottom sheet for small matters that need no page. */
 export function startMineSheet() {
-  byId("mineSheetClose").addEventListener("click", closeMineSheet);
-  byId("mineSheet").addEventListener("click", ({ target }) => {
-    if (target === byId("mineSheet")) closeMineSheet();
-  });
+  closesBy(byId("mineSheet"), "#mineSheetClose");
 }
 
 export function openMineSheet(title: string, markup: Markup) {

@@ -1,4 +1,5 @@
-import { byId, isShown } from "../common/dom";
+import { byId } from "../common/dom";
+import { topLayer } from "./layers";
 
 let hiding: { toast: HTMLElement; timer: number } | undefined;
 
@@ -22,6 +23,6 @@ export function notify(message: string) {
 
 /** Screens that others look into for their messages have a toast of their own. */
 function frontToast(): HTMLElement {
-  const own = [...document.querySelectorAll<HTMLElement>(".screen > .toast")];
-  return own.findLast((toast) => isShown(toast.parentElement as HTMLElement)) ?? byId("toast");
+  const screen = topLayer()?.closest(".screen");
+  return screen?.querySelector<HTMLElement>(":scope > .toast") ?? byId("toast");
 }

@@ -1,0 +1,107 @@
+import type { CancelApplication, RatePublisher } from "../../contract/applications";
+import type { FileReport } from "../../contract/reports";
+import type { AddFavorite, BlockTask } from "../../contract/tasks";
+import { closeApplicationsCancel, pendingCancel } from "../marketplace/application-dialogs";
+import { syncApplications } from "../marketplace/applications";
+import { closeDetail, openTask } from "../marketplace/detail-screen";
+import { closeApplicationRating, ratingToSend } from "../marketplace/rating-dialog";
+import { rememberRating } from "../marketplace/ratings";
+import {
+  closeTaskBlockConfirm,
+  closeTaskInfoPage,
+  closeTaskMenu,
+  isReportOpen,
+} from "../marketplace/task-menu";
+import { reportToSend } from "../marketplace/task-report";
+import { publicTasks, syncPublicTasks } from "../marketplace/tasks";
+import { notify, showToast } from "../shell/toast";
+import type { Action } from "./actions";
+import { api } from "./api";
+import { keyedWrite } from "./keyed-writes";
+import { platform, syncPlatformState } from "./platform";
+import { session } from "./session";
+import { showAuth } from "./sign-in-gate";
+
+/** What a worker does around a task: giving it up, rating it, keeping, hiding or reporting it. */
+export const applicationActions: Action[] = [
+  { control: '[data-applications-cancel="confirm"]', run: cancelApplication },
+  { control: "#applicationsRatingSubmit", run: ratePublisher },
+  { control: '[data-menu-action="favorite-task"]', run: toggleFavorite },
+  { control: "#taskBlockOk", run: blockTask },
+  { control: "#taskInfoAction", when: isReportOpen, run: reportTask },
+];
+
+async function cancelApplication() {
+  const application = pendingCancel();
+  if (!application) return closeApplicationsCancel();
+  const { id, revision } = application;
+  try {
+    await keyedWrite(
+      { prefix: "cancel-application", scope: [id], version: revision },
+      (idempotencyKey, expectedRevision) =>
+        api<typeof CancelApplication>(`/applications/${id}/cancel`, {
+          method: "POST",
+          body: { expectedRevision, idempotencyKey },
+        }),
+    );
+    closeApplicationsCancel();
+  } finally {
+    // After a refusal too: the sign-up has mostly moved on meanwhile.
+    await Promise.allSettled([syncPublicTasks(), syncApplications()]);
+  }
+  notify("报名已取消，名额已由后端释放");
+}
+
+async function ratePublisher() {
+  const rating = ratingToSend();
+  if (!rating) return;
+  const { application, stars, tags } = rating;
+  await api<typeof RatePublisher>(`/applications/${application.id}/review`, {
+    method: "POST",
+    body: { rating: stars, tags, content: "真实任务完成评价" },
+  });
+  const { id: applicationId, taskId, taskSnapshot } = application;
+  const taskIndex = publicTasks.findIndex(({ id }) => id === taskId);
+  rememberRating({ applicationId, taskIndex, publisherId: taskSnapshot.publisherId, stars, tags });
+  closeApplicationRating();
+  await syncApplications();
+  notify("评价已提交到真实后端");
+}
+
+async function toggleFavorite() {
+  closeTaskMenu();
+  const task = openTask();
+  if (!task) return notify("未找到真实任务");
+  const isKept = platform.favorites.some(({ taskId }) => taskId === task.id);
+  await api<typeof AddFavorite>(`/tasks/${task.id}/favorite`, { method: isKept ? "DELETE" : "PUT" });
+  await syncPlatformState(["favorites"]);
+  notify(isKept ? "已取消收藏" : "任务已收藏到真实账号");
+}
+
+const LEAVE_AFTER_MS = 700;
+
+async function blockTask() {
+  if (!session()) return showAuth("请先登录后再屏蔽任务");
+  const task = openTask();
+  if (!task) return notify("未找到可屏蔽的真实任务");
+  await api<typeof BlockTask>(`/tasks/${task.id}/block`, { method: "PUT" });
+  await syncPlatformState(["taskBlocks"]);
+  closeTaskBlockConfirm();
+  showToast(`已屏蔽“${task.title}”`);
+  setTimeout(() => openTask()?.id === task.id && closeDetail(), LEAVE_AFTER_MS);
+}
+
+async function reportTask() {
+  const task = openTask();
+  const report = reportToSend();
+  if (!task || !report) return notify("请选择举报原因，填写说明并上传证据");
+  await keyedWrite({ prefix: "report", scope: [task.id, report] }, (idempotencyKey) =>
+    api<typeof FileReport>("/reports", {
+      method: "POST",
+      body: { targetType: "task", targetId: task.id, ...report, idempotencyKey },
+    }),
+  );
+  await syncPlatformState(["reports"]);
+  closeTaskInfoPage();
+  notify("举报已提交到平台真实工单");
+}
