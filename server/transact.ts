@@ -1,10 +1,11 @@
-import { createHash } from "node:crypto";
 import { and, eq } from "drizzle-orm";
 import type { FastifyRequest, RouteHandlerMethod } from "fastify";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
 import type { Database, Tx } from "./database/connection";
 import { idempotency } from "./database/schema";
 import { Refusal } from "./refusal";
+import { digest } from "./secrets";
+import type { Settings } from "./settings";
 
 /**
  * A write: one transaction, in which a request that comes again with the key of one that succeeded
@@ -47,7 +48,7 @@ async function once<Reply>(tx: Tx, request: FastifyRequest, key: string, run: ()
     userId: request.user.id,
     endpoint: `${request.method} ${request.url.split("?", 1)[0]}`,
     key,
-    bodyHash: digestOf(request.body),
+    bodyHash: digestOf(request.body, request.server.settings),
   };
   // A second request with the key waits here until the first has committed or failed.
   const inserted = await tx
@@ -65,7 +66,7 @@ async function once<Reply>(tx: Tx, request: FastifyRequest, key: string, run: ()
     if (!first?.bodyHash.equals(row.bodyHash)) {
       throw new Refusal("IDEMPOTENCY_KEY_REUSED", "操作内容已变化，请重新提交");
     }
-    return first.reply as Reply;
+    return repeated(first.reply as Reply);
   }
   const reply = await run().catch(async (error) => {
     if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(same);
@@ -82,9 +83,16 @@ function keyOf({ body }: FastifyRequest): string | null {
   return typeof key === "string" ? key : null;
 }
 
-function digestOf(body: unknown): Buffer {
+/** Some replies tell whether they are the first one or its repetition. */
+function repeated<Reply>(reply: Reply): Reply {
+  const tells = typeof reply === "object" && reply !== null && "replayed" in reply;
+  return tells ? { ...reply, replayed: true } : reply;
+}
+
+/** With the server's key, because a body may hold what must not be found by trying: passwords, identity numbers. */
+function digestOf(body: unknown, settings: Settings): Buffer {
   const { idempotencyKey, clientRequestId, ...rest } = body as Record<string, unknown>;
-  return createHash("sha256").update(JSON.stringify(rest)).digest();
+  return digest(JSON.stringify(rest), settings);
 }
 
 /** A transaction that no request opened, such as a deadline's, is tried again like any other. */
