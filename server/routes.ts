@@ -1,12 +1,17 @@
 import { deleteOldChallenges } from "./account/challenges";
 import { passwordChangeRoutes } from "./account/password-change";
+import { payoutBindingRoutes } from "./account/payout-bindings";
 import { phoneChangeRoutes } from "./account/phone-change";
 import { phoneProofRoutes } from "./account/phone-proof";
+import { profileRoutes } from "./account/profile";
+import { realNameRoutes } from "./account/real-name";
 import { registrationRoutes } from "./account/registration";
 import { sessionListRoutes } from "./account/session-list";
 import { signInRoutes } from "./account/sign-in";
 import { systemConfigRoutes } from "./account/system-config";
 import { appealRoutes } from "./admin/appeals";
+import { wechatBindingRoutes } from "./account/wechat-binding";
+import { accountReviewRoutes } from "./admin/account-reviews";
 import type { Routes } from "./app";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
@@ -40,6 +45,10 @@ export const routes: Routes[] = [
   passwordChangeRoutes,
   phoneChangeRoutes,
   systemConfigRoutes,
+  profileRoutes,
+  payoutBindingRoutes,
+  realNameRoutes,
+  wechatBindingRoutes,
   // tasks
   taskListRoutes,
   signUpRoutes,
@@ -67,6 +76,7 @@ export const routes: Routes[] = [
   blacklistRoutes,
   postRoutes,
   commentRoutes,
+  accountReviewRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */

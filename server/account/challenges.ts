@@ -10,14 +10,14 @@ import { digest } from "../secrets";
 import type { Settings } from "../settings";
 
 /**
- * The steps that prove a phone number: captcha, SMS code, proof. Each is a secret that lives for minutes, is
- * bound to what it was made for, and is known to the database only by its digest.
+ * The steps that prove a phone number (captcha, SMS code, proof) and the binding of a WeChat account. Each is a
+ * secret that lives for minutes, is bound to what it was made for, and is known to the database only by its digest.
  */
 type Challenge = typeof challenges.$inferSelect;
-type Type = "captcha" | "sms" | "phone_proof";
+type Type = Challenge["type"];
 
 interface NewChallenge {
-  purpose: ProofPurpose;
+  purpose?: ProofPurpose;
   phone?: string;
   userId?: Id<"user"> | null;
   deviceId?: string | null;
@@ -39,13 +39,16 @@ export async function openChallenge(
   return id;
 }
 
+export const isChallengeId = (id: string): id is Id<"challenge"> =>
+  /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(id);
+
 /** Locks the row: of several answers at once each one counts. */
 export async function lockChallenge(tx: Tx, type: Type, id: string): Promise<Challenge | undefined> {
-  if (!/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(id)) return undefined;
+  if (!isChallengeId(id)) return undefined;
   const [challenge] = await tx
     .select()
     .from(challenges)
-    .where(and(eq(challenges.id, id as Id<"challenge">), eq(challenges.type, type)))
+    .where(and(eq(challenges.id, id), eq(challenges.type, type)))
     .for("update");
   return challenge;
 }

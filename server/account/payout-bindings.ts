@@ -1,0 +1,131 @@
+import { and, eq, ne } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
+import { maskAccount } from "../../rules/masks";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import type { Database, Tx } from "../database/connection";
+import { payoutBindings, users } from "../database/schema";
+import { avatarAddress } from "../files/picture-address";
+import { updateEligibility } from "../growth/eligibility";
+import { notifyAdministrators } from "../notices";
+import { Refusal } from "../refusal";
+import { digest, encrypt } from "../secrets";
+import type { Settings } from "../settings";
+import { read, transact } from "../transact";
+import { lockAccount } from "./profile";
+
+export const payoutBindingRoutes: Routes = async (app) => {
+  app.get("/profile/bindings", { schema: ListBindings }, read(listBindings));
+  app.put("/profile/bindings/alipay", { schema: BindAlipay }, transact(bindAlipay));
+};
+
+type Binding = typeof payoutBindings.$inferSelect;
+type NewBinding = Pick<Binding, "type" | "status"> & Partial<Binding> & { account: string };
+
+async function listBindings(db: Database, { user, origin }: Asked<typeof ListBindings>) {
+  const rows = await db
+    .select({ binding: payoutBindings, identityStatus: users.identityStatus })
+    .from(payoutBindings)
+    .innerJoin(users, eq(users.id, payoutBindings.userId))
+    .where(eq(payoutBindings.userId, user.id))
+    .orderBy(payoutBindings.type);
+  return {
+    items: rows.map(({ binding, identityStatus }) => ({
+      ...bindingReply(binding),
+      ...(binding.type === "wechat" && {
+        nickname: binding.nickname ?? "",
+        avatarUrl: avatarAddress(origin, binding.avatarId),
+        externalRealNameStatus: binding.nameChecked ? ("verified" as const) : ("unverified" as const),
+        payoutEligible: identityStatus === "verified",
+      }),
+    })),
+  };
+}
+
+const bindingReply = ({ id, type, status, accountMasked }: Binding): PayoutBinding => ({
+  id,
+  type,
+  status,
+  accountMasked,
+});
+
+async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<typeof BindAlipay>) {
+  const { identityStatus } = await lockAccount(tx, user.id);
+  if (identityStatus !== "verified") throw new Refusal("REAL_NAME_REQUIRED", "请先完成实名认证");
+  const current = await tx.query.payoutBindings.findFirst({
+    where: and(eq(payoutBindings.userId, user.id), eq(payoutBindings.type, "alipay")),
+  });
+  const isSame = current?.accountDigest.equals(accountDigest(account, settings));
+  if (current && isSame && current.status !== "rejected") return { binding: bindingReply(current) };
+  await checkAlipayFree(tx, user.id, account, settings);
+  return { binding: bindingReply(await submitAlipay(tx, user.id, account, settings)) };
+}
+
+export async function checkAlipayFree(tx: Tx, userId: Id<"user">, account: string, settings: Settings) {
+  if (!(await isTaken(tx, userId, "alipay", account, settings))) return;
+  throw new Refusal("ALIPAY_ACCOUNT_IN_USE", "该支付宝账号已绑定其他账号");
+}
+
+/** An administrator decides whether the account belongs to the verified person. */
+export async function submitAlipay(tx: Tx, userId: Id<"user">, account: string, settings: Settings) {
+  const binding = await replaceBinding(tx, userId, { type: "alipay", status: "pending", account }, settings);
+  await notifyAdministrators(tx, {
+    type: "binding",
+    title: "收款账户待审核",
+    body: `支付宝账户 ${binding.accountMasked} 等待审核。`,
+    entityType: "binding",
+    entityId: binding.id,
+  });
+  return binding;
+}
+
+/** Whether a payout account is already another user's. */
+export async function isTaken(
+  tx: Tx,
+  userId: Id<"user">,
+  type: Binding["type"],
+  account: string,
+  settings: Settings,
+): Promise<boolean> {
+  const holder = await tx.query.payoutBindings.findFirst({
+    columns: { id: true },
+    where: and(
+      eq(payoutBindings.type, type),
+      eq(payoutBindings.accountDigest, accountDigest(account, settings)),
+      ne(payoutBindings.status, "rejected"),
+      ne(payoutBindings.userId, userId),
+    ),
+  });
+  return holder !== undefined;
+}
+
+/**
+ * Puts an account in the place of the user's last one of its type. It is a new record: a withdrawal to the old
+ * account, or the review of it, can never count for the new one.
+ */
+export async function replaceBinding(
+  tx: Tx,
+  userId: Id<"user">,
+  { account, ...values }: NewBinding,
+  settings: Settings,
+): Promise<Binding> {
+  await tx
+    .delete(payoutBindings)
+    .where(and(eq(payoutBindings.userId, userId), eq(payoutBindings.type, values.type)));
+  const [binding] = await tx
+    .insert(payoutBindings)
+    .values({
+      ...values,
+      userId,
+      accountEnc: encrypt(account, settings),
+      accountDigest: accountDigest(account, settings),
+      accountMasked: maskAccount(account),
+    })
+    .returning();
+  await updateEligibility(tx, userId);
+  return binding as Binding;
+}
+
+/** Mail addresses are the same in any case. */
+const accountDigest = (account: string, settings: Settings) => digest(account.toLowerCase(), settings);

@@ -1,0 +1,193 @@
+import { eq } from "drizzle-orm";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { audit, idempotency, notices, payoutBindings } from "../database/schema";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+
+let server: TestServer;
+let administrator: TestUser;
+const log = vi.spyOn(console, "log");
+beforeAll(async () => {
+  server = await openTestServer();
+  administrator = await server.newUser({ role: "admin" });
+});
+afterAll(() => server.close());
+
+type Reply = Awaited<ReturnType<TestUser["ask"]>>;
+const codeOf = (reply: Reply) => reply.json().error?.code;
+
+let numbers = 0;
+const newNumber = () => `11010119900101${String(++numbers).padStart(4, "0")}`;
+const newAlipay = () => `Someone.${++numbers}@example.com`;
+
+const verify = (user: TestUser, values: object = {}, idempotencyKey = "real-name-1") =>
+  user.ask("POST", "/profile/real-name", {
+    name: "张小明",
+    idNumber: newNumber(),
+    ...values,
+    idempotencyKey,
+  });
+const profileOf = async (user: TestUser) => (await user.ask("GET", "/profile")).json().profile;
+const bindingsOf = async (user: TestUser) => (await user.ask("GET", "/profile/bindings")).json().items;
+const bindAlipay = (user: TestUser, account: string) =>
+  user.ask("PUT", "/profile/bindings/alipay", { account });
+
+async function verifiedUser(values: object = {}) {
+  const user = await server.newUser();
+  expect((await verify(user, values)).json().verification.status).toBe("verified");
+  return user;
+}
+
+const review = (path: string, decision: "approve" | "reject", idempotencyKey = `${path}-${decision}`) =>
+  administrator.ask("POST", `/admin/${path}/review`, { decision, reason: "资料不符", idempotencyKey });
+
+test.each([
+  { displayName: "晓", code: "NICKNAME_INVALID" },
+  { displayName: "  一二三四五六七八九十甲乙丙 ", code: "NICKNAME_INVALID" },
+  { displayName: "榕帆客服", code: "NICKNAME_INVALID" },
+  { displayName: "找我1380013", code: "NICKNAME_INVALID" },
+  { displayName: " 一二三四五六七八九十甲乙 ", code: undefined },
+  { avatarUrl: `data:image/jpeg;base64,${btoa("<svg onload=alert(1)>")}`, code: "AVATAR_INVALID" },
+  { avatarUrl: "https://example.com/a.jpg", code: "AVATAR_INVALID" },
+  { avatarUrl: "data:image/jpeg;base64,/9j/4AAQSkZJRg==", code: undefined },
+])("a profile change is taken or refused with $code: $displayName$avatarUrl", async ({ code, ...change }) => {
+  const user = await server.newUser();
+  expect(codeOf(await user.ask("PATCH", "/profile", change))).toBe(code);
+});
+
+test.each([
+  { name: "张小明", status: "verified", masked: "张**", alipay: "pending" },
+  { name: "张不符", status: "rejected", masked: "", alipay: undefined },
+  { name: "张故障", status: "failed", masked: "", alipay: undefined },
+  { name: "张待审", status: "pending", masked: "", alipay: undefined },
+])("a real name that is $status", async ({ name, status, masked, alipay }) => {
+  const user = await server.newUser();
+  const reply = await verify(user, { name, alipayAccount: newAlipay() });
+  expect(reply.json().verification.status).toBe(status);
+  expect(await profileOf(user)).toMatchObject({ realNameStatus: status, realNameMasked: masked });
+  expect((await bindingsOf(user))[0]?.status).toBe(alipay);
+});
+
+test("one identity and one payout account serve one user, also when two ask at once", async () => {
+  const idNumber = newNumber();
+  const alipayAccount = newAlipay();
+  const two = await Promise.all([server.newUser(), server.newUser()]);
+  const replies = await Promise.all(two.map((user) => verify(user, { idNumber })));
+  expect(replies.map(codeOf).sort()).toEqual(["IDENTITY_IN_USE", undefined]);
+
+  await verifiedUser({ alipayAccount });
+  const other = await server.newUser();
+  expect(codeOf(await bindAlipay(other, alipayAccount))).toBe("REAL_NAME_REQUIRED");
+  expect(codeOf(await verify(other, { alipayAccount: alipayAccount.toLowerCase() }))).toBe(
+    "ALIPAY_ACCOUNT_IN_USE",
+  );
+  await verify(other);
+  expect(codeOf(await verify(other, {}, "again"))).toBe("REAL_NAME_VERIFIED");
+  expect(codeOf(await bindAlipay(other, alipayAccount))).toBe("ALIPAY_ACCOUNT_IN_USE");
+});
+
+test("an administrator decides a waiting real name once, with every effect", async () => {
+  const user = await server.newUser();
+  const idNumber = newNumber();
+  const waiting = { name: "张待审", idNumber, alipayAccount: newAlipay() };
+  const { id } = (await verify(user, waiting)).json().verification;
+  const rival = (await verify(await server.newUser(), { name: "张待审", idNumber })).json().verification.id;
+  // Every press of the button makes a new key.
+  expect((await verify(user, {}, "pressed-again")).json().verification).toEqual({ id, status: "pending" });
+  const queue = await administrator.ask("GET", "/admin/identity-verifications?status=pending&limit=200");
+  expect(queue.json().items.find((item: { id: string }) => item.id === id).user.realNameMasked).toBe("张**");
+
+  const path = `identity-verifications/${id}`;
+  expect((await review(path, "approve")).json()).toEqual({ replayed: false });
+  expect((await review(path, "approve")).json()).toEqual({ replayed: true });
+  expect(codeOf(await review(path, "reject"))).toBe("STATE_CONFLICT");
+  expect((await profileOf(user)).realNameStatus).toBe("verified");
+  expect(await bindingsOf(user)).toMatchObject([{ type: "alipay", status: "pending" }]);
+  expect(codeOf(await user.ask("GET", "/admin/bindings"))).toBe("FORBIDDEN");
+
+  // Somebody else was waiting with the same identity.
+  const late = `identity-verifications/${rival}`;
+  expect(codeOf(await review(late, "approve"))).toBe("STATE_CONFLICT");
+  expect((await review(late, "reject")).statusCode).toBe(200);
+});
+
+test("a new Alipay account waits for its own review", async () => {
+  const user = await verifiedUser();
+  const first = (await bindAlipay(user, "13800001111")).json().binding;
+  expect(first).toMatchObject({ status: "pending", accountMasked: "138****1111" });
+  await review(`bindings/${first.id}`, "approve");
+  expect((await bindAlipay(user, "13800001111")).json().binding).toEqual({ ...first, status: "verified" });
+
+  const next = (await bindAlipay(user, "13800002222")).json().binding;
+  // Decided on what the administrator saw, not on what has taken its place.
+  expect(codeOf(await review(`bindings/${first.id}`, "reject"))).toBe("NOT_FOUND");
+  await review(`bindings/${next.id}`, "reject");
+  expect(await bindingsOf(user)).toMatchObject([{ status: "rejected" }]);
+  expect((await bindAlipay(await verifiedUser(), "13800002222")).statusCode).toBe(200);
+});
+
+const WECHAT = "/auth/wechat/official-account";
+
+async function startWechat(user: TestUser) {
+  const { bindingRequest, authorizationUrl } = (await user.ask("POST", `${WECHAT}/bind/start`, {})).json();
+  const state = new URL(authorizationUrl).searchParams.get("state");
+  return {
+    agree: (nickname: string) =>
+      server.ask("GET", `${WECHAT}/callback?state=${state}&code=${encodeURIComponent(nickname)}`),
+    decline: () => server.ask("GET", `${WECHAT}/callback?state=${state}`),
+    status: async (asker = user) =>
+      (await asker.ask("GET", `${WECHAT}/bind/${bindingRequest.id}`)).json().bindingRequest.status,
+  };
+}
+
+test("a WeChat account is bound by whoever agrees, and to one user only", async () => {
+  const [user, other] = [await server.newUser(), await server.newUser()];
+  const older = await startWechat(user);
+  const request = await startWechat(user);
+  expect([await older.status(), await request.status(), await request.status(other)]).toEqual([
+    "expired",
+    "pending",
+    "expired",
+  ]);
+  await older.agree("别人");
+  expect(await bindingsOf(user)).toEqual([]);
+  expect((await request.agree("晓风")).headers["content-type"]).toContain("text/html");
+  expect(await request.status()).toBe("completed");
+  const [binding] = await bindingsOf(user);
+  expect(binding).toMatchObject({ status: "verified", nickname: "晓风", payoutEligible: false });
+
+  const taken = await startWechat(other);
+  await taken.agree("晓风");
+  const declined = await startWechat(user);
+  await declined.decline();
+  expect([await taken.status(), await declined.status()]).toEqual(["failed", "failed"]);
+  expect([await bindingsOf(user), await bindingsOf(other)]).toEqual([[binding], []]);
+
+  // What a payment has proved of the old account says nothing about the new one.
+  await server.db.update(payoutBindings).set({ nameChecked: true }).where(eq(payoutBindings.id, binding.id));
+  await (await startWechat(user)).agree("晓风二号");
+  expect(await bindingsOf(user)).toMatchObject([{ externalRealNameStatus: "unverified" }]);
+});
+
+test("names, numbers and accounts leave the server only masked", async () => {
+  const secrets = { name: "欧阳待审", idNumber: newNumber(), alipayAccount: "secret.person@example.com" };
+  const user = await server.newUser();
+  const asked = await verify(user, secrets);
+  const { id } = asked.json().verification;
+  const ask = (path: string) => administrator.ask("GET", `/admin/${path}?limit=200`);
+  const replies = [
+    asked,
+    await ask("identity-verifications"),
+    await review(`identity-verifications/${id}`, "approve"),
+    await ask("bindings"),
+    await user.ask("GET", "/profile"),
+    await user.ask("GET", "/profile/bindings"),
+  ];
+  const kept = [
+    await server.db.select().from(audit),
+    await server.db.select().from(notices),
+    await server.db.select().from(idempotency),
+    log.mock.calls,
+  ];
+  const seen = replies.map(({ body }) => body).join() + JSON.stringify(kept);
+  for (const secret of Object.values(secrets)) expect(seen).not.toContain(secret);
+});

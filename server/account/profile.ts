@@ -1,0 +1,78 @@
+import assert from "node:assert";
+import { eq } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { ChangeProfile, ReadProfile } from "../../contract/profile";
+import { maskAccount, maskName } from "../../rules/masks";
+import type { Routes } from "../app";
+import type { AnyAsked, Asked } from "../asked";
+import type { Database, Tx } from "../database/connection";
+import { users } from "../database/schema";
+import { avatarAddress } from "../files/picture-address";
+import { decodeDataUrl, storePicture } from "../files/pictures";
+import type { Storage } from "../files/storage";
+import { Refusal } from "../refusal";
+import { decrypt } from "../secrets";
+import { read, transact } from "../transact";
+
+export const profileRoutes: Routes = async (app) => {
+  app.get(
+    "/profile",
+    { schema: ReadProfile },
+    read((db, asked: Asked<typeof ReadProfile>) => readProfile(db, asked)),
+  );
+  app.patch("/profile", { schema: ChangeProfile }, transact(changeProfile));
+};
+
+export type Account = typeof users.$inferSelect;
+
+/** The user's row, which every change of identity and payout accounts waits for. */
+export async function lockAccount(tx: Tx, userId: Id<"user">): Promise<Account> {
+  const [account] = await tx.select().from(users).where(eq(users.id, userId)).for("no key update");
+  assert(account, "a record without its user");
+  return account;
+}
+
+type Reader = Pick<AnyAsked, "user" | "origin" | "settings">;
+
+async function readProfile(db: Database | Tx, { user, origin, settings }: Reader) {
+  const account = await db.query.users.findFirst({ where: eq(users.id, user.id) });
+  assert(account, "a session without its user");
+  return {
+    profile: {
+      displayName: account.displayName,
+      avatarUrl: avatarAddress(origin, account.avatarId),
+      publicId: account.publicId,
+      phoneMasked: maskAccount(account.phone ?? ""),
+      realNameStatus: account.identityStatus,
+      realNameMasked: account.realNameEnc ? maskName(decrypt(account.realNameEnc, settings)) : "",
+      createdAt: account.createdAt.toISOString(),
+    },
+  };
+}
+
+async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>) {
+  const { displayName, avatarUrl } = asked.body;
+  if (displayName !== undefined) checkName(displayName);
+  const avatarId = avatarUrl === undefined ? undefined : await newAvatar(tx, asked, avatarUrl);
+  if (displayName || avatarId) {
+    await tx.update(users).set({ displayName, avatarId }).where(eq(users.id, asked.user.id));
+  }
+  return readProfile(tx, asked);
+}
+
+function checkName(name: string) {
+  if (!/官方|客服|管理员|\d{7}/.test(name)) return;
+  throw new Refusal("NICKNAME_INVALID", "昵称不能冒充平台身份或包含联系方式", { status: 400 });
+}
+
+async function newAvatar(tx: Tx, { user, storage }: AnyAsked, dataUrl: string) {
+  return storeAvatar(tx, storage, user.id, decodeDataUrl(dataUrl)).catch((error) => {
+    if (!(error instanceof Refusal)) throw error;
+    throw new Refusal("AVATAR_INVALID", error.message, { status: 400 });
+  });
+}
+
+export async function storeAvatar(tx: Tx, storage: Storage, userId: Id<"user">, bytes: Buffer) {
+  const path = await storePicture(tx, storage, userId, bytes);
+  return path.slice(path.lastIndexOf("/") + 1) as Id<"file">;
+}

@@ -1,0 +1,116 @@
+import { and, eq, ne } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { type Verification, VerifyRealName } from "../../contract/profile";
+import { startOfChinaDay } from "../../rules/china-time";
+import { addHours } from "../../rules/deadlines";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { countAttempt } from "../attempts";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { identityChecks, users } from "../database/schema";
+import { updateEligibility } from "../growth/eligibility";
+import { notifyAdministrators } from "../notices";
+import { identityProvider } from "../outside/identity";
+import { Refusal, rateLimited } from "../refusal";
+import { decrypt, digest, encrypt } from "../secrets";
+import type { Settings } from "../settings";
+import { transact } from "../transact";
+import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
+import { lockAccount } from "./profile";
+
+export const realNameRoutes: Routes = async (app) => {
+  app.post("/profile/real-name", { schema: VerifyRealName }, transact(verifyRealName));
+};
+
+type Check = typeof identityChecks.$inferSelect;
+
+/** Nobody may find out by trying which names and numbers belong together. */
+const TRIES_A_DAY = 10;
+
+async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof VerifyRealName>) {
+  const { name, idNumber, alipayAccount } = body;
+  const account = await lockAccount(tx, user.id);
+  if (account.identityStatus === "verified") throw new Refusal("REAL_NAME_VERIFIED", "已完成实名认证");
+  const open = await tx.query.identityChecks.findFirst({
+    where: and(eq(identityChecks.userId, user.id), eq(identityChecks.status, "pending")),
+  });
+  if (open) return { verification: { id: open.id, status: open.status } };
+
+  const provider = identityProvider(settings);
+  await countTry(tx, user.id, settings);
+  const identityDigest = digest(idNumber, settings);
+  if (await isIdentityTaken(tx, user.id, identityDigest)) {
+    throw new Refusal("IDENTITY_IN_USE", "该身份信息已用于其他账号", { keepsChanges: true });
+  }
+  if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
+
+  const status = await provider.check({ name, idNumber }).catch(() => "failed" as const);
+  const [check] = await tx
+    .insert(identityChecks)
+    .values({
+      userId: user.id,
+      provider: provider.name,
+      nameEnc: encrypt(name, settings),
+      numberEnc: encrypt(idNumber, settings),
+      identityDigest,
+      alipayEnc: alipayAccount ? encrypt(alipayAccount, settings) : null,
+    })
+    .returning();
+  const { id } = check as Check;
+  if (status === "pending") await awaitReview(tx, check as Check);
+  else await decideIdentity(tx, check as Check, { status }, settings);
+  return { verification: { id, status } };
+}
+
+async function countTry(tx: Tx, userId: Id<"user">, settings: Settings) {
+  const until = addHours(startOfChinaDay(clock.now()), 24);
+  const seconds = await countAttempt(tx, `real-name:${userId}`, { count: TRIES_A_DAY, until }, settings);
+  if (seconds) throw rateLimited("今日实名认证次数已用完，请明天再试", seconds);
+}
+
+export async function isIdentityTaken(tx: Tx, userId: Id<"user">, identityDigest: Buffer): Promise<boolean> {
+  const holder = await tx.query.users.findFirst({
+    columns: { id: true },
+    where: and(eq(users.identityDigest, identityDigest), ne(users.id, userId)),
+  });
+  return holder !== undefined;
+}
+
+async function awaitReview(tx: Tx, { id, userId }: Check) {
+  await tx.update(users).set({ identityStatus: "pending" }).where(eq(users.id, userId));
+  await notifyAdministrators(tx, {
+    type: "identity",
+    title: "实名认证待审核",
+    body: "有一份实名认证等待人工审核。",
+    entityType: "identity_verification",
+    entityId: id,
+  });
+}
+
+type Decision = { status: Exclude<Verification["status"], "pending"> } & Partial<
+  Pick<Check, "reason" | "decidedBy">
+>;
+
+/** Ends a check, by the provider's word or an administrator's. Whoever decides holds the lock on the account. */
+export async function decideIdentity(tx: Tx, check: Check, decision: Decision, settings: Settings) {
+  const { id, userId, nameEnc, identityDigest, alipayEnc } = check;
+  const { status } = decision;
+  const now = clock.now();
+  await tx
+    .update(identityChecks)
+    .set({ ...decision, decidedAt: now })
+    .where(eq(identityChecks.id, id));
+  const person = status === "verified" && { realNameEnc: nameEnc, identityDigest, verifiedAt: now };
+  await tx
+    .update(users)
+    .set({ identityStatus: status, ...person })
+    .where(eq(users.id, userId));
+  if (status !== "verified") return;
+  await updateEligibility(tx, userId);
+  const alipay = alipayEnc && decrypt(alipayEnc, settings);
+  // Where somebody else has bound the account while the check was waiting, the user has to name another.
+  if (alipay && !(await isTaken(tx, userId, "alipay", alipay, settings))) {
+    await submitAlipay(tx, userId, alipay, settings);
+  }
+}

@@ -1,0 +1,126 @@
+import { randomBytes } from "node:crypto";
+import { and, eq } from "drizzle-orm";
+import { toDataURL } from "qrcode";
+import { Type } from "typebox";
+import { FinishWechatBinding, ReadWechatBinding, StartWechatBinding } from "../../contract/profile";
+import { anyone } from "../access";
+import type { Routes } from "../app";
+import type { AnyAsked, Asked } from "../asked";
+import type { Database, Tx } from "../database/connection";
+import { challenges } from "../database/schema";
+import { outsidePage, WAY_BACK } from "../outside/page";
+import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
+import { read, transact } from "../transact";
+import { isAnswer, isChallengeId, isExpired, lockChallenge, openChallenge } from "./challenges";
+import { isTaken, replaceBinding } from "./payout-bindings";
+import { lockAccount, storeAvatar } from "./profile";
+
+const PATH = "/auth/wechat/official-account";
+const VALID_MINUTES = 10;
+
+/** The user starts in the app, agrees in WeChat, perhaps on another phone, and the app asks how it went. */
+export const wechatBindingRoutes: Routes = async (app) => {
+  app.post(`${PATH}/bind/start`, { schema: StartWechatBinding }, transact(startBinding));
+  app.get(`${PATH}/bind/:requestId`, { schema: ReadWechatBinding }, read(readBinding));
+  app.get<{ Querystring: { code?: string; state?: string } }>(
+    `${PATH}/callback`,
+    { schema: FinishWechatBinding, ...anyone },
+    async ({ query: { code, state = "" }, server: { db, settings, storage } }, reply) => {
+      // Asked for before anything is locked: the answer may take long, and a code serves once.
+      const account = code
+        ? await wechatChannel(settings)
+            .account(code)
+            .catch(() => null)
+        : null;
+      const [title, text] = await db.transaction((tx) => finish(tx, state, account, { settings, storage }));
+      return reply.type("text/html; charset=utf-8").send(outsidePage(title, text, WAY_BACK));
+    },
+  );
+  app.get<{ Querystring: { state: string } }>(
+    `${PATH}/callback/stand-in`,
+    { schema: { querystring: Type.Object({ state: Type.String({ pattern: "^[\\w.-]+$" }) }) }, ...anyone },
+    async ({ query: { state }, server: { settings } }, reply) => {
+      wechatChannel(settings);
+      return reply.type("text/html; charset=utf-8").send(standInPage(state));
+    },
+  );
+};
+
+async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof StartWechatBinding>) {
+  const channel = wechatChannel(settings);
+  await tx
+    .update(challenges)
+    .set({ status: "expired" })
+    .where(
+      and(eq(challenges.userId, user.id), eq(challenges.type, "wechat"), eq(challenges.status, "pending")),
+    );
+  const secret = randomBytes(24).toString("base64url");
+  const id = await openChallenge(tx, "wechat", { userId: user.id, secret, minutes: VALID_MINUTES }, settings);
+  const authorizationUrl = channel.authorizationUrl(`${origin}/api/v1${PATH}/callback`, `${id}.${secret}`);
+  return {
+    bindingRequest: { id },
+    authorizationUrl,
+    qrCodeDataUrl: await toDataURL(authorizationUrl, { width: 460, margin: 2 }),
+  };
+}
+
+/** The app asks on and on: what it cannot know any more has expired. */
+async function readBinding(db: Database, { user, params }: Asked<typeof ReadWechatBinding>) {
+  const id = params.requestId;
+  const request = isChallengeId(id)
+    ? await db.query.challenges.findFirst({
+        where: and(eq(challenges.id, id), eq(challenges.type, "wechat"), eq(challenges.userId, user.id)),
+      })
+    : undefined;
+  return { bindingRequest: { id, status: request ? statusOf(request) : "expired" } };
+}
+
+type Request = typeof challenges.$inferSelect;
+type Status = "pending" | "completed" | "failed" | "expired";
+
+const statusOf = (request: Request): Status =>
+  request.status === "pending" && isExpired(request) ? "expired" : (request.status as Status);
+
+type Words = [title: string, text: string];
+
+const endings: Record<Status, Words> = {
+  pending: ["授权未完成", "请返回榕帆集重新发起"],
+  completed: ["微信绑定成功", "可以返回榕帆集继续操作"],
+  failed: ["微信绑定未完成", "请返回榕帆集重新发起授权"],
+  expired: ["授权链接已失效", "请返回榕帆集重新发起"],
+};
+
+/** Binds whoever agreed in WeChat, and gives what the page says about it. */
+async function finish(
+  tx: Tx,
+  state: string,
+  account: WechatAccount | null,
+  { settings, storage }: Pick<AnyAsked, "settings" | "storage">,
+): Promise<Words> {
+  const [id = "", secret = ""] = state.split(".");
+  const request = await lockChallenge(tx, "wechat", id);
+  if (!request?.userId || !isAnswer(secret, request, settings)) return endings.expired;
+  const { userId } = request;
+  if (statusOf(request) !== "pending") return endings[statusOf(request)];
+
+  const end = (status: Status) => tx.update(challenges).set({ status }).where(eq(challenges.id, request.id));
+  if (!account) {
+    await end("failed");
+    return endings.failed;
+  }
+  await lockAccount(tx, userId);
+  if (await isTaken(tx, userId, "wechat", account.openId, settings)) {
+    await end("failed");
+    return ["微信绑定未完成", "该微信已绑定其他榕帆集账号"];
+  }
+  const { openId, nickname, picture } = account;
+  const avatarId = picture && (await storeAvatar(tx, storage, userId, picture));
+  await replaceBinding(
+    tx,
+    userId,
+    { type: "wechat", status: "verified", account: openId, nickname, avatarId },
+    settings,
+  );
+  await end("completed");
+  return endings.completed;
+}

@@ -1,0 +1,165 @@
+import { and, asc, count, eq } from "drizzle-orm";
+import {
+  ListBindingsToReview,
+  ListIdentityChecks,
+  ReviewBinding,
+  ReviewIdentity,
+} from "../../contract/admin";
+import type { Id } from "../../contract/common";
+import { maskName } from "../../rules/masks";
+import { administrator } from "../access";
+import { lockAccount } from "../account/profile";
+import { decideIdentity, isIdentityTaken } from "../account/real-name";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { record } from "../audit";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { identityChecks, payoutBindings, users } from "../database/schema";
+import { updateEligibility } from "../growth/eligibility";
+import { notifyUser } from "../notices";
+import { conflict, notFound } from "../refusal";
+import { decrypt } from "../secrets";
+import { read, transact } from "../transact";
+
+/** Real names and payout accounts that wait for an administrator. */
+export const accountReviewRoutes: Routes = async (app) => {
+  const checks = "/admin/identity-verifications";
+  app.get(checks, { schema: ListIdentityChecks, ...administrator }, read(listChecks));
+  app.post(`${checks}/:id/review`, { schema: ReviewIdentity, ...administrator }, transact(reviewIdentity));
+  app.get("/admin/bindings", { schema: ListBindingsToReview, ...administrator }, read(listBindings));
+  app.post(
+    "/admin/bindings/:id/review",
+    { schema: ReviewBinding, ...administrator },
+    transact(reviewBinding),
+  );
+};
+
+const who = { publicId: users.publicId, displayName: users.displayName };
+const pageOf = ({ limit = 20, offset = 0 }) => ({ limit: Math.min(limit, 200), offset });
+
+async function listChecks(db: Database, { query, settings }: Asked<typeof ListIdentityChecks>) {
+  const { limit, offset } = pageOf(query);
+  const wanted = query.status && eq(identityChecks.status, query.status);
+  const [rows, [all]] = await Promise.all([
+    db
+      .select({ check: identityChecks, user: who })
+      .from(identityChecks)
+      .innerJoin(users, eq(users.id, identityChecks.userId))
+      .where(wanted)
+      .orderBy(asc(identityChecks.id))
+      .limit(limit)
+      .offset(offset),
+    db.select({ total: count() }).from(identityChecks).where(wanted),
+  ]);
+  const items = rows.map(({ check: { id, status, provider, createdAt, nameEnc }, user }) => ({
+    id,
+    status,
+    provider,
+    createdAt: createdAt.toISOString(),
+    user: { ...user, realNameMasked: maskName(decrypt(nameEnc, settings)) },
+  }));
+  return { items, total: all?.total ?? 0 };
+}
+
+async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<typeof ReviewIdentity>) {
+  const found = await tx.query.identityChecks.findFirst({
+    where: eq(identityChecks.id, params.id as Id<"identityCheck">),
+  });
+  if (!found) throw notFound("认证记录不存在");
+  await lockAccount(tx, found.userId);
+  const check = await tx.query.identityChecks.findFirst({
+    where: and(eq(identityChecks.id, found.id), eq(identityChecks.status, "pending")),
+  });
+  if (!check) throw conflict("该认证已处理");
+  const isApproved = body.decision === "approve";
+  if (isApproved && (await isIdentityTaken(tx, check.userId, check.identityDigest))) {
+    throw conflict("该身份信息已用于其他账号，只能驳回");
+  }
+  const status = isApproved ? "verified" : "rejected";
+  const reason = body.decision === "reject" ? body.reason : "";
+  await decideIdentity(tx, check, { status, reason, decidedBy: user.id }, settings);
+  await notifyUser(tx, check.userId, {
+    type: "identity",
+    severity: isApproved ? "success" : "warning",
+    title: isApproved ? "实名认证已通过" : "实名认证未通过",
+    body: reason || "身份信息已通过核验。",
+    entityType: "identity_verification",
+    entityId: check.id,
+  });
+  await record(tx, {
+    source: "admin_action",
+    action: `identity-${body.decision}`,
+    entityType: "identity_verification",
+    entityId: check.id,
+    actorId: user.id,
+    reason,
+    before: { status: "pending" },
+    after: { status },
+  });
+  return { replayed: false };
+}
+
+async function listBindings(db: Database, { query, settings }: Asked<typeof ListBindingsToReview>) {
+  const { limit, offset } = pageOf(query);
+  // A binding never fails: it is the status of identity checks alone.
+  if (query.status === "failed") return { items: [], total: 0 };
+  const wanted = query.status && eq(payoutBindings.status, query.status);
+  const [rows, [all]] = await Promise.all([
+    db
+      .select({ binding: payoutBindings, user: who, realNameEnc: users.realNameEnc })
+      .from(payoutBindings)
+      .innerJoin(users, eq(users.id, payoutBindings.userId))
+      .where(wanted)
+      .orderBy(asc(payoutBindings.id))
+      .limit(limit)
+      .offset(offset),
+    db.select({ total: count() }).from(payoutBindings).where(wanted),
+  ]);
+  const items = rows.map(({ binding: { id, status, type, accountMasked, ...times }, user, realNameEnc }) => ({
+    id,
+    status,
+    type,
+    accountMasked,
+    ...(realNameEnc && { payeeNameMasked: maskName(decrypt(realNameEnc, settings)) }),
+    createdAt: times.createdAt.toISOString(),
+    updatedAt: times.updatedAt.toISOString(),
+    user,
+  }));
+  return { items, total: all?.total ?? 0 };
+}
+
+async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof ReviewBinding>) {
+  const found = await tx.query.payoutBindings.findFirst({ where: eq(payoutBindings.id, params.id) });
+  if (!found) throw notFound("该账户已更换或不存在");
+  await lockAccount(tx, found.userId);
+  const isApproved = body.decision === "approve";
+  const status = isApproved ? "verified" : "rejected";
+  const reason = body.decision === "reject" ? body.reason : "";
+  const [binding] = await tx
+    .update(payoutBindings)
+    .set({ status, reason, updatedAt: clock.now() })
+    .where(and(eq(payoutBindings.id, found.id), eq(payoutBindings.status, "pending")))
+    .returning();
+  if (!binding) throw conflict("该账户已处理或已更换");
+  await updateEligibility(tx, binding.userId);
+  await notifyUser(tx, binding.userId, {
+    type: "binding",
+    severity: isApproved ? "success" : "warning",
+    title: isApproved ? "收款账户已通过核验" : "收款账户未通过核验",
+    body: reason || `${binding.accountMasked} 可以用于提现。`,
+    entityType: "binding",
+    entityId: binding.id,
+  });
+  await record(tx, {
+    source: "admin_action",
+    action: `binding-${body.decision}`,
+    entityType: "binding",
+    entityId: binding.id,
+    actorId: user.id,
+    reason,
+    before: { status: "pending" },
+    after: { status },
+  });
+  return { replayed: false };
+}
