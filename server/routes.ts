@@ -15,6 +15,7 @@ import { accountReviewRoutes } from "./admin/account-reviews";
 import type { Routes } from "./app";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
+import { invitedRoutes } from "./growth/invited";
 import { conversationRoutes } from "./messages/conversations";
 import { notificationRoutes } from "./messages/notifications";
 import { reportRoutes } from "./messages/reports";
@@ -69,6 +70,8 @@ export const routes: Routes[] = [
   threadRoutes,
   reportRoutes,
   notificationRoutes,
+  // growth
+  invitedRoutes,
   // admin
   appealRoutes,
   // social

@@ -1,9 +1,11 @@
+import assert from "node:assert";
 import { and, eq, lt } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { InviteRelation } from "../../contract/invites";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { cases, inviteRelations, users } from "../database/schema";
+import { updateEligibility } from "./eligibility";
 
 type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;
 
@@ -26,7 +28,7 @@ export async function bindInviter(
         : { status: "bound", inviterId, source, boundAt: clock.now() },
     )
     .where(eq(inviteRelations.userId, user.id));
-  if (!isSecondHand) return;
+  if (!isSecondHand) return updateEligibility(tx, user.id);
   await tx.insert(cases).values({
     type: "device",
     status: "pending",
@@ -34,6 +36,30 @@ export async function bindInviter(
     targetId: inviterId,
     category: "DUPLICATE_REGISTRATION_DEVICE",
   });
+}
+
+/** The user's place in the programme, which every change of it waits for. */
+export async function lockRelation(tx: Tx, userId: Id<"user">) {
+  const [relation] = await tx
+    .select()
+    .from(inviteRelations)
+    .where(eq(inviteRelations.userId, userId))
+    .for("update");
+  assert(relation, "a user without a place in the invitation programme");
+  return relation;
+}
+
+/**
+ * Whether a user has been invited by another, directly or through others. The whole line stays locked: two
+ * people who bind each other at the same moment would otherwise close a circle.
+ */
+export async function isInvitedBy(tx: Tx, userId: Id<"user">, inviterId: Id<"user">): Promise<boolean> {
+  for (let next: Id<"user"> | null = userId; next; ) {
+    const relation: Awaited<ReturnType<typeof lockRelation>> = await lockRelation(tx, next);
+    if (relation.inviterId === inviterId) return true;
+    next = relation.inviterId;
+  }
+  return false;
 }
 
 async function hasOtherAccount(tx: Tx, { id, deviceId }: User): Promise<boolean> {

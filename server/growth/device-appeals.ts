@@ -1,0 +1,144 @@
+import assert from "node:assert";
+import { and, desc, eq } from "drizzle-orm";
+import type { Appeal, ReviewAppeal } from "../../contract/admin";
+import type { Id } from "../../contract/common";
+import type { AppealDeviceCase } from "../../contract/invites";
+import type { Asked } from "../asked";
+import { record } from "../audit";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { caseStatements, cases, inviteRelations, users } from "../database/schema";
+import { notifyAdministrators, notifyUser } from "../notices";
+import { conflict, notFound } from "../refusal";
+import { updateEligibility } from "./eligibility";
+import { isInvitedBy, lockRelation } from "./inviter";
+
+/** Appeals of users whose device an earlier account was registered with, for the administrators' queue. */
+export const deviceAppeals = { type: "device" as const, waiting: waitingAppeals, decide: decideAppeal };
+
+const MOST_REFUSALS = 3;
+
+export async function appealDeviceCase(tx: Tx, { user, params, body }: Asked<typeof AppealDeviceCase>) {
+  const { device, latest } = await lockCase(tx, params.riskCaseId);
+  if (device.userId !== user.id) throw notFound();
+  if (latest?.status === "pending") throw conflict("申诉正在处理，请勿重复提交");
+  if (device.status !== "pending") throw conflict("该记录已不能申诉");
+  await tx.insert(caseStatements).values({
+    caseId: device.id,
+    type: "appeal",
+    side: "member",
+    turn: (latest?.turn ?? 0) + 1,
+    text: body.reason,
+    status: "pending",
+  });
+  await notifyAdministrators(tx, {
+    type: "appeal",
+    title: "邀请设备申诉待处理",
+    body: `用户 ${user.publicId} 对设备重复的判定提出申诉。`,
+    entityType: "device_case",
+    entityId: device.id,
+  });
+  return {};
+}
+
+/** The case with its latest appeal. */
+async function lockCase(tx: Tx, id: Id<"case">) {
+  const [device] = await tx
+    .select()
+    .from(cases)
+    .where(and(eq(cases.id, id), eq(cases.type, "device")))
+    .for("update");
+  if (!device) throw notFound();
+  const latest = await tx.query.caseStatements.findFirst({
+    where: and(eq(caseStatements.caseId, id), eq(caseStatements.type, "appeal")),
+    orderBy: desc(caseStatements.turn),
+  });
+  return { device, latest };
+}
+
+async function waitingAppeals(db: Database): Promise<Appeal[]> {
+  const rows = await db
+    .select({
+      id: cases.id,
+      text: caseStatements.text,
+      createdAt: caseStatements.createdAt,
+      member: { publicId: users.publicId, displayName: users.displayName },
+    })
+    .from(caseStatements)
+    .innerJoin(cases, eq(cases.id, caseStatements.caseId))
+    .innerJoin(users, eq(users.id, cases.userId))
+    .where(
+      and(
+        eq(cases.type, "device"),
+        eq(cases.status, "pending"),
+        eq(caseStatements.type, "appeal"),
+        eq(caseStatements.status, "pending"),
+      ),
+    )
+    .orderBy(caseStatements.id);
+  return rows.map(({ text, createdAt, ...row }) => ({
+    ...row,
+    kind: "device",
+    reason: `邀请设备申诉 · 用户${row.member.publicId}：${text}`,
+    createdAt: createdAt.toISOString(),
+  }));
+}
+
+async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewAppeal>) {
+  const { decision, resolution } = body;
+  const { device, latest } = await lockCase(tx, params.id);
+  const status = decision === "approve" ? "approved" : "rejected";
+  // The console repeats a decision whose reply was lost.
+  if (latest?.status === status) return;
+  if (latest?.status !== "pending") throw conflict("该申诉已处理");
+
+  const now = clock.now();
+  await tx
+    .update(caseStatements)
+    .set({ status, resolution, decidedAt: now })
+    .where(eq(caseStatements.id, latest.id));
+  const isLast = decision === "approve" || latest.turn >= MOST_REFUSALS;
+  await tx
+    .update(cases)
+    .set({
+      updatedAt: now,
+      ...(isLast && { resolution, decidedBy: user.id, decidedAt: now }),
+      ...(isLast && { status: decision === "approve" ? "resolved" : "rejected" }),
+    })
+    .where(eq(cases.id, device.id));
+  if (decision === "approve") await liftRestriction(tx, device);
+
+  await notifyUser(tx, device.userId, {
+    type: "appeal",
+    severity: decision === "approve" ? "success" : "warning",
+    title: decision === "approve" ? "邀请设备申诉已通过" : "邀请设备申诉未通过",
+    body: resolution,
+    entityType: "device_case",
+    entityId: device.id,
+  });
+  await record(tx, {
+    source: "admin_action",
+    action: `appeal-${decision}`,
+    entityType: "device_case",
+    entityId: device.id,
+    actorId: user.id,
+    reason: resolution,
+    before: { status: "pending" },
+    after: { status },
+  });
+}
+
+/** The user gets the inviter they came with. A relation that existed already only earns again. */
+async function liftRestriction(tx: Tx, { userId, targetId }: typeof cases.$inferSelect) {
+  const { status } = await lockRelation(tx, userId);
+  if (status === "pending_review") {
+    const inviterId = targetId as Id<"user"> | null;
+    assert(inviterId, "a device case without the inviter wanted");
+    if (await isInvitedBy(tx, inviterId, userId)) throw conflict("原邀请人已是该用户邀请的好友，无法绑定");
+    await tx
+      .update(inviteRelations)
+      .set({ status: "bound", inviterId, source: "appeal", boundAt: clock.now() })
+      .where(eq(inviteRelations.userId, userId));
+  }
+  await updateEligibility(tx, userId);
+}

@@ -1,0 +1,140 @@
+import { eq } from "drizzle-orm";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ReviewAppeal } from "../../contract/admin";
+import type { Asked } from "../asked";
+import { inviteRelations, payoutBindings } from "../database/schema";
+import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { deviceAppeals } from "./device-appeals";
+import { updateEligibility } from "./eligibility";
+import { readRelation } from "./relation";
+
+let server: TestServer;
+let administrator: TestUser;
+beforeAll(async () => {
+  server = await openTestServer();
+  administrator = await server.newUser({ role: "admin" });
+});
+afterAll(() => server.close());
+
+const bind = async (user: TestUser, inviterPublicId: string) => {
+  const reply = (await user.ask("POST", "/invites/bind", { inviterPublicId })).json();
+  return reply.error?.message ?? reply.relationStatus;
+};
+
+test("a user is bound once, to somebody who is not their own friend", async () => {
+  const [ann, bob, cid] = [await server.newUser(), await server.newUser(), await server.newUser()];
+  const gone = await server.newUser({ status: "disabled" });
+  expect(await bind(ann, ann.publicId)).toBe("不能绑定自己为邀请人");
+  expect(await bind(ann, gone.publicId)).toBe("该用户号不存在或不可用");
+  expect(await bind(bob, ann.publicId)).toBe("bound");
+  expect(await bind(cid, bob.publicId)).toBe("bound");
+  expect(await bind(cid, bob.publicId)).toBe("bound");
+  expect(await bind(cid, ann.publicId)).toBe("邀请关系已建立，不能更改");
+  expect(await bind(ann, cid.publicId)).toBe("不能绑定自己邀请的好友为邀请人");
+});
+
+test("people who bind each other in a ring at the same moment never close it", async () => {
+  const ring = await Promise.all([server.newUser(), server.newUser(), server.newUser()]);
+  const next = (position: number) => ring[(position + 1) % ring.length]?.publicId as string;
+  const outcomes = await Promise.all(ring.map((user, position) => bind(user, next(position))));
+  expect(outcomes.filter((outcome) => outcome === "bound")).toHaveLength(2);
+});
+
+test("numbers cannot be tried without end, also refused ones count", async () => {
+  const user = await server.newUser();
+  for (let i = 0; i < 10; i++) await bind(user, user.publicId);
+  expect(await bind(user, administrator.publicId)).toBe("今日绑定次数已用完，请明天再试");
+});
+
+async function secondHandUser() {
+  const deviceId = `device-${Math.random()}`;
+  await server.newUser({ deviceId });
+  return server.newUser({ deviceId });
+}
+
+const relationOf = async (user: TestUser) => (await readRelation(server.db, user.id)).invitation;
+
+async function appeal(user: TestUser, key: string) {
+  const { riskCaseId } = await relationOf(user);
+  const body = { reason: "这台手机是家人转让给我的", idempotencyKey: key };
+  return user.ask("POST", `/invites/risk-cases/${riskCaseId}/appeal`, body);
+}
+
+async function decide(user: TestUser, decision: "approve" | "reject") {
+  const { riskCaseId } = await relationOf(user);
+  const asked = { user: administrator, params: { id: riskCaseId }, body: { decision, resolution: "已核实" } };
+  return server.db.transaction((tx) =>
+    deviceAppeals.decide(tx, asked as unknown as Asked<typeof ReviewAppeal>),
+  );
+}
+
+test("on a second-hand device the inviter waits for an appeal", async () => {
+  const [user, inviter] = [await secondHandUser(), await server.newUser()];
+  expect(await bind(user, inviter.publicId)).toBe("pending_review");
+  expect(await bind(user, inviter.publicId)).toBe("pending_review");
+  expect(await relationOf(user)).toMatchObject({ displayInviterType: "official", appealAvailable: true });
+
+  expect((await appeal(inviter, "x")).statusCode).toBe(404);
+  expect((await appeal(user, "first")).statusCode).toBe(200);
+  expect((await appeal(user, "second")).statusCode).toBe(409);
+  expect(await relationOf(user)).toMatchObject({ appealAvailable: false, appealStatus: "pending" });
+  const [waiting] = await deviceAppeals.waiting(server.db);
+  expect(waiting?.reason).toBe(`邀请设备申诉 · 用户${user.publicId}：这台手机是家人转让给我的`);
+
+  await decide(user, "approve");
+  await decide(user, "approve");
+  expect(await relationOf(user)).toMatchObject({
+    relationStatus: "bound",
+    relationBindingSource: "appeal",
+    inviterId: inviter.publicId,
+    reasonCode: null,
+    appealStatus: "resolved",
+  });
+});
+
+test("after the third refusal no appeal is left", async () => {
+  const user = await secondHandUser();
+  await bind(user, administrator.publicId);
+  for (const appealAvailable of [true, true, false]) {
+    expect((await appeal(user, `${Math.random()}`)).statusCode).toBe(200);
+    await decide(user, "reject");
+    expect(await relationOf(user)).toMatchObject({ appealAvailable, appealStatus: "closed" });
+  }
+  expect((await appeal(user, "fourth")).statusCode).toBe(409);
+});
+
+test("an inviter earns from the moment when name, WeChat and Alipay are all proved", async () => {
+  const user = await server.newUser({ deviceId: "a-device-of-its-own" });
+  const eligibility = async () => (await readRelation(server.db, user.id)).commissionEligibility;
+  expect((await eligibility()).reasonCode).toBe("INVITE_RELATION_REQUIRED");
+  await bind(user, administrator.publicId);
+  expect((await eligibility()).reasonCode).toBe("PLATFORM_IDENTITY_NOT_VERIFIED");
+
+  const person = { name: "张小明", idNumber: "110101199001010017", alipayAccount: "13811112222" };
+  await user.ask("POST", "/profile/real-name", { ...person, idempotencyKey: "1" });
+  expect((await eligibility()).reasonCode).toBe("WECHAT_REAL_NAME_NOT_VERIFIED");
+  const start = await user.ask("POST", "/auth/wechat/official-account/bind/start", {});
+  const state = new URL(start.json().authorizationUrl).searchParams.get("state");
+  await server.ask("GET", `/auth/wechat/official-account/callback?state=${state}&code=me`);
+  // As the first paid withdrawal does
+  await server.db.update(payoutBindings).set({ nameChecked: true }).where(eq(payoutBindings.type, "wechat"));
+  await server.db.transaction((tx) => updateEligibility(tx, user.id));
+  expect((await eligibility()).reasonCode).toBe("ALIPAY_IDENTITY_NOT_VERIFIED");
+
+  const [alipay] = (await administrator.ask("GET", "/admin/bindings?status=pending")).json().items;
+  await administrator.ask("POST", `/admin/bindings/${alipay.id}/review`, {
+    decision: "approve",
+    idempotencyKey: "approve",
+  });
+  const eligible = await eligibility();
+  expect(eligible).toMatchObject({ eligible: true, reasonCode: null });
+  // Other changes leave the moment as it is; a new account starts it anew.
+  await server.db.transaction((tx) => updateEligibility(tx, user.id));
+  expect(await eligibility()).toEqual(eligible);
+  await user.ask("PUT", "/profile/bindings/alipay", { account: "13811113333" });
+  expect((await eligibility()).eligible).toBe(false);
+  const relation = await server.db.query.inviteRelations.findFirst({
+    where: eq(inviteRelations.userId, user.id),
+  });
+  expect(relation?.eligibleFrom).toBeNull();
+});

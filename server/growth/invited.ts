@@ -1,0 +1,81 @@
+import { and, eq } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { AppealDeviceCase, BindInviter } from "../../contract/invites";
+import { startOfChinaDay } from "../../rules/china-time";
+import { addHours } from "../../rules/deadlines";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { countAttempt } from "../attempts";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { cases, type inviteRelations, users } from "../database/schema";
+import { Refusal, rateLimited } from "../refusal";
+import type { Settings } from "../settings";
+import { transact } from "../transact";
+import { appealDeviceCase } from "./device-appeals";
+import { bindInviter, isInvitedBy, lockRelation } from "./inviter";
+
+/** What a user does about who invited them. */
+export const invitedRoutes: Routes = async (app) => {
+  app.post("/invites/bind", { schema: BindInviter }, transact(bind));
+  app.post(
+    "/invites/risk-cases/:riskCaseId/appeal",
+    { schema: AppealDeviceCase },
+    transact(appealDeviceCase),
+  );
+};
+
+const TRIES_A_DAY = 10;
+
+async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>) {
+  await countTry(tx, user.id, settings);
+  const inviter = await tx.query.users.findFirst({
+    columns: { id: true },
+    where: and(eq(users.publicId, body.inviterPublicId), eq(users.status, "active")),
+  });
+  if (!inviter) throw refusal("该用户号不存在或不可用");
+  if (inviter.id === user.id) throw refusal("不能绑定自己为邀请人");
+
+  const relation = await lockRelation(tx, user.id);
+  // The reply to an earlier try with the same number may have been lost.
+  if ((await wantedInviter(tx, relation)) === inviter.id) return stateOf(tx, user.id);
+  if (relation.status === "bound") throw refusal("邀请关系已建立，不能更改");
+  if (relation.status === "pending_review") throw refusal("邀请关系正在核验，请等待处理结果");
+  if (await isInvitedBy(tx, inviter.id, user.id)) throw refusal("不能绑定自己邀请的好友为邀请人");
+
+  const account = await tx.query.users.findFirst({
+    columns: { id: true, deviceId: true },
+    where: eq(users.id, user.id),
+  });
+  await bindInviter(tx, account as NonNullable<typeof account>, inviter.id, "manual");
+  return stateOf(tx, user.id);
+}
+
+/** A refused number counts too: it would tell which numbers exist. */
+const refusal = (message: string) => new Refusal("INVITER_INVALID", message, { keepsChanges: true });
+
+async function countTry(tx: Tx, userId: Id<"user">, settings: Settings) {
+  const until = addHours(startOfChinaDay(clock.now()), 24);
+  const seconds = await countAttempt(tx, `bind-inviter:${userId}`, { count: TRIES_A_DAY, until }, settings);
+  if (seconds) throw rateLimited("今日绑定次数已用完，请明天再试", seconds);
+}
+
+type Relation = typeof inviteRelations.$inferSelect;
+
+async function wantedInviter(tx: Tx, { userId, status, inviterId }: Relation) {
+  if (status !== "pending_review") return inviterId;
+  const device = await tx.query.cases.findFirst({
+    columns: { targetId: true },
+    where: and(eq(cases.userId, userId), eq(cases.type, "device")),
+  });
+  return device?.targetId;
+}
+
+async function stateOf(tx: Tx, userId: Id<"user">) {
+  const { status } = await lockRelation(tx, userId);
+  const isSecondHand = status === "pending_review";
+  return {
+    relationStatus: status,
+    reasonCode: isSecondHand ? ("DUPLICATE_REGISTRATION_DEVICE" as const) : null,
+  };
+}
