@@ -7,6 +7,7 @@ import { closeAllLayers } from "../shell/layers";
 import { notify } from "../shell/toast";
 import { api, checkHealth, statusMessage, syncSystemSettings } from "./api";
 import { dropRunningReads, newest } from "./newest";
+import { forgetOutsideSteps } from "./outside-steps";
 import { forgetPlatformState, syncHomeConfiguration, syncPlatformState } from "./platform";
 import { saveSession, session } from "./session";
 import { showAuth } from "./sign-in-gate";
@@ -58,6 +59,7 @@ const readsOfUser = () => [syncOwnUser(), syncApplications(), syncPlatformState(
 /** Nothing that one user saw or left open may reach the next. */
 export function forgetUser() {
   dropRunningReads();
+  forgetOutsideSteps();
   closeAllLayers();
   setApplications([]);
   setApplicationRatings([]);
@@ -65,7 +67,7 @@ export function forgetUser() {
   forgetTasks();
 }
 
-async function syncOwnUser() {
+export async function syncOwnUser() {
   await newest(
     "own-user",
     () => api<typeof ReadOwnUser>("/auth/me"),

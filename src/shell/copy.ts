@@ -1,12 +1,12 @@
 import { showToast } from "./toast";
 
 /** Copies a text and says so. */
-export async function copyText(text: string, message: string) {
+export async function copyText(text: string, message: string, failure = "复制失败，请长按文字复制") {
   const isCopied = await navigator.clipboard?.writeText(text).then(
     () => true,
     () => false,
   );
-  showToast(isCopied || copyByCommand(text) ? message : "复制失败，请长按文字复制");
+  showToast(isCopied || copyByCommand(text) ? message : failure);
 }
 
 /** Pages opened from a file and older web views have no clipboard of their own. */
