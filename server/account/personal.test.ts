@@ -40,6 +40,10 @@ async function verifiedUser(values: object = {}) {
 const review = (path: string, decision: "approve" | "reject", idempotencyKey = `${path}-${decision}`) =>
   administrator.ask("POST", `/admin/${path}/review`, { decision, reason: "资料不符", idempotencyKey });
 
+/** One pixel */
+const jpeg =
+  "data:image/jpeg;base64,/9j/4AAQSkZJRgABAQEAYABgAAD/2wBDAAMCAgMCAgMDAwMEAwMEBQgFBQQEBQoHBwYIDAoMDAsKCwsNDhIQDQ4RDgsLEBYQERMUFRUVDA8XGBYUGBIUFRT/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAACf/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AVN//2Q==";
+
 test.each([
   { displayName: "晓", code: "NICKNAME_INVALID" },
   { displayName: "  一二三四五六七八九十甲乙丙 ", code: "NICKNAME_INVALID" },
@@ -48,8 +52,8 @@ test.each([
   { displayName: " 一二三四五六七八九十甲乙 ", code: undefined },
   { avatarUrl: `data:image/jpeg;base64,${btoa("<svg onload=alert(1)>")}`, code: "AVATAR_INVALID" },
   { avatarUrl: "https://example.com/a.jpg", code: "AVATAR_INVALID" },
-  { avatarUrl: "data:image/jpeg;base64,/9j/4AAQSkZJRg==", code: undefined },
-])("a profile change is taken or refused with $code: $displayName$avatarUrl", async ({ code, ...change }) => {
+  { avatarUrl: jpeg, code: undefined },
+])("a profile change answers $code: $displayName$avatarUrl", async ({ code, ...change }) => {
   const user = await server.newUser();
   expect(codeOf(await user.ask("PATCH", "/profile", change))).toBe(code);
 });

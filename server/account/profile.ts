@@ -8,7 +8,8 @@ import type { AnyAsked, Asked } from "../asked";
 import type { Database, Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { avatarAddress } from "../files/picture-address";
-import { decodeDataUrl, storePicture } from "../files/pictures";
+import { isWholePicture } from "../files/picture-check";
+import { decodeDataUrl, pictureType, storeFile } from "../files/pictures";
 import type { Storage } from "../files/storage";
 import { Refusal } from "../refusal";
 import { decrypt } from "../secrets";
@@ -52,11 +53,15 @@ async function readProfile(db: Database | Tx, { user, origin, settings }: Reader
 
 async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>) {
   const { displayName, avatarUrl } = asked.body;
-  if (displayName !== undefined) checkName(displayName);
-  const avatarId = avatarUrl === undefined ? undefined : await newAvatar(tx, asked, avatarUrl);
-  if (displayName || avatarId) {
-    await tx.update(users).set({ displayName, avatarId }).where(eq(users.id, asked.user.id));
+  const changes: Partial<Account> = {};
+  if (displayName) {
+    checkName(displayName);
+    changes.displayName = displayName;
   }
+  if (avatarUrl) {
+    changes.avatarId = await storeAvatar(tx, asked.storage, asked.user.id, decodeDataUrl(avatarUrl));
+  }
+  if (displayName || avatarUrl) await tx.update(users).set(changes).where(eq(users.id, asked.user.id));
   return readProfile(tx, asked);
 }
 
@@ -65,14 +70,10 @@ function checkName(name: string) {
   throw new Refusal("NICKNAME_INVALID", "昵称不能冒充平台身份或包含联系方式", { status: 400 });
 }
 
-async function newAvatar(tx: Tx, { user, storage }: AnyAsked, dataUrl: string) {
-  return storeAvatar(tx, storage, user.id, decodeDataUrl(dataUrl)).catch((error) => {
-    if (!(error instanceof Refusal)) throw error;
-    throw new Refusal("AVATAR_INVALID", error.message, { status: 400 });
-  });
-}
-
-export async function storeAvatar(tx: Tx, storage: Storage, userId: Id<"user">, bytes: Buffer) {
-  const path = await storePicture(tx, storage, userId, bytes);
-  return path.slice(path.lastIndexOf("/") + 1) as Id<"file">;
+export async function storeAvatar(tx: Tx, storage: Storage, ownerId: Id<"user">, bytes: Buffer) {
+  const contentType = pictureType(bytes);
+  if (!contentType || !isWholePicture(bytes, contentType)) {
+    throw new Refusal("AVATAR_INVALID", "图片无法识别，请重新选择", { status: 400 });
+  }
+  return storeFile(tx, storage, { ownerId, purpose: "picture", contentType, bytes });
 }

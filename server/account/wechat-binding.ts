@@ -114,7 +114,8 @@ async function finish(
     return ["微信绑定未完成", "该微信已绑定其他榕帆集账号"];
   }
   const { openId, nickname, picture } = account;
-  const avatarId = picture && (await storeAvatar(tx, storage, userId, picture));
+  // Without a picture that can be read, the account is bound all the same.
+  const avatarId = picture && (await storeAvatar(tx, storage, userId, picture).catch(() => null));
   await replaceBinding(
     tx,
     userId,

@@ -7,6 +7,7 @@ import { record } from "../audit";
 import type { Database, Tx } from "../database/connection";
 import { cases } from "../database/schema";
 import { absoluteAddress } from "../files/picture-address";
+import { deviceAppeals } from "../growth/device-appeals";
 import { conflict, notFound } from "../refusal";
 import { endDispute, lockDispute } from "../tasks/dispute-decisions";
 import { readDisputes } from "../tasks/dispute-reply";
@@ -25,7 +26,10 @@ interface AppealKind {
   decide: (tx: Tx, asked: Asked<typeof ReviewAppeal>) => Promise<void>;
 }
 
-const kinds: AppealKind[] = [{ type: "order_dispute", waiting: waitingDisputes, decide: decideDispute }];
+const kinds: AppealKind[] = [
+  { type: "order_dispute", waiting: waitingDisputes, decide: decideDispute },
+  deviceAppeals,
+];
 
 async function listAppeals(db: Database, { origin }: Asked<typeof ListAppeals>) {
   const waiting = await Promise.all(kinds.map((kind) => kind.waiting(db, origin)));

@@ -1,10 +1,7 @@
 import { eq } from "drizzle-orm";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { ReviewAppeal } from "../../contract/admin";
-import type { Asked } from "../asked";
 import { inviteRelations, payoutBindings } from "../database/schema";
 import { openTestServer, type TestServer, type TestUser } from "../testing";
-import { deviceAppeals } from "./device-appeals";
 import { updateEligibility } from "./eligibility";
 import { readRelation } from "./relation";
 
@@ -62,10 +59,8 @@ async function appeal(user: TestUser, key: string) {
 
 async function decide(user: TestUser, decision: "approve" | "reject") {
   const { riskCaseId } = await relationOf(user);
-  const asked = { user: administrator, params: { id: riskCaseId }, body: { decision, resolution: "已核实" } };
-  return server.db.transaction((tx) =>
-    deviceAppeals.decide(tx, asked as unknown as Asked<typeof ReviewAppeal>),
-  );
+  const path = `/admin/appeals/${riskCaseId}/review`;
+  expect((await administrator.ask("POST", path, { decision, resolution: "已核实" })).statusCode).toBe(200);
 }
 
 test("on a second-hand device the inviter waits for an appeal", async () => {
@@ -78,8 +73,8 @@ test("on a second-hand device the inviter waits for an appeal", async () => {
   expect((await appeal(user, "first")).statusCode).toBe(200);
   expect((await appeal(user, "second")).statusCode).toBe(409);
   expect(await relationOf(user)).toMatchObject({ appealAvailable: false, appealStatus: "pending" });
-  const [waiting] = await deviceAppeals.waiting(server.db);
-  expect(waiting?.reason).toBe(`邀请设备申诉 · 用户${user.publicId}：这台手机是家人转让给我的`);
+  const [waiting] = (await administrator.ask("GET", "/admin/appeals")).json().items;
+  expect(waiting.reason).toBe(`邀请设备申诉 · 用户${user.publicId}：这台手机是家人转让给我的`);
 
   await decide(user, "approve");
   await decide(user, "approve");
