@@ -14,6 +14,7 @@ export default defineConfig(({ mode }) => {
     base: "./",
     define: { __DEMONSTRATION__: JSON.stringify(demonstration) },
     plugins: [includes(), classicScript()],
+    css: { postcss: { plugins: [{ postcssPlugin: "spelled-out-selectors", Rule: spellOut }] } },
     build: {
       outDir: demonstration ? "dist-demo" : "dist",
       target: ["es2019", "chrome80", "safari13"],
@@ -33,6 +34,20 @@ export default defineConfig(({ mode }) => {
     preview: { port: 3200, strictPort: true },
   };
 });
+
+/**
+ * Old web views know `:is()` only under other names, and weigh it differently there, so that other rules would
+ * win in the built app than in development. Hence `:is(a, b) c` becomes `a c, b c` for everyone.
+ */
+function spellOut(rule: { selectors: string[] }) {
+  rule.selectors = rule.selectors.flatMap(choicesOf);
+}
+
+function choicesOf(selector: string): string[] {
+  const [, before = "", choices, after = ""] = /^(|.*?[^(]):is\(([^()]*)\)(.*)$/s.exec(selector) ?? [];
+  if (choices === undefined) return [selector];
+  return choices.split(",").flatMap((choice) => choicesOf(before + choice.trim() + after));
+}
 
 /** Each screen's fixed elements stand beside its code: `<include src="src/shell/tab-bar.html" />` */
 function includes(): Plugin {

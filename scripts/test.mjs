@@ -7,7 +7,9 @@ installPackages();
 installChromium();
 rmSync("test-results", { recursive: true, force: true });
 
-const types = run("types", "typescript/bin/tsc", "--noEmit");
+const types = [".", "src"].every((part) =>
+  run(`types of ${part}`, "typescript/bin/tsc", "--noEmit", "-p", part),
+);
 const lint = run("lint", "@biomejs/biome/bin/biome", "check");
 const unitReport = "test-results/units.json";
 const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${unitReport}`];

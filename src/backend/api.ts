@@ -93,14 +93,23 @@ export function trustedApiBase(pageAddress: string, builtIn = ""): string {
   const ownOrigin = page.protocol.startsWith("http") ? page.origin : null;
   const fallback = builtIn || `${ownOrigin ?? "http://127.0.0.1:3100"}/api/v1`;
   const wanted = page.searchParams.get("api");
-  if (!wanted || !URL.canParse(wanted, pageAddress)) return fallback;
-  const address = new URL(wanted, pageAddress);
+  const address = wanted && parsedAddress(wanted, pageAddress);
+  if (!address) return fallback;
   const isLocal = ["127.0.0.1", "localhost", "[::1]"].includes(address.hostname);
   const isTrusted =
     /^https?:$/.test(address.protocol) &&
     /\/api\/v1\/?$/.test(address.pathname) &&
     (isLocal || address.origin === ownOrigin);
   return isTrusted ? address.origin + address.pathname.replace(/\/$/, "") : fallback;
+}
+
+/** An address that may come from outside; null when it is none. */
+export function parsedAddress(text: string, base?: string): URL | null {
+  try {
+    return new URL(text, base);
+  } catch {
+    return null;
+  }
 }
 
 const DEVICE_KEY = "kvl.device.id";

@@ -32,7 +32,7 @@ export function closesBy(layer: HTMLElement, controls: string, close = () => clo
 }
 
 export function topLayer(): HTMLElement | undefined {
-  return open.filter(isShown).at(-1);
+  return open.filter(isShown).pop();
 }
 
 function forget(layer: HTMLElement) {
