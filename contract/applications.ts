@@ -37,7 +37,11 @@ export const ServerApplication = Type.Object({
   taskId: idOf<"task">(),
   taskVersion: Type.Integer(),
   /** its unitRewardMicros is what this sign-up pays */
-  taskSnapshot: TaskSnapshot,
+  taskSnapshot: Type.Object({
+    ...TaskSnapshot.properties,
+    /** where the task is begun; for those who have signed up */
+    taskUrl: Type.Optional(Type.String()),
+  }),
   status: ApplicationStatus,
   revision: Type.Integer(),
   registeredAt: Iso,

@@ -62,7 +62,7 @@ async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignU
       memberId: user.id,
       taskVersion: task.version,
       // Addresses are stored without the host that this request happened to use.
-      taskSnapshot: taskReply(task, "", "shown"),
+      taskSnapshot: { ...taskReply(task, "", "shown"), taskUrl: task.content.taskUrl },
       unitRewardMicros: task.unitRewardMicros,
       quickReview: task.quickReview,
       reviewMinutes: task.quickReview ? task.quickLimitMinutes : task.reviewLimitMinutes,

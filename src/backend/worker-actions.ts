@@ -7,8 +7,10 @@ import { applicationOf, isDoneProject, syncApplications } from "../marketplace/a
 import { isProofComplete, openApplyState } from "../marketplace/apply-button";
 import { openTask } from "../marketplace/detail-screen";
 import { canEditProof } from "../marketplace/detail-steps";
+import { askedSteps } from "../marketplace/plain-steps";
 import { draftOf, stepValues } from "../marketplace/proof-drafts";
 import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "../marketplace/sign-up-prompts";
+import { requestQrCodes } from "../marketplace/step-examples";
 import {
   closeSubmitConfirm,
   rememberNoRemind,
@@ -49,24 +51,27 @@ function signsUpAtOnce() {
   return task !== undefined && openApplyState().action === "signUp" && !signUpPromptOf(task);
 }
 
-async function signUpFor(task: ServerTask | undefined) {
+export async function signUpFor(task: ServerTask | undefined): Promise<ServerApplication | undefined> {
   if (!task) return;
-  if (!session()) return showAuth("请先登录后再报名");
-  if (isDoneProject(task)) return notify("已完成过同类任务");
+  if (!session()) return void showAuth("请先登录后再报名");
+  if (isDoneProject(task)) return void notify("已完成过同类任务");
+  let application: ServerApplication;
   try {
-    await keyedWrite(
+    ({ application } = await keyedWrite(
       { prefix: "acquire-task", scope: [task.id], version: task.version },
       (idempotencyKey, expectedTaskVersion) =>
         api<typeof SignUp>(`/tasks/${task.id}/applications`, {
           method: "POST",
           body: { expectedTaskVersion, idempotencyKey },
         }),
-    );
+    ));
   } finally {
     // After a refusal too: it mostly means that the task has changed meanwhile.
     await Promise.allSettled([syncPublicTasks(), syncTask(task.id), syncApplications()]);
   }
   notify("报名成功，记录已写入后端");
+  requestQrCodes(task);
+  return application;
 }
 
 async function submitProof() {
@@ -91,7 +96,7 @@ async function sendProof({ id, revision, taskSnapshot }: ServerApplication) {
   for (const picture of pictures) {
     picture.fileId ??= (await uploadPicture(picture.file, "task_proof")).fileId;
   }
-  const values = stepValues(taskSnapshot.stepDetails, draft);
+  const values = stepValues(askedSteps(taskSnapshot), draft);
   const told = values.filter(({ type }) => type === "info").map(({ value }) => value);
   draft.submissionKey ||= requestKey("application-submission");
   try {

@@ -102,7 +102,7 @@ function pressApply() {
 
 /** Tells the worker what is missing, if anything is. */
 export function isProofComplete({ id, taskSnapshot }: ServerApplication): boolean {
-  const gap = proofGap(taskSnapshot.stepDetails, draftOf(id));
+  const gap = proofGap(taskSnapshot, draftOf(id));
   if (gap) showToast(gap, { center: true });
   return gap === null;
 }

@@ -8,18 +8,27 @@ import { redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
 import { applications, isOpen } from "./applications";
 import { openPicture } from "./picture-viewer";
+import { askedSteps, plainSteps } from "./plain-steps";
 import { draftOf, dropDraftsExcept, keepPicture, keepValue, type ProofDraft } from "./proof-drafts";
 import { isRevising } from "./resubmissions";
+import { exampleAddress, hasExamples, openExample, qrStepsOf } from "./step-examples";
 import { isOwnTask } from "./tasks";
 
 /** The steps as drawn last: whose proof they collect, and whether it may still be changed. */
 interface ShownSteps {
+  taskId: string;
   application: ServerApplication | undefined;
   canEdit: boolean;
   draft: ProofDraft | undefined;
   isOwn: boolean;
 }
-let shown: ShownSteps = { application: undefined, canEdit: false, draft: undefined, isOwn: false };
+let shown: ShownSteps = {
+  taskId: "",
+  application: undefined,
+  canEdit: false,
+  draft: undefined,
+  isOwn: false,
+};
 
 /** Sign-up and step whose picture is being chosen or made smaller. */
 let picking: { applicationId: string; step: number; isBusy: boolean } | null = null;
@@ -29,14 +38,21 @@ export const canEditProof = (application: ServerApplication) =>
 
 export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
   shown = {
+    taskId: task.id,
     application,
     canEdit: application !== undefined && canEditProof(application),
     draft: application && draftOf(application.id),
     isOwn: isOwnTask(task),
   };
   // What a worker signed up for stays as it was, whatever the publisher changes later.
-  const steps = (application?.taskSnapshot ?? task).stepDetails;
-  draw(byId("detailSteps"), html`${steps.map((step, position) => stepItem(step, position + 1))}`);
+  const terms = application?.taskSnapshot ?? task;
+  const { stepDetails } = terms;
+  draw(
+    byId("detailSteps"),
+    stepDetails.length > 0
+      ? html`${stepDetails.map((step, position) => stepItem(step, position + 1))}`
+      : plainStepItems(terms),
+  );
   draw(byId("detailRejection"), rejection(application));
 }
 
@@ -52,9 +68,14 @@ export function startSteps() {
   onInside(list, "click", "[data-step-action]", ({ dataset }) => {
     if (!shown.application) return showToast("请先报名哦～", { center: true });
     const value = dataset.stepValue ?? "";
-    if (dataset.stepAction === "copy-value") void copyText(value, "复制成功");
-    else if (!/^https?:\/\//i.test(value)) showToast("发布者填写的网址无效", { center: true });
-    else window.open(value, "_blank", "noopener,noreferrer");
+    if (dataset.stepAction === "copy-value") return void copyText(value, "复制成功");
+    if (!/^https?:\/\//i.test(value)) return showToast("发布者填写的网址无效", { center: true });
+    if (dataset.stepAction === "copy") return void copyText(value, "任务链接已复制");
+    window.open(value, "_blank", "noopener,noreferrer");
+    if (dataset.stepAction === "open") showToast("已打开发布者配置的任务入口");
+  });
+  onInside(list, "click", "[data-task-example-step]", ({ dataset, classList }) => {
+    openExample(shown.taskId, Number(dataset.taskExampleStep), classList.contains("qr-awaiting"));
   });
   onInside(list, "click", "[data-proof-step]", ({ dataset }) => pickProof(Number(dataset.proofStep)));
   onInside(list, "input", ".required-info", (field) => typeValue(field as HTMLInputElement));
@@ -110,7 +131,7 @@ function stepItem(step: StepDetail, number: number): Markup {
 function stepParts(step: StepDetail, number: number): Markup | null {
   switch (step.type) {
     case "url":
-      return html`<p class="actions">${stepButton("open-url", step.asset, html`${icon("link", "small")}打开链接`)}${stepButton("copy-value", step.asset, html`${icon("copy", "small")}复制链接`)}</p>`;
+      return linkButtons("open-url", "copy-value", step.asset);
     case "copy":
       return html`<p class="row boxed"><span>${step.proof || "尚未填写复制数据"}</span>${stepButton("copy-value", step.proof, "复制")}</p>`;
     case "qr":
@@ -120,12 +141,41 @@ function stepParts(step: StepDetail, number: number): Markup | null {
     case "screenshot":
       return html`<div class="tiles">${example(step, number, "验证图")}${proofTile(number)}</div>`;
     case "info":
-      return html`<label class="field"><input class="required-info" data-info-step="${number}" aria-label="第${number}步需要填写的信息" ${typedValue(number)} placeholder="${step.proof || "请输入任务要求的信息"}"></label>`;
+      return infoField(number, step.proof || "请输入任务要求的信息");
     case "phone":
       return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}" data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)} placeholder="${step.proof || "请输入11位手机号"}"><small>提交后自动隐藏手机号中间四位</small></label>`;
     default:
       return null;
   }
+}
+
+function plainStepItems(task: ServerTask): Markup {
+  const qrSteps = qrStepsOf(task);
+  const asked = askedSteps(task);
+  const items = plainSteps(task).map(([, text], position) => {
+    const step = position + 1;
+    const isQr = qrSteps.includes(step);
+    return html`<li><b>${text}</b>${step === 1 && linkButtons("open", "copy", task.taskUrl ?? "")}${(step > 1 || isQr) && html`<div class="tiles">${plainExample(step, isQr)}${proofTile(step)}</div>`}</li>`;
+  });
+  const wantsInfo = asked.length > items.length;
+  return html`${items}${wantsInfo && html`<li class="submission-info-step"><b>按任务要求填写并提交信息（必填）</b>${infoField(asked.length, "例如账号尾号、订单号或指定文字")}</li>`}`;
+}
+
+function plainExample(step: number, isQr: boolean) {
+  if (isQr && !shown.application) return lockedQrCode();
+  const address = exampleAddress(shown.taskId, step);
+  const isAwaited = isQr && !address;
+  const isMissing = !address && hasExamples();
+  const caption = isAwaited ? "正在获取二维码" : isMissing ? "示例图尚未配置" : "示例图 · 点击查看";
+  return html`<button type="button" class="proof-example ${address && "tile"} ${isAwaited && "qr-awaiting"}" data-task-example-step="${step}" aria-label="放大查看第${step}步示例原图" ${(isAwaited || isMissing) && html`aria-disabled="true"`}>${address ? html`<img src="${address}" alt="第${step}步任务示例图" loading="lazy"><i class="badge">${caption}</i>` : html`${icon("image")}${caption}`}</button>`;
+}
+
+function linkButtons(open: string, copy: string, address: string) {
+  return html`<p class="actions">${stepButton(open, address, html`${icon("link", "small")}打开链接`)}${stepButton(copy, address, html`${icon("copy", "small")}复制链接`)}</p>`;
+}
+
+function infoField(number: number, hint: string) {
+  return html`<label class="field"><input class="required-info" data-info-step="${number}" aria-label="第${number}步需要填写的信息" ${typedValue(number)} placeholder="${hint}"></label>`;
 }
 
 function stepButton(action: string, value: string, text: Markup | string) {
@@ -144,13 +194,16 @@ function example({ asset }: StepDetail, number: number, caption: string, subject
   return html`<button type="button" class="tile proof-example" data-typed-media-source="${asset}" data-typed-media-step="${number}" aria-label="放大查看第${number}步${subject}原图"><img src="${asset}" alt="第${number}步任务${subject === "示例" ? "示例图" : subject}" loading="lazy"><i class="badge">${caption}</i></button>`;
 }
 
+const lockedQrCode = () =>
+  html`<p class="proof-example" role="status" aria-label="二维码报名后展示">${icon("lock")}报名后展示二维码<small>未报名不下发二维码图片</small></p>`;
+
 /** A QR code is for those who have signed up; its publisher sees what they will see. */
 function qrCode(step: StepDetail, number: number) {
   if (shown.application) return example(step, number, "说明图");
   if (shown.isOwn && isPictureAddress(step.asset)) {
     return example(step, number, "二维码 · 仅悬赏主预览", "二维码");
   }
-  return html`<p class="proof-example" role="status" aria-label="二维码报名后展示">${icon("lock")}报名后展示二维码<small>未报名不下发二维码图片</small></p>`;
+  return lockedQrCode();
 }
 
 function proofTile(number: number) {

@@ -1,9 +1,17 @@
 import { expect, test } from "vitest";
+import type { TaskCategory } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
 import { proofGap } from "./proof-drafts";
 
 const step = (type: StepDetail["type"], instruction = "") => ({ type, instruction });
-const steps = [step("url"), step("screenshot"), step("info", "注册邮箱"), step("phone")];
+const unwritten = { category: "其他" as TaskCategory, steps: [], proofRequirements: [], stepDetails: [] };
+const stepDetails = [step("url"), step("screenshot"), step("info", "注册邮箱"), step("phone")].map(
+  (typed) => ({
+    ...typed,
+    proof: "",
+    asset: "",
+  }),
+);
 
 test.each([
   { pictures: [], values: [], gap: "第2步需要上传完成截图，请上传后再提交" },
@@ -44,8 +52,25 @@ test.each([
 ] as { pictures: number[]; values: [number, string][]; gap: string | null }[])(
   "$values lacks: $gap",
   (draft) => {
-    expect(proofGap(steps, { pictures: new Set(draft.pictures), values: new Map(draft.values) })).toBe(
+    const task = { ...unwritten, stepDetails };
+    expect(proofGap(task, { pictures: new Set(draft.pictures), values: new Map(draft.values) })).toBe(
       draft.gap,
     );
+  },
+);
+
+test.each<[TaskCategory, string[], number[], string, string | null]>([
+  ["其他", ["打开"], [], "", null],
+  ["其他", ["打开", "完成"], [1], "", "第2步骤需要上传图片，请上传后再提交任务"],
+  // Without steps of its own, a task has the four of its category.
+  ["简单帮忙", [], [2, 3], "", "第4步骤需要上传图片，请上传后再提交任务"],
+  ["简单帮忙", [], [2, 3, 4], "", null],
+  ["认证绑卡", ["打开", "认证", "绑卡"], [2, 3], " ", "第4步骤需要填写提交信息，请填写后再提交任务"],
+  ["认证绑卡", ["打开", "认证", "绑卡"], [2, 3], "尾号 0412", null],
+])(
+  "%s with the plain steps %j, pictures of %j and the text %j lacks: %s",
+  (category, steps, pictures, info, gap) => {
+    const values = new Map([[steps.length + 1, info]]);
+    expect(proofGap({ ...unwritten, category, steps }, { pictures: new Set(pictures), values })).toBe(gap);
   },
 );

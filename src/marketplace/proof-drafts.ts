@@ -1,4 +1,5 @@
 import type { StepDetail } from "../../contract/tasks";
+import { askedSteps, type TaskSteps } from "./plain-steps";
 
 /** A proof picture: kept as a file, shown by a short address, uploaded once. */
 export interface ProofPicture {
@@ -52,15 +53,23 @@ const PHONE = /^1[3-9]\d{9}$/;
 
 /** The first thing that a proof still lacks, in words for the worker; null when it is complete. */
 export function proofGap(
-  steps: Pick<StepDetail, "type" | "instruction">[],
+  task: TaskSteps,
   draft: Pick<ProofDraft, "values"> & { pictures: { has(step: number): boolean } },
 ): string | null {
-  for (const [position, { type, instruction }] of steps.entries()) {
+  const isPlain = task.stepDetails.length === 0;
+  for (const [position, { type, instruction }] of askedSteps(task).entries()) {
     const step = position + 1;
     const value = draft.values.get(step)?.trim() ?? "";
-    if (type === "screenshot" && !draft.pictures.has(step))
-      return `第${step}步需要上传完成截图，请上传后再提交`;
-    if (type === "info" && !value) return `第${step}步需要填写${instruction || "提交信息"}，请填写后再提交`;
+    if (type === "screenshot" && !draft.pictures.has(step)) {
+      return isPlain
+        ? `第${step}步骤需要上传图片，请上传后再提交任务`
+        : `第${step}步需要上传完成截图，请上传后再提交`;
+    }
+    if (type === "info" && !value) {
+      return isPlain
+        ? `第${step}步骤需要填写提交信息，请填写后再提交任务`
+        : `第${step}步需要填写${instruction || "提交信息"}，请填写后再提交`;
+    }
     if (type === "phone" && !PHONE.test(value)) return `第${step}步需要填写正确的11位手机号`;
   }
   return null;

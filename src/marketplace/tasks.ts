@@ -13,11 +13,21 @@ export type TaskId = Id<"task">;
 /** The tasks on offer, in the server's order. Only the home and hall lists read it. */
 export let publicTasks: ServerTask[] = [];
 
-/** Every task that a screen may open, on offer or not: sign-ups, views and stores name others too. */
+/** Every task that a screen may open, on offer or not: sign-ups, views and stores name others too.
+ *  Those on offer come first. */
 const known = new Map<string, ServerTask>();
 
 export function taskById(id: string): ServerTask | undefined {
   return known.get(id);
+}
+
+/** Host pages name a task by its index among all that are known. It holds until the next synchronisation. */
+export function taskAt(index: unknown): ServerTask | undefined {
+  return /^\d+$/.test(String(index)) ? [...known.values()][Number(index)] : undefined;
+}
+
+export function taskIndexOf(id: string): number {
+  return [...known.keys()].indexOf(id);
 }
 
 export async function syncPublicTasks() {
@@ -26,7 +36,10 @@ export async function syncPublicTasks() {
     () => api<typeof ListTasks>("/tasks?limit=100"),
     ({ items }) => {
       publicTasks = items;
+      const before = [...known.values()];
+      known.clear();
       rememberTasks(items);
+      rememberTasks(before.filter(({ id }) => !known.has(id)));
       redraw();
     },
   );

@@ -1,0 +1,33 @@
+/** An example picture that a worker has opened. */
+export interface OpenedExample {
+  taskIndex: number;
+  taskNo: string;
+  stepNo: number;
+  openedAt: string;
+  sourceType: "publisher-original";
+}
+
+/** The QR codes that a worker may see from now on, because of a sign-up. */
+export interface WantedQrCodes {
+  taskIndex: number;
+  taskNo: string;
+  stepNos: number[];
+  requestedAt: string;
+  authorization: "registered";
+}
+
+declare global {
+  /** What the page or phone shell that holds the app may define. */
+  interface Window {
+    korvelOnTaskExampleOpened?: (example: OpenedExample) => void;
+    korvelRequestProtectedTaskContent?: (wanted: WantedQrCodes) => void;
+    /** Runs once, when the worker leaves the task detail. */
+    korvelTaskDetailReturn?: (() => void) | null;
+  }
+}
+
+/** Tells the host of something, as an event and through its hook. What fails there does not stop the app. */
+export function tellHost<Detail>(event: string, detail: Detail, hook?: (detail: Detail) => void) {
+  window.dispatchEvent(new CustomEvent(event, { detail }));
+  if (typeof hook === "function") queueMicrotask(() => hook(detail));
+}
