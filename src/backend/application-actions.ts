@@ -13,7 +13,7 @@ import {
   isReportOpen,
 } from "../marketplace/task-menu";
 import { reportToSend } from "../marketplace/task-report";
-import { publicTasks, syncPublicTasks } from "../marketplace/tasks";
+import { syncPublicTasks, taskIndexOf } from "../marketplace/tasks";
 import { notify, showToast } from "../shell/toast";
 import type { Action } from "./actions";
 import { api } from "./api";
@@ -61,8 +61,13 @@ async function ratePublisher() {
     body: { rating: stars, tags, content: "真实任务完成评价" },
   });
   const { id: applicationId, taskId, taskSnapshot } = application;
-  const taskIndex = publicTasks.findIndex(({ id }) => id === taskId);
-  rememberRating({ applicationId, taskIndex, publisherId: taskSnapshot.publisherId, stars, tags });
+  rememberRating({
+    applicationId,
+    taskIndex: taskIndexOf(taskId),
+    publisherId: taskSnapshot.publisherId,
+    stars,
+    tags,
+  });
   closeApplicationRating();
   await syncApplications();
   notify("评价已提交到真实后端");

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import { applications, isOpen, syncApplications } from "./applications";
-import { publicTasks, syncPublicTasks, taskDisplayNo } from "./tasks";
+import { syncPublicTasks, taskDisplayNo, taskIndexOf } from "./tasks";
 
 /** The server closes, pays and frees what has run out; the app only has to read it again in time. */
 let waiting: ReturnType<typeof setTimeout> | undefined;
@@ -36,7 +36,7 @@ function readAgain() {
 
 function tellHost({ taskId, reviewedAt }: ServerApplication) {
   const detail = {
-    taskIndex: publicTasks.findIndex(({ id }) => id === taskId),
+    taskIndex: taskIndexOf(taskId),
     taskNo: taskDisplayNo(taskId),
     slotReturned: true,
     expiredAt: reviewedAt ?? new Date().toISOString(),

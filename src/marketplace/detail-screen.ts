@@ -11,11 +11,13 @@ import { showToast } from "../shell/toast";
 import { applicationOf, completedCount, isSignedUpOrPaid } from "./applications";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { recordTaskView } from "./browsing-history";
+import { descriptions } from "./category-texts";
 import { drawSteps, startSteps } from "./detail-steps";
+import { deviceLabel } from "./device-limit";
 import { tasksToTake } from "./hall-filter";
 import { maybeShowNewbieGuide } from "./newbie-guide";
 import { memberBadge, publisherAvatar } from "./publishers";
-import { deviceLabel, repeatLimitLabel } from "./repeat-limit";
+import { repeatLimitLabel } from "./repeat-limit";
 import { isQuick, publicTasks, rewardText, syncTask, taskById, taskDisplayNo } from "./tasks";
 
 let openTaskId = "";
@@ -41,12 +43,20 @@ export function closeDetail() {
   closeLayer(byId("detail"));
 }
 
+/** A host page that led the worker here may have left word what comes after. */
+function leaveDetail() {
+  closeDetail();
+  const next = window.korvelTaskDetailReturn;
+  window.korvelTaskDetailReturn = null;
+  if (typeof next === "function") next();
+}
+
 export function startDetail() {
   const detail = byId("detail");
   startSteps();
   startApplyButton();
   drawsItself(detail, drawDetail);
-  byId("detailBack").addEventListener("click", closeDetail);
+  byId("detailBack").addEventListener("click", leaveDetail);
   byId("switchTask").addEventListener("click", switchTask);
   onInside(detail, "click", "#copyTaskNo", () => {
     void copyText(taskDisplayNo(openTaskId), "任务编号已复制");
@@ -65,10 +75,10 @@ function drawDetail() {
   const task = openTask();
   if (!task) return;
   const application = applicationOf(task.id);
-  const { description, device } = application?.taskSnapshot ?? task;
+  const terms = application?.taskSnapshot ?? task;
   draw(byId("detailSummary"), summary(task, application));
-  draw(byId("detailDescription"), html`${description || defaultDescriptions[task.category]}`);
-  const label = deviceLabel(device);
+  draw(byId("detailDescription"), html`${terms.description || descriptions[terms.category]}`);
+  const label = deviceLabel(terms);
   byId("taskStepsTitleText").textContent = label ? `任务步骤 / 仅支持${label}设备` : "任务步骤";
   drawSteps(task, application);
   drawApplyButton();
@@ -77,7 +87,7 @@ function drawDetail() {
 function summary(task: ServerTask, application: ServerApplication | undefined) {
   const terms = application?.taskSnapshot ?? task;
   const isContactOpen = isSignedUpOrPaid(task.id);
-  const device = deviceLabel(terms.device);
+  const device = deviceLabel(terms);
   const quick = isQuick(terms);
   return html`<div class="summary">
   <button type="button" class="avatar" id="detailAvatarButton" aria-label="进入发布者店铺"><img id="detailAvatar" src="${publisherAvatar(task)}" alt="">${memberBadge(task.publisherBenefitPlanId, "detailMember")}</button>
@@ -97,17 +107,6 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   <button type="button" class="btn small ${!isContactOpen && "locked"}" id="contactTa" aria-disabled="${isContactOpen ? "false" : "true"}" title="${isContactOpen ? "联系悬赏主" : "报名后才能联系悬赏主"}">联系TA</button>
 </div>`;
 }
-
-const defaultDescriptions: Record<ServerTask["category"], string> = {
-  下载体验: "通过指定入口下载安装应用，使用符合条件的新账号完成规定体验，并提交清晰、真实的完成凭证。",
-  认证绑卡: "使用本人实名信息进入指定银行活动，按任务要求完成认证与绑卡，并保留成功页面及手机时间。",
-  电商相关: "从任务入口进入指定商品或活动页面，按要求浏览、收藏或完成页面操作；无需私下付款。",
-  游戏试玩: "从指定入口下载游戏，创建新角色并完成试玩目标，按要求提交角色信息及完成页面。",
-  简单帮忙: "按任务说明完成指定投票、关注或助力操作，保留成功结果页作为验证资料。",
-  网页注册: "从指定网页完成新账号注册及基础资料设置，提交注册成功页或个人中心页。",
-  后续回收: "使用原任务账号完成指定后续核验或回收操作，禁止向任何人提供密码及验证码。",
-  其他: "请完整阅读任务要求，从平台提供的入口开始操作，并提交真实、清晰、未修改的验证资料。",
-};
 
 function switchTask() {
   const others = tasksToTake().filter(({ id }) => id !== openTaskId);

@@ -1,5 +1,5 @@
 import { redraw } from "../shell/redraw";
-import { publicTasks } from "./tasks";
+import { taskAt } from "./tasks";
 
 /** How workers rated publishers, as far as this page knows: given by its host, or rated since it was opened. */
 export interface ApplicationRating {
@@ -72,7 +72,7 @@ export function publisherRatingSummary(index: unknown, id?: unknown) {
   return { publisherId, publisherIndex, total, positive, rate, isNewStore: total === 0, label };
 }
 
-const publisherIdAt = (index: number) => publicTasks[index]?.publisherId ?? "";
+const publisherIdAt = (index: number) => taskAt(index)?.publisherId ?? "";
 
 function finite(value: unknown): number | null {
   const number = value === null || value === undefined || value === "" ? Number.NaN : Number(value);

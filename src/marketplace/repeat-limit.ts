@@ -1,4 +1,4 @@
-import type { Device, RepeatMode } from "../../contract/tasks";
+import type { RepeatMode } from "../../contract/tasks";
 
 interface RepeatSetting {
   mode?: RepeatMode | "multi";
@@ -18,8 +18,3 @@ export function repeatLimitLabel(
   const done = Math.min(Math.max(0, count), limit);
   return `次数限制：每人多次 · ${limit > 0 ? `${limit}次（已完成${done}/${limit}）` : "不限制"}`;
 }
-
-const devices: Record<Device, string> = { all: "", android: "安卓", ios: "苹果" };
-
-/** The only devices that a task may be done on; "" when any will do. */
-export const deviceLabel = (device: Device) => devices[device];

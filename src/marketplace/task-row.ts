@@ -1,11 +1,11 @@
 import type { ServerTask } from "../../contract/tasks";
 import { html } from "../common/markup";
 import { memberBadge, publisherAvatar } from "./publishers";
-import { isQuick, isTopped, rewardText } from "./tasks";
+import { isQuick, isTopped, rewardText, taskIndexOf } from "./tasks";
 
 /** A task in a list. It looks the same everywhere. */
-export function taskRow(task: ServerTask, position: number) {
-  return html`<article class="task-row" role="button" tabindex="0" data-index="${position}" data-task-id="${task.id}">
+export function taskRow(task: ServerTask) {
+  return html`<article class="task-row" role="button" tabindex="0" data-index="${taskIndexOf(task.id)}" data-task-id="${task.id}">
   <span class="avatar"><img src="${publisherAvatar(task)}" alt="" loading="lazy">${memberBadge(task.publisherBenefitPlanId)}</span>
   <h3>${task.title}</h3>
   <p class="tags">${isTopped(task) && html`<i class="flag pin">置顶</i>`}${isQuick(task) && html`<i class="flag fast">快审</i>`}<i class="tag">${task.category}</i><i class="tag">${task.bountyName}</i></p>

@@ -1,18 +1,29 @@
-import { api, apiBase, type RequestOptions } from "../backend/api";
+import { api, apiBase, type RequestOptions, statusMessage } from "../backend/api";
 import { platform, syncPlatformState } from "../backend/platform";
 import { session } from "../backend/session";
 import { logoutCurrentAccount } from "../backend/sign-in-actions";
 import { syncAll } from "../backend/synchronise";
+import { signUpFor } from "../backend/worker-actions";
+import { applications, syncApplications } from "../marketplace/applications";
 import { openApplicationsPage } from "../marketplace/applications-screen";
+import { setTaskDescriptions } from "../marketplace/category-texts";
 import { setTaskConversations } from "../marketplace/conversations";
 import { refreshTypedTaskSteps } from "../marketplace/detail-screen";
+import { setTaskDeviceSettings } from "../marketplace/device-limit";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "../marketplace/ratings";
 import { repeatLimitLabel } from "../marketplace/repeat-limit";
 import { getTaskAuditSpecialPrompts, setTaskAuditSpecialPrompts } from "../marketplace/sign-up-prompts";
+import {
+  getTaskExampleImageConfig,
+  setTaskExampleImages,
+  setTaskQrSteps,
+  upsertTaskExampleImages,
+} from "../marketplace/step-examples";
 import { getTaskMenuPageSettings, setTaskMenuPages } from "../marketplace/task-info-pages";
-import { taskDisplayNo } from "../marketplace/tasks";
+import { taskAt, taskDisplayNo, taskIndexOf } from "../marketplace/tasks";
 import { ownUserId } from "../mine/account";
 import { handleAndroidBack } from "./back-button";
+import { notify } from "./toast";
 
 /** What the app offers to the page or phone shell that holds it. Inside the app nothing calls these. */
 const hostInterface = {
@@ -30,6 +41,15 @@ const hostInterface = {
     /** A copy: a host may change it without harm. */
     getPlatform: () => JSON.parse(JSON.stringify(platform)),
   },
+  /** Hosts name a task by its index, which `getTaskIndex` tells. */
+  korvelCriticalStateSync: {
+    registerTask: (taskIndex: number) =>
+      signUpFor(taskAt(taskIndex)).catch((error) => notify(statusMessage(error))),
+    syncApplications,
+    getTaskIndex: taskIndexOf,
+    getApplications: () =>
+      applications.map((record) => ({ ...record, taskIndex: taskIndexOf(record.taskId) })),
+  },
   /** The phone shell calls it for every press of the system's back button. */
   __kvlHandleAndroidBack: handleAndroidBack,
   korvelTaskDisplayNo: taskDisplayNo,
@@ -45,6 +65,12 @@ const hostInterface = {
   korvelSetPublisherRatings: setApplicationRatings,
   korvelGetApplicationRatings: getApplicationRatings,
   korvelGetPublisherRatingSummary: publisherRatingSummary,
+  setTaskDescriptions,
+  setTaskDeviceSettings,
+  korvelSetTaskExampleImages: setTaskExampleImages,
+  korvelUpsertTaskExampleImages: upsertTaskExampleImages,
+  korvelSetTaskQrSteps: setTaskQrSteps,
+  korvelGetTaskExampleImageConfig: getTaskExampleImageConfig,
 };
 
 export function publishHostInterface() {
