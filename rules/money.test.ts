@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { centsOfYuanText, payoutCents, serviceFeeCents, unusedFunds } from "./money";
+import { centsOfYuanText, payoutCents, serviceFeeCents, unusedFunds, withdrawalFeeCents } from "./money";
 
 test.each([
   { unitRewardMicros: "1234567", payoutBps: 9000, cents: 111 },
@@ -16,6 +16,18 @@ test.each([
 test("half a cent of the service fee is rounded up", () => {
   expect(serviceFeeCents(150, 1500)).toBe(23);
 });
+
+test.each([
+  { wallet: "bounty", amountCents: 100, feeCents: 100 },
+  { wallet: "bounty", amountCents: 5_000, feeCents: 100 },
+  { wallet: "bounty", amountCents: 25_000, feeCents: 250 },
+  { wallet: "income", amountCents: 25_000, feeCents: 0 },
+] as const)(
+  "withdrawing $amountCents cents from the $wallet balance costs $feeCents",
+  ({ wallet, amountCents, feeCents }) => {
+    expect(withdrawalFeeCents(wallet, amountCents)).toBe(feeCents);
+  },
+);
 
 test.each([
   ["12.30", 1230],

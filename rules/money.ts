@@ -45,6 +45,16 @@ export function unusedFunds(funds: TaskFunds) {
 /** What a withdrawal from the bounty balance costs. Income is paid out free of charge. */
 export const bountyWithdrawalFee = { bps: 100, minimumCents: 100 };
 
+/** The fee of a withdrawal, half a cent rounded up; never more than the amount itself. */
+export function withdrawalFeeCents(
+  wallet: "income" | "bounty",
+  amountCents: number,
+  { bps, minimumCents } = bountyWithdrawalFee,
+): number {
+  if (wallet === "income") return 0;
+  return Math.min(amountCents, Math.max(minimumCents, serviceFeeCents(amountCents, bps)));
+}
+
 /** 1999 → "19.99" */
 export function yuanText(cents: number): string {
   const sign = cents < 0 ? "-" : "";

@@ -2,6 +2,7 @@ import { buildApp } from "./app";
 import { migrateDatabase, openDatabase } from "./database/connection";
 import { startLocalPostgres } from "./database/local-postgres";
 import { deleteUnusedFiles } from "./files/uploads";
+import { settleExpiredPayments } from "./money/payments";
 import { sweeps } from "./routes";
 import { readSettings } from "./settings";
 import { fillStartingData } from "./starting-data";
@@ -14,7 +15,11 @@ await migrateDatabase(db);
 const howToSignIn = await fillStartingData(db, settings);
 const app = await buildApp(db, settings, true);
 await app.listen({ port: settings.port, host: settings.host });
-const stopSweeps = startSweeps(db, [...sweeps, deleteUnusedFiles(app.storage)]);
+const stopSweeps = startSweeps(db, [
+  ...sweeps,
+  deleteUnusedFiles(app.storage),
+  settleExpiredPayments(settings),
+]);
 console.log(`榕帆集 http://127.0.0.1:${settings.port}\n${howToSignIn}`);
 
 let stopping = false;

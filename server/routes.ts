@@ -12,6 +12,7 @@ import { systemConfigRoutes } from "./account/system-config";
 import { wechatBindingRoutes } from "./account/wechat-binding";
 import { accountReviewRoutes } from "./admin/account-reviews";
 import { appealRoutes } from "./admin/appeals";
+import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./app";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
@@ -20,7 +21,10 @@ import { conversationRoutes } from "./messages/conversations";
 import { notificationRoutes } from "./messages/notifications";
 import { reportRoutes } from "./messages/reports";
 import { threadRoutes } from "./messages/thread";
+import { paymentRoutes } from "./money/payments";
+import { transferRoutes } from "./money/transfers";
 import { walletRoutes } from "./money/wallet";
+import { withdrawalRoutes } from "./money/withdrawals";
 import { ownTaskRoutes } from "./publisher/own-tasks";
 import { reviewRoutes } from "./publisher/review";
 import { blacklistRoutes } from "./social/blacklist";
@@ -62,6 +66,9 @@ export const routes: Routes[] = [
   // money
   walletRoutes,
   markRoutes,
+  transferRoutes,
+  paymentRoutes,
+  withdrawalRoutes,
   // files
   uploadRoutes,
   downloadRoutes,
@@ -74,6 +81,7 @@ export const routes: Routes[] = [
   invitedRoutes,
   // admin
   appealRoutes,
+  withdrawalReviewRoutes,
   // social
   storeRoutes,
   blacklistRoutes,

@@ -1,0 +1,166 @@
+import { and, asc, desc, eq, ne } from "drizzle-orm";
+import { type AdminWithdrawal, ListWithdrawalRequests, ReviewWithdrawal } from "../../contract/admin";
+import { MICROS_PER_CENT, yuanText } from "../../rules/money";
+import { administrator } from "../access";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { record } from "../audit";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { payoutBindings, revenue, users, withdrawals } from "../database/schema";
+import { move } from "../money/move";
+import type { Payee } from "../money/withdrawals";
+import { notifyUser } from "../notices";
+import { conflict, notFound } from "../refusal";
+import { decrypt } from "../secrets";
+import type { Settings } from "../settings";
+import { read, transact } from "../transact";
+
+export const withdrawalReviewRoutes: Routes = async (app) => {
+  app.get("/admin/withdrawals", { schema: ListWithdrawalRequests, ...administrator }, read(listRequests));
+  app.post(
+    "/admin/withdrawals/:id/review",
+    { schema: ReviewWithdrawal, ...administrator },
+    transact(reviewWithdrawal),
+  );
+};
+
+const MOST_SHOWN = 200;
+
+type Withdrawal = typeof withdrawals.$inferSelect;
+
+/** What waits comes first, the oldest at the top; then what was decided last. */
+async function listRequests(db: Database, { settings }: Asked<typeof ListWithdrawalRequests>) {
+  const requests = () =>
+    db
+      .select({ row: withdrawals, user: { publicId: users.publicId, displayName: users.displayName } })
+      .from(withdrawals)
+      .innerJoin(users, eq(users.id, withdrawals.userId))
+      .limit(MOST_SHOWN);
+  const [waiting, decided] = await Promise.all([
+    requests().where(eq(withdrawals.status, "pending")).orderBy(asc(withdrawals.id)),
+    requests().where(ne(withdrawals.status, "pending")).orderBy(desc(withdrawals.decidedAt)),
+  ]);
+  const items = [...waiting, ...decided].slice(0, MOST_SHOWN).map(
+    ({ row, user }): AdminWithdrawal => ({
+      id: row.id,
+      walletType: row.wallet,
+      amountCents: row.amountCents,
+      feeCents: row.feeCents,
+      payoutCents: row.amountCents - row.feeCents,
+      status: row.status,
+      createdAt: row.createdAt.toISOString(),
+      user,
+      userPublicId: user.publicId,
+      payee: row.status === "pending" ? payeeOf(row, settings) : null,
+    }),
+  );
+  return { items };
+}
+
+function payeeOf({ payeeEnc }: Withdrawal, settings: Settings): Payee {
+  return JSON.parse(decrypt(payeeEnc, settings));
+}
+
+async function reviewWithdrawal(tx: Tx, asked: Asked<typeof ReviewWithdrawal>) {
+  const { user, params, body } = asked;
+  const [row] = await tx.select().from(withdrawals).where(eq(withdrawals.id, params.id)).for("update");
+  if (!row) throw notFound("提现申请不存在");
+  if (row.status !== "pending") {
+    // The console repeats a decision whose reply was lost.
+    if (isSameDecision(row, body)) return {};
+    throw conflict("该提现申请已处理");
+  }
+  const isPaid = body.decision === "mark_paid";
+  await tx
+    .update(withdrawals)
+    .set({
+      ...(isPaid
+        ? { status: "paid" as const, providerReference: body.providerReference }
+        : { status: "rejected" as const, reason: body.reason }),
+      decidedBy: user.id,
+      decidedAt: clock.now(),
+    })
+    .where(eq(withdrawals.id, row.id));
+  if (isPaid) await bookPayout(tx, row, body.providerReference, asked.settings);
+  else await giveBack(tx, row, body.reason);
+  await record(tx, {
+    source: "admin_action",
+    action: isPaid ? "withdrawal.paid" : "withdrawal.rejected",
+    entityType: "withdrawal",
+    entityId: row.id,
+    actorId: user.id,
+    reason: isPaid ? "" : body.reason,
+    detail: { amountCents: row.amountCents, ...(isPaid && { providerReference: body.providerReference }) },
+  });
+  return {};
+}
+
+function isSameDecision(row: Withdrawal, body: Asked<typeof ReviewWithdrawal>["body"]) {
+  return body.decision === "mark_paid"
+    ? row.status === "paid" && row.providerReference === body.providerReference
+    : row.status === "rejected";
+}
+
+async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, settings: Settings) {
+  const { id, userId, wallet, amountCents, feeCents } = row;
+  await move(tx, userId, {
+    wallet,
+    kind: "withdrawal_paid",
+    amountCents: 0,
+    frozenDeltaCents: -amountCents,
+    sourceKey: `withdrawal-paid:${id}`,
+    refId: id,
+    detail: { walletType: wallet, ...(feeCents > 0 && { feeCents }), providerReference },
+  });
+  if (feeCents > 0) {
+    const feeMicros = feeCents * MICROS_PER_CENT;
+    await tx.insert(revenue).values({
+      kind: "withdrawal_fee",
+      sourceId: id,
+      grossMicros: feeMicros,
+      commissionMicros: feeMicros,
+    });
+  }
+  await rememberNameCheck(tx, row, settings);
+  await notifyUser(tx, userId, {
+    type: "wallet",
+    severity: "success",
+    title: "提现已到账",
+    body: `您申请的提现已打款，到账金额 ¥${yuanText(amountCents - feeCents)}。`,
+    entityType: "withdrawal",
+    entityId: id,
+  });
+}
+
+/** WeChat pays out only when the account's name fits: a payment that arrived proves it for this account. */
+async function rememberNameCheck(tx: Tx, row: Withdrawal, settings: Settings) {
+  const payee = payeeOf(row, settings);
+  if (payee.type !== "wechat") return;
+  const [binding] = await tx.select().from(payoutBindings).where(eq(payoutBindings.id, row.bindingId));
+  if (!binding || decrypt(binding.accountEnc, settings) !== payee.account) return;
+  await tx
+    .update(payoutBindings)
+    .set({ nameChecked: true })
+    .where(and(eq(payoutBindings.id, binding.id), eq(payoutBindings.accountDigest, binding.accountDigest)));
+}
+
+async function giveBack(tx: Tx, { id, userId, wallet, amountCents }: Withdrawal, reason: string) {
+  await move(tx, userId, {
+    wallet,
+    kind: "withdrawal_rejected",
+    amountCents,
+    frozenDeltaCents: -amountCents,
+    sourceKey: `withdrawal-rejected:${id}`,
+    refId: id,
+    detail: { walletType: wallet, reason },
+  });
+  await notifyUser(tx, userId, {
+    type: "wallet",
+    severity: "warning",
+    title: "提现已退回",
+    body: `提现 ¥${yuanText(amountCents)} 已退回${wallet === "income" ? "收益钱包" : "悬赏钱包"}，原因：${reason}`,
+    entityType: "withdrawal",
+    entityId: id,
+  });
+}

@@ -1,0 +1,37 @@
+import { eq } from "drizzle-orm";
+import { TransferIncome } from "../../contract/wallet";
+import { centsOfYuanText } from "../../rules/money";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import type { Tx } from "../database/connection";
+import { wallets } from "../database/schema";
+import { newId } from "../ids";
+import { Refusal } from "../refusal";
+import { transact } from "../transact";
+import { move } from "./move";
+import { accountReply } from "./wallet";
+
+export const transferRoutes: Routes = async (app) => {
+  app.post("/wallet/transfers/income-to-bounty", { schema: TransferIncome }, transact(transferIncome));
+};
+
+async function transferIncome(tx: Tx, { user, body }: Asked<typeof TransferIncome>) {
+  const amountCents = centsOfYuanText(body.amount);
+  if (!amountCents) throw new Refusal("AMOUNT_INVALID", "请输入正确的划转金额");
+  const transferId = newId();
+  await move(tx, user.id, {
+    wallet: "income",
+    kind: "income_to_bounty",
+    amountCents: -amountCents,
+    sourceKey: `transfer-out:${transferId}`,
+    refusal: "请输入不超过收益钱包余额的金额",
+  });
+  await move(tx, user.id, {
+    wallet: "bounty",
+    kind: "income_to_bounty",
+    amountCents,
+    sourceKey: `transfer-in:${transferId}`,
+  });
+  const [wallet] = await tx.select().from(wallets).where(eq(wallets.userId, user.id));
+  return { account: accountReply(wallet as typeof wallets.$inferSelect) };
+}

@@ -1,0 +1,33 @@
+import type { Id } from "../../contract/common";
+import { Refusal } from "../refusal";
+import type { Settings } from "../settings";
+
+export type Outcome = "pending" | "paid" | "failed" | "closed";
+
+interface Order {
+  id: Id<"payment">;
+  amountCents: number;
+}
+
+/** What the server needs of a payment provider. */
+export interface PaymentProvider {
+  name: string;
+  /** Opens an order there, and gives the page on which the user pays it. */
+  open: (order: Order, returnAddress: string) => Promise<{ providerOrderId: string; paymentUrl: string }>;
+  /** How the order stands there. `chosen` comes from the stand-in's page and is nobody's word but the user's. */
+  outcome: (order: Order, chosen?: Outcome) => Promise<Outcome>;
+}
+
+const standIn: PaymentProvider = {
+  name: "stand-in",
+  open: async ({ id }, returnAddress) => ({ providerOrderId: id, paymentUrl: returnAddress }),
+  outcome: async (_order, chosen = "pending") => chosen,
+};
+
+/** No provider is connected yet: on a development server the page after the payment lets the user choose its outcome. */
+export function paymentProvider({ production }: Pick<Settings, "production">): PaymentProvider {
+  if (production) {
+    throw new Refusal("PAYMENT_UNAVAILABLE", "支付服务暂时不可用，请稍后重试", { status: 503 });
+  }
+  return standIn;
+}
