@@ -3,6 +3,8 @@ import { store } from "../common/storage";
 import { setApplications, syncApplications } from "../marketplace/applications";
 import { setApplicationRatings } from "../marketplace/ratings";
 import { forgetTasks, syncPublicTasks } from "../marketplace/tasks";
+import { syncWallet } from "../mine/wallet";
+import { forgetWallet } from "../mine/wallet-screen";
 import { closeAllLayers } from "../shell/layers";
 import { notify } from "../shell/toast";
 import { api, checkHealth, statusMessage, syncSystemSettings } from "./api";
@@ -54,7 +56,7 @@ async function readAll() {
 }
 
 /** What belongs to the signed-in user; `forgetUser` names the same. */
-const readsOfUser = () => [syncOwnUser(), syncApplications(), syncPlatformState()];
+const readsOfUser = () => [syncOwnUser(), syncApplications(), syncWallet(), syncPlatformState()];
 
 /** Nothing that one user saw or left open may reach the next. */
 export function forgetUser() {
@@ -63,6 +65,8 @@ export function forgetUser() {
   closeAllLayers();
   setApplications([]);
   setApplicationRatings([]);
+  forgetWallet();
+  forgetOutsideSteps();
   forgetPlatformState();
   forgetTasks();
 }

@@ -1,0 +1,61 @@
+import type { Id } from "../../contract/common";
+import type { Payment, ReconcilePayment } from "../../contract/wallet";
+import { api } from "./api";
+import { addOutsideStep, type OutsideStep } from "./outside-steps";
+
+/**
+ * Opens a payment and leads the user to the provider's page. True when it is paid already; else its outcome is
+ * looked for once the user is back, by the check that is registered for `kind`.
+ */
+export async function payOutside(
+  order: () => Promise<{ payment: Payment }>,
+  kind: string,
+  detail: OutsideStep["detail"] = {},
+): Promise<boolean> {
+  // Browsers open a window only during the press itself, so it stands ready before the answer is there.
+  const provider = openBlankWindow();
+  try {
+    const { payment } = await order();
+    if (payment.status === "paid") {
+      provider?.close();
+      return true;
+    }
+    const address = trustedAddress(payment.paymentUrl, "支付宝");
+    addOutsideStep(kind, payment.id, detail);
+    if (provider && !provider.closed) provider.location.replace(address);
+    else location.assign(address);
+    return false;
+  } catch (error) {
+    provider?.close();
+    throw error;
+  }
+}
+
+export type PaymentEnd = "paid" | "failed" | "closed";
+
+/** How a payment has ended; null while it is open. */
+export async function paymentEnd(id: string): Promise<PaymentEnd | null> {
+  const { payment } = await api<typeof ReconcilePayment>(`/payments/${id as Id<"payment">}/reconcile`, {
+    method: "POST",
+  });
+  if (payment.status === "created" || payment.status === "pending") return null;
+  return payment.status === "refunded" ? "failed" : payment.status;
+}
+
+export const endText = (end: PaymentEnd) => `支付订单已${end === "closed" ? "关闭" : "失败"}`;
+
+function openBlankWindow(): Window | null {
+  const opened = window.open("about:blank", "_blank");
+  // The provider's page must not be able to lead the app elsewhere.
+  if (opened) opened.opener = null;
+  return opened;
+}
+
+/** A user is only sent to addresses that nobody on the way can have changed. */
+export function trustedAddress(address: string | undefined, provider: string, base = location.href): string {
+  if (!address || !URL.canParse(address, base)) throw new Error(`${provider}未返回可用地址`);
+  const { protocol, hostname, href } = new URL(address, base);
+  const isLocal = ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
+  if (protocol === "https:" || (protocol === "http:" && isLocal)) return href;
+  throw new Error(`${provider}返回了不安全的跳转地址`);
+}

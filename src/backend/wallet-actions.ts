@@ -1,0 +1,107 @@
+import type { TopUp, TransferIncome, WalletType, Withdraw } from "../../contract/wallet";
+import { centsOfYuanText, yuanText } from "../../rules/money";
+import { byId, isShown } from "../common/dom";
+import { openEntry } from "../mine/entries";
+import { finishPublisherRecharge, publisherRecharge } from "../mine/publisher-recharge";
+import { syncWallet } from "../mine/wallet";
+import { payoutMethodNames, verifiedBinding } from "../mine/wallet-forms";
+import { payoutMethod, returnToForm, showWalletList } from "../mine/wallet-screen";
+import { notify, showToast } from "../shell/toast";
+import type { Action } from "./actions";
+import { ApiError, api, statusMessage } from "./api";
+import { keyedWrite } from "./keyed-writes";
+import { checkOutsideSteps } from "./outside-steps";
+import { endText, paymentEnd, payOutside } from "./payments";
+import { platform, syncPlatformState } from "./platform";
+
+/** What moves the user's money. */
+export const walletActions: Action[] = [
+  { control: '[data-wallet-action="submit-transfer"]', run: transfer },
+  { control: '[data-wallet-action="submit-recharge"]', run: recharge },
+  { control: '[data-wallet-action="submit-withdraw"]', run: () => withdraw("income") },
+  { control: '[data-wallet-action="submit-bounty-withdraw"]', run: () => withdraw("bounty") },
+];
+
+const amountIn = (id: string) => byId<HTMLInputElement>(id).value.trim();
+
+async function transfer() {
+  const cents = centsOfYuanText(amountIn("walletTransferAmount"));
+  if (!cents) return showToast("请输入正确的划转金额");
+  const amount = yuanText(cents);
+  await keyedWrite({ prefix: "wallet-transfer", scope: [amount] }, (idempotencyKey) =>
+    api<typeof TransferIncome>("/wallet/transfers/income-to-bounty", {
+      method: "POST",
+      body: { amount, idempotencyKey },
+    }),
+  );
+  await syncWallet();
+  showWalletList("bounty");
+  showToast(`已划转 ¥${amount} 到悬赏钱包`);
+}
+
+const CREDITED = "充值已由服务端确认到账";
+
+async function recharge() {
+  const amount = amountIn("walletRechargeInput");
+  if (!(Number(amount) >= 10)) return showToast("悬赏钱包最低10元起充");
+  const order = () =>
+    keyedWrite({ prefix: "topup", scope: [amount] }, (idempotencyKey) =>
+      api<typeof TopUp>("/wallet/topups", { method: "POST", body: { amount, idempotencyKey } }),
+    );
+  try {
+    if (!(await payOutside(order, "topup", { returningToPublisher: publisherRecharge() !== null }))) {
+      return showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
+    }
+    await syncWallet();
+    toppedUp();
+  } catch (error) {
+    const message = statusMessage(error);
+    if (!finishPublisherRecharge("failed", message)) throw error;
+    notify(`充值未完成：${message}，已返回发布页面`);
+  }
+}
+
+function toppedUp() {
+  if (finishPublisherRecharge("success", CREDITED)) return;
+  if (isShown(byId("walletPage"))) showWalletList("bounty");
+  showToast(CREDITED);
+}
+
+checkOutsideSteps("topup", async ({ id, detail }) => {
+  const end = await paymentEnd(id);
+  if (!end) return null;
+  await syncWallet();
+  if (end === "paid") return toppedUp;
+  return () => {
+    if (detail.returningToPublisher && finishPublisherRecharge("failed", endText(end))) return;
+    showToast(endText(end));
+  };
+});
+
+async function withdraw(walletType: WalletType) {
+  // Without a word of the server about the user, it decides itself.
+  if (platform.profile && platform.profile.realNameStatus !== "verified") return verifyFirst();
+  const method = payoutMethod();
+  const binding = verifiedBinding(method);
+  if (!binding) return showToast(`请先在个人信息中完成${payoutMethodNames[method]}账户核验`);
+  const amount = amountIn(walletType === "income" ? "walletWithdrawAmount" : "walletBountyWithdrawAmount");
+  try {
+    await keyedWrite({ prefix: "withdraw", scope: [walletType, binding.id, amount] }, (idempotencyKey) =>
+      api<typeof Withdraw>("/wallet/withdrawals", {
+        method: "POST",
+        body: { walletType, bindingId: binding.id, amount, idempotencyKey },
+      }),
+    );
+  } catch (error) {
+    if (error instanceof ApiError && error.code === "REAL_NAME_REQUIRED") return verifyFirst();
+    throw error;
+  }
+  await Promise.all([syncWallet(), syncPlatformState(["withdrawals"])]);
+  showWalletList(walletType === "income" ? "withdraw" : "bountyWithdraw");
+  showToast("提现申请已提交到真实后端");
+}
+
+function verifyFirst() {
+  openEntry("real-name", returnToForm());
+  showToast("请先完成实名认证");
+}

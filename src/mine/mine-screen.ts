@@ -1,0 +1,64 @@
+import { platform } from "../backend/platform";
+import { session } from "../backend/session";
+import { byId, icon, onInside } from "../common/dom";
+import { draw, html } from "../common/markup";
+import { localDayKey } from "../common/time-text";
+import { avatarOf, memberBadge } from "../marketplace/publishers";
+import { drawsItself } from "../shell/redraw";
+import { openEntry } from "./entries";
+import { unreadBadge, unreadTotal } from "./unread-counts";
+import { balanceText } from "./wallet";
+
+/** The user's home: who I am, what I have earned, and the way to everything that is mine. */
+export function startMine() {
+  drawsItself(byId("mine"), drawMine);
+  onInside(byId("mine"), "click", "[data-mine-action]", ({ dataset }) => openEntry(dataset.mineAction ?? ""));
+}
+
+function drawMine() {
+  draw(byId("mineHeader"), whoIAm());
+  draw(
+    byId("mineWallets"),
+    html`${walletCard("income", "收益余额", "任务、推广及活动收益")}${walletCard("bounty", "悬赏余额", "发布任务与推广服务支出")}`,
+  );
+  draw(byId("mineClub"), membership());
+  draw(byId("mineUnread"), html`${unreadBadge(unreadTotal())}`);
+}
+
+function whoIAm() {
+  const user = session()?.user;
+  const { displayName = "", publicId = "" } = user ?? {};
+  const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: platform.profile?.avatarUrl ?? "" });
+  return html`<button type="button" class="avatar large" data-mine-action="profile" aria-label="个人信息"><img id="mineAvatar" src="${avatar}" alt="">${memberBadge(livePlan(), "mineMemberBadge")}</button>
+<div><h2 id="mineNickname">${platform.profile?.displayName ?? displayName}</h2><small>ID：${/^\d{6}$/.test(publicId) ? publicId : "------"}</small></div>
+<button type="button" class="btn small" data-mine-action="my-store">${icon("store", "small")}我的店铺</button>`;
+}
+
+function walletCard(side: "income" | "bounty", name: string, purpose: string) {
+  const isIncome = side === "income";
+  return html`<button type="button" class="${isIncome ? "task-wallet" : "bounty-wallet"}" data-mine-action="${side}-wallet"><small>${name}</small><b class="money ${isIncome || "plain"}">¥<em>${balanceText(side)}</em></b><small>${purpose}</small><span class="link">查看明细${icon("next", "small")}</span></button>`;
+}
+
+function livePlan(): string | null {
+  const membership = platform.commerce?.membership;
+  const isLive = Date.parse(membership?.expiresAt ?? "") > Date.now();
+  return isLive && membership?.planId !== "free" ? (membership?.planId ?? null) : null;
+}
+
+const planNames: Record<string, string> = {
+  monthly: "月卡会员",
+  quarterly: "季卡会员",
+  halfyear: "半年卡会员",
+  yearly: "年卡会员",
+};
+
+function membership() {
+  const plan = livePlan();
+  const { commerce } = platform;
+  const stock = (type: string) => commerce?.inventory.find((row) => row.type === type)?.quantity ?? 0;
+  const refreshes = stock("refresh") + (commerce?.dailyBenefits.freeRefreshRemaining ?? 0);
+  const name = plan ? (planNames[plan] ?? "会员") : "普通用户";
+  const expiry = plan && localDayKey(new Date(commerce?.membership.expiresAt ?? ""));
+  return html`<button type="button" class="row" data-mine-action="membership"><i class="glyph">${icon("crown")}</i><span><small id="mineMemberEyebrow">${plan ? "会员生效中" : "榕帆集会员"}</small><b id="mineMemberName">${name}</b><small id="mineMemberExpire">${expiry ? `有效期至 ${expiry}` : "开通后享发布与推广权益"}</small></span><em id="mineMemberCta">${plan ? "续费/权益 ›" : "查看权益 ›"}</em></button>
+<p class="pair"><button type="button" data-mine-action="refresh-pack">刷新包<small>库存 <b id="mineRefreshCount">${refreshes}</b> 次</small></button><button type="button" data-mine-action="top-pack">置顶包<small>库存 <b id="mineTopHours">${stock("top")}</b> 小时</small></button></p>`;
+}
