@@ -6,6 +6,7 @@ import "./look/social.css";
 import "./look/detail.css";
 import "./look/applications.css";
 import "./look/personal.css";
+import "./look/wallet.css";
 import { addActions, startActions } from "./backend/actions";
 import { applicationActions } from "./backend/application-actions";
 import { messageActions } from "./backend/message-actions";

@@ -40,8 +40,8 @@ const tabButton = (name: WalletTab, label: string, current: WalletTab) =>
   html`<button type="button" class="${name === current && "on"}" data-wallet-tab="${name}" aria-pressed="${name === current ? "true" : "false"}">${label}</button>`;
 
 /** Years of entries are drawn in pieces, the next one when the end comes near. */
-const PIECE = 40;
-const NEAR_PX = 1_500;
+const PIECE = 20;
+const NEAR_PX = 2_000;
 let pieces = 1;
 
 export function startRecords(body: HTMLElement, currentTab: () => WalletTab) {
