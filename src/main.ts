@@ -35,6 +35,7 @@ import { startSignUpPrompt } from "./marketplace/sign-up-prompts";
 import { startStore } from "./marketplace/store-screen";
 import { startSubmitDialogs } from "./marketplace/submit-dialogs";
 import { startTaskMenu } from "./marketplace/task-menu";
+import { entryActions } from "./mine/entries";
 import { startMessageCenter } from "./mine/message-center";
 import { startPersonalPage } from "./mine/personal-screen";
 import { startMine } from "./mine/mine-screen";
@@ -82,6 +83,7 @@ addActions(applicationActions);
 addActions(personalActions);
 addActions(wechatActions);
 addActions(walletActions);
+addActions(entryActions);
 startActions();
 startOutsideSteps();
 

@@ -2,12 +2,11 @@ import { isSignedUpOrPaid } from "../marketplace/applications";
 import { addEvidence, reportChat } from "../marketplace/chat-report-screen";
 import { openChatWithPublisher, openConversation, sendMedia, sendTyped } from "../marketplace/chat-screen";
 import { openTask } from "../marketplace/detail-screen";
-import { openServiceScreen, refreshServicePage } from "../mine/service-page";
+import { refreshServicePage } from "../mine/service-page";
 import type { Action } from "./actions";
 
 /** Conversations, and what is read anew from the server on demand. */
 export const messageActions: Action[] = [
-  { control: '[data-mine-action="messages"]', run: () => openServiceScreen("notifications") },
   {
     control: "[data-real-conversation]",
     run: ({ dataset }) => openConversation(dataset.realConversation ?? ""),

@@ -5,7 +5,6 @@ import { openDetail, openTask } from "../marketplace/detail-screen";
 import { openComments } from "../marketplace/discover-comments";
 import { isFollowed, openStore, readStore, storeOwnerId } from "../marketplace/store-screen";
 import { syncTask, taskById } from "../marketplace/tasks";
-import { ownUserId } from "../mine/account";
 import { closeServiceScreen, openServiceScreen } from "../mine/service-page";
 import { showTab } from "../shell/tabs";
 import { notify } from "../shell/toast";
@@ -18,7 +17,6 @@ import { platform, syncPlatformState } from "./platform";
 export const socialActions: Action[] = [
   { control: "#detailAvatarButton", run: () => openStore(openTask()?.publisherId) },
   { control: "[data-open-publisher]", run: ({ dataset }) => openStore(dataset.openPublisher) },
-  { control: '[data-mine-action="my-store"]', run: () => openStore(ownUserId()) },
   { control: "#storeFollow", run: followStoreOwner },
 
   { control: "[data-discover-follow]", run: ({ dataset }) => followAuthor(dataset.discoverFollow ?? "") },
@@ -32,7 +30,6 @@ export const socialActions: Action[] = [
   { control: "#kvlDiscoverCommentForm", on: "submit", run: writeComment },
   { control: "[data-real-comment-delete]", run: deleteComment },
 
-  { control: '[data-mine-action="favorites"]', run: () => openServiceScreen("favorites") },
   {
     control: "[data-real-favorite-open]",
     run: ({ dataset }) => openFavorite(dataset.realFavoriteOpen ?? ""),

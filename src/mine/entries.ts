@@ -1,4 +1,7 @@
+import type { Action } from "../backend/actions";
+import { openStore } from "../marketplace/store-screen";
 import { showToast } from "../shell/toast";
+import { ownUserId } from "./account";
 import { openServiceScreen } from "./service-page";
 import { openWalletPage } from "./wallet-screen";
 
@@ -7,13 +10,18 @@ type Open = (returnTo?: () => void) => unknown;
 
 /** What the entries of the Mine tab open, and the pages of the personal area to which the wallet leads. */
 const entries: Partial<Record<string, Open>> = {
+  "my-store": () => openStore(ownUserId()),
   "income-wallet": () => openWalletPage("income"),
   "bounty-wallet": () => openWalletPage("bounty"),
   messages: () => openServiceScreen("notifications"),
+  favorites: () => openServiceScreen("favorites"),
 };
+
+export const entryActions: Action[] = [
+  { control: "[data-mine-action]", run: ({ dataset }) => openEntry(dataset.mineAction ?? "") },
+];
 
 export function openEntry(key: string, returnTo?: () => void) {
   const open = entries[key];
-  if (open) open(returnTo);
-  else showToast("该功能即将开放，敬请期待");
+  return open ? open(returnTo) : showToast("该功能即将开放，敬请期待");
 }

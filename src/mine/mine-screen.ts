@@ -1,18 +1,16 @@
 import { platform } from "../backend/platform";
 import { session } from "../backend/session";
-import { byId, icon, onInside } from "../common/dom";
+import { byId, icon } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { localDayKey } from "../common/time-text";
 import { avatarOf, memberBadge } from "../marketplace/publishers";
 import { drawsItself } from "../shell/redraw";
-import { openEntry } from "./entries";
 import { unreadBadge, unreadTotal } from "./unread-counts";
 import { balanceText } from "./wallet";
 
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
 export function startMine() {
   drawsItself(byId("mine"), drawMine);
-  onInside(byId("mine"), "click", "[data-mine-action]", ({ dataset }) => openEntry(dataset.mineAction ?? ""));
 }
 
 function drawMine() {
