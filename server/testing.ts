@@ -1,3 +1,4 @@
+import assert from "node:assert";
 import { randomBytes, randomInt } from "node:crypto";
 import { tmpdir } from "node:os";
 import type { LightMyRequestResponse } from "fastify";
@@ -7,6 +8,7 @@ import { openSession } from "./account/sessions";
 import { createUser } from "./account/users";
 import { buildApp } from "./app";
 import { type Database, openDatabase } from "./database/connection";
+import { findMoneyMismatches } from "./money/invariants";
 import { readSettings } from "./settings";
 import { displayTask } from "./starting-data/task";
 import { TEMPLATE, withName } from "./testing-database";
@@ -52,9 +54,12 @@ export async function openTestServer() {
     newUser: (values: Partial<Parameters<typeof createUser>[1]> = {}) =>
       newUser(db, settings.digestKey, ask, values),
     publish: (values: Parameters<typeof displayTask>[1]) => db.transaction((tx) => displayTask(tx, values)),
+    /** Whatever a test did to money, the books must add up in the end. */
     close: async () => {
+      const mismatches = await findMoneyMismatches(db);
       await app.close();
       await pool.end();
+      assert.deepEqual(mismatches, []);
     },
   };
 }

@@ -2,7 +2,6 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { advanceClock, setClock } from "../clock";
 import { runSweeps } from "../sweep";
 import { openTestServer, type TestServer, type TestUser } from "../testing";
-import { findMoneyMismatches } from "./invariants";
 import { settleExpiredPayments } from "./payments";
 
 let server: TestServer;
@@ -62,5 +61,4 @@ test("an abandoned payment is closed after 30 minutes; money that arrives later 
   expect(await statusOf(user, payment.id)).toBe("closed");
   await server.ask("GET", `/payments/${payment.id}/return?result=paid`);
   expect(await bounty(user)).toBe(2_000);
-  expect(await findMoneyMismatches(server.db)).toEqual([]);
 });

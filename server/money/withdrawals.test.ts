@@ -2,7 +2,6 @@ import { eq, sql } from "drizzle-orm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { payoutBindings, revenue, users, versions } from "../database/schema";
 import { openTestServer, type TestServer, type TestUser } from "../testing";
-import { findMoneyMismatches } from "./invariants";
 import { ACCOUNT, NAME, newPayee } from "./money-testing";
 
 let server: TestServer;
@@ -138,8 +137,4 @@ test("while withdrawals are switched off nothing is frozen", async () => {
   await server.db.insert(versions).values({ type: "system_config", key: "", version: 2, data: {} });
   expect([refused.statusCode, refused.json().error.code]).toEqual([503, "WITHDRAWALS_DISABLED"]);
   expect((await user.withdraw("income", "10")).statusCode).toBe(200);
-});
-
-test("the books of everything above add up", async () => {
-  expect(await findMoneyMismatches(server.db)).toEqual([]);
 });
