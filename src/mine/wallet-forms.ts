@@ -90,7 +90,7 @@ export const rechargeForm = (publisher: PublisherRecharge | null) =>
     balance: { label: "当前悬赏钱包余额", side: "bounty" },
     field: { id: "walletRechargeInput", placeholder: "请输入充值金额" },
     notes: notes("最低充值金额", "¥10.00 起充"),
-    choice: html`<section class="card rows"><header class="head"><h3>支付方式</h3></header><label class="row on"><i class="glyph">支</i><span><b>支付宝支付</b><small>支付成功后实时到账</small></span><input type="radio" class="radio" checked></label></section>`,
+    choice: html`<section class="card rows"><header class="head"><h2>支付方式</h2></header><label class="row on"><i class="glyph">支</i><span><b>支付宝支付</b><small>支付成功后实时到账</small></span><input type="radio" class="radio" checked></label></section>`,
     rules: {
       title: "悬赏钱包充值说明",
       lines: [
@@ -104,7 +104,7 @@ export const rechargeForm = (publisher: PublisherRecharge | null) =>
   })}`;
 
 const shortFunds = ({ requiredAmount, currentBalance }: PublisherRecharge) =>
-  html`<section class="card"><h3>发布资金不足</h3><p class="fine">本次提交审核预计需要 ¥${requiredAmount.toFixed(2)}，当前悬赏钱包余额 ¥${currentBalance.toFixed(2)}。充值成功、失败或返回后，都会回到刚才的发布步骤页面。</p></section>`;
+  html`<section class="card"><h2>发布资金不足</h2><p class="fine">本次提交审核预计需要 ¥${requiredAmount.toFixed(2)}，当前悬赏钱包余额 ¥${currentBalance.toFixed(2)}。充值成功、失败或返回后，都会回到刚才的发布步骤页面。</p></section>`;
 
 export const transferForm = () =>
   amountForm({
@@ -160,7 +160,7 @@ export function usableMethod(chosen: PayoutMethod): PayoutMethod {
 }
 
 const payoutMethods = (chosen: PayoutMethod) =>
-  html`<section class="card rows"><header class="head"><h3>到账方式</h3></header>${methodRow("alipay", chosen)}${methodRow("wechat", chosen)}</section>`;
+  html`<section class="card rows"><header class="head"><h2>到账方式</h2></header>${methodRow("alipay", chosen)}${methodRow("wechat", chosen)}</section>`;
 
 function methodRow(method: PayoutMethod, chosen: PayoutMethod) {
   const name = payoutMethodNames[method];

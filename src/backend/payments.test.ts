@@ -1,0 +1,38 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { Id } from "../../contract/common";
+import type { Payment } from "../../contract/wallet";
+import { payOutside, trustedAddress } from "./payments";
+
+test.each([
+  ["https://pay.example/order/1", "https://pay.example/order/1"],
+  ["http://localhost:3100/order/1", "http://localhost:3100/order/1"],
+  ["http://pay.example/order/1", /不安全/],
+  ["http://localhost.thief.example/", /不安全/],
+  ["javascript:alert(1)", /不安全/],
+  [undefined, /未返回可用地址/],
+])("the payer is sent to %j: %s", (address, expected) => {
+  const send = () => trustedAddress(address, "支付宝", "https://shop.example/");
+  if (typeof expected === "string") expect(send()).toBe(expected);
+  else expect(send).toThrow(expected);
+});
+
+test("the provider's window stands ready before the request, and goes when there is nothing to pay", async () => {
+  const opened = { closed: false, opener: window, close: vi.fn(), location: { replace: vi.fn() } };
+  const open = vi.spyOn(window, "open").mockReturnValue(opened as unknown as Window);
+  const id = "p1" as Id<"payment">;
+  const pay = (payment: Omit<Payment, "id">) =>
+    payOutside(async () => {
+      expect(open).toHaveBeenCalled();
+      return { payment: { id, ...payment } };
+    }, "topup");
+  expect(await pay({ status: "paid" })).toBe(true);
+  await expect(pay({ status: "pending", paymentUrl: "http://pay.example/" })).rejects.toThrow("不安全");
+  expect(opened.close).toHaveBeenCalledTimes(2);
+  expect(sessionStorage.getItem("korvel-pending-external-actions-v1")).toBeNull();
+
+  expect(await pay({ status: "pending", paymentUrl: "https://pay.example/" })).toBe(false);
+  expect(opened.location.replace).toHaveBeenCalledWith("https://pay.example/");
+  expect(opened.opener).toBeNull();
+  expect(sessionStorage.getItem("korvel-pending-external-actions-v1")).toContain("p1");
+});
