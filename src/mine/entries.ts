@@ -1,4 +1,5 @@
 import type { Action } from "../backend/actions";
+import { openApplicationsPage } from "../marketplace/applications-screen";
 import { openStore } from "../marketplace/store-screen";
 import { showToast } from "../shell/toast";
 import { ownUserId } from "./account";
@@ -10,6 +11,7 @@ type Open = (returnTo?: () => void) => unknown;
 
 /** What the entries of the Mine tab open, and the pages of the personal area to which the wallet leads. */
 const entries: Partial<Record<string, Open>> = {
+  applications: () => openApplicationsPage(),
   "my-store": () => openStore(ownUserId()),
   "income-wallet": () => openWalletPage("income"),
   "bounty-wallet": () => openWalletPage("bounty"),
