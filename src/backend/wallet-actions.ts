@@ -1,11 +1,11 @@
 import type { TopUp, TransferIncome, WalletType, Withdraw } from "../../contract/wallet";
 import { centsOfYuanText, yuanText } from "../../rules/money";
-import { byId, isShown } from "../common/dom";
+import { byId } from "../common/dom";
 import { openEntry } from "../mine/entries";
 import { finishPublisherRecharge, publisherRecharge } from "../mine/publisher-recharge";
 import { syncWallet } from "../mine/wallet";
 import { payoutMethodNames, verifiedBinding } from "../mine/wallet-forms";
-import { payoutMethod, returnToForm, showWalletList } from "../mine/wallet-screen";
+import { payoutMethod, returnToForm, showTopUp, showWalletList } from "../mine/wallet-screen";
 import { notify, showToast } from "../shell/toast";
 import type { Action } from "./actions";
 import { ApiError, api, statusMessage } from "./api";
@@ -63,7 +63,7 @@ async function recharge() {
 
 function toppedUp() {
   if (finishPublisherRecharge("success", CREDITED)) return;
-  if (isShown(byId("walletPage"))) showWalletList("bounty");
+  showTopUp();
   showToast(CREDITED);
 }
 

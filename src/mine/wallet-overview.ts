@@ -85,7 +85,7 @@ function drawPiece(list: Element, rows: Row[], position: number) {
     piece,
     shown.length
       ? html`${shown.map((row) => recordRow("kind" in row ? ledgerRecord(row) : withdrawalRecord(row)))}`
-      : html`<p class="empty">暂时没有相关记录</p>`,
+      : html`<p class="empty">${wallet ? "暂时没有相关记录" : "正在读取…"}</p>`,
   );
 }
 

@@ -58,7 +58,13 @@ export function openWalletPage(type: WalletType, mode: WalletMode = "overview") 
 /** After money has moved: the list in which it stands. */
 export function showWalletList(tab: WalletTab) {
   forgetTyped();
-  go({ mode: "overview", tab });
+  go({ wallet: tab === "income" || tab === "withdraw" ? "income" : "bounty", mode: "overview", tab });
+}
+
+/** A payment may arrive at any time: whoever has gone on to something else is not disturbed. */
+export function showTopUp() {
+  const { wallet: type, mode } = view;
+  if (type === "bounty" && (mode === "recharge" || mode === "overview")) showWalletList("bounty");
 }
 
 /** Nothing of one user's money may show to the next. */
