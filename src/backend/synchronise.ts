@@ -66,7 +66,6 @@ export function forgetUser() {
   setApplications([]);
   setApplicationRatings([]);
   forgetWallet();
-  forgetOutsideSteps();
   forgetPlatformState();
   forgetTasks();
 }

@@ -3,6 +3,7 @@ import { openApplicationsPage } from "../marketplace/applications-screen";
 import { openStore } from "../marketplace/store-screen";
 import { showToast } from "../shell/toast";
 import { ownUserId } from "./account";
+import { openPersonalPage, openRealName } from "./personal-screen";
 import { openServiceScreen } from "./service-page";
 import { openWalletPage } from "./wallet-screen";
 
@@ -11,12 +12,16 @@ type Open = (returnTo?: () => void) => unknown;
 
 /** What the entries of the Mine tab open, and the pages of the personal area to which the wallet leads. */
 const entries: Partial<Record<string, Open>> = {
+  profile: () => openPersonalPage(),
   applications: () => openApplicationsPage(),
   "my-store": () => openStore(ownUserId()),
   "income-wallet": () => openWalletPage("income"),
   "bounty-wallet": () => openWalletPage("bounty"),
   messages: () => openServiceScreen("notifications"),
   favorites: () => openServiceScreen("favorites"),
+  "real-name": openRealName,
+  "bind-alipay": () => openPersonalPage("alipay"),
+  "bind-wechat": () => openPersonalPage("wechat"),
 };
 
 export const entryActions: Action[] = [
