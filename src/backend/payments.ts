@@ -1,6 +1,6 @@
 import type { Id } from "../../contract/common";
 import type { Payment, ReconcilePayment } from "../../contract/wallet";
-import { api } from "./api";
+import { api, parsedAddress } from "./api";
 import { addOutsideStep, type OutsideStep } from "./outside-steps";
 
 /**
@@ -53,8 +53,9 @@ function openBlankWindow(): Window | null {
 
 /** A user is only sent to addresses that nobody on the way can have changed. */
 export function trustedAddress(address: string | undefined, provider: string, base = location.href): string {
-  if (!address || !URL.canParse(address, base)) throw new Error(`${provider}未返回可用地址`);
-  const { protocol, hostname, href } = new URL(address, base);
+  const parsed = address && parsedAddress(address, base);
+  if (!parsed) throw new Error(`${provider}未返回可用地址`);
+  const { protocol, hostname, href } = parsed;
   const isLocal = ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
   if (protocol === "https:" || (protocol === "http:" && isLocal)) return href;
   throw new Error(`${provider}返回了不安全的跳转地址`);
