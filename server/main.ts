@@ -6,13 +6,15 @@ import { settleExpiredPayments } from "./money/payments";
 import { sweeps } from "./routes";
 import { readSettings } from "./settings";
 import { fillStartingData } from "./starting-data";
+import { fillSample } from "./starting-data/sample";
 import { startSweeps } from "./sweep";
 
 const settings = readSettings();
 const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
 const { db, pool } = openDatabase(settings.databaseUrl ?? (local?.url as string));
 await migrateDatabase(db);
-const howToSignIn = await fillStartingData(db, settings);
+await fillStartingData(db);
+const howToSignIn = settings.production ? "" : await fillSample(db, settings);
 const app = await buildApp(db, settings, true);
 await app.listen({ port: settings.port, host: settings.host });
 const stopSweeps = startSweeps(db, [

@@ -21,7 +21,7 @@ export default async function startTestDatabase(project: TestProject) {
   await main.pool.end();
   const template = openDatabase(withName(local.url, TEMPLATE));
   await migrateDatabase(template.db);
-  await fillStartingData(template.db, { production: true });
+  await fillStartingData(template.db);
   await template.pool.end();
   project.provide("databaseUrl", local.url);
   return () => local.stop();

@@ -1,7 +1,8 @@
 import { randomInt } from "node:crypto";
 import type { Id } from "../../contract/common";
 import type { Tx } from "../database/connection";
-import { inviteRelations, memberships, users, wallets } from "../database/schema";
+import { inviteRelations, memberships, notices, users, wallets } from "../database/schema";
+import { officialMessages } from "../starting-data/official-messages";
 
 type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> & Partial<typeof users.$inferInsert>;
 
@@ -16,6 +17,7 @@ export async function createUser(tx: Tx, values: NewUser) {
   await tx.insert(wallets).values({ userId: id });
   await tx.insert(memberships).values({ userId: id });
   await tx.insert(inviteRelations).values({ userId: id });
+  await tx.insert(notices).values(officialMessages.map((message) => ({ userId: id, ...message })));
   return user as typeof users.$inferSelect;
 }
 

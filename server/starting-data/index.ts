@@ -1,11 +1,40 @@
 import type { Database } from "../database/connection";
-import type { Settings } from "../settings";
-import { fillSample } from "./sample";
+import { contentItems, discoverPosts, versions } from "../database/schema";
+import { announcements } from "./announcements";
+import { benefitMissions } from "./benefit-missions";
+import { articles } from "./discover";
+import { FROM_THE_START } from "./first-versions";
+import { home } from "./home";
+import { invitations } from "./invitations";
+import { memberships } from "./memberships";
+import { products } from "./products";
+import { rewardBoards } from "./reward-boards";
+import { publishedRules } from "./rules";
+import { system } from "./system";
 
-/** What a new server begins with. On a database that has it already nothing changes. */
-export async function fillStartingData(
-  db: Database,
-  settings: Pick<Settings, "production">,
-): Promise<string> {
-  return settings.production ? "" : fillSample(db);
+const firstVersions = [
+  ...system,
+  ...home,
+  ...memberships,
+  ...products,
+  ...benefitMissions,
+  ...invitations,
+  ...rewardBoards,
+];
+
+/** What every new server begins with. What a database has already stays as it is. */
+export async function fillStartingData(db: Database) {
+  await db
+    .insert(versions)
+    .values(firstVersions.map((version) => ({ effectiveAt: FROM_THE_START, ...version })))
+    .onConflictDoNothing();
+  await db
+    .insert(contentItems)
+    .values([...announcements, ...publishedRules].map(published))
+    .onConflictDoNothing();
+  await db.insert(discoverPosts).values(articles).onConflictDoNothing();
+}
+
+function published(text: (typeof announcements)[number], sortOrder: number) {
+  return { ...text, sortOrder, published: true };
 }

@@ -26,7 +26,7 @@ const BARRED_DAYS = 30;
 /** An entry of a publisher's blacklist that is older than this has lapsed. */
 export const barredSince = (now: Date) => addMinutes(now, -BARRED_DAYS * 24 * 60);
 
-async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
+export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
   const now = clock.now();
   const task = await lockTask(tx, params.id);
   if (task.status !== "active" || !task.isDisplayed) throw conflict("任务未展示或已暂停");

@@ -1,0 +1,31 @@
+import type { GrowthTier, InviteProgramConfiguration } from "../../contract/invites";
+import type { FirstVersion } from "./first-versions";
+
+const program: InviteProgramConfiguration = {
+  newcomerLevel1Cents: 900,
+  firstWithdrawalLevel1Cents: 200,
+  firstWithdrawalLevel2Cents: 100,
+  taskCommissionLevel1Bps: 800,
+  taskCommissionLevel2Bps: 400,
+  gameCommissionLevel1Bps: 2000,
+  gameCommissionLevel2Bps: 1000,
+  publisherMembershipLevel1Bps: 9000,
+  publisherFirstBountyLevel1Cents: 500,
+  publisherRefreshLevel1Bps: 1000,
+  loginPacketMaximumCents: 990,
+  leaderAssessmentDays: 30,
+};
+
+export type ConfiguredGrowthTier = Pick<GrowthTier, "targetCount" | "rewardCents" | "enabled" | "sortOrder">;
+
+const tiers: ConfiguredGrowthTier[] = [
+  { targetCount: 3, rewardCents: 10_00, enabled: true, sortOrder: 1 },
+  { targetCount: 10, rewardCents: 50_00, enabled: true, sortOrder: 2 },
+  { targetCount: 30, rewardCents: 200_00, enabled: true, sortOrder: 3 },
+  { targetCount: 100, rewardCents: 800_00, enabled: true, sortOrder: 4 },
+];
+
+export const invitations: FirstVersion[] = [
+  { type: "invite_program", data: program },
+  { type: "growth_tiers", data: tiers },
+];

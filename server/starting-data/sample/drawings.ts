@@ -1,0 +1,59 @@
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
+import QRCode from "qrcode";
+import type { Id } from "../../../contract/common";
+import type { Tx } from "../../database/connection";
+import type { files } from "../../database/schema";
+import { storePicture } from "../../files/pictures";
+import type { Storage } from "../../files/storage";
+import type { DraftStep } from "./steps";
+
+/** Bytes in the storage, to be named by any number of files. */
+export type Drawing = Pick<typeof files.$inferInsert, "contentType" | "sizeBytes" | "sha256" | "storageKey">;
+
+const read = (name: string) => readFileSync(new URL(`../pictures/${name}.png`, import.meta.url));
+
+export async function keepDrawing(storage: Storage, name: string): Promise<Drawing> {
+  const bytes = read(name);
+  const storageKey = `sample-${name}`;
+  await storage.write(storageKey, bytes);
+  return {
+    contentType: "image/png",
+    sizeBytes: bytes.length,
+    sha256: createHash("sha256").update(bytes).digest(),
+    storageKey,
+  };
+}
+
+/** Stores pictures for their owners, each only once. */
+export function picturesOf(tx: Tx, storage: Storage) {
+  const stored = new Map<string, Promise<string>>();
+  const once = (ownerId: Id<"user">, key: string, bytes: () => Buffer | Promise<Buffer>) => {
+    const known = stored.get(ownerId + key);
+    if (known) return known;
+    const path = Promise.resolve(bytes()).then((picture) => storePicture(tx, storage, ownerId, picture));
+    stored.set(ownerId + key, path);
+    return path;
+  };
+  const drawing = (ownerId: Id<"user">, name: string) => once(ownerId, name, () => read(name));
+  return {
+    drawing,
+    /** The steps with the addresses of their pictures. */
+    steps: (ownerId: Id<"user">, steps: DraftStep[]) =>
+      Promise.all(
+        steps.map(async (step) => {
+          const { type, asset } = step;
+          if (type === "qr") {
+            return {
+              ...step,
+              asset: await once(ownerId, asset, () => QRCode.toBuffer(asset, { width: 360 })),
+            };
+          }
+          if (type === "image" || type === "screenshot") {
+            return { ...step, asset: await drawing(ownerId, asset) };
+          }
+          return step;
+        }),
+      ),
+  };
+}

@@ -1,0 +1,313 @@
+import { eq, sql } from "drizzle-orm";
+import type { Id, TaskCategory } from "../../../contract/common";
+import { projectKey } from "../../../rules/projects";
+import { hashPassword } from "../../account/passwords";
+import type { createUser } from "../../account/users";
+import { recordTaskOperation } from "../../audit";
+import { clock } from "../../clock";
+import type { Database, Tx } from "../../database/connection";
+import { projectNames, stock, stockMoves, tasks, users } from "../../database/schema";
+import { folderStorage } from "../../files/storage";
+import type { Settings } from "../../settings";
+import { displayTask } from "../task";
+import { keepDrawing, picturesOf } from "./drawings";
+import { appeal, approve, close, refuseAppeal, reject, signUp, submit } from "./orders";
+import {
+  addStock,
+  bindPayee,
+  buyMembership,
+  invite,
+  members,
+  type PublisherName,
+  publishers,
+  recharge,
+  verifiedUser,
+} from "./people";
+import { stepsOf } from "./steps";
+import { newStory } from "./story";
+import { comment, mark, post, write } from "./talk";
+import { type SampleTask, sampleTasks } from "./tasks";
+import { payOut, withdraw } from "./withdrawals";
+
+const PASSWORD = "rongfan2026";
+const phones = { worker: "13800000001", publisher: "13800000002", administrator: "13800000003" };
+
+const howToSignIn = `  会员    ${phones.worker}  密码 ${PASSWORD}
+  悬赏主  ${phones.publisher}  密码 ${PASSWORD}
+  管理员  ${phones.administrator}  密码 ${PASSWORD}`;
+
+/** People, tasks and orders to look around with. Never on a production server. */
+export async function fillSample(db: Database, settings: Settings): Promise<string> {
+  if (!(await db.query.users.findFirst())) {
+    const passwordHash = await hashPassword(PASSWORD);
+    await db.transaction(async (tx) => {
+      // One server at a time, where several start on one new database.
+      await tx.execute(sql`SELECT pg_advisory_xact_lock(7264002)`);
+      if (!(await tx.query.users.findFirst())) await tellStory(tx, settings, passwordHash);
+    });
+  }
+  return howToSignIn;
+}
+
+const MAIN: PublisherName = "青禾工作室";
+
+async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
+  const storage = folderStorage(settings);
+  const pictures = picturesOf(tx, storage);
+  const proof = await keepDrawing(storage, "proof-profile");
+  const userIds = new Map<string, Id<"user">>();
+  const taskIds = new Map<string, Id<"task">>();
+  const user = (name: string) => known(userIds, name);
+  const task = (title: string) => known(taskIds, title);
+  const { at, play } = newStory();
+
+  let phoneNumber = 13_800_000_100;
+  const join = async (name: string, values: Partial<Parameters<typeof createUser>[1]> = {}) => {
+    const phone = String(phoneNumber++);
+    const identity = { realName: "样例", phone, passwordHash, displayName: name, ...values };
+    const { id } = await verifiedUser(tx, settings, identity);
+    userIds.set(name, id);
+    return id;
+  };
+
+  // Who is there
+  at(900, async () => {
+    await join("榕帆运营", { phone: phones.administrator, role: "admin" });
+    for (const [name, { plan, avatar }] of Object.entries(publishers)) {
+      const id = await join(name, name === MAIN ? { phone: phones.publisher } : {});
+      if (plan) await buyMembership(tx, id, plan);
+      if (avatar) {
+        const picture = await pictures.drawing(id, avatar);
+        const avatarId = picture.split("/").at(-1) as Id<"file">;
+        await tx.update(users).set({ avatarId }).where(eq(users.id, id));
+      }
+    }
+    await recharge(tx, user(MAIN), 800_00);
+    for (const name of members) await join(name);
+  });
+
+  // What they publish, and who has done it
+  const all = Object.entries(sampleTasks).flatMap(([category, list]) =>
+    list.map((sample) => ({ category: category as TaskCategory, ...sample })),
+  );
+  all.forEach((sample, index) => {
+    const { title, age, extra } = sample;
+    const doer = (position: number) => user(members[(index * 5 + position) % members.length] as string);
+    at(age, async () => {
+      const steps = stepsOf[sample.category](sample.project, siteOf(sample));
+      const publisherId = user(sample.publisher);
+      taskIds.set(title, await publish(tx, sample, publisherId, await pictures.steps(publisherId, steps)));
+    });
+    const done = extra.done ?? 0;
+    for (let position = 0; position < done; position++) {
+      order(age - ((position + 1) * age) / (done + 1), title, () => doer(position), 0.2, 0.5);
+    }
+    if (waiting.includes(title)) {
+      for (const position of [0, 1, 2]) order(5 - position, title, () => doer(done + position), 0.5);
+    }
+  });
+
+  /** Signs up, hands in and is paid, each so many hours later. */
+  function order(
+    hoursAgo: number,
+    title: string,
+    member: () => Id<"user">,
+    submitted?: number,
+    paid?: number,
+  ) {
+    let id: Awaited<ReturnType<typeof signUp>>;
+    at(hoursAgo, async () => {
+      id = await signUp(tx, task(title), member());
+    });
+    if (submitted) at(hoursAgo - submitted, () => submit(tx, id, proof));
+    if (paid) at(hoursAgo - paid, () => approve(tx, id));
+    return {
+      at: (ago: number, act: (application: typeof id) => Promise<unknown>) => at(ago, () => act(id)),
+      /** Handed in and refused again and again, each time within an hour. */
+      refused(...times: number[]) {
+        for (const ago of times) {
+          at(ago, () => submit(tx, id, proof));
+          at(ago - 0.3, () => reject(tx, id, "截图中看不到完整的用户ID，请重新截取整个页面"));
+        }
+        return this;
+      },
+    };
+  }
+
+  // The worker's orders, one in every state
+  const worker = () => user("小满同学");
+  at(144, () => join("小满同学", { phone: phones.worker }));
+  order(120, "下载注册新用户", worker, 0.3, 0.6);
+  order(100, "浏览商品领任务", worker, 0.2, 0.7);
+  order(78, "游戏试玩十分钟", worker, 0.4, 0.6);
+  order(58, "实名领出行券", worker, 0.4, 0.9);
+  order(40, "听书满十分钟", worker, 0.5, 0.8);
+  order(30, "找找页面错别字", worker, 0.2).at(28.8, (id) => approve(tx, id, true));
+  order(1.5, "填写求职问卷", worker, 0.2, 0.4);
+  order(2, "旧手机上门回收", worker);
+  order(4, "开通生活卡", worker, 0.5);
+  order(30.5, "注册并完善简历", worker).refused(3);
+  order(50, "旧衣预约回收", worker).refused(49, 30, 7);
+  const appealed = order(24, "纸箱上门回收", worker).refused(23, 18, 9);
+  appealed.at(3, async (id) => {
+    const evidence = [await pictures.drawing(worker(), "proof-done")];
+    await appeal(tx, id, "已按要求完成：订单已经完成并收到货款，截图包含订单号和完成时间。", evidence);
+  });
+  order(12, "拍一棵街边大树", worker).at(11.5, (id) => close(tx, id, "cancelled"));
+  order(60, "新手村通关", worker).at(59, (id) => close(tx, id, "expired"));
+  order(62, "网页注册体验", worker)
+    .refused(61.5)
+    .at(37.2, (id) => close(tx, id, "resubmit_expired"));
+  order(75, "简单投票助力", worker)
+    .refused(74.5, 73, 71)
+    .at(22.7, (id) => close(tx, id, "final_rejected"));
+  const refusedAppeal = order(70, "录一段家乡话", worker).refused(69.5, 66, 60);
+  refusedAppeal.at(58, async (id) => {
+    const evidence = [await pictures.drawing(worker(), "proof-done")];
+    const caseId = await appeal(tx, id, "审核结果有误：录音已经完整上传，请重新审核。", evidence);
+    at(20, () => refuseAppeal(tx, id, caseId, "录音时长不足一分钟，不符合任务要求，维持驳回。"));
+  });
+
+  // Money, friends and what the worker likes
+  at(96, async () => {
+    const account = phones.worker;
+    const bindingId = await bindPayee(tx, settings, worker(), "alipay", account);
+    await bindPayee(tx, settings, worker(), "wechat", "sample-wechat-account");
+    const payee = { userId: worker(), bindingId, account };
+    at(50, async () => {
+      const paid = await withdraw(tx, settings, payee, 5_00);
+      at(46, () => payOut(tx, paid, user("榕帆运营")));
+    });
+    at(2.5, () => withdraw(tx, settings, payee, 2_00));
+  });
+  at(90, async () => invite(tx, worker(), await join("阿青")));
+  at(34, async () => invite(tx, worker(), await join("隔壁老何")));
+  at(10, async () => invite(tx, user("阿青"), await join("室友小郑")));
+  at(8, async () => {
+    await mark(tx, worker(), "follow", [user(MAIN), user("一杯热茶")]);
+    await mark(tx, user("阿青"), "follow", [user(MAIN)]);
+    await mark(tx, worker(), "favorite", ["旧书寄卖体验", "给菜谱提意见", "企业版试用注册"].map(task));
+    await mark(tx, worker(), "view", ["建造第一座桥", "预约免费课程", "旧书寄卖体验"].map(task), "task_hall");
+  });
+
+  // What they say to each other
+  const talk = (title: string) => ({ taskId: task(title), memberId: worker(), publisherId: user(MAIN) });
+  const resume = "注册并完善简历";
+  at(2.6, () => write(tx, talk(resume), worker(), "您好，我的截图是整个页面，还缺什么吗？"));
+  at(2.4, () =>
+    write(tx, talk(resume), user(MAIN), "您好，需要能看到页面上方的用户ID，往上滑一点再截就可以。"),
+  );
+  at(2.3, () => write(tx, talk(resume), worker(), "明白了，我今晚重新提交。"));
+  at(2.2, () => write(tx, talk(resume), user(MAIN), "好的，提交后我们会尽快审核。"));
+  at(1.8, () => write(tx, talk("旧手机上门回收"), worker(), "请问屏幕有裂痕的手机可以回收吗？"));
+  at(1.2, () => write(tx, talk("旧手机上门回收"), user(MAIN), "可以的，能开机就行，工作人员会当面估价。"));
+  at(26, async () => {
+    const postId = await post(tx, {
+      type: "publisher",
+      authorId: user(MAIN),
+      taskId: task("游戏试玩十分钟"),
+      title: "星屿物语首测开始了",
+      content: "海岛经营新游开放首测，十分钟就能玩到第10关。开启快审，提交后30分钟内审核。",
+      payload: { coverTitle: "星屿物语", coverSub: "首测试玩 · 快速审核", coverIcon: "🏝️" },
+    });
+    at(25, () => comment(tx, postId, user("小鱼干"), "画风很喜欢，已经提交啦。"));
+    at(21, () => comment(tx, postId, worker(), "审核很快，好评！"));
+    at(20, () => mark(tx, user("小鱼干"), "like", [postId]));
+    at(19, () => mark(tx, worker(), "like", [postId]));
+  });
+  at(11, async () => {
+    await post(tx, {
+      type: "publisher",
+      authorId: user("一杯热茶"),
+      taskId: task("录一段家乡话"),
+      title: "想听听你的家乡话",
+      content: "我们正在收集各地方言，用于语言保护。每一段录音都会认真整理。",
+      payload: { coverTitle: "乡音计划", coverSub: "一分钟，留住家乡的声音", coverIcon: "🎙️" },
+    });
+    await post(tx, {
+      type: "task",
+      taskId: task("旧书寄卖体验"),
+      title: "书架满了？试试旧书寄卖",
+      content: "三本起寄，运费由书屋承担。",
+      payload: { icon: "📚" },
+    });
+  });
+
+  at(0.1, async () => {
+    await pinOne(tx, user(MAIN), task("游戏试玩十分钟"));
+    await recommendOne(tx, user("南窗科技"), task("绑卡体验快审核"));
+  });
+  await play();
+}
+
+/** Tasks whose publisher has submissions to review. */
+const waiting = ["开通生活卡", "注册并完善简历", "旧手机上门回收"];
+
+async function publish(
+  tx: Tx,
+  sample: SampleTask & { category: TaskCategory },
+  publisherId: Id<"user">,
+  steps: Parameters<typeof displayTask>[1]["steps"],
+) {
+  const { done, ...extra } = sample.extra;
+  const { id } = await displayTask(tx, {
+    publisherId,
+    title: sample.title,
+    category: sample.category,
+    bountyName: sample.project,
+    description: sample.about,
+    unitRewardCents: sample.rewardCents,
+    steps,
+    ...extra,
+  });
+  const name = { name: sample.project, nameKey: projectKey(sample.project), status: "approved" as const };
+  await tx.insert(projectNames).values(name).onConflictDoNothing();
+  await recordTaskOperation(tx, id, "task-submit", sample.title, publisherId);
+  await recordTaskOperation(tx, id, "platform-approved", sample.title);
+  return id;
+}
+
+/** The same project always has the same address. */
+function siteOf({ project }: SampleTask) {
+  return `https://example.com/${encodeURIComponent(project)}`;
+}
+
+const PINNED_HOURS = 48;
+
+async function pinOne(tx: Tx, publisherId: Id<"user">, taskId: Id<"task">) {
+  const seconds = PINNED_HOURS * 3600;
+  const [batch] = await tx.select().from(stock).where(eq(stock.userId, publisherId));
+  if (!batch) return;
+  await tx
+    .update(stock)
+    .set({ quantity: batch.quantity - seconds })
+    .where(eq(stock.id, batch.id));
+  await tx
+    .insert(stockMoves)
+    .values({ userId: publisherId, type: "top", delta: -seconds, reason: "use", taskId });
+  const toppedUntil = new Date(clock.now().getTime() + seconds * 1000);
+  const topBatches = [{ seconds, expiresAt: batch.expiresAt?.toISOString() ?? null }];
+  await tx.update(tasks).set({ toppedUntil, topBatches }).where(eq(tasks.id, taskId));
+}
+
+async function recommendOne(tx: Tx, publisherId: Id<"user">, taskId: Id<"task">) {
+  const days = 7;
+  await addStock(tx, publisherId, "recommend", days, "correction");
+  await tx.update(stock).set({ quantity: 0 }).where(eq(stock.type, "recommend"));
+  const use = {
+    userId: publisherId,
+    type: "recommend" as const,
+    delta: -days,
+    reason: "use" as const,
+    taskId,
+  };
+  await tx.insert(stockMoves).values(use);
+  const recommendationUntil = new Date(clock.now().getTime() + days * 86_400_000);
+  await tx.update(tasks).set({ recommendationUntil }).where(eq(tasks.id, taskId));
+}
+
+function known<Value>(map: Map<string, Value>, name: string): Value {
+  const value = map.get(name);
+  if (value === undefined) throw new Error(`the sample has no ${name} yet`);
+  return value;
+}
