@@ -14,15 +14,22 @@ import { accountReviewRoutes } from "./admin/account-reviews";
 import { appealRoutes } from "./admin/appeals";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./app";
+import { publishedTextRoutes } from "./content/published-texts";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
 import { invitedRoutes } from "./growth/invited";
+import { gameTrialRoutes } from "./growth/game-trials";
+import { homeConfigurationRoutes } from "./growth/home-configuration";
+import { inviteRoutes } from "./growth/invites";
+import { rewardBoardRoutes } from "./growth/reward-boards";
 import { conversationRoutes } from "./messages/conversations";
 import { notificationRoutes } from "./messages/notifications";
 import { reportRoutes } from "./messages/reports";
 import { threadRoutes } from "./messages/thread";
 import { paymentRoutes } from "./money/payments";
 import { transferRoutes } from "./money/transfers";
+import { benefitRoutes } from "./money/benefits";
+import { commerceRoutes } from "./money/commerce";
 import { walletRoutes } from "./money/wallet";
 import { withdrawalRoutes } from "./money/withdrawals";
 import { ownTaskRoutes } from "./publisher/own-tasks";
@@ -36,6 +43,7 @@ import { applyDeadlines } from "./tasks/deadlines";
 import { disputeRoutes } from "./tasks/disputes";
 import { markRoutes } from "./tasks/marks";
 import { ownApplicationRoutes } from "./tasks/own-applications";
+import { projectNameRoutes } from "./tasks/project-names";
 import { signUpRoutes } from "./tasks/sign-up";
 import { submissionRoutes } from "./tasks/submission";
 import { taskListRoutes } from "./tasks/task-list";
@@ -69,6 +77,7 @@ export const routes: Routes[] = [
   transferRoutes,
   paymentRoutes,
   withdrawalRoutes,
+  projectNameRoutes,
   // files
   uploadRoutes,
   downloadRoutes,
@@ -88,6 +97,16 @@ export const routes: Routes[] = [
   postRoutes,
   commentRoutes,
   accountReviewRoutes,
+  // money
+  commerceRoutes,
+  benefitRoutes,
+  // growth
+  homeConfigurationRoutes,
+  rewardBoardRoutes,
+  inviteRoutes,
+  gameTrialRoutes,
+  // content
+  publishedTextRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */

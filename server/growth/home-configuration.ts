@@ -1,0 +1,28 @@
+import { type HomeConfiguration, ReadHomeConfig } from "../../contract/home";
+import { chinaClock, chinaDay } from "../../rules/china-time";
+import { anyone } from "../access";
+import type { Routes } from "../app";
+import type { Asked, Visitor } from "../asked";
+import { configuration } from "../configuration";
+import { publishedTexts } from "../content/published-texts";
+import type { Database } from "../database/connection";
+import { read } from "../transact";
+
+export const homeConfigurationRoutes: Routes = async (app) => {
+  app.get("/ui/home-config", { schema: ReadHomeConfig, ...anyone }, read(readHomeConfiguration));
+};
+
+async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHomeConfig, Visitor>) {
+  const [home, announcements] = await Promise.all([
+    configuration<Pick<HomeConfiguration, "banners" | "benefitEntries">>(db, "home_configuration"),
+    publishedTexts(db, "announcement", ["all", "member"]),
+  ]);
+  const items = announcements.map(({ publishedAt, title, summary, content }) => ({
+    date: `${chinaDay(publishedAt)} ${chinaClock(publishedAt)}`,
+    title,
+    summary,
+    content,
+  }));
+  const { banners = [], benefitEntries = [] } = home ?? {};
+  return { config: { banners, benefitEntries, announcementEntry: { enabled: true, items } } };
+}

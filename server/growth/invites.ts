@@ -1,0 +1,177 @@
+import { and, desc, eq, gt, like, sql } from "drizzle-orm";
+import { alias } from "drizzle-orm/pg-core";
+import type { Id } from "../../contract/common";
+import {
+  type CommissionReason,
+  type InviteProgramConfiguration,
+  type InviteProgramState,
+  type InviteRecord,
+  type InviteRelation,
+  ReadInvites,
+  ReconcileInvites,
+} from "../../contract/invites";
+import { chinaMonth } from "../../rules/china-time";
+import type { Routes } from "../app";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import { configuration } from "../configuration";
+import type { Database } from "../database/connection";
+import { caseStatements, cases, inviteRelations, ledger, users } from "../database/schema";
+import type { ConfiguredGrowthTier } from "../starting-data/invitations";
+import { read } from "../transact";
+
+export const inviteRoutes: Routes = async (app) => {
+  app.post("/invites/reconcile", { schema: ReconcileInvites }, async () => ({}));
+  app.get("/invites/mine", { schema: ReadInvites }, read(readInvites));
+};
+
+const LEADER_TARGET = 10;
+
+async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): Promise<InviteProgramState> {
+  const [relation, items, rewardCents, program, tiers] = await Promise.all([
+    readRelation(db, user.id),
+    friendsOf(db, user.id),
+    earnedByInvitations(db, user.id),
+    configuration<InviteProgramConfiguration>(db, "invite_program"),
+    configuration<ConfiguredGrowthTier[]>(db, "growth_tiers"),
+  ]);
+  const configured = program as InviteProgramConfiguration;
+  const growthTiers = tiers ?? [];
+  const level1Count = items.filter(({ level }) => level === 1).length;
+  return {
+    ...relation,
+    stats: { level1Count, level2Count: items.length - level1Count, totalCount: items.length, rewardCents },
+    items,
+    growth: {
+      completedLevel1Count: 0,
+      totalRewardCents: growthTiers.reduce((sum, tier) => sum + (tier.enabled ? tier.rewardCents : 0), 0),
+      claimedTargets: [],
+      tiers: growthTiers.map((tier) => ({
+        ...tier,
+        status: "in_progress",
+        reasonCode: null,
+        qualifiedCount: 0,
+        pendingReviewCount: 0,
+      })),
+    },
+    leaderPromotionQualification: {
+      periodKey: chinaMonth(clock.now()),
+      qualified: false,
+      rank: null,
+      rewardQualifiedCount: 0,
+    },
+    leaderSubsidyPeriods: [],
+    promotionReward: null,
+    loginRedPacket: {
+      maximumReward: configured.loginPacketMaximumCents / 100,
+      pendingCount: 0,
+      pendingPackets: [],
+      packets: [],
+    },
+    leaderApplication: {
+      status: "not_applied",
+      appliedAt: null,
+      assessmentStartsAt: null,
+      assessmentEndsAt: null,
+      qualifiedAt: null,
+      activatedAt: null,
+      targetLevel1Count: LEADER_TARGET,
+      rewardQualifiedLevel1Count: 0,
+    },
+    programConfiguration: { configuration: configured },
+  };
+}
+
+/** Who invited the user, and whether that person earns commission. */
+async function readRelation(db: Database, userId: Id<"user">) {
+  const inviters = alias(users, "inviters");
+  const [found] = await db
+    .select({
+      status: inviteRelations.status,
+      source: inviteRelations.source,
+      reason: inviteRelations.reason,
+      eligibleFrom: inviteRelations.eligibleFrom,
+      inviter: { publicId: inviters.publicId, displayName: inviters.displayName },
+    })
+    .from(inviteRelations)
+    .leftJoin(inviters, eq(inviters.id, inviteRelations.inviterId))
+    .where(eq(inviteRelations.userId, userId));
+  const { status = "unbound", source = null, reason = null, eligibleFrom = null } = found ?? {};
+  const inviter = status === "bound" ? (found?.inviter ?? null) : null;
+  const isDuplicateDevice = reason === "DUPLICATE_REGISTRATION_DEVICE";
+  const invitation: InviteRelation = {
+    relationStatus: status,
+    relationBindingSource: source,
+    inviterId: inviter?.publicId ?? null,
+    displayInviterType: inviter ? "user" : "official",
+    displayInviterName: inviter?.displayName ?? null,
+    reasonCode: isDuplicateDevice ? "DUPLICATE_REGISTRATION_DEVICE" : null,
+    ...(isDuplicateDevice ? await deviceAppeal(db, userId) : noAppeal),
+  };
+  return {
+    invitation,
+    commissionEligibility: {
+      eligible: eligibleFrom !== null,
+      reasonCode: eligibleFrom ? null : ((reason as CommissionReason | null) ?? notYet(status)),
+      eligibleFrom: eligibleFrom?.toISOString() ?? null,
+    },
+    inviter,
+  };
+}
+
+const notYet = (status: InviteRelation["relationStatus"]) =>
+  status === "bound" ? null : ("INVITE_RELATION_REQUIRED" as const);
+
+const noAppeal = { riskCaseId: null, appealAvailable: false, appealStatus: "" } as const;
+const MOST_REFUSALS = 3;
+
+/** How the appeal against a duplicate device stands. */
+async function deviceAppeal(db: Database, userId: Id<"user">) {
+  const [latest] = await db
+    .select({ id: cases.id, detail: cases.detail, decidedAt: cases.decidedAt, appeal: caseStatements.status })
+    .from(cases)
+    .leftJoin(caseStatements, and(eq(caseStatements.caseId, cases.id), eq(caseStatements.type, "appeal")))
+    .where(and(eq(cases.userId, userId), eq(cases.type, "device")))
+    .orderBy(desc(cases.id), desc(caseStatements.id))
+    .limit(1);
+  if (!latest) return noAppeal;
+  const { id, detail, decidedAt, appeal } = latest;
+  const isOpen = decidedAt === null && (detail.refusals ?? 0) < MOST_REFUSALS;
+  return {
+    riskCaseId: id,
+    appealAvailable: isOpen && appeal !== "pending",
+    appealStatus: appealStatuses[appeal ?? "filed"],
+  };
+}
+
+const appealStatuses = { filed: "", pending: "pending", approved: "resolved", rejected: "closed" } as const;
+
+/** The friends that the user invited, and those whom they invited in turn. */
+async function friendsOf(db: Database, userId: Id<"user">): Promise<InviteRecord[]> {
+  const { rows } = await db.execute<{
+    level: 1 | 2;
+    publicId: string;
+    displayName: string;
+    boundAt: Date;
+  }>(sql`
+    WITH friends AS (
+      SELECT user_id, 1 AS level, bound_at FROM invite_relations WHERE inviter_id = ${userId} AND status = 'bound'
+    )
+    SELECT level, public_id AS "publicId", display_name AS "displayName", bound_at AS "boundAt"
+    FROM (
+      SELECT * FROM friends
+      UNION ALL
+      SELECT theirs.user_id, 2, theirs.bound_at
+      FROM friends JOIN invite_relations theirs ON theirs.inviter_id = friends.user_id AND theirs.status = 'bound'
+    ) invited JOIN users ON users.id = invited.user_id
+    ORDER BY bound_at DESC`);
+  return rows.map((row) => ({ ...row, boundAt: new Date(row.boundAt).toISOString() }));
+}
+
+async function earnedByInvitations(db: Database, userId: Id<"user">): Promise<number> {
+  const [earned] = await db
+    .select({ cents: sql<number>`coalesce(sum(${ledger.amountCents}), 0)::bigint` })
+    .from(ledger)
+    .where(and(eq(ledger.userId, userId), gt(ledger.amountCents, 0), like(ledger.kind, "%invite%")));
+  return earned?.cents ?? 0;
+}
