@@ -6,6 +6,7 @@ import { settleExpiredPayments } from "./money/payments";
 import { sweeps } from "./routes";
 import { readSettings } from "./settings";
 import { fillStartingData } from "./starting-data";
+import { createFirstAdministrator } from "./starting-data/administrator";
 import { fillSample } from "./starting-data/sample";
 import { startSweeps } from "./sweep";
 
@@ -15,6 +16,7 @@ const { db, pool } = openDatabase(settings.databaseUrl ?? (local?.url as string)
 await migrateDatabase(db);
 await fillStartingData(db);
 const howToSignIn = settings.production ? "" : await fillSample(db, settings);
+await createFirstAdministrator(db, settings);
 const app = await buildApp(db, settings, true);
 await app.listen({ port: settings.port, host: settings.host });
 const stopSweeps = startSweeps(db, [

@@ -15,6 +15,8 @@ export type Settings = {
   trustProxy: string | false;
   encryptionKey: Buffer;
   digestKey: Buffer;
+  /** Made at the start when there is no administrator yet. */
+  firstAdministrator: { phone: string; password: string } | null;
 };
 
 type Environment = Record<string, string | undefined>;
@@ -34,6 +36,7 @@ export function readSettings(env: Environment = process.env): Settings {
     trustProxy: env.TRUST_PROXY || false,
     encryptionKey: readKey(keys, "ENCRYPTION_KEY"),
     digestKey: readKey(keys, "DIGEST_KEY"),
+    firstAdministrator: readAdministrator(env),
   };
 }
 
@@ -47,6 +50,13 @@ function readAddress(text: string) {
   if (!URL.canParse(text) || !/^https?:/.test(text))
     throw new Error(`PUBLIC_URL is not a web address: ${text}`);
   return text.replace(/\/+$/, "");
+}
+
+function readAdministrator({ ADMIN_PHONE: phone, ADMIN_PASSWORD: password = "" }: Environment) {
+  if (!phone) return null;
+  if (!/^1\d{10}$/.test(phone)) throw new Error(`ADMIN_PHONE is not a mobile number: ${phone}`);
+  if (password.length < 8) throw new Error("ADMIN_PASSWORD must have at least 8 characters");
+  return { phone, password };
 }
 
 function readKey(env: Environment, name: string) {

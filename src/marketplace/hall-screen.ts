@@ -13,6 +13,7 @@ import {
   toggleHideDone,
 } from "./hall-filter";
 import { taskRow } from "./task-row";
+import { arePublicTasksRead } from "./tasks";
 
 /** The two lists in which a worker finds tasks: the hall, and the best of it on the home screen. */
 export function startHall() {
@@ -43,6 +44,8 @@ export function startHall() {
     redrawNow();
     showToast(hidesDone() ? "已屏蔽相同悬赏名称的任务" : "已取消屏蔽，24小时后自动恢复");
   });
+  // A new day, or the end of the day for which done tasks are shown, changes the lists without any event.
+  setInterval(redraw, 30_000);
 }
 
 function choose(choice: Partial<typeof filter>) {
@@ -68,8 +71,6 @@ export function drawHall() {
 }
 
 function drawTasks(id: string, tasks: ReturnType<typeof hallTasks>) {
-  draw(
-    byId(id),
-    tasks.length ? html`${tasks.map(taskRow)}` : html`<p class="empty-tasks">未找到符合条件的任务</p>`,
-  );
+  const nothing = arePublicTasksRead ? "未找到符合条件的任务" : "正在加载任务…";
+  draw(byId(id), tasks.length ? html`${tasks.map(taskRow)}` : html`<p class="empty-tasks">${nothing}</p>`);
 }

@@ -12,6 +12,8 @@ export type TaskId = Id<"task">;
 
 /** The tasks on offer, in the server's order. Only the home and hall lists read it. */
 export let publicTasks: ServerTask[] = [];
+/** Before the first reply nobody knows whether there are none. */
+export let arePublicTasksRead = false;
 
 /** Every task that a screen may open, on offer or not: sign-ups, views and stores name others too.
  *  Those on offer come first. */
@@ -38,6 +40,7 @@ export async function syncPublicTasks() {
       publicTasks = items;
       const before = [...known.values()];
       known.clear();
+      arePublicTasksRead = true;
       rememberTasks(items);
       rememberTasks(before.filter(({ id }) => !known.has(id)));
       redraw();

@@ -1,0 +1,119 @@
+import type { HomeBanner, HomeFeatureEntry } from "../../contract/home";
+import { firstHomeConfiguration } from "../../rules/home";
+import { platform } from "../backend/platform";
+import { byId, icon, onInside } from "../common/dom";
+import { draw, html } from "../common/markup";
+import { drawsItself } from "../shell/redraw";
+import { showTab } from "../shell/tabs";
+import { showToast } from "../shell/toast";
+import { startRotation } from "./rotation";
+
+/** The top of the home screen: posters, and the ways to the platform's rewards. */
+export function startHome() {
+  const carousel = byId("homeCarousel");
+  const entries = byId("homeEntries");
+  drawsItself(byId("home"), () => {
+    drawPosters();
+    drawEntries();
+  });
+
+  const restart = startRotation(4500, () => {
+    if (!carousel.matches(":hover")) showPoster(position + 1);
+  });
+  const turnTo = (next: number) => {
+    showPoster(next);
+    restart();
+  };
+  let touchedAt = 0;
+  carousel.addEventListener(
+    "touchstart",
+    ({ changedTouches: [touch] }) => (touchedAt = touch?.clientX ?? 0),
+    {
+      passive: true,
+    },
+  );
+  carousel.addEventListener("touchend", ({ changedTouches: [touch] }) => {
+    const distance = (touch?.clientX ?? touchedAt) - touchedAt;
+    if (Math.abs(distance) > SWIPE_PX) turnTo(distance < 0 ? position + 1 : position - 1);
+  });
+  onInside(carousel, "click", "[data-poster]", ({ dataset }) => turnTo(Number(dataset.poster)));
+  onInside(carousel, "click", "[data-jump]", ({ dataset }) => openPage(dataset.jump));
+  onInside(entries, "click", "[data-jump]", ({ dataset }) => openPage(dataset.jump));
+  byId("homeHallLink").addEventListener("click", () => showTab("hall"));
+
+  // An entry's own picture covers the drawn icon once it is there.
+  entries.addEventListener("load", ({ target }) => (target as Element).classList.add("on"), true);
+  entries.addEventListener("error", ({ target }) => (target as Element).remove(), true);
+}
+
+const SWIPE_PX = 38;
+const MOST_ENTRIES = 5;
+/** The poster on display */
+let position = 0;
+
+const configuration = () => platform.homeConfig ?? firstHomeConfiguration;
+const isEnabled = ({ enabled }: { enabled: boolean }) => enabled;
+
+function openPage(jumpKey = "") {
+  if (jumpKey === "hall") return showTab("hall");
+  showToast("活动页面即将开放，敬请期待");
+}
+
+function drawPosters() {
+  const banners = configuration().banners.filter(isEnabled);
+  const carousel = byId("homeCarousel");
+  carousel.classList.toggle("hidden", banners.length === 0);
+  draw(
+    carousel,
+    html`${banners.map(poster)}
+<p class="dots">${banners.map((_banner, index) => html`<button type="button" data-poster="${index}" aria-label="切换到第${index + 1}张海报"></button>`)}</p>`,
+  );
+  showPoster(position);
+}
+
+/** The drawn posters stay as they are, so that one fades into the next. */
+function showPoster(next: number) {
+  const posters = byId("homeCarousel").querySelectorAll(".poster");
+  if (posters.length === 0) return;
+  position = (next + posters.length) % posters.length;
+  for (const list of [posters, byId("homeCarousel").querySelectorAll(".dots button")]) {
+    list.forEach((element, index) => {
+      element.classList.toggle("on", index === position);
+    });
+  }
+}
+
+function poster(banner: HomeBanner, index: number) {
+  const { type, imageUrl, label, theme = "reward", jumpKey } = banner;
+  const name = label || banner.title || `活动海报${index + 1}`;
+  if (type === "image") {
+    const picture =
+      imageUrl && `background-image: url("${imageUrl.replace(/["\\\n]/g, encodeURIComponent)}")`;
+    return html`<button type="button" class="poster newbie" data-jump="${jumpKey}" aria-label="${name}" ${picture && html`style="${picture}"`}></button>`;
+  }
+  return html`<button type="button" class="poster ${theme}" data-jump="${jumpKey}" aria-label="${name}">
+  <small>${banner.kicker || "精选活动"}</small><b>${banner.title || "活动进行中"}</b><span>${banner.subtitle || "点击查看活动详情"}</span><i>${banner.cta || "去看看"}</i>
+</button>`;
+}
+
+function drawEntries() {
+  const entries = configuration().benefitEntries.filter(isEnabled).slice(0, MOST_ENTRIES);
+  const container = byId("homeEntries");
+  container.style.setProperty("--columns", String(Math.max(1, entries.length)));
+  container.classList.toggle("compact", entries.length === MOST_ENTRIES);
+  draw(container, html`${entries.map(entry)}`);
+}
+
+const icons: Record<string, string> = {
+  新人福利: "gift",
+  任务奖励: "coin",
+  推广奖励: "trophy",
+  每日福利: "calendar",
+};
+
+function entry({ label: text, iconUrl, jumpKey }: HomeFeatureEntry) {
+  const label = text || "功能入口";
+  return html`<button type="button" data-jump="${label === "推广奖励" ? "promotion-ranking" : jumpKey}">
+  <span class="glyph">${icon(icons[label] ?? "gift")}${iconUrl && html`<img src="${iconUrl}" alt="">`}</span>${label}
+</button>`;
+}
