@@ -1,3 +1,4 @@
+import assert from "node:assert";
 import { and, desc, eq, lte } from "drizzle-orm";
 import { clock } from "./clock";
 import type { Database, Tx } from "./database/connection";
@@ -12,6 +13,13 @@ export async function configuration<Value>(db: Database | Tx, type: string, key 
     .orderBy(desc(versions.effectiveAt), desc(versions.version))
     .limit(1);
   return (inForce?.data as Value | undefined) ?? null;
+}
+
+/** What a server has from its start, because the starting data hold a first version of it. */
+export async function configured<Value>(db: Database | Tx, type: string): Promise<Value> {
+  const value = await configuration<Value>(db, type);
+  assert(value !== null, `no ${type} in the starting data`);
+  return value;
 }
 
 /** All keys of a type, each in the version in force. */

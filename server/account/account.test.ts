@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { eq } from "drizzle-orm";
+import { and, eq } from "drizzle-orm";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
 import { advanceClock, setClock } from "../clock";
@@ -220,14 +220,16 @@ test("a changed password gives a new token and tells the user; other sessions st
   ]) {
     expect((await asking(token, "DELETE", `/auth/sessions/${id}`)).statusCode).toBe(status);
   }
-  const told = await server.db.query.notices.findMany({ where: eq(notices.userId, one.user.id) });
+  const told = await server.db.query.notices.findMany({
+    where: and(eq(notices.userId, one.user.id), eq(notices.channel, "user")),
+  });
   expect(told.map(({ title }) => title)).toEqual(["登录密码变更提醒", "新设备登录提醒", "登录密码变更提醒"]);
 });
 
 test("registration can be switched off, other proofs go on", async () => {
   const { settings } = (await server.ask("GET", "/system/config")).json();
   const data = { ...settings, registrationEnabled: false };
-  await server.db.insert(versions).values({ type: "system_config", version: 1, data });
+  await server.db.insert(versions).values({ type: "system_config", version: 2, data });
   const replies = [
     await server.ask("POST", "/auth/register", registration(newPhone(), "x")),
     await sendCode(server.ask, newPhone(), "register"),

@@ -3,7 +3,7 @@ import { type Switch, switches } from "../../rules/switches";
 import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { Asked, Visitor } from "../asked";
-import { configuration } from "../configuration";
+import { configured } from "../configuration";
 import type { Database, Tx } from "../database/connection";
 import { Refusal } from "../refusal";
 import { read } from "../transact";
@@ -25,18 +25,8 @@ async function readConfig(db: Database, _asked: Asked<typeof ReadSystemConfig, V
   return { settings: await systemSettings(db) };
 }
 
-const original: SystemSettings = {
-  platformName: "榕帆集",
-  supportLabel: "榕帆客服",
-  announcementBanner: "",
-  registrationEnabled: true,
-  taskPublishingEnabled: true,
-  withdrawalsEnabled: true,
-  supportEnabled: true,
-};
-
-export async function systemSettings(db: Database | Tx): Promise<SystemSettings> {
-  return (await configuration<SystemSettings>(db, "system_config")) ?? original;
+export function systemSettings(db: Database | Tx): Promise<SystemSettings> {
+  return configured(db, "system_config");
 }
 
 /** Refuses a write that the platform has switched off. */

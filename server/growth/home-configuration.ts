@@ -3,7 +3,7 @@ import { chinaClock, chinaDay } from "../../rules/china-time";
 import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { Asked, Visitor } from "../asked";
-import { configuration } from "../configuration";
+import { configured } from "../configuration";
 import { publishedTexts } from "../content/published-texts";
 import type { Database } from "../database/connection";
 import { read } from "../transact";
@@ -14,7 +14,7 @@ export const homeConfigurationRoutes: Routes = async (app) => {
 
 async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHomeConfig, Visitor>) {
   const [home, announcements] = await Promise.all([
-    configuration<Pick<HomeConfiguration, "banners" | "benefitEntries">>(db, "home_configuration"),
+    configured<Pick<HomeConfiguration, "banners" | "benefitEntries">>(db, "home_configuration"),
     publishedTexts(db, "announcement", ["all", "member"]),
   ]);
   const items = announcements.map(({ publishedAt, title, summary, content }) => ({
@@ -23,6 +23,5 @@ async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHome
     summary,
     content,
   }));
-  const { banners = [], benefitEntries = [] } = home ?? {};
-  return { config: { banners, benefitEntries, announcementEntry: { enabled: true, items } } };
+  return { config: { ...home, announcementEntry: { enabled: true, items } } };
 }

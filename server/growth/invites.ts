@@ -14,7 +14,7 @@ import { chinaMonth } from "../../rules/china-time";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import { configuration } from "../configuration";
+import { configured } from "../configuration";
 import type { Database } from "../database/connection";
 import { caseStatements, cases, inviteRelations, ledger, users } from "../database/schema";
 import type { ConfiguredGrowthTier } from "../starting-data/invitations";
@@ -32,11 +32,9 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
     readRelation(db, user.id),
     friendsOf(db, user.id),
     earnedByInvitations(db, user.id),
-    configuration<InviteProgramConfiguration>(db, "invite_program"),
-    configuration<ConfiguredGrowthTier[]>(db, "growth_tiers"),
+    configured<InviteProgramConfiguration>(db, "invite_program"),
+    configured<ConfiguredGrowthTier[]>(db, "growth_tiers"),
   ]);
-  const configured = program as InviteProgramConfiguration;
-  const growthTiers = tiers ?? [];
   const level1Count = items.filter(({ level }) => level === 1).length;
   return {
     ...relation,
@@ -44,9 +42,9 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
     items,
     growth: {
       completedLevel1Count: 0,
-      totalRewardCents: growthTiers.reduce((sum, tier) => sum + (tier.enabled ? tier.rewardCents : 0), 0),
+      totalRewardCents: tiers.reduce((sum, tier) => sum + (tier.enabled ? tier.rewardCents : 0), 0),
       claimedTargets: [],
-      tiers: growthTiers.map((tier) => ({
+      tiers: tiers.map((tier) => ({
         ...tier,
         status: "in_progress",
         reasonCode: null,
@@ -63,7 +61,7 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
     leaderSubsidyPeriods: [],
     promotionReward: null,
     loginRedPacket: {
-      maximumReward: configured.loginPacketMaximumCents / 100,
+      maximumReward: program.loginPacketMaximumCents / 100,
       pendingCount: 0,
       pendingPackets: [],
       packets: [],
@@ -78,7 +76,7 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
       targetLevel1Count: LEADER_TARGET,
       rewardQualifiedLevel1Count: 0,
     },
-    programConfiguration: { configuration: configured },
+    programConfiguration: { configuration: program },
   };
 }
 

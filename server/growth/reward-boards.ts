@@ -10,7 +10,7 @@ import { chinaMonth } from "../../rules/china-time";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import { configuration } from "../configuration";
+import { configured } from "../configuration";
 import type { Database } from "../database/connection";
 import { rankings, users } from "../database/schema";
 import { read } from "../transact";
@@ -85,6 +85,6 @@ async function listConfigurations(db: Database, _asked: Asked<typeof ListRewardC
   return { items: await boardConfigurations(db) };
 }
 
-async function boardConfigurations(db: Database) {
-  return (await configuration<RewardConfiguration[]>(db, "reward_boards")) ?? [];
+function boardConfigurations(db: Database) {
+  return configured<RewardConfiguration[]>(db, "reward_boards");
 }

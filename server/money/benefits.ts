@@ -7,7 +7,7 @@ import { MICROS_PER_CENT } from "../../rules/money";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import { configuration } from "../configuration";
+import { configured } from "../configuration";
 import type { Database, Tx } from "../database/connection";
 import { applications, payoutBindings, rewards, tasks, users, withdrawals } from "../database/schema";
 import type { BenefitMission } from "../starting-data/benefit-missions";
@@ -24,7 +24,7 @@ async function listBenefits(db: Database, { user }: Asked<typeof ListBenefits>) 
 /** Every mission with how far the user has come today. */
 export async function benefitsOf(db: Database | Tx, userId: Id<"user">): Promise<Benefit[]> {
   const now = clock.now();
-  const missions = (await configuration<BenefitMission[]>(db, "benefit_missions")) ?? [];
+  const missions = await configured<BenefitMission[]>(db, "benefit_missions");
   const keys = missions.map((mission) => claimKey(mission, userId, now));
   const [claims, approved, [user], bindings, paidToAlipay] = await Promise.all([
     db

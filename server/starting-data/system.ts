@@ -3,7 +3,7 @@ import type { FirstVersion } from "./first-versions";
 
 const settings: SystemSettings = {
   platformName: "榕帆集",
-  supportLabel: "榕帆集客服",
+  supportLabel: "榕帆客服",
   announcementBanner: "",
   registrationEnabled: true,
   taskPublishingEnabled: true,
@@ -11,13 +11,4 @@ const settings: SystemSettings = {
   supportEnabled: true,
 };
 
-/** The published versions of the documents that a user accepts, the newest last. */
-const agreementVersions = {
-  user_agreement: ["2026-08-25"],
-  privacy_policy: ["2026-08-25"],
-};
-
-export const system: FirstVersion[] = [
-  { type: "system_config", data: settings },
-  { type: "agreement_versions", data: agreementVersions },
-];
+export const system: FirstVersion[] = [{ type: "system_config", data: settings }];

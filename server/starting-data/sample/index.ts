@@ -71,7 +71,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   };
 
   // Who is there
-  at(900, async () => {
+  at(480, async () => {
     await join("榕帆运营", { phone: phones.administrator, role: "admin" });
     for (const [name, { plan, avatar }] of Object.entries(publishers)) {
       const id = await join(name, name === MAIN ? { phone: phones.publisher } : {});

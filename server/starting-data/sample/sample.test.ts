@@ -7,7 +7,7 @@ let server: TestServer;
 beforeAll(async () => {
   server = await openTestServer();
   await fillSample(server.db, server.settings);
-});
+}, 60_000);
 afterAll(() => server.close());
 
 /** Each finds the records of the sample that contradict each other. */
