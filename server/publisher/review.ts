@@ -34,7 +34,7 @@ export const reviewRoutes: Routes = async (app) => {
   app.post("/publisher/applications/:id/proofs/:n/token", { schema: CreateProofLink }, transact(linkProof));
 };
 
-async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {
+export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {
   const { user, params, body, origin } = asked;
   const order = await lockOrder(tx, params.id);
   if (order.task.publisherId !== user.id) throw notFound("提交记录不存在");

@@ -27,14 +27,17 @@ import { disputeReply, isParty, readDisputes, readStatements } from "./dispute-r
 import { lockOrder } from "./locks";
 
 export const disputeRoutes: Routes = async (app) => {
-  app.post("/applications/:id/disputes", { schema: OpenDispute, ...deadlinesFirst }, transact(open));
+  app.post("/applications/:id/disputes", { schema: OpenDispute, ...deadlinesFirst }, transact(openDispute));
   app.get("/order-disputes", { schema: ListDisputes, ...deadlinesFirst }, read(list));
   app.get("/order-disputes/:id", { schema: ReadDispute, ...deadlinesFirst }, read(readOne));
   app.post("/order-disputes/:id/arguments", { schema: ArgueDispute, ...deadlinesFirst }, transact(argue));
   app.post("/order-disputes/:id/actions", { schema: EndDispute, ...deadlinesFirst }, transact(end));
 };
 
-async function open(tx: Tx, { user, params, body, origin, storage }: Asked<typeof OpenDispute>) {
+export async function openDispute(
+  tx: Tx,
+  { user, params, body, origin, storage }: Asked<typeof OpenDispute>,
+) {
   const now = clock.now();
   const { task, application } = await lockOrder(tx, params.id);
   if (application.memberId !== user.id) throw notFound("提交记录不存在");

@@ -25,7 +25,7 @@ export const submissionRoutes: Routes = async (app) => {
   );
 };
 
-async function submitProof(tx: Tx, { user, params, body, origin }: Asked<typeof SubmitProof>) {
+export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<typeof SubmitProof>) {
   const now = clock.now();
   const application = await lockOwnApplication(tx, params.id, user.id);
   const next = standingAfter("submit", application, now);

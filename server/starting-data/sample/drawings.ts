@@ -13,6 +13,8 @@ export type Drawing = Pick<typeof files.$inferInsert, "contentType" | "sizeBytes
 
 const read = (name: string) => readFileSync(new URL(`../pictures/${name}.png`, import.meta.url));
 
+export const dataUrlOf = (name: string) => `data:image/png;base64,${read(name).toString("base64")}`;
+
 export async function keepDrawing(storage: Storage, name: string): Promise<Drawing> {
   const bytes = read(name);
   const storageKey = `sample-${name}`;

@@ -10,8 +10,8 @@ import { projectNames, stock, stockMoves, tasks, users } from "../../database/sc
 import { folderStorage } from "../../files/storage";
 import type { Settings } from "../../settings";
 import { displayTask } from "../task";
-import { keepDrawing, picturesOf } from "./drawings";
-import { appeal, approve, close, refuseAppeal, reject, signUp, submit } from "./orders";
+import { dataUrlOf, keepDrawing, picturesOf } from "./drawings";
+import { ordersIn } from "./orders";
 import {
   addStock,
   bindPayee,
@@ -54,7 +54,7 @@ const MAIN: PublisherName = "青禾工作室";
 async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   const storage = folderStorage(settings);
   const pictures = picturesOf(tx, storage);
-  const proof = await keepDrawing(storage, "proof-profile");
+  const orders = ordersIn(tx, storage, settings, await keepDrawing(storage, "proof-profile"));
   const userIds = new Map<string, Id<"user">>();
   const taskIds = new Map<string, Id<"task">>();
   const user = (name: string) => known(userIds, name);
@@ -100,7 +100,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     });
     const done = extra.done ?? 0;
     for (let position = 0; position < done; position++) {
-      order(age - ((position + 1) * age) / (done + 1), title, () => doer(position), 0.2, 0.5);
+      order(age - ((position + 1) * age) / (done + 1), title, () => doer(position), 0.2, 0.25);
     }
     if (waiting.includes(title)) {
       for (const position of [0, 1, 2]) order(5 - position, title, () => doer(done + position), 0.5);
@@ -115,19 +115,19 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     submitted?: number,
     paid?: number,
   ) {
-    let id: Awaited<ReturnType<typeof signUp>>;
+    let id: Id<"application">;
     at(hoursAgo, async () => {
-      id = await signUp(tx, task(title), member());
+      id = await orders.signUp(task(title), member());
     });
-    if (submitted) at(hoursAgo - submitted, () => submit(tx, id, proof));
-    if (paid) at(hoursAgo - paid, () => approve(tx, id));
+    if (submitted) at(hoursAgo - submitted, () => orders.submit(id));
+    if (paid) at(hoursAgo - paid, () => orders.approve(id));
     return {
       at: (ago: number, act: (application: typeof id) => Promise<unknown>) => at(ago, () => act(id)),
       /** Handed in and refused again and again, each time within an hour. */
       refused(...times: number[]) {
         for (const ago of times) {
-          at(ago, () => submit(tx, id, proof));
-          at(ago - 0.3, () => reject(tx, id, "截图中看不到完整的用户ID，请重新截取整个页面"));
+          at(ago, () => orders.submit(id));
+          at(ago - 0.3, () => orders.reject(id, "截图中看不到完整的用户ID，请重新截取整个页面"));
         }
         return this;
       },
@@ -136,37 +136,38 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
 
   // The worker's orders, one in every state
   const worker = () => user("小满同学");
+  const evidence = dataUrlOf("proof-done");
   at(144, () => join("小满同学", { phone: phones.worker }));
   order(120, "下载注册新用户", worker, 0.3, 0.6);
   order(100, "浏览商品领任务", worker, 0.2, 0.7);
   order(78, "游戏试玩十分钟", worker, 0.4, 0.6);
   order(58, "实名领出行券", worker, 0.4, 0.9);
   order(40, "听书满十分钟", worker, 0.5, 0.8);
-  order(30, "找找页面错别字", worker, 0.2).at(28.8, (id) => approve(tx, id, true));
+  order(30, "找找页面错别字", worker, 0.2).at(28.8, orders.approveByClock);
   order(1.5, "填写求职问卷", worker, 0.2, 0.4);
   order(2, "旧手机上门回收", worker);
   order(4, "开通生活卡", worker, 0.5);
   order(30.5, "注册并完善简历", worker).refused(3);
   order(50, "旧衣预约回收", worker).refused(49, 30, 7);
-  const appealed = order(24, "纸箱上门回收", worker).refused(23, 18, 9);
-  appealed.at(3, async (id) => {
-    const evidence = [await pictures.drawing(worker(), "proof-done")];
-    await appeal(tx, id, "已按要求完成：订单已经完成并收到货款，截图包含订单号和完成时间。", evidence);
-  });
-  order(12, "拍一棵街边大树", worker).at(11.5, (id) => close(tx, id, "cancelled"));
-  order(60, "新手村通关", worker).at(59, (id) => close(tx, id, "expired"));
+  order(24, "纸箱上门回收", worker)
+    .refused(23, 18, 9)
+    .at(3, (id) =>
+      orders.appeal(id, "已按要求完成", "订单已经完成并收到货款，截图包含订单号和时间。", evidence),
+    );
+  order(12, "拍一棵街边大树", worker).at(11.5, (id) => orders.close(id, "cancelled"));
+  order(60, "新手村通关", worker).at(59, (id) => orders.close(id, "expired"));
   order(62, "网页注册体验", worker)
     .refused(61.5)
-    .at(37.2, (id) => close(tx, id, "resubmit_expired"));
+    .at(37.2, (id) => orders.close(id, "resubmit_expired"));
   order(75, "简单投票助力", worker)
     .refused(74.5, 73, 71)
-    .at(22.7, (id) => close(tx, id, "final_rejected"));
-  const refusedAppeal = order(70, "录一段家乡话", worker).refused(69.5, 66, 60);
-  refusedAppeal.at(58, async (id) => {
-    const evidence = [await pictures.drawing(worker(), "proof-done")];
-    const caseId = await appeal(tx, id, "审核结果有误：录音已经完整上传，请重新审核。", evidence);
-    at(20, () => refuseAppeal(tx, id, caseId, "录音时长不足一分钟，不符合任务要求，维持驳回。"));
-  });
+    .at(22.7, (id) => orders.close(id, "final_rejected"));
+  order(70, "录一段家乡话", worker)
+    .refused(69.5, 66, 60)
+    .at(58, async (id) => {
+      const caseId = await orders.appeal(id, "审核结果有误", "录音已经完整上传，请重新审核。", evidence);
+      at(40, () => orders.refuseAppeal(caseId, user("榕帆运营")));
+    });
 
   // Money, friends and what the worker likes
   at(96, async () => {

@@ -36,7 +36,7 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
   下载体验: [
     task("下载注册新用户", "云雀网盘", "青禾工作室", 1.8, 300, "新版网盘公测，邀请新用户体验注册和首页。", {
       totalSlots: 100,
-      done: 6,
+      done: 4,
       ...quick,
     }),
     task(
@@ -54,12 +54,12 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
     ),
     task("连续记账打卡", "麦垛记账", "南窗科技", 1, 170, "每天记一笔账，连续三天，帮助我们检查提醒功能。", {
       totalSlots: 90,
-      done: 4,
+      done: 3,
       repeatMode: "daily",
       repeatMax: 3,
     }),
     task("听书满十分钟", "檐下听书", "一杯热茶", 1.5, 44, "任选一本书听满十分钟，体验倍速和定时功能。", {
-      done: 3,
+      done: 2,
       totalSlots: 60,
     }),
     task("安卓版安装体验", "竹溪天气", "阿梁同学", 0.8, 9, "检查不同安卓手机上的小组件显示是否正常。", {
@@ -76,7 +76,7 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
       "体验相册自动整理，需要系统相册里有50张以上照片。",
       {
         device: "ios",
-        done: 3,
+        done: 2,
         totalSlots: 30,
       },
     ),
@@ -84,12 +84,12 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
   认证绑卡: [
     task("绑卡体验快审核", "禾付钱包", "南窗科技", 4.5, 150, "体验新的绑卡流程，绑定后可随时解绑。", {
       totalSlots: 160,
-      done: 5,
+      done: 4,
       ...quick,
       quickLimitMinutes: 5,
     }),
     task("实名领出行券", "桥边出行", "风筝小站", 5.2, 60, "完成实名认证后，账户会收到一张公交出行券。", {
-      done: 4,
+      done: 3,
       totalSlots: 50,
     }),
     task("开通生活卡", "穗安生活卡", "青禾工作室", 8.8, 96, "开通电子生活卡，支持买菜和缴费，无年费。", {
@@ -105,7 +105,7 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
   ],
   电商相关: [
     task("浏览商品领任务", "小满百货", "一杯热茶", 2.2, 120, "按口令找到商品，浏览并收藏即可，无需购买。", {
-      done: 5,
+      done: 4,
       totalSlots: 112,
     }),
     task(
@@ -115,10 +115,10 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
       0.9,
       27,
       "在蔬果专区收藏三件商品，帮助我们了解大家的喜好。",
-      { done: 3, totalSlots: 80 },
+      { done: 2, totalSlots: 80 },
     ),
     task("领取新人券", "团圆拼购", "风筝小站", 1.6, 52, "领取新人券并查看使用说明，无需下单。", {
-      done: 4,
+      done: 3,
       totalSlots: 100,
     }),
     task("关注小店并收藏", "青瓷小铺", "阿梁同学", 0.6, 6, "手工陶瓷小店开张，欢迎来逛逛。", {
@@ -135,11 +135,11 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
   游戏试玩: [
     task("游戏试玩十分钟", "星屿物语", "青禾工作室", 8, 200, "海岛经营新游首测，玩到第10关约需十分钟。", {
       totalSlots: 80,
-      done: 6,
+      done: 4,
       ...quick,
     }),
     task("新手村通关", "灯塔渔村", "南窗科技", 5.5, 80, "完成新手村全部引导，约需二十分钟。", {
-      done: 4,
+      done: 3,
       totalSlots: 40,
     }),
     task("挑战拼图第十关", "纸船拼图", "橘子汽水", 3.2, 40, "轻松的拼图小游戏，适合碎片时间。", {
@@ -153,7 +153,7 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
     }),
     task("每日签到领奖励", "星屿物语", "青禾工作室", 1.2, 110, "每天登录签到并截图，最多参与七天。", {
       totalSlots: 140,
-      done: 5,
+      done: 4,
       repeatMode: "daily",
       repeatMax: 7,
     }),
@@ -161,11 +161,11 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
   简单帮忙: [
     task("简单投票助力", "青木社区", "一杯热茶", 0.8, 76, "为社区花园选一个名字，投票即可。", {
       totalSlots: 90,
-      done: 6,
+      done: 4,
       ...quick,
     }),
     task("填写求职问卷", "渡口招聘", "南窗科技", 1.5, 30, "共12题，约需三分钟。", {
-      done: 4,
+      done: 3,
       totalSlots: 60,
     }),
     task("给菜谱提意见", "灶边菜谱", "橘子汽水", 2, 12, "试读三份家常菜谱，告诉我们哪一步看不明白。", {
@@ -174,7 +174,7 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
     }),
     task("邀请好友助力", "团圆拼购", "风筝小站", 3.5, 90, "请一位好友点击助力，每人最多参与三次。", {
       totalSlots: 120,
-      done: 5,
+      done: 4,
       repeatMode: "unlimited",
       repeatMax: 3,
     }),
@@ -186,18 +186,18 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
   网页注册: [
     task("网页注册体验", "石榴词典", "阿梁同学", 1.2, 65, "注册后查三个单词，体验例句朗读。", {
       totalSlots: 50,
-      done: 4,
+      done: 3,
     }),
     task("企业版试用注册", "檀木考勤", "南窗科技", 4, 48, "需要填写公司名称，试用期满自动停止，不会扣费。", {
-      done: 3,
+      done: 2,
       totalSlots: 20,
     }),
     task("预约免费课程", "梧桐课堂", "周末拾荒者", 2.8, 22, "任选一节公开课预约，无需到课。", {
-      done: 3,
+      done: 2,
       totalSlots: 40,
     }),
     task("注册并完善简历", "渡口招聘", "青禾工作室", 3, 130, "填写教育和工作经历，完整度达到60%即可。", {
-      done: 3,
+      done: 2,
       totalSlots: 45,
       submitLimitMinutes: 2 * day,
       reviewLimitMinutes: 3 * day,
@@ -217,7 +217,7 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
       "能开机的旧手机均可预约，工作人员上门检测付款。",
       {
         totalSlots: 40,
-        done: 3,
+        done: 2,
         submitLimitMinutes: 7 * day,
         reviewLimitMinutes: 3 * day,
       },
@@ -241,15 +241,15 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
   其他: [
     task("找找页面错别字", "半日外卖", "风筝小站", 0.5, 36, "浏览菜单页，找到一处错别字或错图即可。", {
       totalSlots: 210,
-      done: 5,
+      done: 4,
     }),
     task("录一段家乡话", "乡音计划", "一杯热茶", 5, 72, "用家乡话朗读一段文字，约一分钟，仅用于方言保护。", {
-      done: 3,
+      done: 2,
       totalSlots: 40,
       reviewLimitMinutes: day,
     }),
     task("拍一棵街边大树", "行道树地图", "橘子汽水", 1.8, 16, "拍下家附近的一棵大树，并写下所在街道。", {
-      done: 3,
+      done: 2,
       totalSlots: 50,
     }),
     task("录制试用反馈", "雾岛相册", "南窗科技", 9.9, 1, "录制三分钟以内的试用感受，真实即可。", {
