@@ -2,6 +2,7 @@ import { byId, hide, isShown, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
+import { openAnnouncementPage } from "./announcements-screen";
 import { openDetail } from "./detail-screen";
 import { postCard } from "./discover-cards";
 import { type Channel, channels, choice, shownPosts } from "./discover-feed";
@@ -32,7 +33,7 @@ export function startDiscover() {
   onInside(page, "click", "[data-open-task]", ({ dataset }) => openDetail(dataset.openTask ?? ""));
   onInside(page, "click", "[data-discover-share]", () => showToast("分享卡片已生成"));
   // The notice bar of the home screen opens the same list.
-  onInside(page, "click", "[data-discover-notice]", () => byId("homeNotice").click());
+  onInside(page, "click", "[data-discover-notice]", openAnnouncementPage);
   onInside(page, "click", "[data-discover-feature]", () => showToast("活动页面即将开放"));
   onInside(page, "click", "[data-discover-trial]", ({ dataset }) => {
     const detail = { providerId: dataset.discoverTrial };
