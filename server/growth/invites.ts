@@ -1,12 +1,9 @@
-import { and, desc, eq, gt, like, sql } from "drizzle-orm";
-import { alias } from "drizzle-orm/pg-core";
+import { and, eq, gt, like, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import {
-  type CommissionReason,
   type InviteProgramConfiguration,
   type InviteProgramState,
   type InviteRecord,
-  type InviteRelation,
   ReadInvites,
   ReconcileInvites,
 } from "../../contract/invites";
@@ -16,9 +13,10 @@ import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configured } from "../configuration";
 import type { Database } from "../database/connection";
-import { caseStatements, cases, inviteRelations, ledger, users } from "../database/schema";
+import { ledger } from "../database/schema";
 import type { ConfiguredGrowthTier } from "../starting-data/invitations";
 import { read } from "../transact";
+import { readRelation } from "./relation";
 
 export const inviteRoutes: Routes = async (app) => {
   app.post("/invites/reconcile", { schema: ReconcileInvites }, async () => ({}));
@@ -79,70 +77,6 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
     programConfiguration: { configuration: program },
   };
 }
-
-/** Who invited the user, and whether that person earns commission. */
-async function readRelation(db: Database, userId: Id<"user">) {
-  const inviters = alias(users, "inviters");
-  const [found] = await db
-    .select({
-      status: inviteRelations.status,
-      source: inviteRelations.source,
-      reason: inviteRelations.reason,
-      eligibleFrom: inviteRelations.eligibleFrom,
-      inviter: { publicId: inviters.publicId, displayName: inviters.displayName },
-    })
-    .from(inviteRelations)
-    .leftJoin(inviters, eq(inviters.id, inviteRelations.inviterId))
-    .where(eq(inviteRelations.userId, userId));
-  const { status = "unbound", source = null, reason = null, eligibleFrom = null } = found ?? {};
-  const inviter = status === "bound" ? (found?.inviter ?? null) : null;
-  const isDuplicateDevice = reason === "DUPLICATE_REGISTRATION_DEVICE";
-  const invitation: InviteRelation = {
-    relationStatus: status,
-    relationBindingSource: source,
-    inviterId: inviter?.publicId ?? null,
-    displayInviterType: inviter ? "user" : "official",
-    displayInviterName: inviter?.displayName ?? null,
-    reasonCode: isDuplicateDevice ? "DUPLICATE_REGISTRATION_DEVICE" : null,
-    ...(isDuplicateDevice ? await deviceAppeal(db, userId) : noAppeal),
-  };
-  return {
-    invitation,
-    commissionEligibility: {
-      eligible: eligibleFrom !== null,
-      reasonCode: eligibleFrom ? null : ((reason as CommissionReason | null) ?? notYet(status)),
-      eligibleFrom: eligibleFrom?.toISOString() ?? null,
-    },
-    inviter,
-  };
-}
-
-const notYet = (status: InviteRelation["relationStatus"]) =>
-  status === "bound" ? null : ("INVITE_RELATION_REQUIRED" as const);
-
-const noAppeal = { riskCaseId: null, appealAvailable: false, appealStatus: "" } as const;
-const MOST_REFUSALS = 3;
-
-/** How the appeal against a duplicate device stands. */
-async function deviceAppeal(db: Database, userId: Id<"user">) {
-  const [latest] = await db
-    .select({ id: cases.id, detail: cases.detail, decidedAt: cases.decidedAt, appeal: caseStatements.status })
-    .from(cases)
-    .leftJoin(caseStatements, and(eq(caseStatements.caseId, cases.id), eq(caseStatements.type, "appeal")))
-    .where(and(eq(cases.userId, userId), eq(cases.type, "device")))
-    .orderBy(desc(cases.id), desc(caseStatements.id))
-    .limit(1);
-  if (!latest) return noAppeal;
-  const { id, detail, decidedAt, appeal } = latest;
-  const isOpen = decidedAt === null && (detail.refusals ?? 0) < MOST_REFUSALS;
-  return {
-    riskCaseId: id,
-    appealAvailable: isOpen && appeal !== "pending",
-    appealStatus: appealStatuses[appeal ?? "filed"],
-  };
-}
-
-const appealStatuses = { filed: "", pending: "pending", approved: "resolved", rejected: "closed" } as const;
 
 /** The friends that the user invited, and those whom they invited in turn. */
 async function friendsOf(db: Database, userId: Id<"user">): Promise<InviteRecord[]> {

@@ -8,6 +8,7 @@ import { clock } from "../../clock";
 import type { Database, Tx } from "../../database/connection";
 import { projectNames, stock, stockMoves, tasks, users } from "../../database/schema";
 import { folderStorage } from "../../files/storage";
+import { bindInviter } from "../../growth/inviter";
 import type { Settings } from "../../settings";
 import { displayTask } from "../task";
 import { dataUrlOf, keepDrawing, picturesOf } from "./drawings";
@@ -16,7 +17,6 @@ import {
   addStock,
   bindPayee,
   buyMembership,
-  invite,
   members,
   type PublisherName,
   publishers,
@@ -181,9 +181,11 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     });
     at(2.5, () => withdraw(tx, settings, payee, 2_00));
   });
-  at(90, async () => invite(tx, worker(), await join("阿青")));
-  at(34, async () => invite(tx, worker(), await join("隔壁老何")));
-  at(10, async () => invite(tx, user("阿青"), await join("室友小郑")));
+  const invite = (inviterId: Id<"user">, id: Id<"user">) =>
+    bindInviter(tx, { id, deviceId: null }, inviterId, "registration");
+  at(90, async () => invite(worker(), await join("阿青")));
+  at(34, async () => invite(worker(), await join("隔壁老何")));
+  at(10, async () => invite(user("阿青"), await join("室友小郑")));
   at(8, async () => {
     await mark(tx, worker(), "follow", [user(MAIN), user("一杯热茶")]);
     await mark(tx, user("阿青"), "follow", [user(MAIN)]);

@@ -6,14 +6,7 @@ import { createUser } from "../../account/users";
 import { clock } from "../../clock";
 import { configuration } from "../../configuration";
 import type { Tx } from "../../database/connection";
-import {
-  inviteRelations,
-  memberships,
-  payoutBindings,
-  productOrders,
-  stock,
-  stockMoves,
-} from "../../database/schema";
+import { memberships, payoutBindings, productOrders, stock, stockMoves } from "../../database/schema";
 import { newId } from "../../ids";
 import { move } from "../../money/move";
 import { digest, encrypt } from "../../secrets";
@@ -148,11 +141,4 @@ export async function recharge(tx: Tx, userId: Id<"user">, amountCents: number) 
     sourceKey: `sample-recharge:${newId()}`,
     detail: { providerReference: "样例充值" },
   });
-}
-
-export async function invite(tx: Tx, inviterId: Id<"user">, friendId: Id<"user">) {
-  await tx
-    .update(inviteRelations)
-    .set({ inviterId, status: "bound", source: "registration", boundAt: clock.now() })
-    .where(eq(inviteRelations.userId, friendId));
 }
