@@ -132,9 +132,9 @@ test("a payout that arrived proves the name of the WeChat account", async () => 
 test("while withdrawals are switched off nothing is frozen", async () => {
   const user = await newPayee(server, { incomeCents: 1_000 });
   const data = { withdrawalsEnabled: false };
-  await server.db.insert(versions).values({ type: "system_config", key: "", version: 1, data });
+  await server.db.insert(versions).values({ type: "system_config", key: "", version: 2, data });
   const refused = await user.withdraw("income", "10");
-  await server.db.insert(versions).values({ type: "system_config", key: "", version: 2, data: {} });
+  await server.db.insert(versions).values({ type: "system_config", key: "", version: 3, data: {} });
   expect([refused.statusCode, refused.json().error.code]).toEqual([503, "WITHDRAWALS_DISABLED"]);
   expect((await user.withdraw("income", "10")).statusCode).toBe(200);
 });
