@@ -1,15 +1,26 @@
 import { defineConfig } from "@playwright/test";
 import { findChromium } from "./scripts/chromium.mjs";
 
+const port = process.env.JOURNEY_PORT || 3190;
+const address = `http://127.0.0.1:${port}`;
+
 export default defineConfig({
   testDir: "tests",
   testMatch: "*.test.ts",
   outputDir: "test-results/journeys",
+  // A whole server with the sample data. Its log holds the codes that people would get by SMS.
+  webServer: {
+    command: "node --import tsx server/main.ts > test-results/server.log 2>&1",
+    env: { PORT: String(port), DATA_DIR: "test-results/journey-data" },
+    url: `${address}/health`,
+    gracefulShutdown: { signal: "SIGTERM", timeout: 5000 },
+    timeout: 60_000,
+  },
   fullyParallel: true,
   workers: 4,
   reporter: [["list"], ["json", { outputFile: "test-results/journeys.json" }]],
   use: {
-    baseURL: `http://127.0.0.1:${process.env.PORT || 3100}`,
+    baseURL: address,
     viewport: { width: 390, height: 844 },
     hasTouch: true,
     locale: "zh-CN",
