@@ -10,7 +10,7 @@ export default defineConfig({
   outputDir: "test-results/journeys",
   // A whole server with the sample data. Its log holds the codes that people would get by SMS.
   webServer: {
-    command: "node --import tsx server/main.ts > test-results/server.log 2>&1",
+    command: "mkdir -p test-results && exec node --import tsx server/main.ts > test-results/server.log 2>&1",
     env: { PORT: String(port), DATA_DIR: "test-results/journey-data" },
     url: `${address}/health`,
     gracefulShutdown: { signal: "SIGTERM", timeout: 5000 },
