@@ -1,0 +1,86 @@
+import { chromium } from "@playwright/test";
+import { build } from "vite";
+import type { AuthSession } from "../../contract/account";
+import type { ServerTask } from "../../contract/tasks";
+import { findChromium } from "../chromium.mjs";
+import { measurePageLoad } from "./page-load";
+import { startBenchServer } from "./server";
+import { measureSizes } from "./sizes";
+
+/** Every figure stands beside what it is compared with, both measured in this run. */
+const rows: { what: string; measured: string; baseline: string; aim: string }[] = [];
+
+const server = await startBenchServer();
+const browser = await chromium.launch({ executablePath: findChromium() });
+try {
+  const session = await signIn("13800000001");
+
+  const hall = await measureHallWith500Tasks();
+  rows.push({
+    what: "大厅重绘 500 个任务",
+    measured: `${hall.redrawMs.toFixed(1)} ms`,
+    baseline: `${hall.assignMs.toFixed(1)} ms，同样内容直接写入一次`,
+    aim: `≤ 1.5 倍，实为 ${(hall.redrawMs / hall.assignMs).toFixed(2)} 倍`,
+  });
+
+  const pageLoad = await measurePageLoad(browser, server.address, session);
+  rows.push({
+    what: "已登录打开到任务列表",
+    measured: `${pageLoad.toFixed(0)} ms`,
+    baseline: "–",
+    aim: "< 500 ms",
+  });
+
+  for (const { file, kilobytes, compressed } of measureSizes()) {
+    rows.push({
+      what: file,
+      measured: `${compressed.toFixed(1)} kB 压缩后`,
+      baseline: `${kilobytes.toFixed(1)} kB 原始`,
+      aim: "–",
+    });
+  }
+  console.table(rows);
+} finally {
+  await browser.close();
+  await server.stop();
+}
+
+async function signIn(phone: string): Promise<AuthSession> {
+  const reply = await fetch(`${server.address}/api/v1/auth/login`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ phone, password: "rongfan2026" }),
+  });
+  return reply.json();
+}
+
+/** The hall's own code runs in the page, on five hundred tasks that stand in for the server's list. */
+async function measureHallWith500Tasks() {
+  const bundle = await build({
+    configFile: false,
+    logLevel: "error",
+    define: { __DEMONSTRATION__: "false" },
+    build: { write: false, lib: { entry: "scripts/bench/hall.ts", name: "bench", formats: ["iife"] } },
+  });
+  const [{ output }] = bundle as unknown as [{ output: [{ code: string }] }];
+  const { items } = await (await fetch(`${server.address}/api/v1/tasks`)).json();
+  const tasks = Array.from({ length: 500 }, (_, place): ServerTask => {
+    const task: ServerTask = items[place % items.length];
+    const id = `${task.id.slice(0, -3)}${String(place).padStart(3, "0")}` as ServerTask["id"];
+    return { ...task, id, unitRewardMicros: String((place + 10) * 100_000) };
+  });
+  const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+  await page.route("**/api/v1/tasks?*", (route) => route.fulfill({ json: { items: tasks } }));
+  await page.goto(server.address);
+  await page.evaluate(() => {
+    for (const id of ["kvlAuthGate", "home"]) document.getElementById(id)?.classList.add("hidden");
+    document.getElementById("hall")?.classList.remove("hidden");
+  });
+  await page.addScriptTag({ content: output[0].code });
+  const result = await page.evaluate(() =>
+    (globalThis as unknown as { bench: typeof import("./hall") }).bench.measureHall(),
+  );
+  await page.close();
+  if (result.rows !== tasks.length) throw new Error(`the hall shows ${result.rows} of ${tasks.length} tasks`);
+  return result;
+}

@@ -1,0 +1,22 @@
+import type { Browser } from "@playwright/test";
+import type { AuthSession } from "../../contract/account";
+
+/** From opening the page, with a session kept from last time, until the hall's list stands. */
+export async function measurePageLoad(browser: Browser, address: string, session: AuthSession, rounds = 9) {
+  const times: number[] = [];
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
+  await context.addInitScript(
+    (kept) => localStorage.setItem("korvel-real-auth-v1", kept),
+    JSON.stringify(session),
+  );
+  for (let round = 0; round < rounds; round++) {
+    const page = await context.newPage();
+    const start = performance.now();
+    await page.goto(address, { waitUntil: "commit" });
+    await page.waitForFunction(() => document.querySelector("#hallTasks .task-row, #homeTasks .task-row"));
+    times.push(performance.now() - start);
+    await page.close();
+  }
+  await context.close();
+  return times.sort((a, b) => a - b)[Math.floor(rounds / 2)] as number;
+}

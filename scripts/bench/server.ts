@@ -1,0 +1,49 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { rmSync } from "node:fs";
+import { resolve } from "node:path";
+import { openDatabase } from "../../server/database/connection";
+import { startLocalPostgres } from "../../server/database/local-postgres";
+
+const PORT = 3180;
+const NAME = "bench";
+
+/** A server process of its own on a new database with the sample data, and a way into that database. */
+export async function startBenchServer() {
+  const dataDir = resolve("test-results/bench-data");
+  const local = await startLocalPostgres(dataDir);
+  const main = openDatabase(local.url);
+  await main.db.execute(`DROP DATABASE IF EXISTS ${NAME} WITH (FORCE)`);
+  await main.db.execute(`CREATE DATABASE ${NAME}`);
+  await main.pool.end();
+  const databaseUrl = Object.assign(new URL(local.url), { pathname: NAME }).href;
+
+  const server = spawn(process.execPath, ["--import", "tsx", "server/main.ts"], {
+    env: { ...process.env, PORT: String(PORT), DATABASE_URL: databaseUrl, DATA_DIR: dataDir },
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+  const address = `http://127.0.0.1:${PORT}`;
+  await untilHealthy(address, server);
+  const { db, pool } = openDatabase(databaseUrl);
+  return {
+    address,
+    databaseUrl,
+    db,
+    stop: async () => {
+      const ended = new Promise((done) => server.once("exit", done));
+      server.kill("SIGTERM");
+      await ended;
+      await pool.end();
+      await local.stop();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
+
+async function untilHealthy(address: string, server: ChildProcess) {
+  while (server.exitCode === null) {
+    const health = await fetch(`${address}/health`).catch(() => null);
+    if (health?.ok) return;
+    await new Promise((done) => setTimeout(done, 50));
+  }
+  throw new Error("the server did not start");
+}
