@@ -22,6 +22,8 @@ export default defineConfig(({ mode }) => {
       modulePreload: false,
       assetsInlineLimit: 8_192,
       rolldownOptions: {
+        // The simulation and its sample texts stay out of the build with a server.
+        treeshake: { moduleSideEffects: [{ test: /demonstration|starting-data/, sideEffects: false }] },
         output: {
           format: "iife",
           entryFileNames: "assets/app.js",

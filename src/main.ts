@@ -20,6 +20,7 @@ import { startSynchronisation } from "./backend/synchronise";
 import { walletActions } from "./backend/wallet-actions";
 import { wechatActions } from "./backend/wechat-actions";
 import { workerActions } from "./backend/worker-actions";
+import { startDemonstration } from "./demonstration";
 import { startAnnouncements } from "./marketplace/announcements-screen";
 import { startAppealPage } from "./marketplace/appeal-screen";
 import { startApplicationsPage } from "./marketplace/applications-screen";
@@ -50,6 +51,7 @@ import { startPreview } from "./shell/preview";
 import { redraw } from "./shell/redraw";
 import { startTabs } from "./shell/tabs";
 
+if (__DEMONSTRATION__) startDemonstration();
 publishHostInterface();
 startPreview();
 startTabs();

@@ -49,7 +49,7 @@ async function cancelApplication() {
     // After a refusal too: the sign-up has mostly moved on meanwhile.
     await Promise.allSettled([syncPublicTasks(), syncApplications()]);
   }
-  notify("报名已取消，名额已由后端释放");
+  notify(__DEMONSTRATION__ ? "报名已取消，名额已退回" : "报名已取消，名额已由后端释放");
 }
 
 async function ratePublisher() {
@@ -70,7 +70,7 @@ async function ratePublisher() {
   });
   closeApplicationRating();
   await syncApplications();
-  notify("评价已提交到真实后端");
+  notify(__DEMONSTRATION__ ? "评价成功" : "评价已提交到真实后端");
 }
 
 async function toggleFavorite() {
@@ -80,7 +80,7 @@ async function toggleFavorite() {
   const isKept = platform.favorites.some(({ taskId }) => taskId === task.id);
   await api<typeof AddFavorite>(`/tasks/${task.id}/favorite`, { method: isKept ? "DELETE" : "PUT" });
   await syncPlatformState(["favorites"]);
-  notify(isKept ? "已取消收藏" : "任务已收藏到真实账号");
+  notify(isKept ? "已取消收藏" : __DEMONSTRATION__ ? "任务已收藏" : "任务已收藏到真实账号");
 }
 
 const LEAVE_AFTER_MS = 700;

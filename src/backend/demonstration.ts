@@ -1,4 +1,45 @@
-/** Answers the app's requests when it runs without a server. */
-export async function answer(method: string, path: string, _body: unknown): Promise<unknown> {
-  throw new Error(`${method} ${path}`);
+import type { Id } from "../../contract/common";
+import type { Body, Endpoint, Params } from "../../contract/endpoint";
+import { ApiError, randomHex } from "./api";
+
+/**
+ * In place of a server: the files named `demonstration` keep its records on this device and answer each
+ * request by its contract, so that every screen works unchanged.
+ */
+export async function answer(method: string, path: string, body: unknown): Promise<unknown> {
+  const [address = "", query] = path.split("?");
+  for (const [endpoint, reply] of table) {
+    const match = endpoint.exec(`${method} ${address}`);
+    if (!match) continue;
+    const id = decodeURIComponent(match[1] ?? "");
+    // A copy, as from a network: the app may not change the records themselves.
+    return copyOf(reply({ id, body: copyOf(body), query: new URLSearchParams(query) } as never) ?? {});
+  }
+  throw refusal("演示模式不支持此操作");
+}
+
+/** What an answer is made from. */
+export interface Asked<E extends Endpoint = Endpoint> {
+  id: Params<E> extends { id: infer RecordId } ? RecordId : undefined;
+  body: Body<E>;
+  query: URLSearchParams;
+}
+
+type Answer = (asked: never) => unknown;
+
+const table: [endpoint: RegExp, answer: Answer][] = [];
+
+/** By endpoint: "GET /tasks/:id" */
+export function addAnswers(answers: Record<string, Answer>) {
+  for (const [endpoint, reply] of Object.entries(answers)) {
+    table.push([new RegExp(`^${endpoint.replace(/:\w+/, "([^/]+)")}$`), reply]);
+  }
+}
+
+export const refusal = (message: string) => new ApiError(message, "DEMONSTRATION", 409);
+
+export const newId = <Kind extends string>() => randomHex(8) as Id<Kind>;
+
+function copyOf<Value>(value: Value): Value {
+  return value === undefined ? value : JSON.parse(JSON.stringify(value));
 }

@@ -43,7 +43,7 @@ async function followStoreOwner() {
   if (!ownerId) return;
   const follows = await toggleFollow(ownerId);
   await readStore(ownerId);
-  notify(follows ? "关注关系已保存到真实后端" : "已取消关注");
+  notify(follows ? (__DEMONSTRATION__ ? "关注成功" : "关注关系已保存到真实后端") : "已取消关注");
 }
 
 async function followAuthor(authorId: string) {
@@ -67,7 +67,7 @@ async function likePost(postId: string) {
     method: post.likedByMe ? "DELETE" : "PUT",
   });
   await syncPlatformState(["discoverPosts"]);
-  notify(post.likedByMe ? "已取消点赞" : "点赞已保存到真实后端");
+  notify(post.likedByMe ? "已取消点赞" : __DEMONSTRATION__ ? "已点赞" : "点赞已保存到真实后端");
 }
 
 async function writeComment(control: HTMLElement) {

@@ -2,6 +2,7 @@ import type { ServerApplication, SignUp, SubmitProof } from "../../contract/appl
 import type { Id } from "../../contract/common";
 import type { OpenDispute } from "../../contract/disputes";
 import type { ServerTask } from "../../contract/tasks";
+import { limitText } from "../common/time-text";
 import { appealForm, scrollAppealToTop } from "../marketplace/appeal-screen";
 import { applicationOf, isDoneProject, syncApplications } from "../marketplace/applications";
 import { isProofComplete, openApplyState } from "../marketplace/apply-button";
@@ -9,6 +10,7 @@ import { openTask } from "../marketplace/detail-screen";
 import { canEditProof } from "../marketplace/detail-steps";
 import { askedSteps } from "../marketplace/plain-steps";
 import { draftOf, stepValues } from "../marketplace/proof-drafts";
+import { reviewLabel } from "../marketplace/resubmissions";
 import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "../marketplace/sign-up-prompts";
 import { requestQrCodes } from "../marketplace/step-examples";
 import {
@@ -69,7 +71,7 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
     // After a refusal too: it mostly means that the task has changed meanwhile.
     await Promise.allSettled([syncPublicTasks(), syncTask(task.id), syncApplications()]);
   }
-  notify("报名成功，记录已写入后端");
+  notify(__DEMONSTRATION__ ? "报名成功，请在倒计时结束前完成并提交" : "报名成功，记录已写入后端");
   requestQrCodes(task);
   return application;
 }
@@ -86,7 +88,17 @@ async function submitProof() {
     await syncApplications().catch(() => {});
   }
   closeSubmitConfirm();
-  showSubmitSuccess("提交成功，手机号已脱敏并进入审核");
+  showSubmitSuccess(__DEMONSTRATION__ ? submittedText(application) : "提交成功，手机号已脱敏并进入审核");
+}
+
+/** Without a server: what has been sent, and until when the publisher has to decide. */
+function submittedText({ taskSnapshot: task, rejectionCount }: ServerApplication): string {
+  const limit = task.expeditedReview
+    ? `${task.quickReviewLimitMinutes}分钟`
+    : limitText(task.reviewLimitMinutes * 60);
+  const label = reviewLabel(rejectionCount);
+  const done = label ? `${label}提交成功，原资料已保留并同步更新` : "提交成功，资料已进入审核";
+  return `${done}；悬赏主未在${limit}内处理将自动通过。`;
 }
 
 async function sendProof({ id, revision, taskSnapshot }: ServerApplication) {
@@ -134,5 +146,5 @@ async function fileAppeal() {
   );
   await Promise.all([syncApplications(), syncPlatformState(["orderDisputes"])]);
   scrollAppealToTop();
-  notify("订单争议已建立，悬赏主须在24小时内辩诉");
+  notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
 }

@@ -54,7 +54,7 @@ export function deadlineText(application: ServerApplication, now = Date.now()): 
       : "补交期限已结束，正在释放名额";
   }
   if (status === "pending") return reviewDeadline ? `审核剩余 ${countdownText(reviewDeadline, now)}` : "";
-  if (status === "approved") return "奖励已进入真实钱包";
+  if (status === "approved") return __DEMONSTRATION__ ? "奖励已进入收益钱包" : "奖励已进入真实钱包";
   if (status === "member_rejected") return locked ? "两次复审已用完，仅可申诉" : "";
   if (status !== "doing" || Date.parse(submitDeadline) <= now) return "";
   return `请在 ${countdownText(submitDeadline, now)} 内完成并提交`;
@@ -66,7 +66,11 @@ export function hintText(application: ServerApplication): string {
     return `原提交资料已保留，请根据驳回原因修改后提交${reviewLabel(rejectionCount)}。`;
   }
   if (status === "doing") return "请按任务步骤完成并在截止时间前提交真实凭证。";
-  if (status === "pending") return "凭证已写入后端，等待悬赏主审核。";
+  if (status === "pending") {
+    return __DEMONSTRATION__
+      ? "资料已提交，悬赏主超时未处理时系统将按规则自动审核通过。"
+      : "凭证已写入后端，等待悬赏主审核。";
+  }
   if (status === "approved") return `奖励已结算：¥${yuanText(paid ?? 0)}`;
   return `驳回原因：${rejectionReason || "请按要求修改后重新提交"}`;
 }

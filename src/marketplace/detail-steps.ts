@@ -104,7 +104,7 @@ async function keepChosenPicture() {
     const picture = await blobOf(await compressPicture(file, "proof"));
     dropDraftsExcept(new Set(applications.filter(isOpen).map(({ id }) => id)));
     keepPicture(draftOf(applicationId), step, picture);
-    notify("图片已压缩，提交时将写入后端");
+    notify(__DEMONSTRATION__ ? "图片已压缩" : "图片已压缩，提交时将写入后端");
   } catch (error) {
     notify((error as Error).message);
   } finally {

@@ -8,6 +8,7 @@ import { applications, syncApplications } from "../marketplace/applications";
 import { openApplicationsPage } from "../marketplace/applications-screen";
 import { setTaskDescriptions } from "../marketplace/category-texts";
 import { setTaskConversations } from "../marketplace/conversations";
+import { outcomes } from "../marketplace/demonstration-review";
 import { refreshTypedTaskSteps } from "../marketplace/detail-screen";
 import { setTaskDeviceSettings } from "../marketplace/device-limit";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "../marketplace/ratings";
@@ -71,6 +72,7 @@ const hostInterface = {
   korvelUpsertTaskExampleImages: upsertTaskExampleImages,
   korvelSetTaskQrSteps: setTaskQrSteps,
   korvelGetTaskExampleImageConfig: getTaskExampleImageConfig,
+  ...(__DEMONSTRATION__ && outcomes),
 };
 
 export function publishHostInterface() {

@@ -1,0 +1,139 @@
+import type { AuthUser, LogIn, ReadOwnUser } from "../../contract/account";
+import type { ServerApplication } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import type { Reply } from "../../contract/endpoint";
+import type { ListBindings, ReadProfile } from "../../contract/profile";
+import type { LedgerEntry, ListWithdrawals, ReadWallet, Withdrawal } from "../../contract/wallet";
+import { addHours } from "../../rules/deadlines";
+import { bountyWithdrawalFee } from "../../rules/money";
+import { newId } from "../backend/demonstration";
+import { saveSession } from "../backend/session";
+import { readStoredJson, store } from "../common/storage";
+
+/** The sample user with whom the app opens when it runs without a server. */
+export const sampleUser: AuthUser = {
+  id: "582168" as Id<"user">,
+  publicId: "582168",
+  displayName: "榕帆用户_5821",
+  phone: "138****5821",
+  role: "user",
+  membership: { active: false, planId: "free", expiresAt: null },
+};
+
+const session = { token: "demonstration", user: sampleUser };
+
+export function signInSampleUser() {
+  saveSession(session);
+}
+
+export const accountAnswers = {
+  // Whoever has signed out comes back with any password.
+  "POST /auth/login": (): Reply<typeof LogIn> => session,
+  "POST /auth/logout": () => ({}),
+  "GET /auth/me": (): Reply<typeof ReadOwnUser> => ({ user: sampleUser }),
+  "GET /profile": (): Reply<typeof ReadProfile> => ({
+    profile: {
+      displayName: sampleUser.displayName,
+      avatarUrl: "./avatars/1.svg",
+      publicId: sampleUser.publicId,
+      phoneMasked: sampleUser.phone,
+      realNameStatus: "unverified",
+      realNameMasked: "",
+      createdAt: "2026-08-15T07:20:00.000Z",
+    },
+  }),
+  "GET /profile/bindings": (): Reply<typeof ListBindings> => ({
+    items: [
+      { id: newId<"binding">(), type: "alipay", status: "verified", accountMasked: sampleUser.phone },
+      {
+        id: newId<"binding">(),
+        type: "wechat",
+        status: "verified",
+        accountMasked: sampleUser.displayName,
+        nickname: sampleUser.displayName,
+        externalRealNameStatus: "unverified",
+        payoutEligible: false,
+      },
+    ],
+  }),
+  "GET /wallet": (): Reply<typeof ReadWallet> => wallet(),
+  "GET /wallet/withdrawals": (): Reply<typeof ListWithdrawals> => ({ items: withdrawals() }),
+};
+
+const WALLET_KEY = "korvel-mine-config-v1";
+let current: Reply<typeof ReadWallet> | null = null;
+
+function wallet(): Reply<typeof ReadWallet> {
+  const stored = current ?? (readStoredJson(WALLET_KEY) as Partial<Reply<typeof ReadWallet>> | null);
+  const isReadable = Number.isInteger(stored?.account?.income_balance_cents) && Array.isArray(stored?.ledger);
+  current = isReadable ? (stored as Reply<typeof ReadWallet>) : sampleWallet();
+  return current;
+}
+
+/** Books the reward of an approved sign-up. */
+export function payIncome({ payoutCents, memberPayoutRateBps, taskSnapshot: task }: ServerApplication) {
+  const { account, ledger } = wallet();
+  const amount = payoutCents ?? 0;
+  account.income_balance_cents += amount;
+  ledger.unshift({
+    kind: "task_reward_received",
+    amount_cents: amount,
+    created_at: new Date().toISOString(),
+    detail: { taskTitle: task.title, payoutRate: memberPayoutRateBps / 100 },
+    task_id: task.id,
+    task_title: task.title,
+  });
+  store(WALLET_KEY, JSON.stringify(wallet()));
+}
+
+const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
+
+function sampleWallet(): Reply<typeof ReadWallet> {
+  const entry = (
+    hours: number,
+    kind: string,
+    amount_cents: number,
+    detail: LedgerEntry["detail"],
+  ): LedgerEntry => ({ kind, amount_cents, created_at: hoursAgo(hours), detail });
+  return {
+    account: {
+      income_balance_cents: 86_40,
+      bounty_balance_cents: 20_000_00,
+      frozen_cents: 0,
+      bounty_withdraw_fee_bps: bountyWithdrawalFee.bps,
+      bounty_withdraw_minimum_fee_cents: bountyWithdrawalFee.minimumCents,
+    },
+    ledger: [
+      entry(25, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
+      entry(30, "invite_reward", 2_00, { reason: "好友完成任务" }),
+      entry(33, "product_purchase", -5_00, { productId: "refresh-10" }),
+      entry(34, "product_purchase", -45_00, { productId: "top-10" }),
+      entry(49, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
+      entry(52, "benefit_reward", 60, { reason: "每日福利" }),
+      entry(75, "task_end_refund", 36_80, { taskTitle: "简单投票助力" }),
+      entry(98, "task_publish_payment", -115_00, { taskTitle: "简单投票助力", quantity: 100 }),
+      entry(99, "recharge_confirmed", 500_00, "支付宝充值"),
+    ],
+  };
+}
+
+function withdrawals(): Withdrawal[] {
+  const withdrawal = (
+    hours: number,
+    walletType: Withdrawal["walletType"],
+    amountCents: number,
+    status: Withdrawal["status"],
+  ): Withdrawal => ({
+    id: newId<"withdrawal">(),
+    walletType,
+    amountCents,
+    feeCents: walletType === "bounty" ? 1_00 : 0,
+    status,
+    createdAt: hoursAgo(hours),
+  });
+  return [
+    withdrawal(20, "income", 50_00, "处理中"),
+    withdrawal(70, "income", 30_00, "已到账"),
+    withdrawal(120, "bounty", 100_00, "已到账"),
+  ];
+}

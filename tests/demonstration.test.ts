@@ -1,0 +1,102 @@
+import { pathToFileURL } from "node:url";
+import { expect, type Page, test } from "@playwright/test";
+import { build } from "vite";
+import { picture } from "./pictures";
+
+declare global {
+  interface Window {
+    korvelRejectTask(): boolean;
+    korvelExpireReview(): boolean;
+  }
+}
+
+// One after the other, because they share one build.
+test.describe.configure({ mode: "default" });
+
+test.beforeAll(() => build({ mode: "demonstration", logLevel: "warn" }));
+
+/** The app as a file of the phone's own, which is how a phone shell opens it. */
+test.beforeEach(async ({ page }) => {
+  await page.clock.install();
+  await page.goto(pathToFileURL("dist-demo/index.html").href);
+});
+
+test("a worker signs up, submits two pictures, and is paid when the review time runs out", async ({
+  page,
+}) => {
+  await signUp(page, "下载注册新用户");
+  await addPictures(page, 2);
+  await page.locator(".required-info").fill("10086123");
+  await submit(page);
+
+  // What has been submitted survives the app being closed.
+  await page.reload();
+  await openTask(page, "下载注册新用户");
+  await expect(page.locator(".detail-apply")).toContainText("审核中 · 剩余");
+  await page.evaluate(() => window.korvelExpireReview());
+  await expect(page.locator("#submitSuccessText")).toContainText("系统已自动审核通过，奖励已到账");
+  await page.clock.fastForward(SUCCESS_SHOWN_MS);
+
+  await page.locator("#detailBack").click();
+  await page.locator('[data-page="mine"]').click();
+  // 86.40 before, and 90 % of 1.80
+  await expect(page.locator(".task-wallet")).toContainText("¥88.02");
+});
+
+test("after the third rejection only the appeal is left", async ({ page }) => {
+  await signUp(page, "游戏试玩十分钟");
+  await addPictures(page, 1);
+  await page.locator(".required-info").fill("20260818");
+  const apply = page.locator(".detail-apply");
+  for (const next of ["复审（1/2）", "复审（2/2）", "查看驳回并申诉"]) {
+    await submit(page);
+    await page.evaluate(() => window.korvelRejectTask());
+    await expect(apply).toContainText(next);
+    await apply.click();
+  }
+
+  await page.getByText("审核结果有误").click();
+  await page.locator("#appealDescription").fill("我已按要求完成全部步骤，请核对截图");
+  await choose(page, "#appealUploadButton");
+  await expect(page.locator("#appealPreviews img")).toHaveCount(1);
+  await page.locator("#appealSubmit").click();
+  await expect(page.locator("#appealSubmit")).toHaveText("申诉已提交");
+  await page.locator("#appealBack").click();
+  await expect(apply).toContainText("申诉处理中");
+});
+
+const SUCCESS_SHOWN_MS = 2600;
+
+async function openTask(page: Page, title: string) {
+  await page.locator('[data-page="hall"]').click();
+  await page.locator("#hallTasks").getByText(title).click();
+  await page.locator("#newbieGuide").getByRole("button").last().click();
+}
+
+async function signUp(page: Page, title: string) {
+  await openTask(page, title);
+  await page.locator(".detail-apply").click();
+  await expect(page.locator(".detail-apply")).toContainText("提交任务");
+}
+
+async function addPictures(page: Page, count: number) {
+  const tiles = page.locator("[data-proof-step]");
+  await expect(tiles).toHaveCount(count);
+  for (let position = 0; position < count; position++) {
+    await choose(page, `[data-proof-step] >> nth=${position}`);
+    await expect(tiles.nth(position)).toHaveClass(/has-image/);
+  }
+}
+
+async function choose(page: Page, control: string) {
+  const chooser = page.waitForEvent("filechooser");
+  await page.locator(control).click();
+  await (await chooser).setFiles(picture);
+}
+
+async function submit(page: Page) {
+  await page.locator(".detail-apply").click();
+  await page.locator("#submitConfirmOk").click();
+  await expect(page.locator("#submitSuccessText")).toContainText("提交成功");
+  await page.clock.fastForward(SUCCESS_SHOWN_MS);
+}
