@@ -1,0 +1,8 @@
+import { installPackages } from "./prepare.mjs";
+
+installPackages();
+
+const { build, preview } = await import("vite");
+await build({ mode: "demonstration", logLevel: "warn" });
+const server = await preview({ mode: "demonstration" });
+server.printUrls();
