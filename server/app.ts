@@ -8,6 +8,7 @@ import { sql } from "drizzle-orm";
 import Fastify, { type FastifyError, type FastifyInstance } from "fastify";
 import { checkAccess } from "./access";
 import type { Database } from "./database/connection";
+import { withoutValues } from "./database/query-error";
 import { folderStorage, type Storage } from "./files/storage";
 import { notFound, Refusal } from "./refusal";
 import { routes } from "./routes";
@@ -111,7 +112,7 @@ function replyToError(
 ) {
   const refusal = error instanceof Refusal ? error : refusalOf(error);
   if (!refusal) {
-    request.log.error(error);
+    request.log.error(withoutValues(error));
     return reply
       .status(500)
       .send({ error: { code: "INTERNAL_ERROR", message: "服务暂时不可用，请稍后重试" } });

@@ -1,4 +1,5 @@
 import type { Database } from "./database/connection";
+import { withoutValues } from "./database/query-error";
 
 /** Applies what has come due. Any number of processes may do it at once, and running it again changes nothing. */
 export type Sweep = (db: Database) => Promise<void>;
@@ -25,6 +26,6 @@ export function startSweeps(db: Database, sweeps: Sweep[]) {
 export async function runSweeps(db: Database, sweeps: Sweep[]) {
   for (const sweep of sweeps) {
     // One kind of deadline that fails must not hold up the others; it is tried again in the next round.
-    await sweep(db).catch((error) => console.error(`${sweep.name} failed:`, error));
+    await sweep(db).catch((error) => console.error(`${sweep.name} failed:`, withoutValues(error)));
   }
 }

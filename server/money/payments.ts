@@ -9,6 +9,7 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
+import { withoutValues } from "../database/query-error";
 import { payments } from "../database/schema";
 import { newId } from "../ids";
 import { notifyUser } from "../notices";
@@ -92,7 +93,9 @@ export function settleExpiredPayments(settings: Settings): Sweep {
       .where(and(inArray(payments.status, ["created", "pending"]), lte(payments.expiresAt, clock.now())));
     for (const { id } of due) {
       // One that cannot be settled must not hold up the others; the next round tries it again.
-      await settle({ db, settings }, id).catch((error) => console.error(`payment ${id} failed:`, error));
+      await settle({ db, settings }, id).catch((error) =>
+        console.error(`payment ${id} failed:`, withoutValues(error)),
+      );
     }
   };
 }

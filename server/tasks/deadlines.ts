@@ -6,6 +6,7 @@ import { arguingStatuses } from "../../rules/disputes";
 import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
+import { withoutValues } from "../database/query-error";
 import { applications, cases, tasks } from "../database/schema";
 import { notifyUser } from "../notices";
 import type { Sweep } from "../sweep";
@@ -68,7 +69,9 @@ async function applyDue(db: Database, concerning: Concerning = () => undefined) 
 
 async function applyOne(db: Database, id: string, run: (tx: Tx) => Promise<void>) {
   // A record that cannot be moved must hold up neither the others nor the user; the next round tries it again.
-  await inTransaction(db, run).catch((error) => console.error(`deadline of ${id} failed:`, error));
+  await inTransaction(db, run).catch((error) =>
+    console.error(`deadline of ${id} failed:`, withoutValues(error)),
+  );
 }
 
 /** Another process, or the user at the last moment, may have been faster: then nothing is due any more. */
