@@ -1,6 +1,6 @@
 import { Ajv, type ErrorObject } from "ajv";
 import type { FastifyInstance, FastifySchemaValidationError } from "fastify";
-import { Refusal } from "./refusal";
+import { invalid, Refusal } from "./refusal";
 
 const options = {
   useDefaults: true,
@@ -22,8 +22,9 @@ export function checkRequests(app: FastifyInstance) {
   );
   app.setSchemaErrorFormatter((errors) => refusalOf(errors));
   app.addHook("preValidation", async (request) => {
-    trimTexts(request.query);
-    trimTexts(request.body);
+    cleanTexts(request.params);
+    cleanTexts(request.query);
+    cleanTexts(request.body);
   });
 }
 
@@ -45,12 +46,19 @@ function refusalOf([error]: FastifySchemaValidationError[]) {
 /** Passwords count as typed. */
 const untrimmed = new Set(["password", "newPassword", "currentPassword"]);
 
-function trimTexts(value: unknown) {
+/** What PostgreSQL cannot store: the NUL character, and half an emoji, as a field leaves it that cuts at its length. */
+const unstorable = /\0|\p{Surrogate}/gu;
+
+/** Far more than any schema has. */
+const MOST_LEVELS = 20;
+
+function cleanTexts(value: unknown, level = 0) {
   if (typeof value !== "object" || value === null) return;
+  if (level > MOST_LEVELS) throw invalid("提交的内容无法识别");
   const members = value as Record<string, unknown>;
   for (const [name, member] of Object.entries(members)) {
     if (typeof member === "string") {
-      if (!untrimmed.has(name)) members[name] = member.trim();
-    } else trimTexts(member);
+      if (!untrimmed.has(name)) members[name] = member.replace(unstorable, "").trim();
+    } else cleanTexts(member, level + 1);
   }
 }
