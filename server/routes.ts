@@ -47,6 +47,7 @@ import { projectNameRoutes } from "./tasks/project-names";
 import { signUpRoutes } from "./tasks/sign-up";
 import { submissionRoutes } from "./tasks/submission";
 import { taskListRoutes } from "./tasks/task-list";
+import { forgetOldAttempts } from "./transact";
 
 /** Every endpoint of the interface, by domain. */
 export const routes: Routes[] = [
@@ -110,4 +111,4 @@ export const routes: Routes[] = [
 ];
 
 /** Every deadline that comes due without anybody asking. */
-export const sweeps: Sweep[] = [deleteOldChallenges, applyDeadlines];
+export const sweeps: Sweep[] = [deleteOldChallenges, forgetOldAttempts, applyDeadlines];

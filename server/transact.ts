@@ -1,11 +1,12 @@
-import { and, eq } from "drizzle-orm";
+import { and, eq, lt } from "drizzle-orm";
 import type { FastifyRequest, RouteHandlerMethod } from "fastify";
+import { addHours } from "../rules/deadlines";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
+import { clock } from "./clock";
 import type { Database, Tx } from "./database/connection";
 import { idempotency } from "./database/schema";
 import { Refusal } from "./refusal";
 import { digest } from "./secrets";
-import type { Settings } from "./settings";
 
 /**
  * A write: one transaction, in which a request that comes again with the key of one that succeeded
@@ -17,9 +18,9 @@ export function transact<A extends AnyAsked>(
   return async (request) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
+    const attempt = attemptOf(request);
     const outcome = await inTransaction(db, async (tx) => {
-      const key = keyOf(request);
-      const reply = key ? once(tx, request, key, () => run(tx, asked)) : run(tx, asked);
+      const reply = attempt ? once(tx, attempt, () => run(tx, asked)) : run(tx, asked);
       return reply.catch(storedRefusal);
     });
     if (outcome instanceof Refusal) throw outcome;
@@ -42,28 +43,33 @@ function storedRefusal(error: unknown): Refusal {
   throw error;
 }
 
-async function once<Reply>(tx: Tx, request: FastifyRequest, key: string, run: () => Promise<Reply>) {
-  if (!request.user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
-  const row = {
-    userId: request.user.id,
-    endpoint: `${request.method} ${request.url.split("?", 1)[0]}`,
-    key,
-    bodyHash: digestOf(request.body, request.server.settings),
-  };
+type Attempt = Pick<typeof idempotency.$inferSelect, "userId" | "endpoint" | "key" | "bodyHash">;
+
+function attemptOf({ user, method, url, body, server }: FastifyRequest): Attempt | null {
+  if (!user || typeof body !== "object" || body === null) return null;
+  const { idempotencyKey, clientRequestId, ...rest } = body as Record<string, unknown>;
+  const key = idempotencyKey ?? clientRequestId;
+  if (typeof key !== "string") return null;
+  const endpoint = `${method} ${url.split("?", 1)[0]}`;
+  // With the server's key, because a body may hold what must not be found by trying: passwords, identity numbers.
+  return { userId: user.id, endpoint, key, bodyHash: digest(JSON.stringify(rest), server.settings) };
+}
+
+async function once<Reply>(tx: Tx, attempt: Attempt, run: () => Promise<Reply>) {
   // A second request with the key waits here until the first has committed or failed.
   const inserted = await tx
     .insert(idempotency)
-    .values(row)
+    .values(attempt)
     .onConflictDoNothing()
     .returning({ key: idempotency.key });
   const same = and(
-    eq(idempotency.userId, row.userId),
-    eq(idempotency.endpoint, row.endpoint),
-    eq(idempotency.key, key),
+    eq(idempotency.userId, attempt.userId),
+    eq(idempotency.endpoint, attempt.endpoint),
+    eq(idempotency.key, attempt.key),
   );
   if (inserted.length === 0) {
     const [first] = await tx.select().from(idempotency).where(same);
-    if (!first?.bodyHash.equals(row.bodyHash)) {
+    if (!first?.bodyHash.equals(attempt.bodyHash)) {
       throw new Refusal("IDEMPOTENCY_KEY_REUSED", "操作内容已变化，请重新提交");
     }
     return repeated(first.reply as Reply);
@@ -76,23 +82,17 @@ async function once<Reply>(tx: Tx, request: FastifyRequest, key: string, run: ()
   return reply;
 }
 
-function keyOf({ body }: FastifyRequest): string | null {
-  if (typeof body !== "object" || body === null) return null;
-  const { idempotencyKey, clientRequestId } = body as Record<string, unknown>;
-  const key = idempotencyKey ?? clientRequestId;
-  return typeof key === "string" ? key : null;
+const REMEMBERED_DAYS = 7;
+
+export async function forgetOldAttempts(db: Database) {
+  const oldest = addHours(clock.now(), -24 * REMEMBERED_DAYS);
+  await db.delete(idempotency).where(lt(idempotency.createdAt, oldest));
 }
 
 /** Some replies tell whether they are the first one or its repetition. */
 function repeated<Reply>(reply: Reply): Reply {
   const tells = typeof reply === "object" && reply !== null && "replayed" in reply;
   return tells ? { ...reply, replayed: true } : reply;
-}
-
-/** With the server's key, because a body may hold what must not be found by trying: passwords, identity numbers. */
-function digestOf(body: unknown, settings: Settings): Buffer {
-  const { idempotencyKey, clientRequestId, ...rest } = body as Record<string, unknown>;
-  return digest(JSON.stringify(rest), settings);
 }
 
 /** A transaction that no request opened, such as a deadline's, is tried again like any other. */
