@@ -10,7 +10,7 @@ import type { Database, Tx } from "../database/connection";
 import { challenges } from "../database/schema";
 import { outsidePage, WAY_BACK } from "../outside/page";
 import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
-import { read, transact } from "../transact";
+import { inTransaction, read, transact } from "../transact";
 import { isAnswer, isChallengeId, isExpired, lockChallenge, openChallenge } from "./challenges";
 import { isTaken, replaceBinding } from "./payout-bindings";
 import { lockAccount, storeAvatar } from "./profile";
@@ -32,7 +32,9 @@ export const wechatBindingRoutes: Routes = async (app) => {
             .account(code)
             .catch(() => null)
         : null;
-      const [title, text] = await db.transaction((tx) => finish(tx, state, account, { settings, storage }));
+      const [title, text] = await inTransaction(db, (tx) =>
+        finish(tx, state, account, { settings, storage }),
+      );
       return reply.type("text/html; charset=utf-8").send(outsidePage(title, text, WAY_BACK));
     },
   );
