@@ -4,6 +4,7 @@ import { createUser } from "../account/users";
 import type { Database } from "../database/connection";
 import { users } from "../database/schema";
 import type { Settings } from "../settings";
+import { inTransaction } from "../transact";
 
 /** Somebody has to be there who can review tasks and identities. */
 export async function createFirstAdministrator(
@@ -11,10 +12,11 @@ export async function createFirstAdministrator(
   { firstAdministrator }: Pick<Settings, "firstAdministrator">,
 ) {
   if (!firstAdministrator) return;
-  if (await db.query.users.findFirst({ where: eq(users.role, "admin") })) return;
   const { phone, password } = firstAdministrator;
   const passwordHash = await hashPassword(password);
-  await db.transaction((tx) =>
-    createUser(tx, { phone, passwordHash, role: "admin", displayName: "平台运营" }),
-  );
+  // Of several processes that start at once, the second sees the first one's administrator when it tries again.
+  await inTransaction(db, async (tx) => {
+    if (await tx.query.users.findFirst({ where: eq(users.role, "admin") })) return;
+    await createUser(tx, { phone, passwordHash, role: "admin", displayName: "平台运营" });
+  });
 }
