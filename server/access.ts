@@ -32,10 +32,13 @@ export function tokenHash(token: string): Buffer {
   return createHash("sha256").update(token).digest();
 }
 
+/** The rate limit stands between the two steps: it counts by user, and whoever is refused counts too. */
 export function checkAccess(app: FastifyInstance) {
   app.decorateRequest("user", null);
   app.addHook("onRequest", async (request) => {
     request.user = await userOf(app.db, request);
+  });
+  app.addHook("preParsing", async (request) => {
     const { access } = request.routeOptions.config;
     if (access === "anyone") return;
     if (!request.user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import compress from "@fastify/compress";
@@ -10,7 +11,7 @@ import { checkAccess } from "./access";
 import type { Database } from "./database/connection";
 import { withoutValues } from "./database/query-error";
 import { folderStorage, type Storage } from "./files/storage";
-import { notFound, Refusal } from "./refusal";
+import { notFound, Refusal, rateLimited } from "./refusal";
 import { routes } from "./routes";
 import type { Settings } from "./settings";
 import { checkRequests } from "./validation";
@@ -33,6 +34,9 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
     trustProxy: settings.trustProxy,
     logger: logger && { level: "warn" },
     routerOptions: { maxParamLength: 200 },
+    // Whoever reports a fault names it: it must find one line in the logs of all processes.
+    genReqId: () => randomUUID(),
+    frameworkErrors: replyToError,
   });
   app.decorate("db", db);
   app.decorate("settings", settings);
@@ -74,15 +78,12 @@ async function api(app: FastifyInstance) {
   checkAccess(app);
   checkRequests(app);
   await app.register(rateLimit, {
-    hook: "preHandler",
     timeWindow: "1 minute",
     max: (request) => (request.user ? 6000 : 600),
     keyGenerator: (request) => request.user?.id ?? request.ip,
     errorResponseBuilder: (_request, { ttl }) => {
-      const retryAfterSeconds = Math.ceil(ttl / 1000);
-      return new Refusal("RATE_LIMITED", `操作过于频繁，请${retryAfterSeconds}秒后再试`, {
-        details: { retryAfterSeconds },
-      });
+      const seconds = Math.ceil(ttl / 1000);
+      return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
     },
   });
   // Some writes of the app come without a body but with its content type.
@@ -105,7 +106,6 @@ async function servePage(app: FastifyInstance) {
 }
 
 function replyToError(
-  this: FastifyInstance,
   error: FastifyError | Refusal,
   request: Parameters<FastifyInstance["errorHandler"]>[1],
   reply: Parameters<FastifyInstance["errorHandler"]>[2],
@@ -118,12 +118,14 @@ function replyToError(
       .send({ error: { code: "INTERNAL_ERROR", message: "服务暂时不可用，请稍后重试" } });
   }
   const { code, message, details, status } = refusal;
+  if (code === "RATE_LIMITED") {
+    reply.header("Retry-After", (details as { retryAfterSeconds: number }).retryAfterSeconds);
+  }
   return reply.status(status).send({ error: { code, message, details } });
 }
 
 /** What the framework itself refuses before a route is reached, and ids that no record can have. */
 function refusalOf(error: FastifyError): Refusal | null {
-  if ((error.cause as { code?: string } | undefined)?.code === "22P02") return notFound();
   if (error.code === "FST_ERR_CTP_BODY_TOO_LARGE") return new Refusal("BODY_TOO_LARGE", "提交的内容过大");
   // PostgreSQL cannot read it as an id, so no record has it.
   if ((error.cause as { code?: unknown } | undefined)?.code === "22P02") return notFound();
