@@ -56,7 +56,7 @@ export const TaskCategory = Type.Enum([
 ]);
 export type TaskCategory = Static<typeof TaskCategory>;
 
-export const PublicId = Type.String({ pattern: "^\\d{6}$" });
+export const PublicId = Type.String({ pattern: "^\\d{6}$", message: "请输入6位用户号" });
 
 /** The version or revision that the user saw; another one by now refuses the write. */
 export const ExpectedVersion = Type.Integer({ minimum: 0 });

@@ -53,7 +53,7 @@ export const SendMessage = {
   body: Type.Object({
     type: ConversationMessage.properties.type,
     /** a text, or the media as a data address; how long it may be depends on the type */
-    content: Type.String({ minLength: 1 }),
+    content: Type.String({ minLength: 1, message: "请输入消息内容" }),
     clientRequestId: IdempotencyKey,
   }),
   response: { 200: Type.Object({ message: ConversationMessage }) },

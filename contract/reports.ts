@@ -16,14 +16,19 @@ export const Report = Type.Object({
 });
 export type Report = Static<typeof Report>;
 
+const description = (maxLength: number) =>
+  Type.String({ minLength: 5, maxLength, message: `举报说明须为5—${maxLength}字` });
+const screenshots = (maxItems: number) =>
+  Type.Array(idOf<"file">(), { minItems: 1, maxItems, message: `请上传1—${maxItems}张举报截图` });
+
 export const FileReport = {
   body: Type.Union([
     Type.Object({
       targetType: Type.Literal("conversation"),
       targetId: idOf<"conversation">(),
       category: Type.Enum(["违规引流", "私下交易", "辱骂骚扰", "违法违规", "其他"]),
-      description: Type.String({ minLength: 5, maxLength: 200 }),
-      evidence: Type.Array(idOf<"file">(), { minItems: 1, maxItems: 2 }),
+      description: description(200),
+      evidence: screenshots(2),
       idempotencyKey: IdempotencyKey,
     }),
     Type.Object({
@@ -41,8 +46,8 @@ export const FileReport = {
         "违法违规",
         "其他",
       ]),
-      description: Type.String({ minLength: 5, maxLength: 300 }),
-      evidence: Type.Array(idOf<"file">(), { minItems: 1, maxItems: 3 }),
+      description: description(300),
+      evidence: screenshots(3),
       idempotencyKey: IdempotencyKey,
     }),
   ]),

@@ -28,19 +28,17 @@ export function checkRequests(app: FastifyInstance) {
   });
 }
 
-function refusalOf([error]: FastifySchemaValidationError[]) {
-  const { keyword, params, parentSchema } = error as unknown as ErrorObject;
-  const schema =
-    keyword === "required"
-      ? (parentSchema?.properties?.[params.missingProperty] ?? parentSchema)
-      : parentSchema;
-  return new Refusal(
-    schema?.code ?? "INPUT_INVALID",
-    schema?.message ?? "提交的内容不完整或格式不正确，请检查后重试",
-    {
-      status: 400,
-    },
-  );
+/** Where a body has several forms, each tells why it does not fit: the one with something to say is meant. */
+function refusalOf(errors: FastifySchemaValidationError[]) {
+  const schemas = (errors as unknown as ErrorObject[]).map(brokenSchema);
+  const { code = "INPUT_INVALID", message = "提交的内容不完整或格式不正确，请检查后重试" } =
+    schemas.find((schema) => schema?.message) ?? {};
+  return new Refusal(code, message, { status: 400 });
+}
+
+function brokenSchema({ keyword, params, parentSchema }: ErrorObject) {
+  if (keyword !== "required") return parentSchema;
+  return parentSchema?.properties?.[params.missingProperty] ?? parentSchema;
 }
 
 /** Passwords count as typed. */
