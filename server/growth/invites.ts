@@ -93,8 +93,8 @@ async function friendsOf(db: Database, userId: Id<"user">): Promise<InviteRecord
     FROM (
       SELECT * FROM friends
       UNION ALL
-      SELECT theirs.user_id, 2, theirs.bound_at
-      FROM friends JOIN invite_relations theirs ON theirs.inviter_id = friends.user_id AND theirs.status = 'bound'
+      SELECT user_id, 2, bound_at
+      FROM invite_relations WHERE inviter_id = ANY (ARRAY(SELECT user_id FROM friends)) AND status = 'bound'
     ) invited JOIN users ON users.id = invited.user_id
     ORDER BY bound_at DESC`);
   return rows.map((row) => ({ ...row, boundAt: new Date(row.boundAt).toISOString() }));
