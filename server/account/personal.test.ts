@@ -59,16 +59,17 @@ test.each([
 });
 
 test.each([
-  { name: "张小明", status: "verified", masked: "张**", alipay: "pending" },
-  { name: "张不符", status: "rejected", masked: "", alipay: undefined },
-  { name: "张故障", status: "failed", masked: "", alipay: undefined },
-  { name: "张待审", status: "pending", masked: "", alipay: undefined },
-])("a real name that is $status", async ({ name, status, masked, alipay }) => {
+  { name: "张小明", status: "verified", masked: "张**", alipay: "pending", news: "success" },
+  { name: "张不符", status: "rejected", masked: "", news: "warning" },
+  { name: "张故障", status: "failed", masked: "", news: "warning" },
+  { name: "张待审", status: "pending", masked: "" },
+])("a real name that is $status", async ({ name, status, masked, alipay, news }) => {
   const user = await server.newUser();
   const reply = await verify(user, { name, alipayAccount: newAlipay() });
   expect(reply.json().verification.status).toBe(status);
   expect(await profileOf(user)).toMatchObject({ realNameStatus: status, realNameMasked: masked });
   expect((await bindingsOf(user))[0]?.status).toBe(alipay);
+  expect((await user.ask("GET", "/notifications")).json().items[0]?.severity).toBe(news);
 });
 
 test("one identity and one payout account serve one user, also when two ask at once", async () => {

@@ -10,7 +10,7 @@ import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { identityChecks, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
-import { notifyAdministrators } from "../notices";
+import { notifyAdministrators, notifyUser } from "../notices";
 import { identityProvider } from "../outside/identity";
 import { Refusal, rateLimited } from "../refusal";
 import { decrypt, digest, encrypt } from "../secrets";
@@ -92,6 +92,12 @@ type Decision = { status: Exclude<Verification["status"], "pending"> } & Partial
   Pick<Check, "reason" | "decidedBy">
 >;
 
+const endings: Record<Decision["status"], string> = {
+  verified: "身份信息已通过核验。",
+  rejected: "姓名与身份证号不一致，请核对后重新提交。",
+  failed: "认证服务没有返回结果，请稍后重新提交。",
+};
+
 /** Ends a check, by the provider's word or an administrator's. Whoever decides holds the lock on the account. */
 export async function decideIdentity(tx: Tx, check: Check, decision: Decision, settings: Settings) {
   const { id, userId, nameEnc, identityDigest, alipayEnc } = check;
@@ -106,6 +112,14 @@ export async function decideIdentity(tx: Tx, check: Check, decision: Decision, s
     .update(users)
     .set({ identityStatus: status, ...person })
     .where(eq(users.id, userId));
+  await notifyUser(tx, userId, {
+    type: "identity",
+    severity: status === "verified" ? "success" : "warning",
+    title: status === "verified" ? "实名认证已通过" : "实名认证未通过",
+    body: decision.reason || endings[status],
+    entityType: "identity_verification",
+    entityId: id,
+  });
   if (status !== "verified") return;
   await updateEligibility(tx, userId);
   const alipay = alipayEnc && decrypt(alipayEnc, settings);

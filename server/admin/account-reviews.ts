@@ -79,14 +79,6 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
   const status = isApproved ? "verified" : "rejected";
   const reason = body.decision === "reject" ? body.reason : "";
   await decideIdentity(tx, check, { status, reason, decidedBy: user.id }, settings);
-  await notifyUser(tx, check.userId, {
-    type: "identity",
-    severity: isApproved ? "success" : "warning",
-    title: isApproved ? "实名认证已通过" : "实名认证未通过",
-    body: reason || "身份信息已通过核验。",
-    entityType: "identity_verification",
-    entityId: check.id,
-  });
   await record(tx, {
     source: "admin_action",
     action: `identity-${body.decision}`,
