@@ -9,7 +9,7 @@ import { createUser } from "./account/users";
 import { buildApp } from "./app";
 import { type Database, openDatabase } from "./database/connection";
 import { findMoneyMismatches } from "./money/invariants";
-import { readSettings } from "./settings";
+import { readSettings, type Settings } from "./settings";
 import { displayTask } from "./starting-data/task";
 import { TEMPLATE, withName } from "./testing-database";
 
@@ -51,8 +51,7 @@ export async function openTestServer() {
     settings,
     /** Without a token */
     ask: ask(),
-    newUser: (values: Partial<Parameters<typeof createUser>[1]> = {}) =>
-      newUser(db, settings.digestKey, ask, values),
+    newUser: (values: Partial<Parameters<typeof createUser>[1]> = {}) => newUser(db, settings, ask, values),
     publish: (values: Parameters<typeof displayTask>[1]) => db.transaction((tx) => displayTask(tx, values)),
     /** Whatever a test did to money, the books must add up in the end. */
     close: async () => {
@@ -68,15 +67,15 @@ export type TestServer = Awaited<ReturnType<typeof openTestServer>>;
 
 async function newUser(
   db: Database,
-  digestKey: Buffer,
+  settings: Settings,
   ask: (token: string) => TestUser["ask"],
   values: Partial<Parameters<typeof createUser>[1]>,
 ): Promise<TestUser> {
   return db.transaction(async (tx) => {
     const phone = `139${String(randomInt(100_000_000)).padStart(8, "0")}`;
     const user = await createUser(tx, { phone, passwordHash: "", ...values });
-    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "" };
-    const { token } = await openSession(tx, user.id, from, digestKey);
+    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
+    const { token } = await openSession(tx, user.id, from);
     return { id: user.id, publicId: user.publicId, token, ask: ask(token) };
   });
 }

@@ -34,7 +34,7 @@ async function resetPassword(tx: Tx, asked: Asked<typeof ResetPassword, Visitor>
 }
 
 async function changePassword(tx: Tx, asked: Asked<typeof ChangePassword>) {
-  const { user, body, settings } = asked;
+  const { user, body } = asked;
   const [account] = await tx
     .select({ phone: users.phone, passwordHash: users.passwordHash })
     .from(users)
@@ -43,7 +43,7 @@ async function changePassword(tx: Tx, asked: Asked<typeof ChangePassword>) {
   await checkPassword(tx, { phone, passwordHash: account?.passwordHash }, body.currentPassword, asked);
   await setPassword(tx, user.id, body.newPassword, "登录密码已修改。");
   await endSessions(tx, user.id, body.logoutOtherSessions ? {} : { only: user.sessionId });
-  const { token, session } = await openSession(tx, user.id, asked, settings.digestKey);
+  const { token, session } = await openSession(tx, user.id, asked);
   return { token, session: loginSession(session, session.id) };
 }
 

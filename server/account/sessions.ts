@@ -1,4 +1,4 @@
-import { createHmac, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { and, eq, gt, isNull, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { sessionExpiry, tokenHash } from "../access";
@@ -6,11 +6,12 @@ import type { AnyAsked } from "../asked";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { sessions } from "../database/schema";
+import { digest } from "../secrets";
 
-type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent">;
+type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 
 /** Opens a session and gives its token, which only the app keeps: the database holds its hash. */
-export async function openSession(tx: Tx, userId: Id<"user">, from: From, digestKey: Buffer) {
+export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
   const token = randomBytes(32).toString("base64url");
   const now = clock.now();
   const [session] = await tx
@@ -20,7 +21,7 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From, digest
       tokenHash: tokenHash(token),
       deviceId: from.deviceId ?? "",
       deviceName: deviceNameOf(from.userAgent),
-      ipDigest: createHmac("sha256", digestKey).update(from.networkAddress).digest("hex").slice(0, 16),
+      ipDigest: digest(from.networkAddress, from.settings).toString("hex", 0, 8),
       lastSeenAt: now,
       expiresAt: sessionExpiry(now),
     })

@@ -37,7 +37,7 @@ async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>) {
 }
 
 export async function newAuthSession(tx: Tx, userId: Id<"user">, asked: AnyAsked) {
-  const { token } = await openSession(tx, userId, asked, asked.settings.digestKey);
+  const { token } = await openSession(tx, userId, asked);
   return { token, user: await authUser(tx, userId) };
 }
 

@@ -1,5 +1,4 @@
 import { randomInt } from "node:crypto";
-import type { Id } from "../../contract/common";
 import type { Tx } from "../database/connection";
 import { inviteRelations, memberships, notices, users, wallets } from "../database/schema";
 import { officialMessages } from "../starting-data/official-messages";
@@ -29,5 +28,3 @@ async function freePublicId(tx: Tx): Promise<string> {
     if (!taken) return publicId;
   }
 }
-
-export type UserId = Id<"user">;

@@ -1,9 +1,10 @@
 import { and, desc, eq, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { ConversationMessage, TaskConversation } from "../../contract/conversations";
+import { userReference, userReferenceColumns } from "../account/user-reference";
 import type { Database, Tx } from "../database/connection";
 import { conversations, messages, tasks, users } from "../database/schema";
-import { avatarAddress, picturePath } from "../files/picture-address";
+import { picturePath } from "../files/picture-address";
 
 /** Conversations as one of their two sides sees them, latest activity first; or only the one named. */
 export async function conversationReplies(
@@ -16,13 +17,7 @@ export async function conversationReplies(
     .select({
       conversation: conversations,
       taskTitle: tasks.title,
-      peer: {
-        id: users.id,
-        publicId: users.publicId,
-        displayName: users.displayName,
-        avatarId: users.avatarId,
-        identityStatus: users.identityStatus,
-      },
+      peer: { ...userReferenceColumns, identityStatus: users.identityStatus },
       lastMessage: messages,
       unreadCount: unreadMessages(userId),
     })
@@ -39,13 +34,7 @@ export async function conversationReplies(
     id: conversation.id,
     taskId: conversation.taskId,
     taskTitle,
-    peer: {
-      id: peer.id,
-      publicId: peer.publicId,
-      displayName: peer.displayName,
-      avatarUrl: avatarAddress(origin, peer.avatarId),
-      verified: peer.identityStatus === "verified",
-    },
+    peer: { ...userReference(peer, origin), verified: peer.identityStatus === "verified" },
     unreadCount,
     ...(lastMessage && {
       lastMessage: {

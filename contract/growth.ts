@@ -1,3 +1,0 @@
-export * from "./home";
-export * from "./invites";
-export * from "./rewards";

@@ -1,3 +1,0 @@
-export * from "./benefits";
-export * from "./commerce";
-export * from "./wallet";
