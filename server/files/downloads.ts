@@ -11,6 +11,7 @@ import type { Tx } from "../database/connection";
 import { downloadTokens, files } from "../database/schema";
 import { notFound, Refusal } from "../refusal";
 import { downloadPath } from "./picture-address";
+import type { Piece } from "./storage";
 
 /** Picture elements send no headers, so both addresses are the permission themselves. */
 export const downloadRoutes: Routes = async (app) => {
@@ -70,18 +71,14 @@ async function sendPicture(request: FastifyRequest, reply: FastifyReply) {
     .from(files)
     .where(and(eq(files.id, pictureId), inArray(files.purpose, ["picture", "chat_media"])));
   if (!file) throw notFound("图片不存在");
-  const bytes = await storage.read(file.storageKey);
+  // Phones play a video only from a server that sends it in pieces.
+  const piece = pieceOf(request.headers.range, file.sizeBytes);
+  const bytes = await storage.read(file.storageKey, piece);
   asFile(reply, file.contentType)
     .header("Cache-Control", "public, max-age=31536000, immutable")
     .header("Accept-Ranges", "bytes");
-  // Phones play a video only from a server that sends it in pieces.
-  const piece = pieceOf(request.headers.range, bytes.length);
-  if (!piece) return reply.send(bytes);
-  const [start, end] = piece;
-  return reply
-    .status(206)
-    .header("Content-Range", `bytes ${start}-${end}/${bytes.length}`)
-    .send(bytes.subarray(start, end + 1));
+  if (piece) reply.status(206).header("Content-Range", `bytes ${piece.join("-")}/${file.sizeBytes}`);
+  return reply.send(bytes);
 }
 
 /** Users sent these bytes: a browser may show them, but never run or guess anything in them. */
@@ -92,11 +89,11 @@ function asFile(reply: FastifyReply, contentType: string) {
     .header("Content-Security-Policy", "default-src 'none'; sandbox");
 }
 
-/** "bytes=0-1023" → [0, 1023]; null means the whole file, which may always be sent instead. */
-function pieceOf(range: string | undefined, length: number): [start: number, end: number] | null {
+/** "bytes=0-1023" → [0, 1023]; undefined means the whole file, which may always be sent instead. */
+function pieceOf(range: string | undefined, length: number): Piece | undefined {
   const [, from = "", to = ""] = /^bytes=(\d*)-(\d*)$/.exec(range ?? "") ?? [];
-  if (!from && !to) return null;
+  if (!from && !to) return undefined;
   const start = from ? Number(from) : Math.max(0, length - Number(to));
   const end = from && to ? Math.min(Number(to), length - 1) : length - 1;
-  return start <= end ? [start, end] : null;
+  return start <= end ? [start, end] : undefined;
 }

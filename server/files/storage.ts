@@ -1,11 +1,16 @@
-import { mkdir, open, readFile, rename, rm } from "node:fs/promises";
+import { createReadStream } from "node:fs";
+import { mkdir, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { buffer } from "node:stream/consumers";
 import type { Settings } from "../settings";
+
+export type Piece = [start: number, end: number];
 
 /** Where the bytes of files lie. The database knows everything else about them. */
 export interface Storage {
   write(key: string, bytes: Buffer): Promise<void>;
-  read(key: string): Promise<Buffer>;
+  /** The whole file, or only from one byte to another. */
+  read(key: string, piece?: Piece): Promise<Buffer>;
   remove(key: string): Promise<void>;
 }
 
@@ -23,7 +28,8 @@ export function folderStorage({ dataDir }: Pick<Settings, "dataDir">): Storage {
       await file.close();
       await rename(`${path}.part`, path);
     },
-    read: (key) => readFile(pathOf(key)),
+    read: (key, [start, end] = [0, Number.POSITIVE_INFINITY]) =>
+      buffer(createReadStream(pathOf(key), { start, end })),
     remove: (key) => rm(pathOf(key), { force: true }),
   };
 }
