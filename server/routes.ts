@@ -63,51 +63,49 @@ export const routes: Routes[] = [
   payoutBindingRoutes,
   realNameRoutes,
   wechatBindingRoutes,
+  // admin
+  accountReviewRoutes,
+  appealRoutes,
+  withdrawalReviewRoutes,
+  // content
+  publishedTextRoutes,
+  // files
+  uploadRoutes,
+  downloadRoutes,
+  // growth
+  homeConfigurationRoutes,
+  inviteRoutes,
+  invitedRoutes,
+  rewardBoardRoutes,
+  gameTrialRoutes,
+  // messages
+  conversationRoutes,
+  threadRoutes,
+  reportRoutes,
+  notificationRoutes,
+  // money
+  walletRoutes,
+  transferRoutes,
+  paymentRoutes,
+  withdrawalRoutes,
+  commerceRoutes,
+  benefitRoutes,
+  // publisher
+  ownTaskRoutes,
+  reviewRoutes,
+  // social
+  storeRoutes,
+  blacklistRoutes,
+  postRoutes,
+  commentRoutes,
   // tasks
   taskListRoutes,
   signUpRoutes,
   ownApplicationRoutes,
   submissionRoutes,
   disputeRoutes,
-  // publisher
-  ownTaskRoutes,
-  reviewRoutes,
-  // money
-  walletRoutes,
   markRoutes,
-  transferRoutes,
-  paymentRoutes,
-  withdrawalRoutes,
   projectNameRoutes,
-  // files
-  uploadRoutes,
-  downloadRoutes,
-  // messages
-  conversationRoutes,
-  threadRoutes,
-  reportRoutes,
-  notificationRoutes,
-  // growth
-  invitedRoutes,
-  // admin
-  appealRoutes,
-  withdrawalReviewRoutes,
-  // social
-  storeRoutes,
-  blacklistRoutes,
-  postRoutes,
-  commentRoutes,
-  accountReviewRoutes,
-  // money
-  commerceRoutes,
-  benefitRoutes,
-  // growth
-  homeConfigurationRoutes,
-  rewardBoardRoutes,
-  inviteRoutes,
-  gameTrialRoutes,
-  // content
-  publishedTextRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */
