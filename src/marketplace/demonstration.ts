@@ -121,7 +121,7 @@ function newApplication(task: ServerTask, now: Date): ServerApplication {
   const benefits = memberships.find(({ key }) => key === "free")?.data as BenefitSnapshot;
   return {
     id: newId<"application">(),
-    orderNo: chinaDay(now).replaceAll("-", "") + String(now.getTime() % 1_000_000).padStart(6, "0"),
+    orderNo: chinaDay(now).replace(/-/g, "") + String(now.getTime() % 1_000_000).padStart(6, "0"),
     taskId: task.id,
     taskVersion: task.version,
     taskSnapshot: task,
