@@ -1,22 +1,34 @@
 import { readStoredJson, store } from "../common/storage";
 import { session } from "./session";
 
-/** Something that the user finishes outside the app, such as a payment. It is asked for when the user is back. */
-export interface OutsideStep {
-  kind: string;
-  /** The server's id of it */
-  id: string;
-  openedAt: number;
-  lastCheckedAt: number;
-  detail: Record<string, unknown>;
+/** Something that the user finishes outside the app. It is asked for when the user is back. */
+export type OutsideStep = (Payment | Verification) & { openedAt: number; lastCheckedAt: number };
+
+interface Payment {
+  kind: "topup" | "product";
+  paymentId: string;
+  /** What is bought; empty for a top-up */
+  productId: string;
+  /** The money is for a task that a publisher is about to submit. */
+  returningToPublisher: boolean;
+}
+
+interface Verification {
+  kind: "real-name";
+  verificationId: string;
+  /** An Alipay account was sent with it, to be bound once the person is verified. */
+  expectsAlipay: boolean;
 }
 
 /** Asks how a step stands; gives null while it is open, else what then has to be shown. */
-type Check = (step: OutsideStep) => Promise<(() => void) | null>;
+type Check<Step> = (step: Step) => Promise<(() => void) | null>;
 
-const checks: Record<string, Check> = {};
+const checks: Partial<Record<OutsideStep["kind"], Check<never>>> = {};
 
-export function checkOutsideSteps(kind: string, check: Check) {
+export function checkOutsideSteps<Kind extends OutsideStep["kind"]>(
+  kind: Kind,
+  check: Check<Extract<OutsideStep, { kind: Kind }>>,
+) {
   checks[kind] = check;
 }
 
@@ -35,12 +47,13 @@ export function startOutsideSteps() {
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && plan());
 }
 
-export function addOutsideStep(kind: string, id: string, detail: OutsideStep["detail"] = {}) {
-  keep([
-    ...steps.filter((step) => step.id !== id),
-    { kind, id, detail, openedAt: Date.now(), lastCheckedAt: 0 },
-  ]);
+export function addOutsideStep(step: Payment | Verification) {
+  const added = { ...step, openedAt: Date.now(), lastCheckedAt: 0 };
+  keep([...steps.filter((earlier) => nameOf(earlier) !== nameOf(added)), added]);
 }
+
+/** A payment may be ordered again; of verifications only the last one counts. */
+const nameOf = (step: OutsideStep) => (step.kind === "real-name" ? step.kind : step.paymentId);
 
 export function forgetOutsideSteps() {
   keep([]);
@@ -59,7 +72,7 @@ async function checkNow() {
   isChecking = true;
   for (const step of due) step.lastCheckedAt = now;
   // What cannot be asked now stays for the next time.
-  const outcomes = await Promise.all(due.map((step) => checks[step.kind]?.(step).catch(() => null)));
+  const outcomes = await Promise.all(due.map((step) => checks[step.kind]?.(step as never).catch(() => null)));
   isChecking = false;
   // The user may have signed out, or done the same step anew, meanwhile.
   const ended = due.filter((step, position) => outcomes[position] && steps.includes(step));
@@ -74,8 +87,14 @@ function keep(next: OutsideStep[]) {
 
 function readSteps(): OutsideStep[] {
   const stored = readStoredJson(KEY, sessionStorage);
-  const age = (step: OutsideStep) => Date.now() - step.openedAt;
-  return Array.isArray(stored)
-    ? stored.filter((step) => step?.kind && step.id && age(step) <= DAY_MS && age(step) >= -FIVE_MINUTES_MS)
-    : [];
+  return Array.isArray(stored) ? stored.filter(isStep) : [];
+}
+
+function isStep(step: OutsideStep | null): boolean {
+  const age = Date.now() - Number(step?.openedAt);
+  if (!step || !(age <= DAY_MS && age >= -FIVE_MINUTES_MS)) return false;
+  if (step.kind === "real-name") return Boolean(step.verificationId);
+  return (
+    Boolean(step.paymentId) && (step.kind === "topup" || (step.kind === "product" && Boolean(step.productId)))
+  );
 }

@@ -1,7 +1,7 @@
 import type { Id } from "../../contract/common";
 import type { Payment, ReconcilePayment } from "../../contract/wallet";
 import { api, parsedAddress } from "./api";
-import { addOutsideStep, type OutsideStep } from "./outside-steps";
+import { addOutsideStep } from "./outside-steps";
 
 /**
  * Opens a payment and leads the user to the provider's page. True when it is paid already; else its outcome is
@@ -9,8 +9,8 @@ import { addOutsideStep, type OutsideStep } from "./outside-steps";
  */
 export async function payOutside(
   order: () => Promise<{ payment: Payment }>,
-  kind: string,
-  detail: OutsideStep["detail"] = {},
+  kind: "topup" | "product",
+  { productId = "", returningToPublisher = false } = {},
 ): Promise<boolean> {
   // Browsers open a window only during the press itself, so it stands ready before the answer is there.
   const provider = openBlankWindow();
@@ -21,7 +21,7 @@ export async function payOutside(
       return true;
     }
     const address = trustedAddress(payment.paymentUrl, "支付宝");
-    addOutsideStep(kind, payment.id, detail);
+    addOutsideStep({ kind, paymentId: payment.id, productId, returningToPublisher });
     if (provider && !provider.closed) provider.location.replace(address);
     else location.assign(address);
     return false;

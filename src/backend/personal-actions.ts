@@ -2,6 +2,7 @@ import type { ChangePhone, CreateCaptcha, SendSmsCode, VerifySmsCode } from "../
 import type { AppealDeviceCase, BindInviter } from "../../contract/invites";
 import type { BindAlipay, ChangeProfile, VerifyRealName } from "../../contract/profile";
 import { byId } from "../common/dom";
+import { payoutAccount } from "../mine/payout-accounts";
 import { showCaptcha } from "../mine/personal-forms";
 import { closePersonalDialog, showPersonalView } from "../mine/personal-screen";
 import { redraw } from "../shell/redraw";
@@ -141,7 +142,9 @@ async function verifyRealName() {
         body: { name, idNumber, alipayAccount, idempotencyKey },
       }),
   );
-  if (verification.status === "pending") addOutsideStep("real-name", verification.id);
+  if (verification.status === "pending") {
+    addOutsideStep({ kind: "real-name", verificationId: verification.id, expectsAlipay: true });
+  }
   await syncPlatformState(identityParts);
   showToast(outcomes[verification.status]);
 }
@@ -158,10 +161,11 @@ async function readRealName() {
   if (platform.profile?.realNameStatus === "pending") showToast("认证结果尚未返回，请稍后再试");
 }
 
-checkOutsideSteps("real-name", async () => {
+checkOutsideSteps("real-name", async ({ expectsAlipay }) => {
   await syncPlatformState(identityParts);
   const status = platform.profile?.realNameStatus;
-  if (status === "verified") return () => showToast("实名认证已由服务端确认");
+  const isBound = !expectsAlipay || payoutAccount("alipay").status !== undefined;
+  if (status === "verified" && isBound) return () => showToast("实名认证已由服务端确认");
   if (status === "rejected" || status === "failed")
     return () => showToast("实名认证未通过，请查看服务端状态");
   return null;

@@ -44,16 +44,17 @@ const CREDITED = "充值已由服务端确认到账";
 async function recharge() {
   const amount = amountIn("walletRechargeInput");
   if (!(Number(amount) >= 10)) return showToast("悬赏钱包最低10元起充");
+  const returningToPublisher = publisherRecharge() !== null;
   const order = () =>
     keyedWrite({ prefix: "topup", scope: [amount] }, (idempotencyKey) =>
       api<typeof TopUp>("/wallet/topups", { method: "POST", body: { amount, idempotencyKey } }),
     );
   try {
-    if (!(await payOutside(order, "topup", { returningToPublisher: publisherRecharge() !== null }))) {
+    if (!(await payOutside(order, "topup", { returningToPublisher }))) {
       return showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
     }
     await syncWallet();
-    toppedUp();
+    toppedUp(returningToPublisher);
   } catch (error) {
     const message = statusMessage(error);
     if (!finishPublisherRecharge("failed", message)) throw error;
@@ -61,19 +62,19 @@ async function recharge() {
   }
 }
 
-function toppedUp() {
-  if (finishPublisherRecharge("success", CREDITED)) return;
+function toppedUp(returningToPublisher: boolean) {
+  if (returningToPublisher && finishPublisherRecharge("success", CREDITED)) return;
   showTopUp();
   showToast(CREDITED);
 }
 
-checkOutsideSteps("topup", async ({ id, detail }) => {
-  const end = await paymentEnd(id);
+checkOutsideSteps("topup", async ({ paymentId, returningToPublisher }) => {
+  const end = await paymentEnd(paymentId);
   if (!end) return null;
   await syncWallet();
-  if (end === "paid") return toppedUp;
+  if (end === "paid") return () => toppedUp(returningToPublisher);
   return () => {
-    if (detail.returningToPublisher && finishPublisherRecharge("failed", endText(end))) return;
+    if (returningToPublisher && finishPublisherRecharge("failed", endText(end))) return;
     showToast(endText(end));
   };
 });
