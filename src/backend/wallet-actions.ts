@@ -1,11 +1,10 @@
 import type { TopUp, TransferIncome, WalletType, Withdraw } from "../../contract/wallet";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { byId } from "../common/dom";
-import { openEntry } from "../mine/entries";
 import { finishPublisherRecharge, publisherRecharge } from "../mine/publisher-recharge";
 import { syncWallet } from "../mine/wallet";
 import { payoutMethodNames, verifiedBinding } from "../mine/wallet-forms";
-import { payoutMethod, returnToForm, showTopUp, showWalletList } from "../mine/wallet-screen";
+import { payoutMethod, showTopUp, showWalletList, verifyPerson } from "../mine/wallet-screen";
 import { notify, showToast } from "../shell/toast";
 import type { Action } from "./actions";
 import { ApiError, api, statusMessage } from "./api";
@@ -103,6 +102,6 @@ async function withdraw(walletType: WalletType) {
 }
 
 function verifyFirst() {
-  openEntry("real-name", returnToForm());
+  verifyPerson();
   showToast("请先完成实名认证");
 }

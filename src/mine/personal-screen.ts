@@ -6,6 +6,7 @@ import { drawsItself, redrawNow } from "../shell/redraw";
 import { inviterView } from "./inviter-view";
 import { alipayView, phoneView, realNameView, wechatView } from "./personal-forms";
 import { avatarRules, nicknameDialog, overview } from "./personal-overview";
+import { isFormWaiting, returnToForm } from "./waiting-form";
 
 const views = {
   overview: { title: "个人信息", draw: overview },
@@ -65,11 +66,12 @@ export function showPersonalView(wanted: PersonalView) {
 }
 
 function goBack() {
-  if (view !== "overview" && !(view === "payee" && leaveRealName)) return showPersonalView("overview");
+  const returnTo = view === "payee" && (leaveRealName ?? (isFormWaiting() && returnToForm));
+  if (view !== "overview" && !returnTo) return showPersonalView("overview");
   closePersonalDialog();
   closeLayer(page());
-  if (view === "payee") leaveRealName?.();
   leaveRealName = null;
+  if (returnTo) returnTo();
 }
 
 export function openPersonalDialog(content: Markup) {

@@ -16,10 +16,10 @@ let pending = readPending();
 
 export const publisherRecharge = () => pending;
 
-type RechargeEnded = (status: Outcome, message: string) => void;
-let onEnded: RechargeEnded = () => {};
+type RechargeEnded = (status: Outcome, message: string) => boolean;
+let onEnded: RechargeEnded = () => false;
 
-/** Who takes the publisher back: the publish form. */
+/** Who takes the publisher back: the publish form. After a reload none is open, and it answers false. */
 export function whenPublisherRechargeEnds(tell: RechargeEnded) {
   onEnded = tell;
 }
@@ -37,12 +37,12 @@ export function openPublisherRecharge({ requiredAmount = 0, currentBalance = 0 }
   fill("walletRechargeInput", (Math.max(1_000, missingCents) / 100).toFixed(2));
 }
 
-/** False when no publisher waits for the recharge. */
+/** False when no publish form waits for the recharge: then it ends like any other. */
 export function finishPublisherRecharge(status: Outcome = "cancelled", message = ""): boolean {
   if (!pending) return false;
   remember(null);
+  if (!onEnded(status, message)) return false;
   closeWalletPage();
-  onEnded(status, message);
   return true;
 }
 

@@ -7,6 +7,7 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { openEntry } from "./entries";
 import { finishPublisherRecharge, forgetPublisherRecharge, publisherRecharge } from "./publisher-recharge";
+import { letFormWait, returnToForm } from "./waiting-form";
 import { balanceCents, forgetBalances, syncWallet } from "./wallet";
 import {
   bountyWithdrawalForm,
@@ -71,6 +72,7 @@ export function showTopUp() {
 export function forgetWallet() {
   forgetTyped();
   forgetPublisherRecharge();
+  letFormWait(null);
   forgetBalances();
 }
 
@@ -98,7 +100,7 @@ const controls: Partial<Record<string, () => unknown>> = {
   "transfer-form": () => go({ mode: "transfer" }),
   "income-ledger": () => go({ mode: "overview", tab: "income" }),
   "bounty-ledger": () => go({ mode: "overview", tab: "bounty" }),
-  "return-publisher": () => finishPublisherRecharge(),
+  "return-publisher": goBack,
   "all-balance": () => fill("walletWithdrawAmount", wholeYuan("income")),
   "bounty-all-balance": () => fill("walletBountyWithdrawAmount", wholeYuan("bounty")),
   "transfer-all-balance": () => fill("walletTransferAmount", yuanText(balanceCents("income"))),
@@ -122,13 +124,14 @@ function type(input: HTMLInputElement) {
 /** An Alipay account can only be bound by a verified user. */
 function openBinding(method: PayoutMethod) {
   const isVerified = platform.profile?.realNameStatus === "verified";
-  openEntry(method === "alipay" && !isVerified ? "real-name" : `bind-${method}`, returnToForm());
+  if (method === "alipay" && !isVerified) verifyPerson();
+  else openEntry(`bind-${method}`);
 }
 
-/** Brings the user back to the form that is open now, with what was typed. */
-export function returnToForm() {
-  const { wallet: type, mode } = view;
-  return () => openWalletPage(type, mode);
+/** Leads to the verification, and from there back to the form that is open now, with what was typed. */
+export function verifyPerson() {
+  letFormWait({ type: view.wallet, mode: view.mode });
+  openEntry("real-name", returnToForm);
 }
 
 function drawWallet() {
