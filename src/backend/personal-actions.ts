@@ -119,7 +119,7 @@ const isAlipayAccount = (text: string) =>
 
 async function saveAlipay() {
   const account = textOf("personalAlipayInput");
-  if (!isAlipayAccount(account)) return showToast("请输入有效的支付宝账号");
+  if (!isAlipayAccount(account)) return showToast("请输入有效账户信息");
   await api<typeof BindAlipay>("/profile/bindings/alipay", { method: "PUT", body: { account } });
   await syncPlatformState(identityParts);
   showPersonalView("overview");
