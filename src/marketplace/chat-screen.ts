@@ -15,6 +15,7 @@ import { showToast } from "../shell/toast";
 import { draft, keepDraft, markSeen, readThread, send, sendDraft, startThread, thread } from "./chat";
 import { conversationById } from "./conversations";
 import { openDetail } from "./detail-screen";
+import { openPicture } from "./picture-viewer";
 import { avatarOf, publisherAvatar } from "./publishers";
 import { rewardText, syncTask, taskById, taskDisplayNo } from "./tasks";
 
@@ -24,6 +25,9 @@ export function startChat() {
   byId("chatBack").addEventListener("click", closeChat);
   byId("chatInput").addEventListener("input", ({ target }) => keepDraft((target as HTMLInputElement).value));
   onInside(chat, "click", "[data-chat-task-index]", ({ dataset }) => openDetail(dataset.taskId ?? ""));
+  onInside(chat, "click", "[data-chat-picture]", ({ firstElementChild }) =>
+    openPicture((firstElementChild as HTMLImageElement).src, "图片查看"),
+  );
   byId("chatImageButton").addEventListener("click", () => showMediaMenu(!isShown(byId("chatMediaMenu"))));
   for (const kind of ["Image", "Video"]) {
     byId(`chatPick${kind}`).addEventListener("click", () => {
@@ -221,7 +225,7 @@ function bubble({ type, content, senderId }: (typeof thread.messages)[number]): 
   return html`<img class="chat-avatar" src="${avatar}" alt="">
   <div class="chat-bubble ${type}">${
     type === "image"
-      ? html`<img src="${content}" alt="图片">`
+      ? html`<button type="button" data-chat-picture aria-label="查看图片"><img src="${content}" alt="图片"></button>`
       : type === "video"
         ? html`<video src="${content}" controls playsinline preload="metadata"></video>`
         : content
