@@ -20,7 +20,7 @@ function drawMine() {
     html`${walletCard("income", "收益余额", "任务、推广及活动收益")}${walletCard("bounty", "悬赏余额", "发布任务与推广服务支出")}`,
   );
   draw(byId("mineClub"), membership());
-  draw(byId("mineUnread"), html`${unreadBadge(unreadTotal())}`);
+  draw(byId("mineUnread"), html`${unreadBadge(unreadTotal(), Number.POSITIVE_INFINITY)}`);
 }
 
 function whoIAm() {

@@ -9,8 +9,8 @@ export const syncUnreadCounts = (...lists: PlatformPart[]) => syncPlatformState(
 
 export const unreadTotal = () => counts.reduce((sum, name) => sum + platform[name], 0);
 
-export function unreadBadge(count: number): Markup | null {
+export function unreadBadge(count: number, most = 99): Markup | null {
   return count > 0
-    ? html`<b class="badge" aria-label="${count}条未读">${count > 99 ? "99+" : count}</b>`
+    ? html`<b class="badge" aria-label="${count}条未读">${count > most ? `${most}+` : count}</b>`
     : null;
 }
