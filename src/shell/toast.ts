@@ -21,8 +21,9 @@ export function notify(message: string) {
   showToast(message, { ms: 2600 });
 }
 
-/** Screens that others look into for their messages have a toast of their own. */
+/** Screens and tabs that others look into for their messages have a toast of their own. */
 function frontToast(): HTMLElement {
-  const screen = topLayer()?.closest(".screen");
-  return screen?.querySelector<HTMLElement>(":scope > .toast") ?? byId("toast");
+  const layer = topLayer();
+  const front = layer ? layer.closest(".screen") : document.querySelector(".page:not(.hidden)");
+  return front?.querySelector<HTMLElement>(":scope > .toast") ?? byId("toast");
 }
