@@ -26,7 +26,7 @@ type Payload = NonNullable<DiscoverPost["payload"]>;
 const excerpt = {
   content: sql<string>`CASE WHEN length(${discoverPosts.content}) > ${EXCERPT_LENGTH}
     THEN left(${discoverPosts.content}, ${EXCERPT_LENGTH}) || '…' ELSE ${discoverPosts.content} END`,
-  payload: sql<Payload>`${discoverPosts.payload} - '{article,intro,tag}'::text[]`,
+  payload: sql<Payload>`${discoverPosts.payload} - '{article,intro}'::text[]`,
 };
 const wholeText: typeof excerpt = {
   content: sql`${discoverPosts.content}`,

@@ -20,7 +20,7 @@ export const articles: Post[] = [
       presentation: "article",
       channels: ["推荐", "攻略"],
       icon: "🌱",
-      tag: "新手攻略",
+      tag: "新手上路",
       intro: "选任务、看要求、交截图，三步完成第一单。",
       article: {
         sections: [
@@ -39,7 +39,7 @@ export const articles: Post[] = [
       presentation: "article",
       channels: ["推荐", "攻略"],
       icon: "🔍",
-      tag: "审核攻略",
+      tag: "高通过技巧",
       intro: "多数驳回都能避免。提交前花半分钟检查一遍。",
       article: {
         sections: [
@@ -55,6 +55,6 @@ export const articles: Post[] = [
     type: "notice",
     title: "做任务前请仔细阅读任务要求",
     content: "请从平台任务入口开始操作，按要求提交真实、清晰的验证资料。",
-    payload: { channels: ["推荐", "公告"], icon: "📣" },
+    payload: { channels: ["推荐", "公告"], icon: "📣", tag: "任务避坑" },
   }),
 ];

@@ -43,6 +43,8 @@ function searchText(post: DiscoverPost): string {
     post.title,
     post.content,
     post.payload?.coverTitle,
+    // The topics that readers choose from are tags.
+    post.payload?.tag,
   ];
   return texts.join(" ").toLowerCase();
 }

@@ -15,6 +15,7 @@ export function startDiscover() {
   onInside(page, "click", "[data-discover-tab]", ({ dataset }) => {
     choice.channel = dataset.discoverTab as Channel;
     redrawNow();
+    page.querySelector(".screen-body")?.scrollTo(0, 0);
   });
   byId("discoverSearchButton").addEventListener("click", () => {
     const bar = byId("discoverSearchbar");

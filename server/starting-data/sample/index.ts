@@ -204,6 +204,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   at(2.2, () => write(tx, talk(resume), user(MAIN), "好的，提交后我们会尽快审核。"));
   at(1.8, () => write(tx, talk("旧手机上门回收"), worker(), "请问屏幕有裂痕的手机可以回收吗？"));
   at(1.2, () => write(tx, talk("旧手机上门回收"), user(MAIN), "可以的，能开机就行，工作人员会当面估价。"));
+  const tag = "发布者精选";
   at(26, async () => {
     const postId = await post(tx, {
       type: "publisher",
@@ -211,7 +212,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
       taskId: task("游戏试玩十分钟"),
       title: "星屿物语首测开始了",
       content: "海岛经营新游开放首测，十分钟就能玩到第10关。开启快审，提交后30分钟内审核。",
-      payload: { coverTitle: "星屿物语", coverSub: "首测试玩 · 快速审核", coverIcon: "🏝️" },
+      payload: { coverTitle: "星屿物语", coverSub: "首测试玩 · 快速审核", coverIcon: "🏝️", tag },
     });
     at(25, () => comment(tx, postId, user("小鱼干"), "画风很喜欢，已经提交啦。"));
     at(21, () => comment(tx, postId, worker(), "审核很快，好评！"));
@@ -225,7 +226,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
       taskId: task("录一段家乡话"),
       title: "想听听你的家乡话",
       content: "我们正在收集各地方言，用于语言保护。每一段录音都会认真整理。",
-      payload: { coverTitle: "乡音计划", coverSub: "一分钟，留住家乡的声音", coverIcon: "🎙️" },
+      payload: { coverTitle: "乡音计划", coverSub: "一分钟，留住家乡的声音", coverIcon: "🎙️", tag },
     });
     await post(tx, {
       type: "task",
