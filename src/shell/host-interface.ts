@@ -1,5 +1,5 @@
 import { api, apiBase, type RequestOptions, statusMessage } from "../backend/api";
-import { platform, syncPlatformState } from "../backend/platform";
+import { syncPlatformState } from "../backend/platform";
 import { session } from "../backend/session";
 import { logoutCurrentAccount } from "../backend/sign-in-actions";
 import { syncAll } from "../backend/synchronise";
@@ -23,7 +23,9 @@ import {
 import { getTaskMenuPageSettings, setTaskMenuPages } from "../marketplace/task-info-pages";
 import { taskAt, taskDisplayNo, taskIndexOf } from "../marketplace/tasks";
 import { ownUserId } from "../mine/account";
+import { wallet } from "../mine/wallet";
 import { handleAndroidBack } from "./back-button";
+import { platformForHost } from "./platform-for-host";
 import { notify } from "./toast";
 
 /** What the app offers to the page or phone shell that holds it. Inside the app nothing calls these. */
@@ -39,8 +41,8 @@ const hostInterface = {
     syncBenefits: () => syncPlatformState(),
     logout: logoutCurrentAccount,
     getSession: session,
-    /** A copy: a host may change it without harm. */
-    getPlatform: () => JSON.parse(JSON.stringify(platform)),
+    getWallet: () => wallet ?? { account: { balance_cents: "0", frozen_cents: "0" }, ledger: [] },
+    getPlatform: platformForHost,
   },
   /** Hosts name a task by its index, which `getTaskIndex` tells. */
   korvelCriticalStateSync: {

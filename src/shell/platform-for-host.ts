@@ -1,0 +1,36 @@
+import { platform } from "../backend/platform";
+import { unreadTotal } from "../mine/unread-counts";
+
+/** The platform state as host pages know it, in names and shape. It is a copy: a host may change it without harm. */
+export function platformForHost() {
+  const {
+    announcements,
+    rules,
+    violationNotices,
+    unreadMessages,
+    unreadOfficialMessages,
+    unreadNotifications,
+    homeConfig,
+    commerce,
+    ...same
+  } = platform;
+  const { membership, inventory = [], ...others } = commerce ?? { orders: [] };
+  const snapshot = {
+    ...same,
+    homeConfig: homeConfig && { config: homeConfig },
+    content: { announcement: announcements, rule: rules, violation_notice: violationNotices },
+    commerce: {
+      ...others,
+      membership: membership
+        ? { ...membership, active: Date.parse(membership.expiresAt ?? "") > Date.now() }
+        : null,
+      // {"refresh":3,"top":12}
+      inventory: Object.fromEntries(inventory.map(({ type, quantity }) => [type, quantity])),
+    },
+    conversationUnreadCount: unreadMessages,
+    officialUnreadCount: unreadOfficialMessages,
+    notificationUnreadCount: unreadNotifications,
+    messageUnreadCount: unreadTotal(),
+  };
+  return JSON.parse(JSON.stringify(snapshot));
+}
