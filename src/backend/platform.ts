@@ -112,6 +112,11 @@ const names = Object.keys(parts) as PlatformPart[];
 /** What the server knows of the user beside tasks, sign-ups and money, as last read. */
 export const platform = emptyPlatform();
 
+const readParts = new Set<PlatformPart>();
+
+/** Before the first reply nobody knows whether a list is empty. */
+export const isRead = (name: PlatformPart) => readParts.has(name);
+
 let booking: Promise<unknown> | null = null;
 
 /** Has the server book what invitations have earned since. Whatever shows it is read afterwards. */
@@ -151,10 +156,12 @@ export async function syncHomeConfiguration() {
 export function forgetPlatformState() {
   const { homeConfig } = platform;
   Object.assign(platform, emptyPlatform(), { homeConfig });
+  readParts.clear();
 }
 
 function keep(name: PlatformPart, reply: unknown) {
   Object.assign(platform, { [name]: parts[name].take(reply as never) });
+  readParts.add(name);
 }
 
 function emptyPlatform(): Platform {

@@ -1,5 +1,5 @@
 import type { TaskConversation } from "../../contract/conversations";
-import { platform } from "../backend/platform";
+import { isRead, platform } from "../backend/platform";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { unreadBadge } from "../mine/unread-counts";
@@ -17,7 +17,9 @@ export function setTaskConversations(items: TaskConversation[]) {
 }
 
 export function conversationList(): Markup {
-  if (platform.conversations.length === 0) return html`<p class="kvl-real-empty">暂无任务会话</p>`;
+  if (platform.conversations.length === 0) {
+    return html`<p class="kvl-real-empty">${isRead("conversations") ? "暂无任务会话" : "正在加载…"}</p>`;
+  }
   return html`<div class="kvl-task-conversation-list">${platform.conversations.map(taskConversationRow)}</div>`;
 }
 

@@ -1,3 +1,4 @@
+import { isRead } from "../backend/platform";
 import { byId, hide, isShown, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { drawsItself, redrawNow } from "../shell/redraw";
@@ -56,6 +57,8 @@ function drawDiscover() {
   const posts = shownPosts();
   draw(
     byId("discoverFeed"),
-    posts.length > 0 ? html`${posts.map(postCard)}` : html`<p class="empty">暂时没有符合条件的内容</p>`,
+    posts.length > 0
+      ? html`${posts.map(postCard)}`
+      : html`<p class="empty">${isRead("discoverPosts") ? "暂时没有符合条件的内容" : "正在加载…"}</p>`,
   );
 }

@@ -1,9 +1,10 @@
 import type { FavoriteTask } from "../../contract/tasks";
-import { platform } from "../backend/platform";
+import { isRead, platform } from "../backend/platform";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { addServiceScreen } from "../mine/service-page";
-import { shownPublicId } from "./publishers";
+import { publisherAvatar, shownPublicId } from "./publishers";
+import { taskById } from "./tasks";
 
 export function startFavorites() {
   addServiceScreen("favorites", { title: "我的收藏", draw: () => favoritesPage(platform.favorites) });
@@ -19,6 +20,7 @@ ${favorites.length > 0 ? favorites.map(favoriteCard) : noFavorites()}`;
 }
 
 function noFavorites() {
+  if (!isRead("favorites")) return html`<p class="kvl-real-empty">正在加载…</p>`;
   return html`<section class="card empty">
   <i class="glyph">${icon("star")}</i><b>还没有收藏任务</b>在任务详情右上角菜单中收藏，方便稍后回来继续查看。
   <p><button type="button" class="btn primary" data-kvl-favorites-hall>去任务大厅看看</button></p>
@@ -26,19 +28,21 @@ function noFavorites() {
 }
 
 function favoriteCard(favorite: FavoriteTask) {
-  const { taskId, title, bountyName, category, status, publisherAvatarUrl, publisherPublicId } = favorite;
+  const { taskId, title, bountyName, category, status, publisherPublicId } = favorite;
+  const task = taskById(taskId);
+  const avatar = favorite.publisherAvatarUrl || (task && publisherAvatar(task));
   const publisher = favorite.publisherDisplayName || publisherPublicId || "悬赏主";
   return html`<article class="kvl-real-card">
   <div class="summary">
     ${
-      publisherAvatarUrl
-        ? html`<i class="avatar"><img src="${publisherAvatarUrl}" alt="${publisher}" loading="lazy"></i>`
+      avatar
+        ? html`<i class="avatar"><img src="${avatar}" alt="${publisher}" loading="lazy"></i>`
         : html`<i class="avatar letter" aria-hidden="true">${[...publisher][0]}</i>`
     }
     <div><h3>${title || "收藏任务"}</h3><small><span>${bountyName || category || "任务"} · </span><span>悬赏主 ${shownPublicId({ publicId: publisherPublicId })}</span></small></div>
     <i class="pill ${status}">${statusLabels[status] ?? "已收藏"}</i>
   </div>
-  <p class="kvl-real-actions"><button type="button" data-real-favorite-remove="${taskId}">取消收藏</button><button type="button" data-real-favorite-open="${taskId}">查看详情</button></p>
+  <p class="kvl-real-actions"><button type="button" data-real-favorite-open="${taskId}">查看详情</button><button type="button" data-real-favorite-remove="${taskId}">取消收藏</button></p>
 </article>`;
 }
 
