@@ -34,7 +34,9 @@ function whoIAm() {
 
 function walletCard(side: "income" | "bounty", name: string, purpose: string) {
   const isIncome = side === "income";
-  return html`<button type="button" class="${isIncome ? "task-wallet" : "bounty-wallet"}" data-mine-action="${side}-wallet"><small>${name}</small><b class="money ${isIncome || "plain"}">¥<em>${balanceText(side)}</em></b><small>${purpose}</small><span class="link">查看明细${icon("next", "small")}</span></button>`;
+  const balance = balanceText(side);
+  const isLong = balance.length > "99999.99".length;
+  return html`<button type="button" class="${isIncome ? "task-wallet" : "bounty-wallet"}" data-mine-action="${side}-wallet"><small>${name}</small><b class="money ${isIncome || "plain"} ${isLong && "long"}">¥<em>${balance}</em></b><small>${purpose}</small><span class="link">查看明细${icon("next", "small")}</span></button>`;
 }
 
 function livePlan(): string | null {
