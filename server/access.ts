@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
-import { and, eq, gt, isNull } from "drizzle-orm";
+import { and, eq, gt, isNull, sql } from "drizzle-orm";
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import type { Visitor } from "./asked";
 import { clock } from "./clock";
-import type { Database } from "./database/connection";
+import { type Database, prepared } from "./database/connection";
 import { sessions, users } from "./database/schema";
 import { Refusal } from "./refusal";
 
@@ -48,11 +48,8 @@ export function checkAccess(app: FastifyInstance) {
   });
 }
 
-async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
-  const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1];
-  if (!token) return null;
-  const now = clock.now();
-  const [found] = await db
+const liveSession = prepared((db) =>
+  db
     .select({
       id: users.id,
       publicId: users.publicId,
@@ -64,12 +61,20 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
     .innerJoin(users, eq(users.id, sessions.userId))
     .where(
       and(
-        eq(sessions.tokenHash, tokenHash(token)),
+        eq(sessions.tokenHash, sql.placeholder("tokenHash")),
         isNull(sessions.endedAt),
-        gt(sessions.expiresAt, now),
+        gt(sessions.expiresAt, sql.placeholder("now")),
         eq(users.status, "active"),
       ),
-    );
+    )
+    .prepare("live_session"),
+);
+
+async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
+  const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1];
+  if (!token) return null;
+  const now = clock.now();
+  const [found] = await liveSession(db).execute({ tokenHash: tokenHash(token), now });
   if (!found) return null;
   const { lastSeenAt, ...user } = found;
   if (now.getTime() - lastSeenAt.getTime() > MARK_USE_EVERY_MS) {

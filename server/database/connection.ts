@@ -22,6 +22,16 @@ export function openDatabase(url: string) {
   return { pool, db: drizzle({ client: pool, schema, casing: "snake_case" }) };
 }
 
+/** For what nearly every request asks: the query is written once, and planned once by each connection. */
+export function prepared<Query>(prepare: (db: Database) => Query): (db: Database) => Query {
+  const queries = new WeakMap<Database, Query>();
+  return (db) => {
+    const query = queries.get(db) ?? prepare(db);
+    queries.set(db, query);
+    return query;
+  };
+}
+
 const migrationsFolder = fileURLToPath(new URL("migrations", import.meta.url));
 const migrationLock = 7_264_001;
 
