@@ -1,4 +1,4 @@
-import { and, eq } from "drizzle-orm";
+import { and, eq, inArray } from "drizzle-orm";
 import type { Id } from "../contract/common";
 import type { MessageType, Severity } from "../contract/notifications";
 import type { Tx } from "./database/connection";
@@ -14,13 +14,26 @@ interface Notice {
 }
 
 /** Tells a user of an event, in the event's own transaction. Only security notices cannot be switched off. */
-export async function notifyUser(tx: Tx, userId: Id<"user">, { severity = "info", ...notice }: Notice) {
-  const user = await tx.query.users.findFirst({
-    columns: { preferences: true },
-    where: eq(users.id, userId),
-  });
-  if (notice.type !== "security" && user?.preferences.inAppEnabled === false) return;
-  await tx.insert(notices).values({ userId, channel: "user", severity, ...notice });
+export function notifyUser(tx: Tx, userId: Id<"user">, notice: Notice) {
+  return notifyUsers(tx, [{ userId, ...notice }]);
+}
+
+export async function notifyUsers(tx: Tx, events: (Notice & { userId: Id<"user"> })[]) {
+  const ids = events.map(({ userId }) => userId);
+  const readers = await tx
+    .select({ id: users.id, preferences: users.preferences })
+    .from(users)
+    .where(inArray(users.id, ids));
+  const silent = new Set(
+    readers.filter((user) => user.preferences.inAppEnabled === false).map(({ id }) => id),
+  );
+  const wanted = events.filter(({ userId, type }) => type === "security" || !silent.has(userId));
+  if (wanted.length === 0) return;
+  await tx
+    .insert(notices)
+    .values(
+      wanted.map(({ severity = "info", ...notice }) => ({ channel: "user" as const, severity, ...notice })),
+    );
 }
 
 /** Tells every administrator, each with a read mark of their own. */

@@ -2,13 +2,14 @@ import { eq, inArray } from "drizzle-orm";
 import type { ApplicationStatus } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { MICROS_PER_CENT, payoutCents, shareMicros, yuanText } from "../../rules/money";
-import { recordTaskOperation } from "../audit";
+import { record, taskOperation } from "../audit";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { applications, revenue, tasks, users } from "../database/schema";
 import { move } from "../money/move";
-import { notifyUser } from "../notices";
+import { notifyUsers } from "../notices";
 import { endTask } from "../publisher/end-task";
+import type { Application } from "./application-reply";
 import { lockMembership, lockWallets, type Order, type Task } from "./locks";
 
 /**
@@ -16,13 +17,15 @@ import { lockMembership, lockWallets, type Order, type Task } from "./locks";
  * Without an actor it was the clock.
  */
 export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
+  if (orders.length === 0) return;
   const changedTasks = tasksAfter(orders);
   const publishers = changedTasks.filter(isCompleted).map(({ publisherId }) => publisherId);
   for (const publisherId of new Set(publishers.sort())) await lockMembership(tx, publisherId);
   await lockWallets(tx, [...orders.map(({ application }) => application.memberId), ...publishers]);
 
-  const names = await memberNames(tx, orders);
-  for (const order of orders) await pay(tx, order, names.get(order.application.memberId) ?? "", actorId);
+  for (const order of orders) await pay(tx, order, !actorId);
+  await tx.insert(revenue).values(orders.flatMap(earnings));
+  await tellOfApproval(tx, orders, actorId);
   for (const task of changedTasks) {
     const { completedCount, usedRewardCents } = task;
     await tx.update(tasks).set({ completedCount, usedRewardCents }).where(eq(tasks.id, task.id));
@@ -63,11 +66,9 @@ function tasksAfter(orders: Order[]): Task[] {
   return [...changed.values()];
 }
 
-async function pay(tx: Tx, { task, application }: Order, memberName: string, actorId?: Id<"user">) {
-  const { id: applicationId, unitRewardMicros, payoutBps, memberId } = application;
-  const entitledMicros = shareMicros(unitRewardMicros, payoutBps);
-  const amountCents = payoutCents(unitRewardMicros, payoutBps);
-  const roundingMicros = entitledMicros - amountCents * MICROS_PER_CENT;
+async function pay(tx: Tx, { task, application }: Order, autoApproved: boolean) {
+  const { id: applicationId, payoutBps } = application;
+  const { amountCents, entitledMicros, roundingMicros } = payoutOf(application);
   await tx
     .update(applications)
     .set({
@@ -76,10 +77,10 @@ async function pay(tx: Tx, { task, application }: Order, memberName: string, act
       dueAt: null,
       reviewedAt: clock.now(),
       payoutCents: amountCents,
-      autoApproved: !actorId,
+      autoApproved,
     })
     .where(eq(applications.id, applicationId));
-  await move(tx, memberId, {
+  await move(tx, application.memberId, {
     wallet: "income",
     kind: "task_reward_received",
     amountCents,
@@ -90,9 +91,21 @@ async function pay(tx: Tx, { task, application }: Order, memberName: string, act
     roundingMicros,
     detail: { taskTitle: task.title, payoutRate: payoutBps / 100 },
   });
+}
+
+function payoutOf({ unitRewardMicros, payoutBps }: Application) {
+  const entitledMicros = shareMicros(unitRewardMicros, payoutBps);
+  const amountCents = payoutCents(unitRewardMicros, payoutBps);
+  return { amountCents, entitledMicros, roundingMicros: entitledMicros - amountCents * MICROS_PER_CENT };
+}
+
+/** What the platform keeps of an approved sign-up. */
+function earnings({ task, application }: Order): (typeof revenue.$inferInsert)[] {
+  const { id: sourceId, unitRewardMicros } = application;
+  const { entitledMicros, roundingMicros } = payoutOf(application);
   const feeMicros = shareMicros(unitRewardMicros, task.feeBps ?? 0);
-  const source = { sourceId: applicationId, taskId: task.id };
-  await tx.insert(revenue).values([
+  const source = { sourceId, taskId: task.id };
+  return [
     {
       ...source,
       kind: "task_commission",
@@ -101,17 +114,29 @@ async function pay(tx: Tx, { task, application }: Order, memberName: string, act
       roundingMicros,
     },
     { ...source, kind: "task_service_fee", grossMicros: feeMicros, commissionMicros: feeMicros },
-  ]);
-  const operation = actorId ? "submission-approved" : "submission-auto-approved";
-  await recordTaskOperation(tx, task.id, operation, `${task.title} · ${memberName}`, actorId);
-  await notifyUser(tx, memberId, {
-    type: "application",
-    severity: "success",
-    title: "任务审核通过",
-    body: `「${task.title}」${actorId ? "" : "已自动"}审核通过，¥${yuanText(amountCents)} 已存入收益钱包。`,
-    entityType: "application",
-    entityId: applicationId,
+  ];
+}
+
+async function tellOfApproval(tx: Tx, orders: Order[], actorId?: Id<"user">) {
+  const names = await memberNames(tx, orders);
+  const action = actorId ? "submission-approved" : "submission-auto-approved";
+  const lines = orders.map(({ task, application }) =>
+    taskOperation(task.id, action, `${task.title} · ${names.get(application.memberId)}`, actorId),
+  );
+  await record(tx, ...lines);
+  const notices = orders.map(({ task, application }) => {
+    const amount = yuanText(payoutOf(application).amountCents);
+    return {
+      userId: application.memberId,
+      type: "application" as const,
+      severity: "success" as const,
+      title: "任务审核通过",
+      body: `「${task.title}」${actorId ? "" : "已自动"}审核通过，¥${amount} 已存入收益钱包。`,
+      entityType: "application",
+      entityId: application.id,
+    };
   });
+  await notifyUsers(tx, notices);
 }
 
 async function memberNames(tx: Tx, orders: Order[]) {
