@@ -1,11 +1,11 @@
-import { and, asc, eq, inArray, lte, or, type SQL, sql } from "drizzle-orm";
+import { and, eq, inArray, isNull, lte, or, type Placeholder, type SQL, sql } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { standingAfter } from "../../rules/applications";
 import { arguingStatuses } from "../../rules/disputes";
 import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, prepared, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
 import { applications, cases, tasks } from "../database/schema";
 import { notifyUser } from "../notices";
@@ -13,74 +13,127 @@ import type { Sweep } from "../sweep";
 import { inTransaction } from "../transact";
 import type { Application } from "./application-reply";
 import { lockDispute, passDeadline } from "./dispute-decisions";
-import { lockOrder } from "./locks";
+import { lockOrder, lockOrders } from "./locks";
 import { close, settle } from "./settle";
 
-export const applyDeadlines: Sweep = (db) => applyDue(db);
+export const applyDeadlines: Sweep = async (db) => apply(db, await findDue(db, clock.now()));
 
 /**
  * Route option of what shows or changes sign-ups. What has come due for the asker, or for the record that the address
  * names, is applied in transactions of its own: it stays when the request itself is refused.
  */
 export const deadlinesFirst = {
-  preHandler: async ({ server, user, params }: FastifyRequest) => {
+  preHandler: async ({ server: { db }, user, params }: FastifyRequest) => {
     if (!user) return;
     const { id = "" } = params as { id?: string };
-    await applyDue(server.db, (memberId) =>
-      or(eq(memberId, user.id), eq(tasks.publisherId, user.id), sql`${tasks.id}::text = ${id}`),
-    );
+    const dueNow = () => dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
+    for (let due = await dueNow(); due.length > 0; due = await dueNow()) {
+      // The app sends many reads at once: the first applies what is due, the others wait for it and look again.
+      const other = beingApplied.get(user.id);
+      if (!other) {
+        const own = apply(db, due).finally(() => beingApplied.delete(user.id));
+        beingApplied.set(user.id, own);
+        return own;
+      }
+      await other;
+    }
   },
 };
 
-type Concerning = (memberId: typeof applications.memberId | typeof cases.userId) => SQL | undefined;
+const dueForUser = prepared((db) => {
+  const userId = sql.placeholder("userId");
+  const concerning = or(
+    eq(applications.memberId, userId),
+    eq(tasks.publisherId, userId),
+    sql`${tasks.id}::text = ${sql.placeholder("id")}`,
+  );
+  return findDue(db, sql.placeholder("now"), concerning).prepare("due_for_user");
+});
 
-async function applyDue(db: Database, concerning: Concerning = () => undefined) {
-  const now = clock.now();
-  // Few rows are due at any time, and an index holds them: the other conditions cost nothing.
-  const [dueApplications, dueDisputes] = await Promise.all([
-    db
-      .select({ id: applications.id })
-      .from(applications)
-      .innerJoin(tasks, eq(tasks.id, applications.taskId))
-      .where(and(lte(applications.dueAt, now), concerning(applications.memberId)))
-      .orderBy(asc(applications.dueAt)),
-    db
-      .select({ id: cases.id })
-      .from(cases)
-      .innerJoin(tasks, eq(tasks.id, cases.taskId))
-      .where(
-        and(
-          lte(cases.deadline, now),
-          sql`${cases.decidedAt} IS NULL`,
-          eq(cases.type, "order_dispute"),
-          inArray(sql`${cases.status}`, [...arguingStatuses]),
-          concerning(cases.userId),
-        ),
-      )
-      .orderBy(asc(cases.deadline)),
-  ]);
-  for (const { id } of dueApplications) await applyOne(db, id, (tx) => runOut(tx, id));
-  for (const { id } of dueDisputes) {
-    await applyOne(db, id, async (tx) => {
-      await passDeadline(tx, await lockDispute(tx, id));
-    });
+const beingApplied = new Map<Id<"user">, Promise<void>>();
+
+/** A sign-up whose own deadline has passed, or that of its dispute. */
+type Due = Awaited<ReturnType<typeof findDue>>[number];
+
+/** Few rows are due at any time, and an index holds them: the other conditions cost nothing. */
+function findDue(db: Database, now: Date | Placeholder, concerning?: SQL) {
+  const dueApplications = db
+    .select({
+      applicationId: applications.id,
+      disputeId: sql<Id<"case"> | null>`NULL::uuid`,
+      status: applications.status,
+      dueAt: sql`${applications.dueAt}`.as("due"),
+    })
+    .from(applications)
+    .innerJoin(tasks, eq(tasks.id, applications.taskId))
+    .where(and(lte(applications.dueAt, now), concerning));
+  const dueDisputes = db
+    .select({
+      applicationId: applications.id,
+      disputeId: sql<Id<"case"> | null>`${cases.id}`,
+      status: applications.status,
+      dueAt: sql`${cases.deadline}`.as("due"),
+    })
+    .from(cases)
+    .innerJoin(applications, eq(applications.id, cases.applicationId))
+    .innerJoin(tasks, eq(tasks.id, applications.taskId))
+    .where(
+      and(
+        lte(cases.deadline, now),
+        isNull(cases.decidedAt),
+        eq(cases.type, "order_dispute"),
+        inArray(sql`${cases.status}`, [...arguingStatuses]),
+        concerning,
+      ),
+    );
+  return dueApplications.unionAll(dueDisputes).orderBy(sql`due`);
+}
+
+const MOST_AT_ONCE = 50;
+
+async function apply(db: Database, due: Due[]) {
+  // Thousands of reviews run out together when quick review opens in the morning.
+  const reviews = due.filter(({ status }) => status === "pending").map(({ applicationId }) => applicationId);
+  for (let start = 0; start < reviews.length; start += MOST_AT_ONCE) {
+    await approveUnreviewed(db, reviews.slice(start, start + MOST_AT_ONCE));
+  }
+  for (const { applicationId, disputeId, status } of due) {
+    if (status === "pending") continue;
+    await inTransaction(db, async (tx) => {
+      if (disputeId) await passDeadline(tx, await lockDispute(tx, disputeId));
+      else await runOut(tx, applicationId);
+    }).catch((error) => report(applicationId, error));
   }
 }
 
-async function applyOne(db: Database, id: string, run: (tx: Tx) => Promise<void>) {
-  // A record that cannot be moved must hold up neither the others nor the user; the next round tries it again.
-  await inTransaction(db, run).catch((error) =>
-    console.error(`deadline of ${id} failed:`, withoutValues(error)),
-  );
+async function approveUnreviewed(db: Database, ids: Id<"application">[]): Promise<void> {
+  try {
+    await inTransaction(db, async (tx) => {
+      const orders = await lockOrders(tx, ids);
+      const now = clock.now();
+      // The publisher, or another process, may have been faster.
+      await settle(
+        tx,
+        orders.filter(({ application }) => standingAfter("run_out", application, now)?.status === "approved"),
+      );
+    });
+  } catch (error) {
+    if (ids.length === 1) return report(ids[0], error);
+    for (const id of ids) await approveUnreviewed(db, [id]);
+  }
 }
 
-/** Another process, or the user at the last moment, may have been faster: then nothing is due any more. */
+/** A record that cannot be moved must hold up neither the others nor the user; the next round tries it again. */
+function report(id: string | undefined, error: unknown) {
+  console.error(`deadline of ${id} failed:`, withoutValues(error));
+}
+
+/** Closes what nobody handed in, corrected or appealed in time, unless the member was faster at the last moment. */
 async function runOut(tx: Tx, id: Id<"application">) {
   const order = await lockOrder(tx, id);
   const { task, application } = order;
   const next = standingAfter("run_out", application, clock.now());
-  if (!next) return;
-  if (next.status === "approved") return settle(tx, [order]);
+  if (!next || next.status === "approved") return;
   await close(tx, order, next.status);
   if (next.status === "resubmit_expired") {
     await recordTaskOperation(tx, task.id, "submission-resubmit-expired", `${task.title} · 补交期限已过`);

@@ -1,0 +1,41 @@
+import { eq } from "drizzle-orm";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { advanceClock, setClock } from "../clock";
+import { wallets } from "../database/schema";
+import { openTestServer, type TestServer } from "../testing";
+import { openOrder, workerOn } from "./order-testing";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await openTestServer();
+});
+afterAll(() => server.close());
+afterEach(() => {
+  setClock(null);
+  vi.restoreAllMocks();
+});
+
+test("what came due together is applied before each of many reads, whatever one broken record does", async () => {
+  const first = await openOrder(server);
+  const { publisher, task } = first;
+  const orders = [
+    first,
+    await workerOn(server, publisher, task.id),
+    await workerOn(server, publisher, task.id),
+  ];
+  for (const order of orders) {
+    await order.signUp();
+    await order.submit();
+  }
+  const [broken, ...sound] = orders;
+  await server.db.delete(wallets).where(eq(wallets.userId, broken?.worker.id as typeof publisher.id));
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  advanceClock(3_600_000);
+
+  const replies = await Promise.all(
+    Array.from({ length: 30 }, () => publisher.ask("GET", "/publisher/tasks")),
+  );
+  expect(replies.map((reply) => reply.json().items[0].completedCount)).toEqual(replies.map(() => 2));
+  for (const order of sound) expect((await order.own()).status).toBe("approved");
+  expect(log).toHaveBeenCalled();
+});
