@@ -9,7 +9,7 @@ import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { marks, tasks, users } from "../database/schema";
 import { conflict, notFound } from "../refusal";
-import { isOnOffer, qrPictureRight } from "../tasks/task-list";
+import { isOnOffer, seesQrPictures } from "../tasks/task-list";
 import { taskColumns, taskReply } from "../tasks/task-reply";
 import { read, transact } from "../transact";
 
@@ -23,14 +23,17 @@ export const storeRoutes: Routes = async (app) => {
 
 async function readStore(db: Database, { user, params, origin }: Asked<typeof ReadStore>) {
   const owner = await findUser(db, params.id);
-  const [rows, seesQrPictures, followingCount, followersCount] = await Promise.all([
+  const [rows, followingCount, followersCount] = await Promise.all([
     db
-      .select({ ...taskColumns, isOnOffer: sql<boolean>`${isOnOffer(clock.now())}` })
+      .select({
+        ...taskColumns,
+        isOnOffer: sql<boolean>`${isOnOffer(clock.now())}`,
+        seesQrPictures: seesQrPictures(user),
+      })
       .from(tasks)
       .innerJoin(users, eq(users.id, tasks.publisherId))
       .where(and(eq(tasks.publisherId, owner.id), inArray(tasks.status, ["active", "paused", "ended"])))
       .orderBy(desc(tasks.id)),
-    qrPictureRight(db, user),
     db.$count(marks, and(eq(marks.type, "follow"), eq(marks.userId, owner.id))),
     db.$count(marks, and(eq(marks.type, "follow"), eq(marks.targetId, owner.id))),
   ]);
@@ -38,7 +41,7 @@ async function readStore(db: Database, { user, params, origin }: Asked<typeof Re
     store: {
       user: { ...userReference(owner, origin), bio: "", reputationScore: reputationScore(owner) },
       tasks: rows.map((task) => ({
-        ...taskReply(task, origin, seesQrPictures(task) ? "shown" : "hidden"),
+        ...taskReply(task, origin, task.seesQrPictures ? "shown" : "hidden"),
         // Whoever looks at the store counts the rows with free slots as open for sign-up.
         ...(!task.isOnOffer && { availableSlots: 0 }),
       })),

@@ -35,7 +35,7 @@ const VIEWS_SHOWN = 100;
 const VIEW_DAYS = 7;
 
 async function recordView(tx: Tx, { user, params, body }: Asked<typeof RecordTaskView>) {
-  const { task } = await findTask(tx, user, params.id);
+  const task = await findTask(tx, user, params.id);
   await tx
     .update(tasks)
     .set({ viewCount: sql`${tasks.viewCount} + 1` })
@@ -74,7 +74,7 @@ async function listViews(db: Database, { user }: Asked<typeof ListTaskViews>) {
 }
 
 async function addFavorite(tx: Tx, { user, params }: Asked<typeof AddFavorite>) {
-  const { task } = await findTask(tx, user, params.id);
+  const task = await findTask(tx, user, params.id);
   await mark(tx, user.id, "favorite", task.id);
   return {};
 }
@@ -110,7 +110,7 @@ async function listFavorites(db: Database, { user, origin }: Asked<typeof ListFa
 }
 
 async function block(tx: Tx, { user, params }: Asked<typeof BlockTask>) {
-  const { task } = await findTask(tx, user, params.id);
+  const task = await findTask(tx, user, params.id);
   await mark(tx, user.id, "block", task.id);
   return {};
 }

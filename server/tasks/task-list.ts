@@ -1,8 +1,7 @@
-import { and, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
+import { and, desc, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListTasks, ReadTask } from "../../contract/tasks";
 import { chinaClock } from "../../rules/china-time";
-import { hallScore } from "../../rules/hall";
 import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { Asked, SignedInUser, Visitor } from "../asked";
@@ -11,63 +10,36 @@ import type { Database, Tx } from "../database/connection";
 import { applications, tasks, users } from "../database/schema";
 import { notFound } from "../refusal";
 import { read } from "../transact";
-import { isoOrNull, ownTaskReply, taskColumns, taskReply } from "./task-reply";
+import { deadlinesFirst } from "./deadlines";
+import { ownTaskReply, taskColumns, taskReply } from "./task-reply";
 
 export const taskListRoutes: Routes = async (app) => {
-  app.get("/tasks", { schema: ListTasks, ...anyone }, read(listTasks));
-  app.get("/tasks/:id", { schema: ReadTask }, read(readTask));
+  app.get("/tasks", { schema: ListTasks, ...anyone, ...deadlinesFirst }, read(listTasks));
+  app.get("/tasks/:id", { schema: ReadTask, ...deadlinesFirst }, read(readTask));
 };
 
 async function listTasks(db: Database, { user, query, origin }: Asked<typeof ListTasks, Visitor>) {
-  const best = await bestOnOffer(db, Math.min(query.limit ?? 100, 100));
-  if (best.length === 0) return { items: [] };
-  const [rows, seesQrPictures] = await Promise.all([
-    db
-      .select(taskColumns)
-      .from(tasks)
-      .innerJoin(users, eq(users.id, tasks.publisherId))
-      .where(inArray(tasks.id, best)),
-    qrPictureRight(db, user),
-  ]);
-  const byId = new Map(rows.map((task) => [task.id, task]));
-  return {
-    items: best.flatMap((id) => {
-      const task = byId.get(id);
-      return task ? [taskReply(task, origin, seesQrPictures(task) ? "shown" : "hidden")] : [];
-    }),
-  };
+  const now = clock.now();
+  const rows = await db
+    .select({ ...taskColumns, seesQrPictures: seesQrPictures(user) })
+    .from(tasks)
+    .innerJoin(users, eq(users.id, tasks.publisherId))
+    .where(isOnOffer(now))
+    .orderBy(desc(hallScore(now)), desc(newSince), desc(tasks.id))
+    .limit(Math.min(query.limit ?? 100, 100));
+  return { items: rows.map((task) => taskReply(task, origin, task.seesQrPictures ? "shown" : "hidden")) };
 }
 
-/** Ranks all tasks on offer by their few ranking columns; only the best are then read whole. */
-async function bestOnOffer(db: Database, limit: number) {
-  const now = clock.now();
-  const onOffer = await db
-    .select({
-      id: tasks.id,
-      createdAt: tasks.createdAt,
-      approvedAt: tasks.approvedAt,
-      refreshedAt: tasks.refreshedAt,
-      toppedUntil: tasks.toppedUntil,
-      recommendationUntil: tasks.recommendationUntil,
-      expeditedReview: tasks.quickReview,
-    })
-    .from(tasks)
-    .where(isOnOffer(now));
-  return onOffer
-    .map(({ id, expeditedReview, createdAt, ...times }) => {
-      const ranked = {
-        expeditedReview,
-        createdAt: createdAt.toISOString(),
-        approvedAt: isoOrNull(times.approvedAt),
-        refreshedAt: isoOrNull(times.refreshedAt),
-        toppedUntil: isoOrNull(times.toppedUntil),
-        recommendationUntil: isoOrNull(times.recommendationUntil),
-      };
-      return { id, score: hallScore(ranked, now.getTime()) };
-    })
-    .sort((a, b) => b.score - a.score)
-    .slice(0, limit)
-    .map(({ id }) => id);
+/** From when a task counts as new. */
+const newSince = sql`coalesce(${tasks.refreshedAt}, ${tasks.approvedAt}, ${tasks.createdAt})`;
+
+/** The score of `rules/hall.ts`, worked out where the tasks lie: of thousands only the best leave the database. */
+function hallScore(now: Date) {
+  const at = sql`${now}::timestamptz`;
+  return sql`CASE WHEN ${tasks.toppedUntil} > ${at} THEN 1000000 ELSE 0 END
+    + CASE WHEN ${tasks.recommendationUntil} > ${at} THEN 1000000 ELSE 100000 END
+    + (1000 - least(999, greatest(0, extract(epoch FROM ${at} - ${newSince}) / 60))) * 10
+    + CASE WHEN ${tasks.quickReview} THEN 250 ELSE 0 END`;
 }
 
 /** Open for sign-up. */
@@ -86,35 +58,32 @@ export function isDisplayedAt(now: Date) {
 }
 
 async function readTask(db: Database, { user, params, origin }: Asked<typeof ReadTask>) {
-  const { task, mayKnowAll } = await findTask(db, user, params.id);
+  const task = await findTask(db, user, params.id);
   if (task.publisherId === user.id) return { task: ownTaskReply(task, origin) };
-  return { task: taskReply(task, origin, mayKnowAll ? "shown" : "hidden") };
+  return { task: taskReply(task, origin, task.seesQrPictures ? "shown" : "hidden") };
 }
 
 /** A task that the user may know of: one that is or was on offer, an own one, one signed up for. */
 export async function findTask(db: Database | Tx, user: SignedInUser, id: Id<"task">) {
   const [task] = await db
-    .select(taskColumns)
+    .select({ ...taskColumns, seesQrPictures: seesQrPictures(user) })
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
     .where(eq(tasks.id, id));
-  if (!task) throw notFound("任务不存在");
-  const mayKnowAll = (await qrPictureRight(db, user))(task);
-  if (!mayKnowAll && !["active", "paused", "ended"].includes(task.status)) throw notFound("任务不存在");
-  return { task, mayKnowAll };
+  const isPublic = task && ["active", "paused", "ended"].includes(task.status);
+  if (!isPublic && !task?.seesQrPictures) throw notFound("任务不存在");
+  return task;
 }
 
-/** Who may see a task's QR pictures: its publisher, members who are signed up, and administrators. */
-export async function qrPictureRight(db: Database | Tx, user: Visitor) {
-  if (!user) return () => false;
-  if (user.role === "admin") return () => true;
-  const signedUp = await db
-    .selectDistinct({ taskId: applications.taskId })
-    .from(applications)
-    .where(and(eq(applications.memberId, user.id), inArray(applications.status, [...liveStatuses])));
-  const taskIds = new Set(signedUp.map(({ taskId }) => taskId));
-  return (task: { id: (typeof signedUp)[number]["taskId"]; publisherId: string }) =>
-    task.publisherId === user.id || taskIds.has(task.id);
+/** Column of a task query. QR pictures are for its publisher, members who are signed up, and administrators. */
+export function seesQrPictures(user: Visitor) {
+  if (!user || user.role === "admin") return sql<boolean>`${user !== null}::boolean`;
+  const ownSignUp = and(
+    eq(applications.taskId, tasks.id),
+    eq(applications.memberId, user.id),
+    inArray(applications.status, [...liveStatuses]),
+  );
+  return sql<boolean>`(${tasks.publisherId} = ${user.id} OR EXISTS (SELECT FROM ${applications} WHERE ${ownSignUp}))`;
 }
 
 /** A sign-up that runs or was paid. */
