@@ -35,7 +35,7 @@ const moves: Partial<Record<ApplicationStatus | "locked", Moves>> = {
 /** While a sign-up is in one of these, it holds a slot of its task. */
 export const openStatuses = ["doing", "pending", "member_rejected", "appealed"] as const;
 
-const MOST_REJECTIONS = 3;
+export const MOST_REJECTIONS = 3;
 
 export interface Standing {
   status: ApplicationStatus;

@@ -6,13 +6,17 @@ import { versions } from "./database/schema";
 
 /** Everything configured is kept in versions; in force is the latest whose time has come. */
 export async function configuration<Value>(db: Database | Tx, type: string, key = ""): Promise<Value | null> {
-  const [inForce] = await db
+  const [found] = await versionInForce(db, type, key);
+  return (found?.data as Value | undefined) ?? null;
+}
+
+export function versionInForce(db: Database | Tx, type: string, key: string) {
+  return db
     .select({ data: versions.data })
     .from(versions)
     .where(and(eq(versions.type, type), eq(versions.key, key), lte(versions.effectiveAt, clock.now())))
     .orderBy(desc(versions.effectiveAt), desc(versions.version))
     .limit(1);
-  return (inForce?.data as Value | undefined) ?? null;
 }
 
 /** What a server has from its start, because the starting data hold a first version of it. */

@@ -1,8 +1,8 @@
-import { eq } from "drizzle-orm";
+import { eq, sql } from "drizzle-orm";
 import type { BenefitSnapshot } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
 import { clock } from "../clock";
-import { configuration } from "../configuration";
+import { versionInForce } from "../configuration";
 import type { Database, Tx } from "../database/connection";
 import { memberships } from "../database/schema";
 
@@ -21,9 +21,14 @@ const free: BenefitSnapshot = {
 
 /** A live membership keeps the benefits it was bought with; everyone else has those of the free plan. */
 export async function benefitsInForce(db: Database | Tx, userId: Id<"user">): Promise<BenefitSnapshot> {
-  const [membership] = await db.select().from(memberships).where(eq(memberships.userId, userId));
-  if (membership?.expiresAt && membership.expiresAt > clock.now() && membership.benefits) {
-    return membership.benefits;
-  }
-  return (await configuration<BenefitSnapshot>(db, "membership_benefit", "free")) ?? free;
+  const [found] = await db
+    .select({
+      own: memberships.benefits,
+      expiresAt: memberships.expiresAt,
+      free: sql<BenefitSnapshot | null>`${versionInForce(db, "membership_benefit", "free")}`,
+    })
+    .from(memberships)
+    .where(eq(memberships.userId, userId));
+  if (found?.own && found.expiresAt && found.expiresAt > clock.now()) return found.own;
+  return found?.free ?? free;
 }

@@ -2,6 +2,7 @@ import { and, desc, eq, inArray } from "drizzle-orm";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { OrderDispute } from "../../contract/disputes";
+import { MOST_REJECTIONS } from "../../rules/applications";
 import type { Database, Tx } from "../database/connection";
 import { type applications, cases } from "../database/schema";
 import { absoluteAddress } from "../files/picture-address";
@@ -17,9 +18,11 @@ export async function applicationReplies(
   origin: string,
   viewer: "member" | "publisher" = "member",
 ): Promise<ServerApplication[]> {
+  // Only who was rejected for good can have appealed.
+  const appealable = rows.filter(({ rejectionCount }) => rejectionCount === MOST_REJECTIONS);
   const disputes = await latestDisputes(
     db,
-    rows.map(({ id }) => id),
+    appealable.map(({ id }) => id),
   );
   return rows.map((row) => {
     const { memberBenefits, taskSnapshot } = row;

@@ -1,4 +1,4 @@
-import { and, desc, eq, gte, inArray, sql } from "drizzle-orm";
+import { and, eq, gte, inArray, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { openStatuses } from "../../rules/applications";
@@ -12,7 +12,7 @@ import { applications, marks, tasks, users } from "../database/schema";
 import { benefitsInForce } from "../money/benefits-in-force";
 import { conflict, notFound, Refusal } from "../refusal";
 import { transact } from "../transact";
-import { applicationReply } from "./application-reply";
+import { type Application, applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { isDisplayedAt } from "./task-list";
 import { taskColumns, taskReply } from "./task-reply";
@@ -28,19 +28,19 @@ export const barredSince = (now: Date) => addMinutes(now, -BARRED_DAYS * 24 * 60
 
 export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
   const now = clock.now();
-  const task = await lockTask(tx, params.id);
+  const task = await lockTask(tx, params.id, user.id, now);
   if (task.status !== "active" || !task.isDisplayed) throw conflict("任务未展示或已暂停");
   if (task.publisherId === user.id) throw conflict("不能报名自己发布的任务");
-  if (task.category !== "后续回收" && (await isBarred(tx, task.publisherId, user.id, now))) {
-    throw conflict("该会员已被当前悬赏主限制报名");
-  }
+  if (task.isBarred && task.category !== "后续回收") throw conflict("该会员已被当前悬赏主限制报名");
   const earlier = await tx
-    .select()
+    .select({ id: applications.id, status: applications.status, createdAt: applications.createdAt })
     .from(applications)
-    .where(and(eq(applications.taskId, task.id), eq(applications.memberId, user.id)))
-    .orderBy(desc(applications.id));
+    .where(and(eq(applications.taskId, task.id), eq(applications.memberId, user.id)));
   const open = earlier.find(({ status }) => openStatuses.some((name) => name === status));
-  if (open) return { application: await applicationReply(tx, open, origin) };
+  if (open) {
+    const [application] = await tx.select().from(applications).where(eq(applications.id, open.id));
+    return { application: await applicationReply(tx, application as Application, origin) };
+  }
 
   await checkRepeatRule(tx, task, user.id, earlier, now);
   if (task.availableSlots === 0) throw new Refusal("TASK_FULL", "任务名额已满");
@@ -57,7 +57,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
   const [application] = await tx
     .insert(applications)
     .values({
-      orderNo: await newOrderNo(tx, now),
+      orderNo: newOrderNo(now),
       taskId: task.id,
       memberId: user.id,
       taskVersion: task.version,
@@ -74,38 +74,33 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
       dueAt: submitDeadline,
     })
     .returning();
-  return { application: await applicationReply(tx, application as NonNullable<typeof application>, origin) };
+  return { application: await applicationReply(tx, application as Application, origin) };
 }
 
 /** The row that every change of a task's slots waits for. */
-async function lockTask(tx: Tx, id: Id<"task">) {
+async function lockTask(tx: Tx, id: Id<"task">, memberId: Id<"user">, now: Date) {
+  const barring = and(
+    eq(marks.userId, tasks.publisherId),
+    eq(marks.type, "blacklist"),
+    eq(marks.targetId, memberId),
+    gte(marks.updatedAt, barredSince(now)),
+  );
   const [task] = await tx
-    .select({ ...taskColumns, isDisplayed: sql<boolean>`${isDisplayedAt(clock.now())}` })
+    .select({
+      ...taskColumns,
+      isDisplayed: sql<boolean>`${isDisplayedAt(now)}`,
+      isBarred: sql<boolean>`EXISTS (SELECT FROM ${marks} WHERE ${barring})`,
+    })
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
     .where(eq(tasks.id, id))
-    .for("update", { of: tasks });
+    .for("no key update", { of: tasks });
   if (!task) throw notFound("任务不存在");
   return task;
 }
 
-async function isBarred(tx: Tx, publisherId: Id<"user">, memberId: Id<"user">, now: Date) {
-  const [entry] = await tx
-    .select({ userId: marks.userId })
-    .from(marks)
-    .where(
-      and(
-        eq(marks.userId, publisherId),
-        eq(marks.type, "blacklist"),
-        eq(marks.targetId, memberId),
-        gte(marks.updatedAt, barredSince(now)),
-      ),
-    );
-  return entry !== undefined;
-}
-
 type Task = Awaited<ReturnType<typeof lockTask>>;
-type Earlier = (typeof applications.$inferSelect)[];
+type Earlier = Pick<Application, "status" | "createdAt">[];
 
 async function checkRepeatRule(tx: Tx, task: Task, memberId: Id<"user">, earlier: Earlier, now: Date) {
   if (task.hideSameProject && (await hasDoneProject(tx, memberId, task.projectKey))) {
@@ -138,8 +133,7 @@ async function hasDoneProject(tx: Tx, memberId: Id<"user">, projectKey: string) 
   return done !== undefined;
 }
 
-/** "20260825000123": the day in China and a running number. */
-export async function newOrderNo(tx: Tx, now: Date): Promise<string> {
-  const { rows } = await tx.execute<{ number: number }>(sql`SELECT nextval('order_numbers') AS number`);
-  return chinaDay(now).replaceAll("-", "") + String(rows[0]?.number).padStart(6, "0");
+/** "20260825000123": the day in China and a running number, for the column of an insert. */
+export function newOrderNo(now: Date) {
+  return sql<string>`${chinaDay(now).replaceAll("-", "")} || lpad(nextval('order_numbers')::text, 6, '0')`;
 }

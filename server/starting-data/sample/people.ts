@@ -96,7 +96,7 @@ export async function buyMembership(tx: Tx, userId: Id<"user">, planId: string) 
   await recharge(tx, userId, priceCents);
   await tx.insert(productOrders).values({
     id: orderId,
-    orderNo: await newOrderNo(tx, now),
+    orderNo: newOrderNo(now),
     userId,
     productId,
     product: { type, name, version, quantity, durationDays },
