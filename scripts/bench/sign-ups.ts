@@ -1,92 +1,120 @@
 import pg from "pg";
 import type { Id } from "../../contract/common";
+import { openSession } from "../../server/account/sessions";
+import { createUser } from "../../server/account/users";
 import type { Database } from "../../server/database/connection";
+import { tasks } from "../../server/database/schema";
 import { newId } from "../../server/ids";
+import type { Settings } from "../../server/settings";
 import { displayTask } from "../../server/starting-data/task";
 
-export const CLIENTS = 32;
+const CLIENTS = 32;
+const TASKS = 1000;
 const SECONDS = 4;
+/** A server that has just started is still being compiled. */
+const WARM_UP_SECONDS = 4;
 
 interface Worker {
   id: Id<"user">;
   token: string;
 }
 
-/** Sign-ups a second: 32 workers at once, each for one task after the other. */
-export async function measureSignUps(db: Database, publisherId: Id<"user">, workers: Worker[], base: string) {
-  const tasks = await newTasks(db, publisherId);
-  return perSecond(workers, async ({ token }, round) => {
-    const reply = await fetch(`${base}/tasks/${tasks[round]}/applications`, {
-      method: "POST",
-      headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
-      body: JSON.stringify({ expectedTaskVersion: 1, idempotencyKey: `bench-${round}` }),
-    });
-    if (!reply.ok) throw new Error(await reply.text());
-  });
+/** Sign-ups a second, 32 workers at once: through the server, and written straight into its database. */
+export async function measureSignUps(db: Database, settings: Settings, address: string) {
+  const publisher = await newWorker(db, settings);
+  const workers = await Promise.all(Array.from({ length: CLIENTS }, () => newWorker(db, settings)));
+  return {
+    perSecond: await perSecond(workers, await newTasks(db, publisher.id), throughServer(address)),
+    plainSqlPerSecond: await measurePlainSql(workers, await newTasks(db, publisher.id), settings.databaseUrl),
+  };
 }
 
-/** The same rows written by the same statements, with nothing between the client and PostgreSQL. */
-export async function measurePlainSql(db: Database, publisherId: Id<"user">, workers: Worker[], url: string) {
-  const tasks = await newTasks(db, publisherId);
-  const pool = new pg.Pool({ connectionString: url, max: 20 });
+type SignUp = (worker: Worker, taskId: Id<"task">) => Promise<void>;
+
+function throughServer(address: string): SignUp {
+  return async ({ token }, taskId) => {
+    const reply = await fetch(`${address}/api/v1/tasks/${taskId}/applications`, {
+      method: "POST",
+      headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
+      body: JSON.stringify({ expectedTaskVersion: 1, idempotencyKey: taskId }),
+    });
+    const text = await reply.text();
+    if (!reply.ok) throw new Error(text);
+  };
+}
+
+/** The same transaction, with nothing between the client and PostgreSQL. */
+async function measurePlainSql(workers: Worker[], taskIds: Id<"task">[], databaseUrl?: string) {
+  const pool = new pg.Pool({ connectionString: databaseUrl, max: 20 });
   const { rows } = await pool.query("SELECT task_snapshot, member_benefits FROM applications LIMIT 1");
   const snapshot = JSON.stringify(rows[0].task_snapshot);
   const benefits = JSON.stringify(rows[0].member_benefits);
-  const rate = await perSecond(workers, async ({ id }, round) => {
+  const signUp: SignUp = async ({ id }, taskId) => {
     const client = await pool.connect();
-    const taskId = tasks[round];
-    const key = ["POST /bench", `bench-${round}`];
+    const key = [id, "POST /bench", taskId];
     await client.query("BEGIN");
     await client.query(
       "INSERT INTO idempotency (user_id, endpoint, key, body_hash, created_at) VALUES ($1, $2, $3, '', now())",
-      [id, ...key],
+      key,
     );
-    await client.query("SELECT * FROM tasks WHERE id = $1 FOR UPDATE", [taskId]);
+    const task = await client.query("SELECT * FROM tasks WHERE id = $1 FOR NO KEY UPDATE", [taskId]);
     await client.query("SELECT 1 FROM marks WHERE user_id = $1 AND type = 'blacklist' AND target_id = $2", [
-      publisherId,
+      task.rows[0].publisher_id,
       id,
     ]);
     await client.query("SELECT * FROM applications WHERE task_id = $1 AND member_id = $2", [taskId, id]);
     await client.query("UPDATE tasks SET available_slots = available_slots - 1 WHERE id = $1", [taskId]);
     await client.query("SELECT * FROM memberships WHERE user_id = $1", [id]);
+    await client.query("SELECT data FROM versions WHERE type = 'membership_benefit' AND key = 'free'");
     await client.query(
       `INSERT INTO applications (id, order_no, task_id, member_id, task_version, task_snapshot, unit_reward_micros,
          quick_review, review_minutes, payout_bps, member_benefits, submit_deadline, due_at, created_at)
-       VALUES ($1, to_char(now(), 'YYYYMMDD') || nextval('order_numbers') || $1, $2, $3, 1, $4, 2000000, false, 60, 9000, $5,
+       VALUES ($1, 'bench' || nextval('order_numbers'), $2, $3, 1, $4, 2000000, false, 60, 9000, $5,
          now() + interval '1 hour', now() + interval '1 hour', now()) RETURNING *`,
       [newId(), taskId, id, snapshot, benefits],
     );
     await client.query(
       "UPDATE idempotency SET reply = $4 WHERE user_id = $1 AND endpoint = $2 AND key = $3",
-      [id, ...key, snapshot],
+      [...key, snapshot],
     );
     await client.query("COMMIT");
     client.release();
-  });
+  };
+  const rate = await perSecond(workers, taskIds, signUp);
   await pool.end();
   return rate;
 }
 
-async function newTasks(db: Database, publisherId: Id<"user">) {
-  const ids: Id<"task">[] = [];
-  for (let i = 0; i < 1000; i++) {
-    const task = await db.transaction((tx) => displayTask(tx, { publisherId, totalSlots: CLIENTS }));
-    ids.push(task.id);
-  }
-  return ids;
-}
-
-async function perSecond(workers: Worker[], signUp: (worker: Worker, round: number) => Promise<void>) {
-  const end = performance.now() + SECONDS * 1000;
+async function perSecond(workers: Worker[], taskIds: Id<"task">[], signUp: SignUp) {
+  const start = performance.now() + WARM_UP_SECONDS * 1000;
+  const end = start + SECONDS * 1000;
   let done = 0;
   await Promise.all(
     workers.map(async (worker, place) => {
-      // Each starts elsewhere, as workers do: they do not all want the same task in the same moment.
-      for (let round = place * 31; performance.now() < end; round++, done++) {
-        if (round - place * 31 >= 1000) return;
-        await signUp(worker, round % 1000);
+      // Each begins elsewhere, as workers do: they do not all want the same task in the same moment.
+      const first = Math.floor((place * TASKS) / CLIENTS);
+      for (const taskId of [...taskIds.slice(first), ...taskIds.slice(0, first)]) {
+        if (performance.now() >= end) return;
+        await signUp(worker, taskId);
+        if (performance.now() >= start) done++;
       }
     }),
   );
   return done / SECONDS;
+}
+
+function newWorker(db: Database, settings: Settings): Promise<Worker> {
+  return db.transaction(async (tx) => {
+    const { id } = await createUser(tx, { phone: null, passwordHash: "" });
+    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
+    const { token } = await openSession(tx, id, from);
+    return { id, token };
+  });
+}
+
+async function newTasks(db: Database, publisherId: Id<"user">) {
+  const task = await db.transaction((tx) => displayTask(tx, { publisherId, totalSlots: CLIENTS }));
+  const copies = Array.from({ length: TASKS }, () => ({ ...task, id: newId<"task">() }));
+  await db.insert(tasks).values(copies);
+  return copies.map(({ id }) => id);
 }
