@@ -1,7 +1,8 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { ServerTask } from "../../contract/tasks";
 import { addMinutes } from "../../rules/deadlines";
 import { hallScore } from "../../rules/hall";
+import { setClock } from "../clock";
 import { openTestServer, type TestServer } from "../testing";
 
 let server: TestServer;
@@ -9,6 +10,7 @@ beforeAll(async () => {
   server = await openTestServer();
 });
 afterAll(() => server.close());
+afterEach(() => setClock(null));
 
 test("the list is ordered by the score that the app knows, and among equals the newest comes first", async () => {
   const { id: publisherId } = await server.newUser();
@@ -33,4 +35,17 @@ test("the list is ordered by the score that the app knows, and among equals the 
   expect(scores).toEqual(scores.toSorted((a, b) => b - a));
   const { items: best } = (await server.ask("GET", "/tasks?limit=2")).json();
   expect(best).toEqual(items.slice(0, 2));
+});
+
+test.each([
+  { from: "00:00", to: "23:59", at: "23:59:30", shown: true },
+  { from: "09:00", to: "18:00", at: "18:01:00", shown: false },
+  { from: "22:00", to: "06:00", at: "23:00:00", shown: true },
+  { from: "22:00", to: "06:00", at: "12:00:00", shown: false },
+])("a task for $from to $to is on display at $at: $shown", async ({ from, to, at, shown }) => {
+  const { id: publisherId } = await server.newUser();
+  const task = await server.publish({ publisherId, displayFrom: from, displayTo: to });
+  setClock(new Date(`2027-01-10T${at}+08:00`));
+  const { items }: { items: ServerTask[] } = (await server.ask("GET", "/tasks")).json();
+  expect(items.some(({ id }) => id === task.id)).toBe(shown);
 });

@@ -47,13 +47,13 @@ export function isOnOffer(now: Date) {
   return and(eq(tasks.status, "active"), gt(tasks.availableSlots, 0), isDisplayedAt(now));
 }
 
-/** Publishers may show a task at certain hours only, which may run past midnight. */
+/** Publishers may show a task at certain hours only, which may run past midnight. The last minute counts. */
 export function isDisplayedAt(now: Date) {
   const time = sql`${chinaClock(now)}::time`;
   const { displayFrom: from, displayTo: to } = tasks;
   return or(
     isNull(from),
-    sql`CASE WHEN ${from} <= ${to} THEN ${time} >= ${from} AND ${time} < ${to} ELSE ${time} >= ${from} OR ${time} < ${to} END`,
+    sql`CASE WHEN ${from} <= ${to} THEN ${time} BETWEEN ${from} AND ${to} ELSE ${time} >= ${from} OR ${time} <= ${to} END`,
   );
 }
 
