@@ -76,4 +76,4 @@ export function pathId<Kind extends string>() {
 
 /** A greater limit than the server's greatest counts as that one. */
 export const Limit = Type.Integer({ minimum: 1 });
-export const Offset = Type.Integer({ minimum: 0 });
+export const Offset = Type.Integer({ minimum: 0, maximum: 1_000_000_000 });
