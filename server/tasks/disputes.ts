@@ -8,7 +8,7 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
-import { applications, caseStatements, cases, tasks } from "../database/schema";
+import { applications, caseStatements, cases } from "../database/schema";
 import { storePictures } from "../files/pictures";
 import { conflict, invalid, notFound, Refusal } from "../refusal";
 import { read, transact } from "../transact";
@@ -23,7 +23,7 @@ import {
   sideOf,
   updateDispute,
 } from "./dispute-decisions";
-import { disputeReply, isParty, readDisputes, readStatements } from "./dispute-reply";
+import { disputeReply, isAccused, isParty, readDisputes, readStatements } from "./dispute-reply";
 import { lockOrder } from "./locks";
 
 export const disputeRoutes: Routes = async (app) => {
@@ -80,7 +80,7 @@ async function list(db: Database, { user, query, origin }: Asked<typeof ListDisp
   const which = {
     all: isParty(user.id),
     sent: eq(cases.userId, user.id),
-    involved: eq(tasks.publisherId, user.id),
+    involved: isAccused(user.id),
   };
   const rows = await readDisputes(db, which[direction]);
   return { items: rows.map((row) => disputeReply(row, user.id, origin)) };

@@ -59,6 +59,8 @@ export const cases = pgTable(
       .where(sql`${table.type} = 'device' and ${table.decidedAt} is null`),
     index().on(table.type, table.status, table.id),
     index().on(table.userId, table.type),
+    index().on(table.taskId),
+    index().on(table.applicationId),
     index("cases_due").on(table.deadline).where(sql`${table.decidedAt} is null`),
   ],
 );
