@@ -54,7 +54,7 @@ export const OpenDispute = {
     category: Type.Enum(["已按要求完成", "审核结果有误", "补充验证材料", "其他原因"]),
     /** the category, "：" and the worker's own words */
     reason: Type.String({
-      pattern: "^[^：]+：[^]{10,500}$",
+      pattern: "^[^：]+：[^]{10,}$",
       message: "申诉理由至少填写10个字",
     }),
     evidence: Type.Array(InlineJpeg, {

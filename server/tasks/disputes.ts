@@ -54,6 +54,7 @@ export async function openDispute(
   const { category, reason } = body;
   const words = reason.startsWith(`${category}：`) ? reason.slice(category.length + 1).trim() : "";
   if (words.length < 10) throw invalid("申诉理由至少填写10个字");
+  if (words.length > 500) throw invalid("申诉理由最多填写500个字");
   const [dispute] = await tx
     .insert(cases)
     .values({
