@@ -5,6 +5,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { findChromium } from "../chromium.mjs";
 import { measurePageLoad } from "./page-load";
 import { startBenchServer } from "./server";
+import { measureSignUps } from "./sign-ups";
 import { measureSizes } from "./sizes";
 
 /** Every figure stands beside what it is compared with, both measured in this run. */
@@ -29,6 +30,14 @@ try {
     measured: `${pageLoad.toFixed(0)} ms`,
     baseline: "–",
     aim: "< 500 ms",
+  });
+
+  const signUps = await measureSignUps(server);
+  rows.push({
+    what: "32 人同时报名",
+    measured: `${signUps.perSecond.toFixed(0)} 次/秒`,
+    baseline: `${signUps.plainSqlPerSecond.toFixed(0)} 次/秒，同一事务直接写入数据库`,
+    aim: `≥ 一半，实为 ${(signUps.perSecond / signUps.plainSqlPerSecond).toFixed(2)} 倍`,
   });
 
   for (const { file, kilobytes, compressed } of measureSizes()) {

@@ -5,8 +5,9 @@ import { createUser } from "../../server/account/users";
 import type { Database } from "../../server/database/connection";
 import { tasks } from "../../server/database/schema";
 import { newId } from "../../server/ids";
-import type { Settings } from "../../server/settings";
+import { readSettings } from "../../server/settings";
 import { displayTask } from "../../server/starting-data/task";
+import type { startBenchServer } from "./server";
 
 const CLIENTS = 32;
 const TASKS = 1000;
@@ -20,15 +21,16 @@ interface Worker {
 }
 
 /** Sign-ups a second, 32 workers at once: through the server, and written straight into its database. */
-export async function measureSignUps(db: Database, settings: Settings, address: string) {
-  const publisher = await newWorker(db, settings);
-  const workers = await Promise.all(Array.from({ length: CLIENTS }, () => newWorker(db, settings)));
+export async function measureSignUps({ db, address, databaseUrl }: BenchServer) {
+  const publisher = await newWorker(db);
+  const workers = await Promise.all(Array.from({ length: CLIENTS }, () => newWorker(db)));
   return {
     perSecond: await perSecond(workers, await newTasks(db, publisher.id), throughServer(address)),
-    plainSqlPerSecond: await measurePlainSql(workers, await newTasks(db, publisher.id), settings.databaseUrl),
+    plainSqlPerSecond: await measurePlainSql(workers, await newTasks(db, publisher.id), databaseUrl),
   };
 }
 
+type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "address" | "databaseUrl">;
 type SignUp = (worker: Worker, taskId: Id<"task">) => Promise<void>;
 
 function throughServer(address: string): SignUp {
@@ -44,7 +46,7 @@ function throughServer(address: string): SignUp {
 }
 
 /** The same transaction, with nothing between the client and PostgreSQL. */
-async function measurePlainSql(workers: Worker[], taskIds: Id<"task">[], databaseUrl?: string) {
+async function measurePlainSql(workers: Worker[], taskIds: Id<"task">[], databaseUrl: string) {
   const pool = new pg.Pool({ connectionString: databaseUrl, max: 20 });
   const { rows } = await pool.query("SELECT task_snapshot, member_benefits FROM applications LIMIT 1");
   const snapshot = JSON.stringify(rows[0].task_snapshot);
@@ -103,9 +105,10 @@ async function perSecond(workers: Worker[], taskIds: Id<"task">[], signUp: SignU
   return done / SECONDS;
 }
 
-function newWorker(db: Database, settings: Settings): Promise<Worker> {
+function newWorker(db: Database): Promise<Worker> {
   return db.transaction(async (tx) => {
     const { id } = await createUser(tx, { phone: null, passwordHash: "" });
+    const settings = readSettings({ DATA_DIR: "test-results/bench-data" });
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
     const { token } = await openSession(tx, id, from);
     return { id, token };
