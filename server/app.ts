@@ -52,6 +52,7 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
     methods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
     allowedHeaders: ["Accept", "Content-Type", "X-Device-Id", "Authorization"],
     exposedHeaders: [
+      "Date",
       "X-Request-Id",
       "X-RateLimit-Limit",
       "X-RateLimit-Remaining",

@@ -1,6 +1,7 @@
 import type { SystemSettings } from "../../contract/account";
 import type { Body, Endpoint, Reply } from "../../contract/endpoint";
 import { type Switch, switches } from "../../rules/switches";
+import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { answer } from "./demonstration";
 import { dropSession, session } from "./session";
@@ -68,8 +69,10 @@ export async function checkHealth() {
 
 /** A reply that breaks off is none: what it answered may have been carried out. */
 async function reach(address: string, request: RequestInit) {
+  const sentAt = Date.now();
   try {
     const response = await fetch(address, request);
+    followServerClock(response.headers.get("Date"), sentAt);
     return { response, text: await response.text() };
   } catch {
     throw new ApiError("无法连接后端，请确认 3100 端口正在运行", "NETWORK_ERROR");

@@ -1,3 +1,5 @@
+import { serverNow } from "./server-time";
+
 const two = (value: number) => String(value).padStart(2, "0");
 
 /** 3600 → "1小时", 5400 → "90分钟" */
@@ -13,7 +15,7 @@ export function minutesText(minutes: number): string {
 }
 
 /** The time left until a moment, "25时00分09秒"; never below zero. */
-export function countdownText(until: string | number, now = Date.now()): string {
+export function countdownText(until: string | number, now = serverNow()): string {
   const seconds = Math.max(0, Math.floor((new Date(until).getTime() - now) / 1000));
   return `${two(Math.floor(seconds / 3600))}时${two(Math.floor(seconds / 60) % 60)}分${two(seconds % 60)}秒`;
 }

@@ -1,4 +1,5 @@
 import type { ServerApplication } from "../../contract/applications";
+import { serverNow } from "../common/server-time";
 import { applications, isOpen, syncApplications } from "./applications";
 import { syncPublicTasks, taskDisplayNo, taskIndexOf } from "./tasks";
 
@@ -16,7 +17,7 @@ export function followDeadlines(before: ServerApplication[]) {
     if (application.status === "expired" && wereDoing.has(application.id)) tellHost(application);
   }
   clearTimeout(waiting);
-  const now = Date.now();
+  const now = serverNow();
   const ahead = applications
     .filter(isOpen)
     .map((application) => deadlineOf(application) - now)

@@ -1,6 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ViewSource } from "../../contract/tasks";
 import { payoutCents, yuanText } from "../../rules/money";
+import { serverNow } from "../common/server-time";
 import { countdownText, localDayKey } from "../common/time-text";
 import { isRevising, reviewLabel } from "./resubmissions";
 
@@ -46,7 +47,7 @@ export function pillText(application: ServerApplication): string {
 }
 
 /** The line under the status: what runs out, and when. */
-export function deadlineText(application: ServerApplication, now = Date.now()): string {
+export function deadlineText(application: ServerApplication, now = serverNow()): string {
   const { status, submitDeadline, reviewDeadline, resubmitDeadline, locked } = application;
   if (resubmitDeadline) {
     return Date.parse(resubmitDeadline) > now

@@ -3,6 +3,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { projectKey } from "../../rules/projects";
 import { api } from "../backend/api";
 import { newest } from "../backend/newest";
+import { serverNow } from "../common/server-time";
 import { localDayKey } from "../common/time-text";
 import { redraw } from "../shell/redraw";
 import { followDeadlines } from "./application-deadlines";
@@ -64,7 +65,7 @@ export function hasExpired(taskId: string): boolean {
 export function completedCount(task: ServerTask): number {
   const done = (byTask.get(task.id) ?? []).filter(isApproved);
   if (task.repeatMode !== "daily") return done.length;
-  const today = localDayKey();
+  const today = localDayKey(new Date(serverNow()));
   return done.filter(({ registeredAt }) => localDayKey(new Date(registeredAt)) === today).length;
 }
 

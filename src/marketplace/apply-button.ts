@@ -2,6 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { byId, onInside } from "../common/dom";
 import { draw, html } from "../common/markup";
+import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
 import { redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
@@ -33,18 +34,16 @@ export function openApplyState() {
   const task = openTask();
   if (!task) return { text: "", action: null };
   const application = applicationOf(task.id);
-  const now = Date.now();
   return applyState(
     {
       isOwn: isOwnTask(task),
       application,
-      submitDeadline: application ? submitDeadline(application, now) : 0,
       isRevising: application !== undefined && isRevising(application),
       done: whyDone(task),
       slotsLeft: task.availableSlots,
       hasExpired: hasExpired(task.id),
     },
-    now,
+    serverNow(),
   );
 }
 
@@ -52,16 +51,6 @@ function whyDone(task: ServerTask) {
   if (isDoneProject(task)) return "sameProject";
   if (!hasReachedRepeatLimit(task)) return null;
   return task.repeatMode === "daily" && !hasDoneAllDays(task) ? "today" : "limit";
-}
-
-const deadlines = new Map<string, number>();
-
-/** On a device whose clock is slow, nobody gets more time than the task gives. */
-function submitDeadline({ id, submitDeadline, taskSnapshot }: ServerApplication, now: number): number {
-  const latest = now + taskSnapshot.submitLimitMinutes * 60_000;
-  const deadline = deadlines.get(id) ?? Math.min(Date.parse(submitDeadline), latest);
-  deadlines.set(id, deadline);
-  return deadline;
 }
 
 export function drawApplyButton() {

@@ -9,7 +9,17 @@ function signedUp(
   status: NonNullable<ApplySituation["application"]>["status"],
   values: Partial<NonNullable<ApplySituation["application"]>> = {},
 ) {
-  return { application: { status, rejectionCount: 0, locked: false, reviewDeadline: null, ...values } };
+  const submitDeadline = inTime(25 * HOUR + 9_000);
+  return {
+    application: {
+      status,
+      rejectionCount: 0,
+      locked: false,
+      submitDeadline,
+      reviewDeadline: null,
+      ...values,
+    },
+  };
 }
 
 test.each<[Partial<ApplySituation>, string, string | null]>([
@@ -43,7 +53,6 @@ test.each<[Partial<ApplySituation>, string, string | null]>([
 ])("%j: %s", (given, text, action) => {
   const usual: ApplySituation = {
     isOwn: false,
-    submitDeadline: now + 25 * HOUR + 9_000,
     isRevising: false,
     done: null,
     slotsLeft: 3,

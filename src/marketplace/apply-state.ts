@@ -8,8 +8,10 @@ export type ApplyAction = "signUp" | "submit" | "showSteps" | "revise" | "appeal
 export interface ApplySituation {
   isOwn: boolean;
   /** The sign-up that governs the task */
-  application?: Pick<ServerApplication, "status" | "rejectionCount" | "locked" | "reviewDeadline">;
-  submitDeadline: number;
+  application?: Pick<
+    ServerApplication,
+    "status" | "rejectionCount" | "locked" | "submitDeadline" | "reviewDeadline"
+  >;
   isRevising: boolean;
   /** Why the worker cannot do the task once more */
   done: keyof typeof doneTexts | null;
@@ -38,7 +40,7 @@ export function applyState(situation: ApplySituation, now: number): { text: stri
       return { text: `${label}审核中${left} · 查看提交`, action: "showSteps" };
     }
     case "doing": {
-      const left = countdownText(situation.submitDeadline, now);
+      const left = countdownText(application.submitDeadline, now);
       return { text: `提交任务（倒计时:${left}）`, action: "submit" };
     }
   }

@@ -2,6 +2,7 @@ import type { TaskCategory } from "../../contract/common";
 import type { ServerTask } from "../../contract/tasks";
 import { effectiveAt, hallScore } from "../../rules/hall";
 import { platform } from "../backend/platform";
+import { serverNow } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
 import { isOwnTask, isRecommended, publicTasks, rewardText } from "./tasks";
@@ -82,7 +83,7 @@ function sorted(tasks: ServerTask[], sort: (typeof sorts)[number]): ServerTask[]
 }
 
 function byScore(tasks: ServerTask[]): ServerTask[] {
-  const now = Date.now();
+  const now = serverNow();
   const scores = new Map(tasks.map((task) => [task, hallScore(task, now)]));
   return [...tasks].sort((a, b) => (scores.get(b) ?? 0) - (scores.get(a) ?? 0));
 }

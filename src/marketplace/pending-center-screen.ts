@@ -2,6 +2,7 @@ import { startOfChinaDay } from "../../rules/china-time";
 import { platform, syncPlatformState } from "../backend/platform";
 import { byId, icon, onInside } from "../common/dom";
 import { draw, html } from "../common/markup";
+import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself } from "../shell/redraw";
@@ -62,7 +63,7 @@ let dailyReset = 0;
 
 /** Daily missions begin anew at midnight in China. */
 function writeDailyCountdown() {
-  const now = Date.now();
+  const now = serverNow();
   const next = startOfChinaDay(new Date(now + DAY_MS)).getTime();
   if (dailyReset && next !== dailyReset) void syncPlatformState(["benefits"]);
   dailyReset = next;

@@ -4,6 +4,7 @@ import { isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
 import { api } from "../backend/api";
 import { newest } from "../backend/newest";
+import { serverNow } from "../common/server-time";
 import { memberPayoutBps, ownUserId } from "../mine/account";
 import { redraw } from "../shell/redraw";
 import { applicationOf } from "./applications";
@@ -77,8 +78,8 @@ export function rewardText(task: ServerTask): string {
 
 export const isOwnTask = (task: ServerTask) => task.publisherId === ownUserId();
 export const isQuick = (task: ServerTask) => task.expeditedReview || task.reviewMode === "quick";
-export const isTopped = (task: ServerTask) => isAhead(task.toppedUntil, Date.now());
-export const isRecommended = (task: ServerTask) => isAhead(task.recommendationUntil, Date.now());
+export const isTopped = (task: ServerTask) => isAhead(task.toppedUntil, serverNow());
+export const isRecommended = (task: ServerTask) => isAhead(task.recommendationUntil, serverNow());
 
 /** The number that people read to each other: the last 8 digits of the id, or one made from it. */
 export function taskDisplayNo(id: string): string {

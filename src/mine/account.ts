@@ -1,6 +1,7 @@
 import type { BenefitSnapshot } from "../../contract/commerce";
 import { platform } from "../backend/platform";
 import { session } from "../backend/session";
+import { serverNow } from "../common/server-time";
 
 /** Facts about the signed-in user that other screens ask for. */
 
@@ -9,7 +10,7 @@ export const ownUserId = () => session()?.user.id ?? "";
 /** The benefits in force: those frozen with a live membership, else those of the free plan. */
 export function benefitsInForce(): Partial<BenefitSnapshot> {
   const membership = platform.commerce?.membership;
-  const isLive = Date.parse(membership?.expiresAt ?? "") > Date.now();
+  const isLive = Date.parse(membership?.expiresAt ?? "") > serverNow();
   if (isLive && membership?.benefitSnapshot.planId) return membership.benefitSnapshot;
   const planId = isLive ? membership?.planId : "free";
   const plan = platform.membershipPlans.find((row) => row.planId === planId);
