@@ -1,3 +1,4 @@
+import { syncAll } from "../backend/synchronise";
 import { byId, hide, icon, isShown, onInside, pressWithKeys, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
@@ -13,16 +14,15 @@ import {
   toggleHideDone,
 } from "./hall-filter";
 import { taskRow } from "./task-row";
-import { arePublicTasksRead } from "./tasks";
+import { publicTasksAre } from "./tasks";
 
 /** The two lists in which a worker finds tasks: the hall, and the best of it on the home screen. */
 export function startHall() {
   drawsItself(byId("home"), () => drawTasks("homeTasks", recommendedTasks()));
   drawsItself(byId("hall"), drawHall);
-  // Midnight frees daily tasks, tops run out, and done tasks hide again after a day.
-  setInterval(redraw, 30_000);
   for (const list of [byId("homeTasks"), byId("hallTasks")]) {
     onInside(list, "click", ".task-row", ({ dataset }) => openDetail(dataset.taskId ?? ""));
+    onInside(list, "click", "button", () => void syncAll());
     pressWithKeys(list);
   }
   byId<HTMLInputElement>("taskSearch").addEventListener("input", ({ target }) => {
@@ -44,7 +44,7 @@ export function startHall() {
     redrawNow();
     showToast(hidesDone() ? "已屏蔽相同悬赏名称的任务" : "已取消屏蔽，24小时后自动恢复");
   });
-  // A new day, or the end of the day for which done tasks are shown, changes the lists without any event.
+  // Midnight frees daily tasks, tops run out, and done tasks hide again after a day.
   setInterval(redraw, 30_000);
 }
 
@@ -71,6 +71,16 @@ export function drawHall() {
 }
 
 function drawTasks(id: string, tasks: ReturnType<typeof hallTasks>) {
-  const nothing = arePublicTasksRead ? "未找到符合条件的任务" : "正在加载任务…";
-  draw(byId(id), tasks.length ? html`${tasks.map(taskRow)}` : html`<p class="empty-tasks">${nothing}</p>`);
+  draw(
+    byId(id),
+    tasks.length > 0
+      ? html`${tasks.map(taskRow)}`
+      : html`<p class="empty-tasks">${noTasks[publicTasksAre]}</p>`,
+  );
 }
+
+const noTasks = {
+  awaited: "正在加载任务…",
+  known: "未找到符合条件的任务",
+  "out of reach": html`任务加载失败，请检查网络<br><button type="button" class="btn small">重新加载</button>`,
+};

@@ -13,8 +13,8 @@ export type TaskId = Id<"task">;
 
 /** The tasks on offer, in the server's order. Only the home and hall lists read it. */
 export let publicTasks: ServerTask[] = [];
-/** Before the first reply nobody knows whether there are none. */
-export let arePublicTasksRead = false;
+/** Until they are known nobody can say that there are none. */
+export let publicTasksAre: "awaited" | "known" | "out of reach" = "awaited";
 
 /** Every task that a screen may open, on offer or not: sign-ups, views and stores name others too.
  *  Those on offer come first. */
@@ -34,6 +34,7 @@ export function taskIndexOf(id: string): number {
 }
 
 export async function syncPublicTasks() {
+  if (publicTasksAre === "out of reach") expectTasks();
   await newest(
     "public-tasks",
     () => api<typeof ListTasks>("/tasks?limit=100"),
@@ -41,12 +42,21 @@ export async function syncPublicTasks() {
       publicTasks = items;
       const before = [...known.values()];
       known.clear();
-      arePublicTasksRead = true;
+      publicTasksAre = "known";
       rememberTasks(items);
       rememberTasks(before.filter(({ id }) => !known.has(id)));
       redraw();
     },
-  );
+  ).catch((error) => {
+    if (publicTasksAre === "awaited") publicTasksAre = "out of reach";
+    redraw();
+    throw error;
+  });
+}
+
+function expectTasks() {
+  publicTasksAre = "awaited";
+  redraw();
 }
 
 /** Reads one task anew, also one that is no longer on offer. */
@@ -63,7 +73,7 @@ export function rememberTasks(tasks: ServerTask[]) {
 export function forgetTasks() {
   publicTasks = [];
   known.clear();
-  redraw();
+  expectTasks();
 }
 
 /** What the viewer is paid for the task: by the terms of the sign-up that governs it, else by those of today. */
