@@ -4,7 +4,7 @@ import type { OpenDispute } from "../../contract/disputes";
 import type { ServerTask } from "../../contract/tasks";
 import { limitText } from "../common/time-text";
 import { appealForm, scrollAppealToTop } from "../marketplace/appeal-screen";
-import { applicationOf, isDoneProject, syncApplications } from "../marketplace/applications";
+import { applicationOf, isDoneProject, lastSignUp, syncApplications } from "../marketplace/applications";
 import { isProofComplete, openApplyState } from "../marketplace/apply-button";
 import { openTask } from "../marketplace/detail-screen";
 import { canEditProof } from "../marketplace/detail-steps";
@@ -60,7 +60,8 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
   let application: ServerApplication;
   try {
     ({ application } = await keyedWrite(
-      { prefix: "acquire-task", scope: [task.id], version: task.version },
+      // Once an unanswered sign-up has shown up in the list, the next one is another.
+      { prefix: "acquire-task", scope: [task.id, lastSignUp(task.id)?.id], version: task.version },
       (idempotencyKey, expectedTaskVersion) =>
         api<typeof SignUp>(`/tasks/${task.id}/applications`, {
           method: "POST",

@@ -56,10 +56,10 @@ export function isSignedUpOrPaid(taskId: string): boolean {
   return (byTask.get(taskId) ?? []).some((application) => isOpen(application) || isApproved(application));
 }
 
+export const lastSignUp = (taskId: string) => byTask.get(taskId)?.[0];
+
 /** The last sign-up ran out before anything was submitted. */
-export function hasExpired(taskId: string): boolean {
-  return byTask.get(taskId)?.[0]?.status === "expired";
-}
+export const hasExpired = (taskId: string) => lastSignUp(taskId)?.status === "expired";
 
 /** How often the worker has done the task, by its repeat rule: today, or at all. */
 export function completedCount(task: ServerTask): number {
