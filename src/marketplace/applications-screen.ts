@@ -18,7 +18,7 @@ import {
   statuses,
   statusOf,
 } from "./application-texts";
-import { applications } from "./applications";
+import { applications, syncApplications } from "./applications";
 import { revise } from "./apply-button";
 import { type BrowseTab, browseList, browseTabs, openBrowsed } from "./browsing-history";
 import { openDetail } from "./detail-screen";
@@ -73,6 +73,8 @@ export function openApplicationsPage(status: Status = tab) {
   tab = status in statuses ? status : tab;
   openLayer(byId("applicationsPage"));
   byId("applicationsPageBody").scrollTop = 0;
+  // Publishers decide while the app stands open. Without a network the last reading stays.
+  syncApplications().catch(() => {});
 }
 
 const acts = {
