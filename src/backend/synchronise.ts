@@ -1,6 +1,6 @@
 import type { ReadOwnUser } from "../../contract/account";
 import { store } from "../common/storage";
-import { setApplications, syncApplications } from "../marketplace/applications";
+import { forgetApplications, syncApplications } from "../marketplace/applications";
 import { setApplicationRatings } from "../marketplace/ratings";
 import { forgetTasks, syncPublicTasks } from "../marketplace/tasks";
 import { syncWallet } from "../mine/wallet";
@@ -63,7 +63,7 @@ export function forgetUser() {
   dropRunningReads();
   forgetOutsideSteps();
   closeAllLayers();
-  setApplications([]);
+  forgetApplications();
   setApplicationRatings([]);
   forgetWallet();
   forgetPlatformState();

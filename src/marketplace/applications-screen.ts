@@ -18,7 +18,7 @@ import {
   statuses,
   statusOf,
 } from "./application-texts";
-import { applications, syncApplications } from "./applications";
+import { applications, areApplicationsRead, syncApplications } from "./applications";
 import { revise } from "./apply-button";
 import { type BrowseTab, browseList, browseTabs, openBrowsed } from "./browsing-history";
 import { openDetail } from "./detail-screen";
@@ -125,7 +125,12 @@ function statusTabs(): Markup {
 function statusList(): Markup {
   const shown = withStatus(tab);
   return html`<header class="head"><span><h2>${statuses[tab]}任务</h2><small>报名、提交、审核和奖励状态集中管理</small></span><small>共 ${shown.length} 个</small></header>
-${shown.map(card)}${shown.length === 0 && html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`}`;
+${shown.length > 0 ? shown.map(card) : noCards()}`;
+}
+
+function noCards(): Markup {
+  if (!areApplicationsRead) return html`<div class="card empty">正在加载…</div>`;
+  return html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`;
 }
 
 function withStatus(status: Status) {

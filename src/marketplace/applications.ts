@@ -11,6 +11,8 @@ import { rememberTasks, taskById } from "./tasks";
 
 /** The worker's sign-ups, newest first. What a task shows about them is always worked out from here. */
 export let applications: ServerApplication[] = [];
+/** Before the first reply nobody knows whether there are none. */
+export let areApplicationsRead = false;
 let byTask = new Map<string, ServerApplication[]>();
 let doneProjects = new Set<string>();
 
@@ -20,8 +22,16 @@ export async function syncApplications() {
   await newest(
     "applications",
     () => api<typeof ListOwnApplications>("/applications/mine"),
-    ({ items }) => setApplications(items),
+    ({ items }) => {
+      areApplicationsRead = true;
+      setApplications(items);
+    },
   );
+}
+
+export function forgetApplications() {
+  areApplicationsRead = false;
+  setApplications([]);
 }
 
 export function setApplications(items: ServerApplication[]) {
