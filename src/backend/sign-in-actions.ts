@@ -63,6 +63,7 @@ async function loadCaptcha() {
   const picture = byId<HTMLImageElement>("kvlCaptchaImage");
   const button = byId<HTMLButtonElement>("kvlCaptchaRefresh");
   button.disabled = true;
+  gateField("captchaCode").value = "";
   setStatus("正在加载图形验证码…", "news");
   try {
     const { captchaId, imageDataUrl } = await api<typeof CreateCaptcha>("/auth/captcha", {
@@ -73,7 +74,6 @@ async function loadCaptcha() {
     proof.captchaId = captchaId;
     picture.src = imageDataUrl;
     picture.alt = "图形验证码，点击可刷新";
-    gateField("captchaCode").value = "";
     setStatus("");
   } catch (error) {
     proof.captchaId = "";
