@@ -91,12 +91,17 @@ async function api(app: FastifyInstance) {
   app.addContentTypeParser("application/json", { parseAs: "string" }, (_request, text, done) => {
     if (text === "") return done(null, {});
     try {
-      done(null, JSON.parse(text as string));
+      done(null, JSON.parse(text as string, withoutDirectionMarks));
     } catch {
       done(new Refusal("INPUT_INVALID", "提交的内容无法识别"));
     }
   });
   for (const part of routes) await app.register(part);
+}
+
+/** A name that turns the direction of writing would turn the words of the app around it, and numbers too. */
+function withoutDirectionMarks(_name: string, value: unknown) {
+  return typeof value === "string" ? value.replace(/[\u202a-\u202e\u2066-\u2069]/g, "") : value;
 }
 
 /** The built app, where there is one: the page stands at the server's root. */
