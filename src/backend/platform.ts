@@ -1,7 +1,7 @@
 import type { ListBenefits } from "../../contract/benefits";
 import type { ListMembershipPlans, ListProducts, ReadCommerce } from "../../contract/commerce";
 import type { ListContent } from "../../contract/content";
-import type { CountUnreadMessages, ListConversations } from "../../contract/conversations";
+import type { ListConversations } from "../../contract/conversations";
 import type { ListPosts } from "../../contract/discover";
 import type { ListDisputes } from "../../contract/disputes";
 import type { Endpoint, Reply } from "../../contract/endpoint";
@@ -54,16 +54,10 @@ const parts = {
   blacklist: items<typeof ListBlacklist>("/blacklist"),
   following: items<typeof ListFollowing>(() => `/users/${session()?.user.id}/following`),
   conversations: items<typeof ListConversations>("/conversations"),
-  officialMessages: items<typeof ListOfficialMessages>("/official-messages"),
-  unreadMessages: part<typeof CountUnreadMessages, number>(
-    "/conversations/unread-count",
-    0,
-    ({ count }) => count,
-  ),
-  unreadOfficialMessages: part<typeof ListOfficialMessages, number>(
-    "/official-messages?limit=1",
-    0,
-    ({ unreadCount }) => unreadCount,
+  officialMessages: part<typeof ListOfficialMessages, Reply<typeof ListOfficialMessages>>(
+    "/official-messages",
+    { items: [], unreadCount: 0 },
+    whole,
   ),
   unreadNotifications: part<typeof CountUnreadNotifications, number>(
     "/notifications/unread-count",

@@ -8,8 +8,8 @@ import type {
 import { api, isNetworkFailure } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { newest } from "../backend/newest";
+import { syncPlatformState } from "../backend/platform";
 import { ownUserId } from "../mine/account";
-import { syncUnreadCounts } from "../mine/unread-counts";
 import { redraw } from "../shell/redraw";
 
 interface Thread {
@@ -114,7 +114,7 @@ export async function markSeen() {
       method: "POST",
       body: { throughMessageId: last.id },
     });
-    await syncUnreadCounts("conversations");
+    await syncPlatformState(["conversations"]);
   } catch {
     // Tried again when the thread is read next.
     opened.seenThrough = before;

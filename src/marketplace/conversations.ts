@@ -10,9 +10,7 @@ export const conversationById = (id: string) =>
 
 /** Puts a list in the place of the one last read, for the page that holds the app. */
 export function setTaskConversations(items: TaskConversation[]) {
-  const conversations = Array.isArray(items) ? [...items] : [];
-  const unreadMessages = conversations.reduce((sum, { unreadCount }) => sum + (unreadCount || 0), 0);
-  Object.assign(platform, { conversations, unreadMessages });
+  platform.conversations = Array.isArray(items) ? [...items] : [];
   redraw();
 }
 

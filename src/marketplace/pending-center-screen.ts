@@ -3,6 +3,7 @@ import { platform, syncPlatformState } from "../backend/platform";
 import { byId, icon, onInside } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { serverNow } from "../common/server-time";
+import { syncUnreadCounts } from "../mine/unread-counts";
 import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself } from "../shell/redraw";
@@ -32,6 +33,8 @@ export function startPendingCenter() {
 export function openPendingCenter() {
   openLayer(byId("pendingCenterPage"));
   byId("pendingCenterBody").scrollTop = 0;
+  // What was written since the last synchronisation
+  void syncUnreadCounts();
 }
 
 let nothingToEarn: number | undefined;

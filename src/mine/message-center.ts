@@ -1,12 +1,12 @@
-import { syncPlatformState } from "../backend/platform";
 import { html } from "../common/markup";
 import { conversationList } from "../marketplace/conversations";
 import { addServiceScreen } from "./service-page";
+import { syncUnreadCounts } from "./unread-counts";
 
 export function startMessageCenter() {
   addServiceScreen("notifications", {
     title: "消息中心",
-    read: () => syncPlatformState(["conversations"]),
+    read: syncUnreadCounts,
     draw: () => html`<section class="kvl-real-card kvl-task-conversation-card">
   <h2>任务会话</h2>
   ${conversationList()}

@@ -1,13 +1,17 @@
-import { type PlatformPart, platform, syncPlatformState } from "../backend/platform";
+import { platform, syncPlatformState } from "../backend/platform";
 import { html, type Markup } from "../common/markup";
 
+/** Reads again whatever the badges count. */
+export const syncUnreadCounts = () =>
+  syncPlatformState(["conversations", "officialMessages", "unreadNotifications"]);
+
 /** Three kinds of messages are counted apart. Nothing is counted twice, so the badge shows their sum. */
-const counts = ["unreadNotifications", "unreadOfficialMessages", "unreadMessages"] as const;
+export const unreadTotal = () =>
+  platform.unreadNotifications + platform.officialMessages.unreadCount + unreadInConversations();
 
-/** Reads the counts again, after something was read or sent, and whatever list changed with them. */
-export const syncUnreadCounts = (...lists: PlatformPart[]) => syncPlatformState([...lists, ...counts]);
-
-export const unreadTotal = () => counts.reduce((sum, name) => sum + platform[name], 0);
+export function unreadInConversations(): number {
+  return platform.conversations.reduce((sum, { unreadCount }) => sum + (unreadCount || 0), 0);
+}
 
 export function unreadBadge(count: number, most = 99): Markup | null {
   return count > 0

@@ -1,5 +1,5 @@
 import { platform } from "../backend/platform";
-import { unreadTotal } from "../mine/unread-counts";
+import { unreadInConversations, unreadTotal } from "../mine/unread-counts";
 
 /** The platform state as host pages know it, in names and shape. It is a copy: a host may change it without harm. */
 export function platformForHost() {
@@ -7,8 +7,7 @@ export function platformForHost() {
     announcements,
     rules,
     violationNotices,
-    unreadMessages,
-    unreadOfficialMessages,
+    officialMessages,
     unreadNotifications,
     homeConfig,
     commerce,
@@ -27,8 +26,9 @@ export function platformForHost() {
       // {"refresh":3,"top":12}
       inventory: Object.fromEntries(inventory.map(({ type, quantity }) => [type, quantity])),
     },
-    conversationUnreadCount: unreadMessages,
-    officialUnreadCount: unreadOfficialMessages,
+    officialMessages: officialMessages.items,
+    conversationUnreadCount: unreadInConversations(),
+    officialUnreadCount: officialMessages.unreadCount,
     notificationUnreadCount: unreadNotifications,
     messageUnreadCount: unreadTotal(),
   };
