@@ -2,15 +2,18 @@ import { chromium } from "@playwright/test";
 import { build } from "vite";
 import type { AuthSession } from "../../contract/account";
 import type { ServerTask } from "../../contract/tasks";
+import { hashPassword } from "../../server/account/passwords";
 import { findChromium } from "../chromium.mjs";
 import { measurePageLoad } from "./page-load";
 import { startBenchServer } from "./server";
 import { measureSignUps } from "./sign-ups";
 import { measureSizes } from "./sizes";
+import { fillBusyUser, measureSynchronisation } from "./synchronisation";
 
 /** Every figure stands beside what it is compared with, both measured in this run. */
 const rows: { what: string; measured: string; baseline: string; aim: string }[] = [];
 
+const PASSWORD = "rongfan2026";
 const server = await startBenchServer();
 const browser = await chromium.launch({ executablePath: findChromium() });
 try {
@@ -30,6 +33,17 @@ try {
     measured: `${pageLoad.toFixed(0)} ms`,
     baseline: "–",
     aim: "< 500 ms",
+  });
+
+  const busyPhone = "13700000001";
+  const passwordHash = await hashPassword(PASSWORD);
+  await fillBusyUser(server.db, server.settings, { phone: busyPhone, passwordHash });
+  const synchronisation = await measureSynchronisation(browser, server.address, await signIn(busyPhone));
+  rows.push({
+    what: "全量同步：100 个报名、50 个会话、200 条通知",
+    measured: `${synchronisation.milliseconds.toFixed(0)} ms`,
+    baseline: `${synchronisation.requests.length} 次读取，重复 ${synchronisation.repeated.length} 次`,
+    aim: "≤ 400 ms，不重复读取",
   });
 
   const signUps = await measureSignUps(server);
@@ -58,7 +72,7 @@ async function signIn(phone: string): Promise<AuthSession> {
   const reply = await fetch(`${server.address}/api/v1/auth/login`, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
-    body: JSON.stringify({ phone, password: "rongfan2026" }),
+    body: JSON.stringify({ phone, password: PASSWORD }),
   });
   return reply.json();
 }

@@ -3,6 +3,7 @@ import { rmSync } from "node:fs";
 import { resolve } from "node:path";
 import { openDatabase } from "../../server/database/connection";
 import { startLocalPostgres } from "../../server/database/local-postgres";
+import { readSettings } from "../../server/settings";
 
 const PORT = 3180;
 const NAME = "bench";
@@ -28,6 +29,7 @@ export async function startBenchServer() {
     address,
     databaseUrl,
     db,
+    settings: readSettings({ DATA_DIR: dataDir }),
     stop: async () => {
       const ended = new Promise((done) => server.once("exit", done));
       server.kill("SIGTERM");

@@ -3,7 +3,8 @@ import type { Tx } from "../database/connection";
 import { inviteRelations, memberships, notices, users, wallets } from "../database/schema";
 import { officialMessages } from "../starting-data/official-messages";
 
-type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> & Partial<typeof users.$inferInsert>;
+export type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> &
+  Partial<typeof users.$inferInsert>;
 
 /** A user with everything that belongs to one: wallet, membership and the place in the invitation programme. */
 export async function createUser(tx: Tx, values: NewUser) {
