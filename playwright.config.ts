@@ -18,6 +18,9 @@ export default defineConfig({
   },
   fullyParallel: true,
   workers: 4,
+  // Journeys take seconds, and much longer where the machine is busy with something else.
+  timeout: 90_000,
+  expect: { timeout: 15_000 },
   reporter: [["list"], ["json", { outputFile: "test-results/journeys.json" }]],
   use: {
     baseURL: address,

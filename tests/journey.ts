@@ -1,0 +1,80 @@
+import { resolve } from "node:path";
+import { test as base, type Page } from "@playwright/test";
+import { hashPassword } from "../server/account/passwords";
+import { createUser } from "../server/account/users";
+import { type Database, openDatabase } from "../server/database/connection";
+import { startLocalPostgres } from "../server/database/local-postgres";
+import { uploadedProof } from "../server/tasks/order-testing";
+import { newPhone, PASSWORD, type Person, personAt } from "./people";
+
+type NewMember = Partial<Parameters<typeof createUser>[1]>;
+
+interface Journey {
+  /** Somebody of whom no other journey knows, known to the platform by identity. */
+  newMember: (values?: NewMember) => Promise<Person>;
+  /** The app as this person has it open, on a phone of their own. */
+  openApp: (person: Person) => Promise<Page>;
+}
+
+/** For journeys that begin in the middle: what was there before is written straight into the server's database. */
+export const test = base.extend<Journey, { db: Database }>({
+  db: [
+    // biome-ignore lint/correctness/noEmptyPattern: the runner reads from the pattern what a fixture needs
+    async ({}, use) => {
+      const local = process.env.DATABASE_URL
+        ? { url: process.env.DATABASE_URL }
+        : await startLocalPostgres(resolve("test-results/journey-data"));
+      const { db, pool } = openDatabase(local.url);
+      await use(db);
+      await pool.end();
+    },
+    { scope: "worker" },
+  ],
+  newMember: async ({ db, baseURL }, use) => {
+    await use(async (values) => {
+      const phone = newPhone();
+      const passwordHash = await hashPassword(PASSWORD);
+      const identity = { phone, passwordHash, identityStatus: "verified" as const, ...values };
+      await db.transaction((tx) => createUser(tx, identity));
+      return personAt(`${baseURL}`, phone);
+    });
+  },
+  openApp: async ({ browser }, use) => {
+    const pages: Page[] = [];
+    await use(async ({ session }) => {
+      const page = await browser.newPage();
+      pages.push(page);
+      await page.addInitScript((signedIn) => {
+        localStorage.setItem("korvel-real-auth-v1", signedIn);
+        localStorage.setItem("korvel-newbie-guide-dismissed", "1");
+      }, JSON.stringify(session));
+      await page.goto("/");
+      return page;
+    });
+    for (const page of pages) await page.close();
+  },
+});
+
+export const press = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name, exact: true }).click();
+/** The phone's own back button, as its shell reports it. */
+export const goBack = (page: Page) =>
+  page.evaluate(() => (window as unknown as { __kvlHandleAndroidBack(): boolean }).__kvlHandleAndroidBack());
+
+type Task = { id: string };
+
+export async function signUp(worker: Person, task: Task): Promise<string> {
+  const { application } = await worker.post(`/tasks/${task.id}/applications`, { expectedTaskVersion: 1 });
+  return application.id;
+}
+
+export async function submit(db: Database, worker: Person, task: Task): Promise<string> {
+  const id = await signUp(worker, task);
+  const proofs = [await uploadedProof(db, worker.session.user.id)];
+  const submission = { proofs, note: "完成", stepValues: [], expectedRevision: 0 };
+  await worker.post(`/applications/${id}/submissions`, submission);
+  return id;
+}
+
+export const review = (publisher: Person, applicationId: string, decision: object) =>
+  publisher.post(`/publisher/applications/${applicationId}/review`, { expectedRevision: 1, ...decision });
