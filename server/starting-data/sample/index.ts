@@ -49,6 +49,7 @@ export async function fillSample(db: Database, settings: Settings): Promise<stri
   return howToSignIn;
 }
 
+const REAL_NAME = "样例";
 const MAIN: PublisherName = "青禾工作室";
 
 async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
@@ -64,7 +65,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   let phoneNumber = 13_800_000_100;
   const join = async (name: string, values: Partial<Parameters<typeof createUser>[1]> = {}) => {
     const phone = String(phoneNumber++);
-    const identity = { realName: "样例", phone, passwordHash, displayName: name, ...values };
+    const identity = { realName: REAL_NAME, phone, passwordHash, displayName: name, ...values };
     const { id } = await verifiedUser(tx, settings, identity);
     userIds.set(name, id);
     return id;
@@ -174,12 +175,16 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     const account = phones.worker;
     const bindingId = await bindPayee(tx, settings, worker(), "alipay", account);
     await bindPayee(tx, settings, worker(), "wechat", "sample-wechat-account");
-    const payee = { userId: worker(), bindingId, account };
+    const payout = {
+      userId: worker(),
+      bindingId,
+      payee: { type: "alipay", account, name: REAL_NAME } as const,
+    };
     at(50, async () => {
-      const paid = await withdraw(tx, settings, payee, 5_00);
+      const paid = await withdraw(tx, settings, payout, 5_00);
       at(46, () => payOut(tx, paid, user("榕帆运营")));
     });
-    at(2.5, () => withdraw(tx, settings, payee, 2_00));
+    at(2.5, () => withdraw(tx, settings, payout, 2_00));
   });
   const invite = (inviterId: Id<"user">, id: Id<"user">) =>
     bindInviter(tx, { id, deviceId: null }, inviterId, "registration");

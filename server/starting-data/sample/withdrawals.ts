@@ -5,14 +5,15 @@ import type { Tx } from "../../database/connection";
 import { withdrawals } from "../../database/schema";
 import { newId } from "../../ids";
 import { move } from "../../money/move";
+import type { Payee } from "../../money/withdrawals";
 import { encrypt } from "../../secrets";
 import type { Settings } from "../../settings";
 
-type Payee = { userId: Id<"user">; bindingId: Id<"binding">; account: string };
+type Payout = { userId: Id<"user">; bindingId: Id<"binding">; payee: Payee };
 
 /** Asks for a payout from the income wallet. */
-export async function withdraw(tx: Tx, settings: Settings, payee: Payee, amountCents: number) {
-  const { userId, bindingId, account } = payee;
+export async function withdraw(tx: Tx, settings: Settings, payout: Payout, amountCents: number) {
+  const { userId, bindingId, payee } = payout;
   const id = newId<"withdrawal">();
   await tx.insert(withdrawals).values({
     id,
@@ -20,7 +21,7 @@ export async function withdraw(tx: Tx, settings: Settings, payee: Payee, amountC
     wallet: "income",
     amountCents,
     bindingId,
-    payeeEnc: encrypt(account, settings),
+    payeeEnc: encrypt(JSON.stringify(payee), settings),
   });
   await move(tx, userId, {
     wallet: "income",
