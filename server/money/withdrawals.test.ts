@@ -26,7 +26,7 @@ test.each([
   { wallet: "bounty", amount: "1", code: "AMOUNT_INVALID", message: "提现金额需大于手续费" },
   { wallet: "income", amount: "101", code: "BALANCE_INSUFFICIENT", message: "提现金额不能超过可提现余额" },
   { wallet: "bounty", amount: "201", code: "BALANCE_INSUFFICIENT", message: "提现金额不能超过悬赏钱包余额" },
-  { wallet: "bounty", amount: "20001", code: "WITHDRAWAL_LIMIT_REACHED", message: "超过单笔提现限额" },
+  { wallet: "bounty", amount: "20001", code: "WITHDRAWAL_LIMIT_REACHED", message: "单笔最多提现20000元" },
 ] as const)("$amount yuan from the $wallet balance: $message", async ({ wallet, amount, code, message }) => {
   const user = await newPayee(server, { incomeCents: 10_000, bountyCents: 20_000 });
   const reply = await user.withdraw(wallet, amount);

@@ -113,7 +113,7 @@ function readAmount(wallet: WalletType, text: string): number {
 }
 
 async function checkLimits(tx: Tx, userId: Id<"user">, wallet: WalletType, amountCents: number) {
-  if (amountCents > GREATEST_CENTS) throw new Refusal("WITHDRAWAL_LIMIT_REACHED", "超过单笔提现限额");
+  if (amountCents > GREATEST_CENTS) throw new Refusal("WITHDRAWAL_LIMIT_REACHED", "单笔最多提现20000元");
   // Requests sent at once wait here, so that each counts the ones before it.
   await tx.select({ userId: wallets.userId }).from(wallets).where(eq(wallets.userId, userId)).for("update");
   const [today] = await tx
@@ -127,7 +127,7 @@ async function checkLimits(tx: Tx, userId: Id<"user">, wallet: WalletType, amoun
       ),
     );
   if (today && today.asked >= MOST_A_DAY) {
-    throw new Refusal("WITHDRAWAL_LIMIT_REACHED", "今日提现次数已用完");
+    throw new Refusal("WITHDRAWAL_LIMIT_REACHED", "今日提现次数已用完，请明天再试");
   }
 }
 
