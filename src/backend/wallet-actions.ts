@@ -79,6 +79,8 @@ checkOutsideSteps("topup", async ({ paymentId, returningToPublisher }) => {
 });
 
 async function withdraw(walletType: WalletType) {
+  // The account may have been approved since the form was opened.
+  if (!verifiedBinding(payoutMethod())) await syncPlatformState(["profile", "bindings"]);
   // Without a word of the server about the user, it decides itself.
   if (platform.profile && platform.profile.realNameStatus !== "verified") return verifyFirst();
   const method = payoutMethod();

@@ -1,4 +1,4 @@
-import { platform } from "../backend/platform";
+import { platform, syncPlatformState } from "../backend/platform";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw, html, type Markup } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
@@ -41,7 +41,10 @@ export function startPersonalPage() {
   dialog().addEventListener("click", ({ target }) => target === dialog() && closePersonalDialog());
 }
 
-/** The change of the phone begins with its control, which also loads the picture to copy characters from. */
+/**
+ * Opens at once with what is known; the reply corrects it. The change of the phone begins with its control, which
+ * also loads the picture to copy characters from.
+ */
 export function openPersonalPage(wanted: Exclude<PersonalView, "phone"> = "overview") {
   leaveRealName = null;
   // What was typed before, perhaps by another user, must not turn up again.
@@ -49,6 +52,7 @@ export function openPersonalPage(wanted: Exclude<PersonalView, "phone"> = "overv
   view = wanted;
   openLayer(page());
   byId("personalPageBody").scrollTop = 0;
+  void syncPlatformState(["profile", "bindings"]);
 }
 
 /** Verifies the user and leads back to the form that asked for it, which stays as it was. */

@@ -1,6 +1,6 @@
 import type { WalletType } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
-import { platform } from "../backend/platform";
+import { platform, syncPlatformState } from "../backend/platform";
 import { byId, onInside } from "../common/dom";
 import { draw, type Markup } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
@@ -54,6 +54,7 @@ export function openWalletPage(type: WalletType, mode: WalletMode = "overview") 
   openLayer(byId("walletPage"));
   go({});
   void syncWallet().catch(() => {});
+  void syncPlatformState(["withdrawals", "profile", "bindings"]);
 }
 
 /** After money has moved: the list in which it stands. */
