@@ -29,7 +29,7 @@ function amountForm({ label, balance, field, all, choice, rules, submit, back, .
   return html`<form class="stack" novalidate autocomplete="off">
   <section class="card">
     <p class="head"><small>${balance.label}</small><b class="money plain">¥${balanceText(balance.side)}</b></p>
-    <label class="field">${label}<span class="control"><input id="${id}" inputmode="${wholeYuan ? "numeric" : "decimal"}" placeholder="${placeholder}" value="${typed[id]}">${all && html`<button type="button" class="link" data-wallet-action="${all.action}">${all.label}</button>`}</span></label>
+    <div class="field"><label for="${id}">${label}</label><span class="control"><input id="${id}" inputmode="${wholeYuan ? "numeric" : "decimal"}" placeholder="${placeholder}" value="${typed[id]}">${all && html`<button type="button" class="link" data-wallet-action="${all.action}">${all.label}</button>`}</span></div>
     ${form.notes}
   </section>
   ${choice}
