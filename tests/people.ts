@@ -12,15 +12,16 @@ const log = () => readFileSync("test-results/server.log", "utf8");
 /** What the server would have sent by SMS, or what the captcha shows: the last such line of its log. */
 export async function codeFor(what: string): Promise<string> {
   const line = new RegExp(`${what.replaceAll("*", "\\*")}：(\\w+)`, "g");
-  await expect.poll(() => line.test(log())).toBe(true);
-  return [...log().matchAll(line)].at(-1)?.[1] ?? "";
+  let code: string | undefined;
+  await expect.poll(() => (code = [...log().matchAll(line)].at(-1)?.[1])).toBeTruthy();
+  return code as string;
 }
 
 let made = 0;
 
 /** A phone number that no other journey uses. */
 export function newPhone(): string {
-  const place = (Number(process.env.TEST_PARALLEL_INDEX ?? 0) + 1) * 1000 + ++made;
+  const place = (Number(process.env.TEST_WORKER_INDEX ?? 0) + 1) * 1000 + ++made;
   return `137${String(Date.now() % 10_000).padStart(4, "0")}${String(place).slice(-4)}`;
 }
 

@@ -1,0 +1,261 @@
+import { expect, type Page } from "@playwright/test";
+import { maskAccount } from "../rules/masks";
+import type { Database } from "../server/database/connection";
+import { newId } from "../server/ids";
+import { move } from "../server/money/move";
+import { encrypt } from "../server/secrets";
+import { readSettings } from "../server/settings";
+import { bindPayee } from "../server/starting-data/sample/people";
+import { goBack, press, test } from "./journey";
+import { codeFor, newPhone, type Person, personAt, sample } from "./people";
+import { picture } from "./pictures";
+
+const settings = readSettings({ ...process.env, DATA_DIR: "test-results/journey-data" });
+const verified = { realNameEnc: encrypt("林小满", settings) };
+
+test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMember, openApp }) => {
+  const worker = await newMember(verified);
+  await earn(db, worker, { income: 128_60 });
+  const page = await openMine(await openApp(worker));
+  await press(page, "个人信息");
+  await press(page, /^支付宝账户/);
+  await field(page, "新的支付宝账号").fill(newPhone());
+  await press(page, "提交绑定资料");
+  await expect(page.getByRole("button", { name: /^支付宝账户/ })).toContainText("待核验");
+  await goBack(page);
+
+  await press(page, /^收益余额/);
+  await press(page, "提现");
+  await press(page, "全部提现");
+  await press(page, "确认提现");
+  await isTold(page, "请先在个人信息中完成支付宝账户核验");
+  await decide(page, "bindings", worker, { decision: "approve" });
+  await press(page, "确认提现");
+  await expect(records(page)).toContainText("-128.00元处理中");
+  await decide(page, "withdrawals", worker, { decision: "mark_paid", providerReference: "journey" });
+  await goBack(page);
+  await press(page, /^收益余额 ¥0\.60/);
+  await press(page, "提现记录");
+  await expect(records(page)).toContainText("-128.00元已到账");
+});
+
+test("whoever is not verified is led through it and back to the filled form", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const worker = await newMember({ identityStatus: "unverified" });
+  await earn(db, worker, { income: 50_00 });
+  const page = await openMine(await openApp(worker));
+  await press(page, /^收益余额/);
+  await press(page, "提现");
+  await field(page, "提现金额").fill("12");
+  await press(page, "确认提现");
+  await isTold(page, "请先完成实名认证");
+  const phone = newPhone();
+  await field(page, "姓名").fill("林小满");
+  await field(page, "身份证号码").fill(`110101${phone.slice(-8)}001x`);
+  await field(page, "支付宝账号").fill(phone);
+  await press(page, "下一步");
+  await expect(page.getByText("认证成功")).toBeVisible();
+  await page.getByText("返回", { exact: true }).click();
+
+  await expect(field(page, "提现金额")).toHaveValue("12");
+  await expect(page.getByRole("button", { name: /^支 支付宝/ })).toContainText("审核中");
+  await decide(page, "bindings", worker, { decision: "approve" });
+  await press(page, "确认提现");
+  await expect(records(page)).toContainText("-12.00元处理中");
+});
+
+test("a recharge is credited on return, once, and an open one can be finished later", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  await earn(db, publisher, { bounty: 5_00 });
+  const page = await openMine(await openApp(publisher));
+  await press(page, /^悬赏余额/);
+  const wallet = page.getByRole("region", { name: "悬赏钱包", exact: true });
+  const recharge = async (yuan: string) => {
+    await press(page, "充值");
+    await field(page, "充值金额").fill(yuan);
+    const opened = page.waitForEvent("popup");
+    await press(page, `确认充值 ¥${yuan}`);
+    return opened;
+  };
+  // Here all windows have the focus at once, so that going back to the app does not tell it.
+  const comeBack = () => page.evaluate(() => dispatchEvent(new Event("focus")));
+
+  const paid = await recharge("20.50");
+  await paid.getByRole("link", { name: "支付成功" }).click();
+  await paid.getByRole("link", { name: "返回榕帆集" }).click();
+  await comeBack();
+  await expect(wallet).toContainText("¥25.50");
+
+  const cancelled = await recharge("30.00");
+  await cancelled.getByRole("link", { name: "取消支付" }).click();
+  await comeBack();
+  await isTold(page, "支付订单已关闭");
+  await goBack(page);
+  await expect(wallet).toContainText("¥25.50");
+
+  const open = await recharge("40.00");
+  const asked = page.waitForResponse("**/reconcile");
+  await comeBack();
+  expect(await (await asked).json()).toEqual({ payment: { status: "pending" } });
+  await open.getByRole("link", { name: "支付成功" }).click();
+  await open.reload();
+  await expect(open.getByText("¥40.00 已存入悬赏钱包")).toBeVisible();
+  await comeBack();
+  await expect(wallet).toContainText("¥65.50");
+});
+
+test("a transfer whose reply is lost and that is pressed again moves the money once", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const worker = await newMember();
+  await earn(db, worker, { income: 30_07, bounty: 1 });
+  const page = await openMine(await openApp(worker));
+  await press(page, /^悬赏余额/);
+  await press(page, "划转");
+  await field(page, "收益划转到悬赏钱包").fill("12.34");
+  await page.route(
+    "**/income-to-bounty",
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await press(page, "确认划转");
+  await isTold(page, "无法连接后端");
+  await page.getByRole("button", { name: "确认划转" }).dblclick();
+  await expect(records(page)).toContainText("+12.34元");
+  await goBack(page);
+  await expect(page.getByRole("button", { name: /^收益余额 ¥17\.73/ })).toBeVisible();
+  await expect(page.getByRole("button", { name: /^悬赏余额 ¥12\.35/ })).toBeVisible();
+});
+
+const refusals = [
+  { wallet: "收益余额", form: "提现", amount: "0", says: "收益钱包1元起提，请输入整数金额" },
+  { wallet: "收益余额", form: "提现", amount: "51", says: "提现金额不能超过可提现余额" },
+  { wallet: "悬赏余额", form: "提现", amount: "1", says: "提现金额需大于手续费" },
+  { wallet: "悬赏余额", form: "提现", amount: "51", says: "提现金额不能超过悬赏钱包余额" },
+  { wallet: "悬赏余额", form: "充值", amount: "9.99", says: "悬赏钱包最低10元起充" },
+  { wallet: "悬赏余额", form: "划转", amount: "0", says: "请输入正确的划转金额" },
+  { wallet: "悬赏余额", form: "划转", amount: "50.01", says: "请输入不超过收益钱包余额的金额" },
+  { wallet: "收益余额", form: "提现", amount: "1", says: "今日提现次数已用完，请明天再试", earlierToday: 3 },
+];
+
+test("every refusal says why and what to do", async ({ db, newMember, openApp }) => {
+  const worker = await newMember(verified);
+  const { id } = worker.session.user;
+  await earn(db, worker, { income: 50_00, bounty: 50_00 });
+  const bindingId = await db.transaction((tx) => bindPayee(tx, settings, id, "alipay", newPhone()));
+  const page = await openMine(await openApp(worker));
+  for (const { wallet, form, amount, says, earlierToday = 0 } of refusals) {
+    for (let time = 0; time < earlierToday; time++) {
+      await worker.post("/wallet/withdrawals", { walletType: "income", amount: "1", bindingId });
+    }
+    await press(page, new RegExp(`^${wallet}`));
+    await press(page, form);
+    await page.getByRole("textbox", { name: form }).fill(amount);
+    await press(page, `确认${form}`);
+    await isTold(page, says);
+    await goBack(page);
+    await goBack(page);
+  }
+});
+
+test("who I am changes everywhere: WeChat, nickname, picture and phone", async ({
+  browser,
+  newMember,
+  openApp,
+}) => {
+  const person = await newMember();
+  const page = await openMine(await openApp(person));
+  const { publicId } = person.session.user;
+  await press(page, "个人信息");
+
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await press(page, /^微信账户/);
+  await press(page, "微信授权绑定");
+  await press(page, "复制微信链接");
+  await isTold(page, "微信授权链接已复制");
+  const wechat = await browser.newPage();
+  await wechat.goto(await page.evaluate(() => navigator.clipboard.readText()));
+  await field(wechat, "微信昵称").fill(`微信${publicId}`);
+  await press(wechat, "同意授权");
+  await expect(wechat.getByText("微信绑定成功")).toBeVisible();
+  await expect(page.getByRole("button", { name: /^微信账户/ })).toContainText(`微信${publicId}已绑定`);
+
+  await press(page, /^昵称/);
+  await field(page, "新昵称").fill("榕树下乘凉的人");
+  await press(page, "保存昵称");
+  await press(page, "更换头像");
+  const chooser = page.waitForEvent("filechooser");
+  await press(page, "我已了解，选择头像");
+  await (await chooser).setFiles(picture);
+  await isTold(page, "头像已保存到真实账号");
+
+  const phone = newPhone();
+  const captcha = page.waitForResponse("**/auth/captcha");
+  await press(page, /^登录手机/);
+  const { captchaId } = await (await captcha).json();
+  await field(page, "新手机号").fill(phone);
+  await field(page, "图形验证码").fill(await codeFor(`图形验证码 ${captchaId}`));
+  await press(page, "获取验证码");
+  await field(page, "短信验证码").fill(await codeFor(`短信验证码 ${maskAccount(phone)}`));
+  await press(page, "确认更换手机号");
+  await expect(page.getByRole("button", { name: /^登录手机/ })).toContainText(maskAccount(phone));
+  await personAt(new URL(page.url()).origin, phone);
+
+  const avatar = await page.getByAltText("当前头像").getAttribute("src");
+  await goBack(page);
+  await expect(page.getByRole("heading", { name: "榕树下乘凉的人" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "个人信息" }).locator("img")).toHaveAttribute(
+    "src",
+    `${avatar}`,
+  );
+  await press(page, "我的店铺");
+  const store = page.getByRole("region", { name: "榕树下乘凉的人的店铺" });
+  await expect(store.locator(`img[src="${avatar}"]`)).toBeVisible();
+});
+
+async function earn(db: Database, { session }: Person, wealth: { income?: number; bounty?: number }) {
+  const { income = 0, bounty = 0 } = wealth;
+  const entries = [
+    { wallet: "income", kind: "benefit_reward", amountCents: income },
+    { wallet: "bounty", kind: "recharge_confirmed", amountCents: bounty },
+  ] as const;
+  await db.transaction(async (tx) => {
+    for (const entry of entries) {
+      if (entry.amountCents) await move(tx, session.user.id, { ...entry, sourceKey: `journey:${newId()}` });
+    }
+  });
+}
+
+async function openMine(page: Page) {
+  await page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name: "我的" }).click();
+  return page;
+}
+
+const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
+
+/** The message may have gone again already, but its words stay where they stood. */
+const isTold = (page: Page, message: string) =>
+  expect(page.getByRole("status", { includeHidden: true }).filter({ hasText: message })).toBeAttached();
+
+const records = (page: Page) => page.locator("[data-wallet-records]");
+
+/** The administrator's word on what the person has asked for last. */
+async function decide(page: Page, what: "bindings" | "withdrawals", { session }: Person, decision: object) {
+  const administrator = await personAt(new URL(page.url()).origin, sample.administrator);
+  const { items } = await administrator.get(`/admin/${what}?status=pending&limit=200`);
+  const { publicId } = session.user;
+  const { id } = items.find(({ user }: { user: { publicId: string } }) => user.publicId === publicId);
+  await administrator.post(`/admin/${what}/${id}/review`, decision);
+}
