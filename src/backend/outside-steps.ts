@@ -59,18 +59,23 @@ export function forgetOutsideSteps() {
   keep([]);
 }
 
+let planned = 0;
+
+/** Providers need a moment after each question, and after the step was opened. */
 function plan() {
   if (steps.length === 0 || !session()) return;
-  const age = Date.now() - Math.min(...steps.map(({ openedAt }) => openedAt));
-  setTimeout(checkNow, Math.max(180, PAUSE_MS + 60 - age));
+  const last = Math.max(...steps.flatMap(({ openedAt, lastCheckedAt }) => [openedAt, lastCheckedAt]));
+  const pause = Math.min(PAUSE_MS, last + PAUSE_MS - Date.now());
+  clearTimeout(planned);
+  planned = window.setTimeout(checkNow, Math.max(180, pause));
 }
 
 async function checkNow() {
-  const now = Date.now();
-  const due = steps.filter((step) => now - step.openedAt >= PAUSE_MS && now - step.lastCheckedAt >= PAUSE_MS);
-  if (isChecking || due.length === 0) return;
+  // The answer on its way may be older than the user's return.
+  if (isChecking) return plan();
   isChecking = true;
-  for (const step of due) step.lastCheckedAt = now;
+  const due = steps;
+  for (const step of due) step.lastCheckedAt = Date.now();
   // What cannot be asked now stays for the next time.
   const outcomes = await Promise.all(due.map((step) => checks[step.kind]?.(step as never).catch(() => null)));
   isChecking = false;
