@@ -78,6 +78,9 @@ export function checkRevision({ revision }: Application, expected: number) {
 
 function whyNotNow(application: Application, now: Date): string {
   const { status, locked } = application;
+  if (status === "expired" || (status === "doing" && isOverdue(application, now))) {
+    return "提交时限已过，报名已取消，名额已退回";
+  }
   if (status === "member_rejected" && locked) return "两次复审机会已用完，只能申诉";
   if (status === "resubmit_expired" || (status === "member_rejected" && isOverdue(application, now))) {
     return "24小时补交期限已过，本次任务单已关闭并释放名额";

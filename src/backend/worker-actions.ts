@@ -70,12 +70,15 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
     ));
   } finally {
     // After a refusal too: it mostly means that the task has changed meanwhile.
-    await Promise.allSettled([syncPublicTasks(), syncTask(task.id), syncApplications()]);
+    await readAgain(task.id);
   }
   notify(__DEMONSTRATION__ ? "报名成功，请在倒计时结束前完成并提交" : "报名成功，记录已写入后端");
   requestQrCodes(task);
   return application;
 }
+
+const readAgain = (taskId: string) =>
+  Promise.allSettled([syncPublicTasks(), syncTask(taskId), syncApplications()]);
 
 async function submitProof() {
   const task = openTask();
@@ -85,8 +88,9 @@ async function submitProof() {
   try {
     await sendProof(application);
   } finally {
-    // After a refusal too: a deadline may have passed.
-    await syncApplications().catch(() => {});
+    // After a refusal too: a deadline may have passed, and then nothing is left to confirm.
+    await readAgain(task.id);
+    if (openApplyState().action !== "submit") closeSubmitConfirm();
   }
   closeSubmitConfirm();
   showSubmitSuccess(__DEMONSTRATION__ ? submittedText(application) : "提交成功，手机号已脱敏并进入审核");
