@@ -6,11 +6,15 @@ import { localDayKey } from "../common/time-text";
 import { avatarOf, memberBadge } from "../marketplace/publishers";
 import { drawsItself } from "../shell/redraw";
 import { unreadBadge, unreadTotal } from "./unread-counts";
-import { balanceText } from "./wallet";
+import { balanceText, syncWallet } from "./wallet";
 
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
 export function startMine() {
   drawsItself(byId("mine"), drawMine);
+  // Shows at once what is known. A reward may have arrived since.
+  document.querySelector('[data-page="mine"]')?.addEventListener("click", () => {
+    syncWallet().catch(() => {});
+  });
 }
 
 function drawMine() {
