@@ -1,4 +1,4 @@
-import { byId } from "../common/dom";
+import { byId, hide, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { readStored, store } from "../common/storage";
 import { closeLayer, openLayer } from "../shell/layers";
@@ -42,9 +42,10 @@ export function rememberNoRemind() {
 
 let closing = 0;
 
+/** It goes by itself, so it is no layer: the phone's back button leaves what lies below. */
 export function showSubmitSuccess(message: string) {
   byId("submitSuccessText").textContent = message;
-  openLayer(byId("submitSuccess"));
+  show(byId("submitSuccess"));
   clearTimeout(closing);
-  closing = window.setTimeout(() => closeLayer(byId("submitSuccess")), 2600);
+  closing = window.setTimeout(() => hide(byId("submitSuccess")), 2600);
 }
