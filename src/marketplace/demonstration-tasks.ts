@@ -284,16 +284,10 @@ export const demonstrationTasks: ServerTask[] = offers.map(([title, category, pr
 });
 
 function stepsFor(category: TaskCategory, project: string): StepDetail[] {
-  const steps = stepsOf[category](project, "https://example.com/");
-  if (category === "下载体验") {
-    steps.push({
-      type: "screenshot",
-      instruction: "上传首页截图，须能看到手机时间",
-      proof: "",
-      asset: "proof-done",
-    });
-  }
-  return steps.map((step) => ({ ...step, asset: pictureOf(step) }));
+  return stepsOf[category](project, "https://example.com/").map((step) => ({
+    ...step,
+    asset: pictureOf(step),
+  }));
 }
 
 function pictureOf({ type, asset }: StepDetail): string {

@@ -22,7 +22,8 @@ export const stepsOf: Record<TaskCategory, (project: string, site: string) => Dr
   下载体验: (project, site) => [
     open(`打开${project}下载页，按提示安装`, site),
     example("点击红框处安装，首次打开请允许必要权限", "guide-install"),
-    read("注册新账号，浏览各个页面3分钟以上"),
+    screenshot("注册新账号，上传注册成功的页面截图", "proof-done"),
+    read("浏览各个页面3分钟以上"),
     screenshot("上传“我的”页面截图，须能看到用户ID", "proof-profile"),
     tell("填写您的用户ID", "与截图中的ID一致"),
   ],
