@@ -57,7 +57,11 @@ export const test = base.extend<Journey, { db: Database }>({
 
 export const press = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true }).click();
-/** The phone's own back button, as its shell reports it. */
+
+export const openTab = (page: Page, name: "首页" | "任务大厅" | "发现" | "我的") =>
+  page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name }).click();
+
+/** The phone's own back button, as its shell reports it; false when nothing is left to leave. */
 export const goBack = (page: Page) =>
   page.evaluate(() => (window as unknown as { __kvlHandleAndroidBack(): boolean }).__kvlHandleAndroidBack());
 

@@ -58,22 +58,29 @@ function asking(context: APIRequestContext, base: string) {
 }
 
 /** Signs in through the gate. */
-export async function signIn(page: Page, phone: string) {
-  await page.goto("/");
+export async function signIn(page: Page, phone: string, address = "/") {
+  await page.goto(address);
   await page.getByLabel("手机号", { exact: true }).fill(phone);
   await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
   await page.locator(".kvl-auth-submit").click();
   await expect(page.locator("#kvlAuthGate")).toBeHidden();
 }
 
-/** Registers through the gate, with the codes that the server wrote to its log. */
-export async function register(page: Page, phone: string) {
+/** Fills in the first half of the registration; gives the id of the picture that is shown. */
+export async function beginRegistration(page: Page, phone: string): Promise<string> {
   await page.goto("/");
   const captcha = page.waitForResponse("**/auth/captcha");
   await page.getByRole("button", { name: "注册", exact: true }).click();
   const { captchaId } = await (await captcha).json();
+  await expect(page.getByAltText("图形验证码，点击可刷新")).toBeVisible();
   await page.getByLabel("手机号", { exact: true }).fill(phone);
   await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
+  return captchaId;
+}
+
+/** Registers through the gate, with the codes that the server wrote to its log. */
+export async function register(page: Page, phone: string) {
+  const captchaId = await beginRegistration(page, phone);
   await page.getByLabel("图形验证码", { exact: true }).fill(await codeFor(`图形验证码 ${captchaId}`));
   await page.getByRole("button", { name: "获取验证码" }).click();
   await page.getByLabel("短信验证码").fill(await codeFor(`短信验证码 ${maskAccount(phone)}`));

@@ -1,3 +1,5 @@
+import { expect, type Page } from "@playwright/test";
+
 /** A small picture for a file field. */
 export const picture = {
   name: "proof.png",
@@ -17,3 +19,21 @@ export const video = {
     "base64",
   ),
 };
+
+/** A picture as it travels inside a request. */
+export const jpegAddress =
+  "data:image/jpeg;base64,/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAP//////////////////////////////////////////////////////////////////////////////////////2wBDAf//////////////////////////////////////////////////////////////////////////////////////wAARCAABAAEDASIAAhEBAxEB/8QAFQABAQAAAAAAAAAAAAAAAAAAAAP/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/8QAFAEBAAAAAAAAAAAAAAAAAAAAAP/EABQRAQAAAAAAAAAAAAAAAAAAAAD/2gAMAwEAAhEDEQA/AJgA/9k=";
+
+/** Presses a button that asks for a file, and chooses one. */
+export async function choose(page: Page, button: string, file = picture) {
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: button }).click();
+  await (await chooser).setFiles(file);
+}
+
+/** Chooses the proof of a step on the detail page. */
+export async function choosePicture(page: Page, step: number) {
+  const tile = `上传第${step}步验证图`;
+  await choose(page, tile);
+  await expect(page.getByRole("button", { name: tile })).toContainText("验证图已上传");
+}

@@ -1,0 +1,249 @@
+import { expect, type Page } from "@playwright/test";
+import { eq } from "drizzle-orm";
+import type { ServerApplication } from "../contract/applications";
+import type { OrderDispute } from "../contract/disputes";
+import type { StepDetail } from "../contract/tasks";
+import { maskAccount } from "../rules/masks";
+import type { Database } from "../server/database/connection";
+import { applications } from "../server/database/schema";
+import { endTask } from "../server/publisher/end-task";
+import { displayTask } from "../server/starting-data/task";
+import { goBack, test as journey, openTab, press, review, signUp } from "./journey";
+import { beginRegistration, codeFor, newPhone, type Person, personAt, register, sample } from "./people";
+import { choose, choosePicture, jpegAddress, picture } from "./pictures";
+
+interface Begun {
+  worker: Person;
+  publisher: Person;
+  task: Awaited<ReturnType<typeof displayTask>>;
+  /** The app of the worker, with the task open */
+  page: Page;
+}
+
+const test = journey.extend<{ begin: (steps?: StepDetail[]) => Promise<Begun> }>({
+  begin: async ({ db, newMember, openApp }, use) => {
+    await use(async (steps) => {
+      const [worker, publisher] = await Promise.all([newMember(), newMember()]);
+      const title = `旅程${newPhone()}`;
+      // Once its only slot is taken, the hall does not show it to other journeys.
+      const values = { publisherId: publisher.session.user.id, title, totalSlots: 1, steps };
+      const task = await db.transaction((tx) => displayTask(tx, values));
+      const page = await openApp(worker);
+      await openTask(page, title);
+      return { worker, publisher, task, page };
+    });
+  },
+});
+
+test("a newcomer registers, does a task with two pictures and is paid", async ({ page, baseURL }) => {
+  const phone = newPhone();
+  await register(page, phone);
+  await openTask(page, "下载注册新用户");
+  await press(page, "开始任务");
+  await takeTask(page);
+  await choosePicture(page, 3);
+  await choosePicture(page, 5);
+  await page.getByLabel("第6步需要填写的信息").fill("83026417");
+  await handIn(page);
+
+  const { id } = await ownApplication(await personAt(`${baseURL}`, phone));
+  await review(await personAt(`${baseURL}`, sample.publisher), id, { decision: "approve" });
+  await expectIncome(page, "1.62", "下载注册新用户");
+});
+
+test("a proof that nobody reviews in time is paid", async ({ db, begin }) => {
+  const { page, worker, task } = await begin();
+  await takeTask(page);
+  await choosePicture(page, 1);
+  await handIn(page);
+  await letDeadlinePass(db, worker);
+  await expectIncome(page, "1.80", task.title);
+});
+
+test("a rejected proof is corrected with what was kept of it, and paid", async ({ begin }) => {
+  const steps = [screenshot("上传首页截图"), screenshot("上传订单截图"), info("填写订单号")];
+  const { page, worker, publisher, task } = await begin(steps);
+  await takeTask(page);
+  await choosePicture(page, 1);
+  await choosePicture(page, 2);
+  const orderNo = page.getByLabel("第3步需要填写的信息");
+  await orderNo.fill("1001");
+  await handIn(page);
+  const { id } = await ownApplication(worker);
+  const rejection = { decision: "reject", reason: "订单号与截图不符", evidence: [jpegAddress] };
+  await review(publisher, id, rejection);
+
+  await openRejected(page);
+  await press(page, "修改并提交 复审（1/2）");
+  await expect(page.getByText("驳回原因：订单号与截图不符")).toBeVisible();
+  await press(page, "放大查看驳回凭证1");
+  await expect(page.getByRole("dialog", { name: "驳回凭证" }).getByRole("img")).toBeVisible();
+  await press(page, "关闭图片查看");
+
+  await expect(orderNo).toHaveValue("1001");
+  await orderNo.fill("1002");
+  await press(page, "复审（1/2） · 提交任务");
+  await press(page, "提交复审（1/2）");
+  await expect(page.getByText(SUBMITTED)).toBeVisible();
+  const approval = { decision: "approve", expectedRevision: 2 };
+  const { application }: { application: ServerApplication } = await review(publisher, id, approval);
+  expect(application.payload?.stepValues).toMatchObject([{ value: "1002" }]);
+  expect(application.proofFiles).toHaveLength(2);
+  await expectIncome(page, "1.80", task.title);
+});
+
+test("the third rejection is appealed, and the publisher sees the dispute", async ({ begin }) => {
+  const { page, worker, publisher, task } = await begin([info("填写订单号")]);
+  const id = await signUp(worker, task);
+  for (const expectedRevision of [0, 1, 2]) {
+    const stepValues = [{ stepNumber: 1, value: "1001" }];
+    const proof = { proofs: [], note: "", stepValues, expectedRevision };
+    await worker.post(`/applications/${id}/submissions`, proof);
+    const rejection = { decision: "reject", reason: "没有这个订单", evidence: [] };
+    await review(publisher, id, { ...rejection, expectedRevision: expectedRevision + 1 });
+  }
+
+  await openRejected(page);
+  await press(page, "发起申诉");
+  await page.getByRole("radio", { name: "审核结果有误" }).check();
+  await page.getByLabel("申诉说明").fill("订单号来自订单详情，截图里也能看到");
+  await choose(page, "上传截图");
+  await expect(page.getByRole("img", { name: "申诉证据截图1" })).toBeVisible();
+  await press(page, "提交申诉");
+  await expect(page.getByRole("button", { name: "申诉已提交" })).toBeDisabled();
+
+  const { items }: { items: OrderDispute[] } = await publisher.get("/order-disputes?direction=involved");
+  expect(items).toMatchObject([{ taskId: task.id, status: "awaiting_defense" }]);
+  expect(items[0]?.reason).toBe("审核结果有误：订单号来自订单详情，截图里也能看到");
+  const evidence = await page.request.get(`${items[0]?.evidence[0]}`);
+  expect(evidence.headers()["content-type"]).toBe("image/jpeg");
+});
+
+test("the gate names a wrong captcha and does not take a used code", async ({ page, browser }) => {
+  const phone = newPhone();
+  await register(await browser.newPage(), phone);
+  const usedCode = await codeFor(`短信验证码 ${maskAccount(phone)}`);
+
+  await beginRegistration(page, phone);
+  const status = page.locator("#kvlAuthStatus");
+  await page.getByLabel("图形验证码", { exact: true }).fill("----");
+  await press(page, "获取验证码");
+  await expect(status).toHaveText("图形验证码不正确，请重新输入");
+  await page.getByLabel("图形验证码", { exact: true }).fill("----");
+  await page.getByLabel("短信验证码").fill(usedCode);
+  await page.getByLabel("我已阅读并同意").check();
+  await press(page, "注册并登录");
+  await expect(status).toHaveText("请先获取并输入短信验证码");
+});
+
+test("a proof without its picture, with a broken one or after the deadline is refused", async ({
+  db,
+  begin,
+}) => {
+  const { page, worker } = await begin();
+  await takeTask(page);
+  await press(page, /^提交任务/);
+  await expect(page.getByText("第1步需要上传完成截图，请上传后再提交")).toBeVisible();
+  await choose(page, "上传第1步验证图", { ...picture, buffer: Buffer.from("no picture") });
+  await expect(page.getByText("图片解析失败")).toBeVisible();
+
+  await choosePicture(page, 1);
+  await letDeadlinePass(db, worker);
+  await press(page, /^提交任务/);
+  await press(page, "确认提交");
+  await expect(page.getByText("提交时限已过，报名已取消，名额已退回")).toBeVisible();
+  expect(await ownApplication(worker)).toMatchObject({ status: "expired", submittedAt: null });
+  await expect(page.getByRole("button", { name: "重新报名" })).toBeVisible();
+});
+
+test("a task that has ended meanwhile takes nobody", async ({ db, begin }) => {
+  const { page, worker, task } = await begin();
+  await db.transaction((tx) => endTask(tx, task, task.publisherId));
+  await press(page, /^立即报名/);
+  await expect(page.getByText("任务未展示或已暂停")).toBeVisible();
+  expect(await ownApplication(worker)).toBeUndefined();
+});
+
+test("a sign-up whose reply is lost, pressed again, is one sign-up", async ({ begin }) => {
+  const { page, worker } = await begin();
+  // The connection breaks after the server has carried out the request.
+  await page.route("**/api/v1/**", async (route) => {
+    if (route.request().method() === "POST") await route.fetch();
+    await route.abort();
+  });
+  await press(page, /^立即报名/);
+  await expect(page.getByText(/^无法连接后端/)).toBeVisible();
+  await page.unroute("**/api/v1/**");
+  await takeTask(page);
+  expect((await worker.get("/applications/mine")).items).toHaveLength(1);
+});
+
+test("a synchronisation takes away nothing that is typed or chosen", async ({ begin }) => {
+  const { page } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
+  await takeTask(page);
+  await choosePicture(page, 1);
+  const field = page.getByLabel("第2步需要填写的信息");
+  await field.pressSequentially("10");
+  await page.evaluate("korvelRealApi.sync()");
+  await page.keyboard.type("01");
+  await expect(field).toHaveValue("1001");
+  await expect(page.getByRole("button", { name: "上传第1步验证图" })).toContainText("验证图已上传");
+  await handIn(page);
+});
+
+const SUBMITTED = "提交成功，手机号已脱敏并进入审核";
+
+const step = (type: StepDetail["type"]) => (instruction: string) => ({
+  type,
+  instruction,
+  proof: "",
+  asset: "",
+});
+const screenshot = step("screenshot");
+const info = step("info");
+
+async function openTask(page: Page, title: string) {
+  await openTab(page, "任务大厅");
+  await page.getByLabel("搜索任务").fill(title);
+  await page.locator("#hallTasks").getByRole("button", { name: title }).click();
+}
+
+async function takeTask(page: Page) {
+  await press(page, /^立即报名/);
+  await expect(page.getByRole("button", { name: "提交任务（倒计时:" })).toBeVisible();
+}
+
+async function handIn(page: Page) {
+  await press(page, /^提交任务/);
+  await press(page, "确认提交");
+  await expect(page.getByText(SUBMITTED)).toBeVisible();
+}
+
+async function openRejected(page: Page) {
+  await goBack(page);
+  await press(page, /^进入我的报名/);
+  await press(page, "未通过 1");
+}
+
+async function ownApplication(worker: Person): Promise<ServerApplication> {
+  return (await worker.get("/applications/mine")).items[0];
+}
+
+/** Nobody waits an hour: the deadline now running has just passed. */
+async function letDeadlinePass(db: Database, worker: Person) {
+  const now = new Date();
+  const own = eq(applications.memberId, worker.session.user.id);
+  await db.update(applications).set({ dueAt: now, submitDeadline: now }).where(own);
+}
+
+/** Reads the balance where a worker does: on the Mine tab, and with its reason in the wallet. */
+async function expectIncome(page: Page, yuan: string, taskTitle: string) {
+  while (await goBack(page));
+  await openTab(page, "我的");
+  const balance = page.getByRole("button", { name: "收益余额" });
+  await expect(balance).toContainText(`¥${yuan}`);
+  await balance.click();
+  const walletPage = page.getByRole("region", { name: "收益钱包" });
+  await expect(walletPage).toContainText(`可提现余额（元） ¥${yuan}`);
+  await expect(walletPage).toContainText(taskTitle);
+}
