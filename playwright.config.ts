@@ -11,7 +11,7 @@ export default defineConfig({
   // A whole server with the sample data. Its log holds the codes that people would get by SMS.
   webServer: {
     command: "mkdir -p test-results && exec node --import tsx server/main.ts > test-results/server.log 2>&1",
-    env: { PORT: String(port), DATA_DIR: "test-results/journey-data" },
+    env: { PORT: String(port), DATA_DIR: "test-results/journey-data", PROCESSES: "2" },
     url: `${address}/health`,
     gracefulShutdown: { signal: "SIGTERM", timeout: 5000 },
     timeout: 60_000,

@@ -1,9 +1,13 @@
 import { eq, sql } from "drizzle-orm";
+import type { FastifyRequest } from "fastify";
+import { addMinutes } from "../rules/deadlines";
 import { clock } from "./clock";
 import type { Tx } from "./database/connection";
 import { attempts } from "./database/schema";
+import { rateLimited } from "./refusal";
 import { digest } from "./secrets";
 import type { Settings } from "./settings";
+import { inTransaction } from "./transact";
 
 interface Limit {
   count: number;
@@ -33,6 +37,16 @@ export async function countAttempt(tx: Tx, what: string, { count, until }: Limit
   if (!row || row.count <= count) return 0;
   return Math.ceil((row.until.getTime() - now.getTime()) / 1000);
 }
+
+/** Route option of what people write to others: at most 30 a minute from each user. */
+export const thirtyAMinute = {
+  preHandler: async ({ server, user, method, routeOptions }: FastifyRequest) => {
+    const limit = { count: 30, until: addMinutes(clock.now(), 1) };
+    const what = `${method} ${routeOptions.url} ${user?.id}`;
+    const seconds = await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
+    if (seconds) throw rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
+  },
+};
 
 export async function forgetAttempts(tx: Tx, what: string, settings: Settings) {
   await tx.delete(attempts).where(eq(attempts.key, digest(what, settings)));

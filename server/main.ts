@@ -1,40 +1,21 @@
-import { buildApp } from "./app";
-import { migrateDatabase, openDatabase } from "./database/connection";
-import { startLocalPostgres } from "./database/local-postgres";
-import { deleteUnusedFiles } from "./files/uploads";
-import { settleExpiredPayments } from "./money/payments";
-import { sweeps } from "./routes";
+import { startProcesses } from "./processes";
 import { readSettings } from "./settings";
-import { fillStartingData } from "./starting-data";
-import { createFirstAdministrator } from "./starting-data/administrator";
-import { fillSample } from "./starting-data/sample";
-import { startSweeps } from "./sweep";
 
 const settings = readSettings();
-const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
-const { db, pool } = openDatabase(settings.databaseUrl ?? (local?.url as string));
-await migrateDatabase(db);
-await fillStartingData(db);
-const howToSignIn = settings.production ? "" : await fillSample(db, settings);
-await createFirstAdministrator(db, settings);
-const app = await buildApp(db, settings, true);
-await app.listen({ port: settings.port, host: settings.host });
-const stopSweeps = startSweeps(db, [
-  ...sweeps,
-  deleteUnusedFiles(app.storage),
-  settleExpiredPayments(settings),
-]);
-console.log(`榕帆集 http://127.0.0.1:${settings.port}\n${howToSignIn}`);
+const processes = startProcesses(settings.processes);
+// Loaded only now, while the first of those processes loads too.
+const { prepareDatabase } = await import("./prepare");
+const database = await prepareDatabase(settings);
+await processes.serve(database.databaseUrl);
+console.log(`榕帆集 http://127.0.0.1:${settings.port}\n${database.howToSignIn}`);
 
 let stopping = false;
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.on(signal, async () => {
     if (stopping) return;
     stopping = true;
-    await app.close();
-    await stopSweeps();
-    await pool.end();
-    await local?.stop();
+    await processes.stop();
+    await database.close();
     process.exit(0);
   });
 }

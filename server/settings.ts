@@ -1,11 +1,14 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { availableParallelism } from "node:os";
 import { join, resolve } from "node:path";
 
 export type Settings = {
   production: boolean;
   port: number;
   host: string;
+  /** How many processes answer requests. */
+  processes: number;
   /** Without one, the server starts a PostgreSQL of its own below `dataDir`. */
   databaseUrl: string | undefined;
   dataDir: string;
@@ -30,6 +33,7 @@ export function readSettings(env: Environment = process.env): Settings {
     port: readPort(env.PORT || "3100"),
     // The stand-ins of a development server are nobody else's business.
     host: env.HOST || (production ? "0.0.0.0" : "127.0.0.1"),
+    processes: Number(env.PROCESSES) || Math.min(4, Math.ceil(availableParallelism() / 2)),
     databaseUrl: env.DATABASE_URL || undefined,
     dataDir,
     publicUrl: env.PUBLIC_URL ? readAddress(env.PUBLIC_URL) : undefined,

@@ -5,6 +5,7 @@ import { FileReport, ListOwnReports, type Report } from "../../contract/reports"
 import { administrator } from "../access";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
+import { thirtyAMinute } from "../attempts";
 import { record } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -17,7 +18,7 @@ import { read, transact } from "../transact";
 import { isTakingPart } from "./conversation-reply";
 
 export const reportRoutes: Routes = async (app) => {
-  app.post("/reports", { schema: FileReport, config: { rateLimit: { max: 30 } } }, transact(fileReport));
+  app.post("/reports", { schema: FileReport, ...thirtyAMinute }, transact(fileReport));
   app.get("/reports/mine", { schema: ListOwnReports }, read(listOwnReports));
   app.get("/admin/reports", { schema: ListReports, ...administrator }, transact(listReports));
   app.post("/admin/reports/:id/review", { schema: ReviewReport, ...administrator }, transact(reviewReport));

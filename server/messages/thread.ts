@@ -4,6 +4,7 @@ import { type ConversationMessage, ListMessages, SendMessage } from "../../contr
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
+import { thirtyAMinute } from "../attempts";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { conversations, messages, tasks } from "../database/schema";
@@ -18,7 +19,7 @@ export const threadRoutes: Routes = async (app) => {
   app.get("/conversations/:id/messages", { schema: ListMessages }, read(listMessages));
   app.post(
     "/conversations/:id/messages",
-    { schema: SendMessage, bodyLimit: BODY_BYTES, config: { rateLimit: { max: 30 } } },
+    { schema: SendMessage, bodyLimit: BODY_BYTES, ...thirtyAMinute },
     transact(sendMessage),
   );
 };

@@ -3,6 +3,7 @@ import { DeleteComment, type DiscoverComment, ListComments, WriteComment } from 
 import { userReference, userReferenceColumns } from "../account/user-reference";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
+import { thirtyAMinute } from "../attempts";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { messages, users } from "../database/schema";
@@ -11,11 +12,13 @@ import { notFound } from "../refusal";
 import { read, transact } from "../transact";
 import { checkPost } from "./posts";
 
-const PER_MINUTE = { config: { rateLimit: { max: 30 } } };
-
 export const commentRoutes: Routes = async (app) => {
   app.get("/discover/posts/:id/comments", { schema: ListComments }, read(listComments));
-  app.post("/discover/posts/:id/comments", { schema: WriteComment, ...PER_MINUTE }, transact(writeComment));
+  app.post(
+    "/discover/posts/:id/comments",
+    { schema: WriteComment, ...thirtyAMinute },
+    transact(writeComment),
+  );
   app.delete("/discover/comments/:id", { schema: DeleteComment }, transact(deleteComment));
 };
 

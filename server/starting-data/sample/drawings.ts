@@ -41,21 +41,18 @@ export function picturesOf(tx: Tx, storage: Storage) {
   return {
     drawing,
     /** The steps with the addresses of their pictures. */
-    steps: (ownerId: Id<"user">, steps: DraftStep[]) =>
-      Promise.all(
-        steps.map(async (step) => {
-          const { type, asset } = step;
-          if (type === "qr") {
-            return {
-              ...step,
-              asset: await once(ownerId, asset, () => QRCode.toBuffer(asset, { width: 360 })),
-            };
-          }
-          if (type === "image" || type === "screenshot") {
-            return { ...step, asset: await drawing(ownerId, asset) };
-          }
-          return step;
-        }),
-      ),
+    steps: async (ownerId: Id<"user">, steps: DraftStep[]) => {
+      const drawn: DraftStep[] = [];
+      for (const step of steps) {
+        const { type, asset } = step;
+        if (type === "qr") {
+          const code = () => QRCode.toBuffer(asset, { width: 360 });
+          drawn.push({ ...step, asset: await once(ownerId, asset, code) });
+        } else if (type === "image" || type === "screenshot") {
+          drawn.push({ ...step, asset: await drawing(ownerId, asset) });
+        } else drawn.push(step);
+      }
+      return drawn;
+    },
   };
 }

@@ -1,0 +1,36 @@
+import { migrateDatabase, openDatabase } from "./database/connection";
+import { startLocalPostgres } from "./database/local-postgres";
+import { folderStorage } from "./files/storage";
+import { deleteUnusedFiles } from "./files/uploads";
+import { settleExpiredPayments } from "./money/payments";
+import { sweeps } from "./routes";
+import type { Settings } from "./settings";
+import { fillStartingData } from "./starting-data";
+import { createFirstAdministrator } from "./starting-data/administrator";
+import { fillSample } from "./starting-data/sample";
+import { startSweeps } from "./sweep";
+
+/** Makes the database ready for the processes that answer requests, and afterwards watches its deadlines. */
+export async function prepareDatabase(settings: Settings) {
+  const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
+  const databaseUrl = settings.databaseUrl ?? (local?.url as string);
+  const { db, pool } = openDatabase(databaseUrl);
+  await migrateDatabase(db);
+  await fillStartingData(db);
+  const howToSignIn = settings.production ? "" : await fillSample(db, settings);
+  await createFirstAdministrator(db, settings);
+  const stopSweeps = startSweeps(db, [
+    ...sweeps,
+    deleteUnusedFiles(folderStorage(settings)),
+    settleExpiredPayments(settings),
+  ]);
+  return {
+    databaseUrl,
+    howToSignIn,
+    close: async () => {
+      await stopSweeps();
+      await pool.end();
+      await local?.stop();
+    },
+  };
+}

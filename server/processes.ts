@@ -1,0 +1,40 @@
+import cluster, { type Worker } from "node:cluster";
+import { once } from "node:events";
+import { fileURLToPath } from "node:url";
+
+/** The processes that answer requests, all on one port. One that crashes is replaced. */
+export function startProcesses(count: number) {
+  cluster.setupPrimary({
+    exec: fileURLToPath(new URL("serve.ts", import.meta.url)),
+    execArgv: ["--import", "tsx"],
+  });
+  // The first one loads while the database starts; the others join once it answers.
+  const first = load();
+  let stopping = false;
+  return {
+    async serve(databaseUrl: string) {
+      const add = async () => (await load()).send(databaseUrl);
+      cluster.on("exit", ({ process }) => {
+        if (stopping) return;
+        console.error(`process ${process.pid} ended, another takes its place`);
+        void add();
+      });
+      (await first).send(databaseUrl);
+      await once(await first, "listening");
+      for (let others = 1; others < count; others++) void add();
+    },
+    async stop() {
+      stopping = true;
+      const running = Object.values(cluster.workers ?? {}) as Worker[];
+      const ended = running.map((process) => once(process, "exit"));
+      for (const { process } of running) process.kill("SIGTERM");
+      await Promise.all(ended);
+    },
+  };
+}
+
+async function load(): Promise<Worker> {
+  const process = cluster.fork();
+  await once(process, "message");
+  return process;
+}

@@ -1,0 +1,21 @@
+import { once } from "node:events";
+import { buildApp } from "./app";
+import { openDatabase } from "./database/connection";
+import { readSettings } from "./settings";
+
+/** One of the processes that answer requests. It loads while the first process still prepares the database. */
+const settings = readSettings();
+// When the first process is gone meanwhile, this one ends by itself.
+process.send?.("loaded", () => {});
+const [databaseUrl] = await once(process, "message");
+const { db, pool } = openDatabase(databaseUrl);
+const app = await buildApp(db, settings, true);
+await app.listen({ port: settings.port, host: settings.host });
+
+process.on("SIGTERM", async () => {
+  await app.close();
+  await pool.end();
+  process.exit(0);
+});
+// Ctrl-C reaches every process. The first one decides when the others end.
+process.on("SIGINT", () => {});
