@@ -133,6 +133,8 @@ test.each([
   ["image", `data:image/png;base64,${btoa("<svg onload=alert(1)>")}`, "图片无法识别，请重新选择"],
   ["image", `data:image/png;base64,${"A".repeat(11_184_816)}`, "图片不能超过8MB"],
   ["video", `data:text/html;base64,${btoa("<script>")}`, "视频无法识别，请重新选择"],
+  // Long enough to keep the server busy for a minute, were it read again from every letter.
+  ["video", `data:${"a".repeat(250_000)}`, "视频无法识别，请重新选择"],
 ])("a refused %s changes nothing (case %#)", async (type, content, message) => {
   const { worker, id } = await newConversation();
   const reply = await send(worker, id, content, type);

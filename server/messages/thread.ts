@@ -94,12 +94,11 @@ async function storeMedia(
   { type, content }: { type: "text" | "image" | "video"; content: string },
 ) {
   const bytes = decodeDataUrl(content);
-  const announced = /^data:([^;,]+)[^,]*;base64,/.exec(content)?.[1] ?? "";
   if (type === "image" && bytes.length > 8 * MEBIBYTE) throw invalid("图片不能超过8MB");
   if (type === "video" && bytes.length > 30 * MEBIBYTE) throw invalid("视频不能超过30MB");
   const contentType =
-    type === "image" ? pictureType(bytes) : /^video\/[\w.+-]+$/.test(announced) && announced;
-  if (!announced || !contentType || bytes.length === 0) {
+    type === "image" ? pictureType(bytes) : /^data:(video\/[\w.+-]+)[;,]/.exec(content)?.[1];
+  if (!contentType || bytes.length === 0) {
     throw invalid(type === "image" ? "图片无法识别，请重新选择" : "视频无法识别，请重新选择");
   }
   return { fileId: await storeFile(tx, storage, { ownerId, purpose: "chat_media", contentType, bytes }) };
