@@ -1,0 +1,150 @@
+import { createHash } from "node:crypto";
+import Fastify from "fastify";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { cases } from "./database/schema";
+import { decodeDataUrl } from "./files/pictures";
+import { routes } from "./routes";
+import { jpeg, openOrder } from "./tasks/order-testing";
+import { openTestServer, type TestServer, type TestUser } from "./testing";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await openTestServer();
+});
+afterAll(() => server.close());
+
+type Route = `${"GET" | "POST" | "PUT" | "PATCH" | "DELETE"} ${string}`;
+
+/** Every route there is, in the words of the framework itself. */
+async function allRoutes(): Promise<Route[]> {
+  const app = Fastify({ exposeHeadRoutes: false });
+  app.setValidatorCompiler(() => () => true);
+  const found: Route[] = [];
+  app.addHook("onRoute", ({ method, url }) => void found.push(`${method} ${url}` as Route));
+  for (const part of routes) await app.register(part);
+  await app.ready();
+  return found;
+}
+
+function askRoute(user: Pick<TestUser, "ask">, route: Route, body?: object) {
+  const [method, path] = route.split(" ") as Parameters<TestUser["ask"]>;
+  return user.ask(method, path, body);
+}
+
+/** What strangers may ask. A route is added here only on purpose. */
+const forAnyone = `
+  POST /auth/captcha
+  POST /auth/login
+  POST /auth/logout
+  POST /auth/password/reset
+  POST /auth/register
+  POST /auth/sms/send
+  POST /auth/sms/verify
+  GET /auth/wechat/official-account/callback
+  GET /auth/wechat/official-account/callback/stand-in
+  GET /content
+  GET /files/downloads/:token
+  GET /files/pictures/:pictureId
+  GET /game-trials/providers
+  GET /payments/:id/return
+  GET /system/config
+  GET /tasks
+  GET /ui/home-config`;
+
+test("without a token only the public routes answer, and /admin only to administrators", async () => {
+  const member = await server.newUser();
+  const open: Route[] = [];
+  const openToMembers: Route[] = [];
+  for (const route of await allRoutes()) {
+    if ((await askRoute(server, route)).statusCode !== 401) open.push(route);
+    if (!route.includes(" /admin/")) continue;
+    if ((await askRoute(member, route)).statusCode !== 403) openToMembers.push(route);
+  }
+  expect(open.sort()).toEqual(forAnyone.trim().split(/\n\s*/).sort());
+  expect(openToMembers).toEqual([]);
+});
+
+/** Records that everyone may know of, by the start of their address; of a binding of WeChat only that it has expired. */
+const shared = ["/tasks/", "/users/", "/blacklist/", "/discover/posts/", "/auth/wechat/"];
+
+const picture = decodeDataUrl(jpeg);
+
+/** Fits every route: what a route does not know it ignores. */
+const body = {
+  idempotencyKey: "somebody-else",
+  clientRequestId: "somebody-else",
+  expectedRevision: 0,
+  type: "text",
+  content: "你好",
+  category: "其他原因",
+  reason: "其他原因：截图里能看到全部要求的内容",
+  statement: "请看截图",
+  evidence: [jpeg],
+  decision: "approve",
+  action: "publisher_approve",
+  proofs: [],
+  note: "",
+  stepValues: [],
+  rating: 5,
+  tags: ["审核快"],
+  expiresInSeconds: 300,
+  maxDownloads: 1,
+  amount: "10",
+  purpose: "task_proof",
+  originalName: "proof.jpg",
+  contentType: "image/jpeg",
+  sizeBytes: picture.length,
+  sha256: createHash("sha256").update(picture).digest("hex"),
+  dataUrl: jpeg,
+};
+
+test("somebody else's record answers as if it did not exist", async () => {
+  const { worker, publisher, task, own, ...order } = await openOrder(server);
+  await order.signUp();
+  for (let round = 0; round < 3; round++) {
+    await order.submit();
+    await order.reject();
+  }
+  const dispute = (await order.appeal()).json().dispute;
+  const make = async (path: string, more?: object) =>
+    (await worker.ask("POST", path, { ...body, ...more })).json();
+  const first = async (path: string, user = worker) => (await user.ask("GET", path)).json().items[0];
+  const { fileId, upload } = await make("/files/sts-credentials");
+  const { conversation } = await make("/conversations", { taskId: task.id, peerId: publisher.id });
+  const { comment } = await make(`/discover/posts/${(await first("/discover/posts")).id}/comments`);
+  const { payment } = await make("/wallet/topups");
+  const [device] = await server.db
+    .insert(cases)
+    .values({ type: "device", status: "pending", userId: worker.id, category: "" })
+    .returning();
+  const guest = await server.newUser();
+
+  const records: [start: string, owner: TestUser, id: string | undefined][] = [
+    ["/applications/", worker, (await own()).id],
+    ["/auth/sessions/", guest, (await first("/auth/sessions", guest)).id],
+    ["/conversations/", worker, conversation.id],
+    ["/discover/comments/", worker, comment.id],
+    ["/files/", worker, fileId],
+    ["/invites/risk-cases/", worker, device?.id],
+    ["/notifications/", worker, (await first("/notifications")).id],
+    ["/official-messages/", worker, (await first("/official-messages")).id],
+    ["/order-disputes/", publisher, dispute.id],
+    ["/payments/", worker, payment.id],
+    ["/publisher/applications/", publisher, (await own()).id],
+    ["/publisher/tasks/", publisher, task.id],
+  ];
+  const stranger = await server.newUser();
+  for (const route of await allRoutes()) {
+    const isPrivate = !["/admin/", ...shared].some((start) => route.includes(` ${start}`));
+    if (!route.includes("/:") || !isPrivate || forAnyone.includes(route)) continue;
+    const [, owner, id] = records.find(([start]) => route.includes(` ${start}`)) ?? [];
+    const address = route.replace(/:\w+/, id ?? "").replace(":n", "0") as Route;
+    const sent = route.startsWith("GET") ? undefined : { ...body, ...upload };
+    expect([route, (await askRoute(stranger, address, sent)).statusCode]).toEqual([route, 404]);
+    // The record is there, and the request as it should be.
+    expect([route, owner && (await askRoute(owner, address, sent)).statusCode]).toEqual([
+      route,
+      expect.toBeOneOf([200, 409]),
+    ]);
+  }
+});
