@@ -62,7 +62,7 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
     maxAge: 86_400,
   });
   app.addHook("onRequest", async (request, reply) => {
-    reply.header("X-Request-Id", request.id);
+    reply.headers({ "X-Request-Id": request.id, ...protection });
   });
   app.get("/health", async () => {
     await db.execute(sql`SELECT 1`).catch(() => {
@@ -74,6 +74,14 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
   await servePage(app);
   return app;
 }
+
+/** No other site shows a page of this server in a frame, where it could steal a press, or learns its address. */
+const FRAMES = "frame-ancestors 'self'";
+const protection = {
+  "Content-Security-Policy": FRAMES,
+  "Referrer-Policy": "same-origin",
+  "X-Content-Type-Options": "nosniff",
+};
 
 async function api(app: FastifyInstance) {
   checkAccess(app);
@@ -108,7 +116,16 @@ function withoutDirectionMarks(_name: string, value: unknown) {
 async function servePage(app: FastifyInstance) {
   const root = resolve("dist");
   if (!existsSync(root)) return;
-  await app.register(staticFiles, { root, cacheControl: true, maxAge: 0 });
+  await app.register(async (page) => {
+    // Markup that ever got past the escaping could still run nothing.
+    page.addHook("onRequest", async (_request, reply) => {
+      reply.header(
+        "Content-Security-Policy",
+        `script-src 'self'; object-src 'none'; base-uri 'none'; ${FRAMES}`,
+      );
+    });
+    await page.register(staticFiles, { root, cacheControl: true, maxAge: 0 });
+  });
 }
 
 function replyToError(
