@@ -7,7 +7,7 @@ import { sweeps } from "./routes";
 import type { Settings } from "./settings";
 import { fillStartingData } from "./starting-data";
 import { createFirstAdministrator } from "./starting-data/administrator";
-import { fillSample } from "./starting-data/sample";
+import { fillSample, refuseSample } from "./starting-data/sample";
 import { startSweeps } from "./sweep";
 
 /** Makes the database ready for the processes that answer requests, and afterwards watches its deadlines. */
@@ -16,6 +16,7 @@ export async function prepareDatabase(settings: Settings) {
   const databaseUrl = settings.databaseUrl ?? (local?.url as string);
   const { db, pool } = openDatabase(databaseUrl);
   await migrateDatabase(db);
+  if (settings.production) await refuseSample(db);
   await fillStartingData(db);
   const howToSignIn = settings.production ? "" : await fillSample(db, settings);
   await createFirstAdministrator(db, settings);

@@ -1,4 +1,4 @@
-import { eq, sql } from "drizzle-orm";
+import { eq, inArray, sql } from "drizzle-orm";
 import type { Id, TaskCategory } from "../../../contract/common";
 import { projectKey } from "../../../rules/projects";
 import { hashPassword } from "../../account/passwords";
@@ -47,6 +47,15 @@ export async function fillSample(db: Database, settings: Settings): Promise<stri
     });
   }
   return howToSignIn;
+}
+
+/** Who has read how to sign in to the sample would be an administrator of a production server that began with it. */
+export async function refuseSample(db: Database) {
+  const found = await db.$count(users, inArray(users.phone, Object.values(phones)));
+  if (found < Object.keys(phones).length) return;
+  throw new Error(
+    "This database holds the sample with its public passwords: set another DATABASE_URL or DATA_DIR",
+  );
 }
 
 const REAL_NAME = "样例";

@@ -2,7 +2,7 @@ import { sql } from "drizzle-orm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findMoneyMismatches, findOrderMismatches } from "../../money/invariants";
 import { openTestServer, type TestServer } from "../../testing";
-import { fillSample } from ".";
+import { fillSample, refuseSample } from ".";
 
 let server: TestServer;
 beforeAll(async () => {
@@ -21,4 +21,8 @@ test("the sample's worker has an order in every state", async () => {
   const { rows } = await server.db.execute(sql`
     SELECT DISTINCT a.status FROM applications a JOIN users ON users.id = member_id WHERE phone = '13800000001'`);
   expect(rows).toHaveLength(10);
+});
+
+test("no production server starts on it", async () => {
+  await expect(refuseSample(server.db)).rejects.toThrow("public passwords");
 });
