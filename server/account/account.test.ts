@@ -3,7 +3,7 @@ import { and, eq } from "drizzle-orm";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
 import { advanceClock, setClock } from "../clock";
-import { cases, inviteRelations, notices, users, versions } from "../database/schema";
+import { attempts, cases, inviteRelations, notices, users, versions } from "../database/schema";
 import { openTestServer, type TestServer, type TestUser } from "../testing";
 
 let server: TestServer;
@@ -109,6 +109,21 @@ test("a captcha is spent by a wrong answer and by its SMS, but not by a number t
   const right = readLog("图形验证码");
   expect(codeOf(await ask({ captchaId: other, captchaCode: "0000" }))).toBe("CAPTCHA_INVALID");
   expect(codeOf(await ask({ captchaId: other, captchaCode: right }))).toBe("CAPTCHA_USED");
+});
+
+test("a network address has its share of SMS, whatever its devices call themselves", async () => {
+  const from = (device: string) => (method: "GET" | "POST", path: string, payload?: object) =>
+    server.app.inject({
+      method,
+      url: `/api/v1${path}`,
+      headers: { "X-Device-Id": `${device}-0123456789` },
+      ...(payload && { payload }),
+    });
+  const send = (device: string) => sendCode(from(device) as Ask, newPhone(), "register");
+  expect((await send("first-device")).statusCode).toBe(200);
+  await server.db.update(attempts).set({ count: 100 });
+  expect(codeOf(await send("second-device"))).toBe("RATE_LIMITED");
+  await server.db.delete(attempts);
 });
 
 test("an SMS code counts only for its number and purpose, for five minutes and five wrong entries", async () => {

@@ -39,7 +39,7 @@ async function sendCode(
   const userId = await provingUser(tx, purpose, user);
   const sendSms = smsChannel(settings);
   await useCaptcha(tx, body, settings);
-  await checkRhythm(tx, phone, deviceId ?? networkAddress, settings);
+  await checkRhythm(tx, { phone, device: deviceId ?? networkAddress, address: networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
   const smsChallengeId = await openChallenge(
@@ -63,13 +63,17 @@ async function provingUser(tx: Tx, purpose: ProofPurpose, user: Visitor): Promis
   return user.id;
 }
 
-async function checkRhythm(tx: Tx, phone: string, device: string, settings: Settings) {
+type From = { phone: string; device: string; address: string };
+
+async function checkRhythm(tx: Tx, { phone, device, address }: From, settings: Settings) {
   const now = clock.now();
   const tomorrow = addHours(startOfChinaDay(now), 24);
   const limits = [
     { what: `sms:${phone}`, count: 1, until: addMinutes(now, SECONDS_BETWEEN / 60) },
     { what: `sms-day:${phone}`, count: 10, until: tomorrow },
     { what: `sms-device:${device}`, count: 20, until: tomorrow },
+    // A device may call itself anything. Many people share an address, so it may ask for more.
+    { what: `sms-address:${address}`, count: 100, until: addMinutes(now, 60) },
   ];
   for (const { what, ...limit } of limits) {
     const seconds = await countAttempt(tx, what, limit, settings);
