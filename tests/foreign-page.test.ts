@@ -1,7 +1,8 @@
 import { expect, test } from "@playwright/test";
 
 test("no other site shows the app in a frame", async ({ page, baseURL }) => {
-  await page.goto("data:text/html,");
+  // The same server under another name is another site.
+  await page.goto(`${baseURL}`.replace("127.0.0.1", "localhost"));
   await page.setContent(`<iframe src="${baseURL}"></iframe>`);
   await expect.poll(() => page.frames()[1]?.url()).toMatch(/^chrome-error:/);
 });
