@@ -8,8 +8,8 @@ import type { AnyAsked, Asked } from "../asked";
 import type { Database, Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { avatarAddress } from "../files/picture-address";
-import { isWholePicture } from "../files/picture-check";
-import { decodeDataUrl, pictureType, storeFile } from "../files/pictures";
+import { pictureType } from "../files/picture-check";
+import { decodeDataUrl, storeFile } from "../files/pictures";
 import type { Storage } from "../files/storage";
 import { Refusal } from "../refusal";
 import { decrypt } from "../secrets";
@@ -72,7 +72,7 @@ function checkName(name: string) {
 
 export async function storeAvatar(tx: Tx, storage: Storage, ownerId: Id<"user">, bytes: Buffer) {
   const contentType = pictureType(bytes);
-  if (!contentType || !isWholePicture(bytes, contentType)) {
+  if (!contentType) {
     throw new Refusal("AVATAR_INVALID", "图片无法识别，请重新选择", { status: 400 });
   }
   return storeFile(tx, storage, { ownerId, purpose: "picture", contentType, bytes });

@@ -5,22 +5,8 @@ import { files } from "../database/schema";
 import { newSecretId } from "../ids";
 import { invalid } from "../refusal";
 import { picturePath } from "./picture-address";
+import { pictureType } from "./picture-check";
 import type { Storage } from "./storage";
-
-/** The first bytes tell what a picture really is, whatever it was announced as. */
-const signatures: [type: string, offset: number, bytes: string][] = [
-  ["image/jpeg", 0, "ffd8ff"],
-  ["image/png", 0, "89504e470d0a1a0a"],
-  ["image/gif", 0, "47494638"],
-  ["image/webp", 8, "57454250"],
-];
-
-export function pictureType(bytes: Buffer): string | null {
-  const found = signatures.find(
-    ([, offset, signature]) => bytes.toString("hex", offset, offset + signature.length / 2) === signature,
-  );
-  return found?.[0] ?? null;
-}
 
 export function decodeDataUrl(dataUrl: string): Buffer {
   return Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");

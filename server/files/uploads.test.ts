@@ -55,6 +55,18 @@ test.each(Object.keys(pictures) as Type[])("a whole %s is clean, a cut off one i
   expect((await cutOff.confirm()).json().file.scanStatus).toBe("rejected");
 });
 
+test.each([
+  ["image/png", 16, "0000ffff0000ffff0806000000b605d950"],
+  ["image/gif", 6, "ffffffff"],
+  ["image/jpeg", 94, "ffffffff"],
+  ["image/webp", 21, "ffffff0f"],
+] as const)("%s: a few bytes that unfold to a giant picture are refused", async (type, at, size) => {
+  const bytes = bytesOf(type);
+  bytes.write(size, at, "hex");
+  const giant = await upload(type, bytes);
+  expect((await giant.confirm()).json().file.scanStatus).toBe("rejected");
+});
+
 test("nothing passes for a picture that it is not", async () => {
   const script = await upload("image/png", Buffer.from("<script>alert(1)</script>"));
   expect((await script.confirm()).json().file.scanStatus).toBe("rejected");

@@ -12,7 +12,7 @@ import { downloadTokens, files } from "../database/schema";
 import { newId } from "../ids";
 import { conflict, invalid, notFound } from "../refusal";
 import { transact } from "../transact";
-import { isWholePicture } from "./picture-check";
+import { pictureType } from "./picture-check";
 import { decodeDataUrl } from "./pictures";
 import type { Storage } from "./storage";
 
@@ -76,7 +76,7 @@ async function confirmUpload(tx: Tx, { user, params, body, storage }: Asked<type
   }
   let { scanStatus } = file;
   if (scanStatus === "pending") {
-    const isClean = isWholePicture(await storage.read(file.storageKey), file.contentType);
+    const isClean = pictureType(await storage.read(file.storageKey)) === file.contentType;
     scanStatus = isClean ? "clean" : "rejected";
     await tx.update(files).set({ scanStatus }).where(eq(files.id, file.id));
   }

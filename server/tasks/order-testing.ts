@@ -6,8 +6,9 @@ import { files } from "../database/schema";
 import { newId } from "../ids";
 import type { TestServer, TestUser } from "../testing";
 
-/** The start of a JPEG file */
-export const jpeg = `data:image/jpeg;base64,${Buffer.from("ffd8ffe000104a46494600", "hex").toString("base64")}`;
+/** One pixel */
+export const jpeg =
+  "data:image/jpeg;base64,/9j/4AAQSkZJRgABAQEAYABgAAD/2wBDAAMCAgMCAgMDAwMEAwMEBQgFBQQEBQoHBwYIDAoMDAsKCwsNDhIQDQ4RDgsLEBYQERMUFRUVDA8XGBYUGBIUFRT/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAACf/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AVN//2Q==";
 
 /** An uploaded and checked picture. */
 export async function uploadedProof(db: Database, ownerId: Id<"user">): Promise<Id<"file">> {
