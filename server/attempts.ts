@@ -1,4 +1,4 @@
-import { eq, sql } from "drizzle-orm";
+import { and, eq, gt, gte, sql } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
 import { addMinutes } from "../rules/deadlines";
 import { clock } from "./clock";
@@ -36,6 +36,23 @@ export async function countAttempt(tx: Tx, what: string, { count, until }: Limit
     .returning();
   if (!row || row.count <= count) return 0;
   return Math.ceil((row.until.getTime() - now.getTime()) / 1000);
+}
+
+/** The seconds to wait where only failures count, which are counted afterwards. */
+export async function secondsToWait(
+  tx: Tx,
+  what: string,
+  { count }: Pick<Limit, "count">,
+  settings: Settings,
+) {
+  const now = clock.now();
+  const [row] = await tx
+    .select()
+    .from(attempts)
+    .where(
+      and(eq(attempts.key, digest(what, settings)), gt(attempts.until, now), gte(attempts.count, count)),
+    );
+  return row ? Math.ceil((row.until.getTime() - now.getTime()) / 1000) : 0;
 }
 
 /** Route option of what people write to others: at most 30 a minute from each user. */

@@ -179,6 +179,14 @@ test("ten wrong passwords from one address make the number wait, whether it has 
   }
 });
 
+test("an address that has tried many numbers waits with every further one", async () => {
+  const attempt = () => server.ask("POST", "/auth/login", { phone: newPhone(), password: "wrong" });
+  expect(codeOf(await attempt())).toBe("LOGIN_INVALID");
+  await server.db.update(attempts).set({ count: 200 });
+  expect(codeOf(await attempt())).toBe("RATE_LIMITED");
+  await server.db.delete(attempts);
+});
+
 test("a new phone is proved by its user, replaces the old one and ends the other sessions", async () => {
   const [oldPhone, phone] = [newPhone(), newPhone()];
   const user = await server.newUser({ phone: oldPhone });

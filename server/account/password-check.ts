@@ -1,6 +1,6 @@
 import { addMinutes } from "../../rules/deadlines";
 import type { AnyAsked } from "../asked";
-import { countAttempt, forgetAttempts } from "../attempts";
+import { countAttempt, forgetAttempts, secondsToWait } from "../attempts";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { Refusal, rateLimited } from "../refusal";
@@ -11,9 +11,14 @@ type From = Pick<AnyAsked, "networkAddress" | "settings">;
 /** Comparing with it takes as long as with a real one, so that the time does not tell who has an account. */
 const nobodysPassword = `${Buffer.alloc(16).toString("base64")}:${Buffer.alloc(32).toString("base64")}`;
 
+const MOST_OF_AN_ADDRESS = 200;
+
 const name = (phone: string, { networkAddress }: From) => `password:${phone}:${networkAddress}`;
 
-/** Compares a password, after ten wrong ones for a number from the same address only after a wait. */
+/**
+ * Compares a password, after ten wrong ones for a number from the same address only after a wait. The address
+ * has a greater limit of its own: it could try the same few passwords with every number there is.
+ */
 export async function checkPassword(
   tx: Tx,
   account: { phone: string; passwordHash: string | undefined },
@@ -22,10 +27,14 @@ export async function checkPassword(
   { code, message } = { code: "PASSWORD_INCORRECT", message: "当前密码不正确" },
 ) {
   const attempt = name(account.phone, from);
-  const limit = { count: 10, until: addMinutes(clock.now(), 15) };
-  const seconds = await countAttempt(tx, attempt, limit, from.settings);
+  const address = `passwords:${from.networkAddress}`;
+  const until = addMinutes(clock.now(), 15);
+  const seconds =
+    (await countAttempt(tx, attempt, { count: 10, until }, from.settings)) ||
+    (await secondsToWait(tx, address, { count: MOST_OF_AN_ADDRESS }, from.settings));
   if (seconds) throw rateLimited(`密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`, seconds);
   if (!(await isPassword(password, account.passwordHash || nobodysPassword))) {
+    await countAttempt(tx, address, { count: MOST_OF_AN_ADDRESS, until }, from.settings);
     throw new Refusal(code, message, { status: 400, keepsChanges: true });
   }
   await forgetAttempts(tx, attempt, from.settings);
