@@ -5,7 +5,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { limitText } from "../common/time-text";
 import { appealForm, scrollAppealToTop } from "../marketplace/appeal-screen";
 import { applicationOf, isDoneProject, lastSignUp, syncApplications } from "../marketplace/applications";
-import { isProofComplete, openApplyState } from "../marketplace/apply-button";
+import { isProofComplete, openApplyState, showSteps } from "../marketplace/apply-button";
 import { openTask } from "../marketplace/detail-screen";
 import { canEditProof } from "../marketplace/detail-steps";
 import { askedSteps } from "../marketplace/plain-steps";
@@ -73,6 +73,7 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
     await readAgain(task.id);
   }
   notify(__DEMONSTRATION__ ? "报名成功，请在倒计时结束前完成并提交" : "报名成功，记录已写入后端");
+  showSteps();
   requestQrCodes(task);
   return application;
 }

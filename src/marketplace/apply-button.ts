@@ -89,11 +89,13 @@ function pressApply() {
   }
 }
 
-/** Tells the worker what is missing, if anything is. */
+/** Tells and shows the worker what is missing, if anything is. */
 export function isProofComplete({ id, taskSnapshot }: ServerApplication): boolean {
   const gap = proofGap(taskSnapshot, draftOf(id));
-  if (gap) showToast(gap, { center: true });
-  return gap === null;
+  if (!gap) return true;
+  showSteps(gap.step);
+  showToast(gap.message);
+  return false;
 }
 
 export function revise(application: ServerApplication) {
@@ -106,6 +108,8 @@ export function revise(application: ServerApplication) {
   showToast(`${reviewLabel(application.rejectionCount)}：${advice}`, { center: true });
 }
 
-function showSteps() {
-  byId("detailStepsCard").scrollIntoView({ behavior: "smooth", block: "start" });
+/** Brings what is to be done into view, or one step of it. */
+export function showSteps(step = 0) {
+  const target = byId("detailSteps").children[step - 1] ?? byId("detailStepsCard");
+  target.scrollIntoView({ behavior: "smooth", block: "start" });
 }

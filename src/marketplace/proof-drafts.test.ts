@@ -53,9 +53,8 @@ test.each([
   "$values lacks: $gap",
   (draft) => {
     const task = { ...unwritten, stepDetails };
-    expect(proofGap(task, { pictures: new Set(draft.pictures), values: new Map(draft.values) })).toBe(
-      draft.gap,
-    );
+    const gap = proofGap(task, { pictures: new Set(draft.pictures), values: new Map(draft.values) });
+    expect(gap?.message ?? null).toBe(draft.gap);
   },
 );
 
@@ -71,6 +70,7 @@ test.each<[TaskCategory, string[], number[], string, string | null]>([
   "%s with the plain steps %j, pictures of %j and the text %j lacks: %s",
   (category, steps, pictures, info, gap) => {
     const values = new Map([[steps.length + 1, info]]);
-    expect(proofGap({ ...unwritten, category, steps }, { pictures: new Set(pictures), values })).toBe(gap);
+    const found = proofGap({ ...unwritten, category, steps }, { pictures: new Set(pictures), values });
+    expect(found?.message ?? null).toBe(gap);
   },
 );

@@ -55,22 +55,27 @@ const PHONE = /^1[3-9]\d{9}$/;
 export function proofGap(
   task: TaskSteps,
   draft: Pick<ProofDraft, "values"> & { pictures: { has(step: number): boolean } },
-): string | null {
+): { step: number; message: string } | null {
   const isPlain = task.stepDetails.length === 0;
   for (const [position, { type, instruction }] of askedSteps(task).entries()) {
     const step = position + 1;
+    const lacks = (message: string) => ({ step, message });
     const value = draft.values.get(step)?.trim() ?? "";
     if (type === "screenshot" && !draft.pictures.has(step)) {
-      return isPlain
-        ? `第${step}步骤需要上传图片，请上传后再提交任务`
-        : `第${step}步需要上传完成截图，请上传后再提交`;
+      return lacks(
+        isPlain
+          ? `第${step}步骤需要上传图片，请上传后再提交任务`
+          : `第${step}步需要上传完成截图，请上传后再提交`,
+      );
     }
     if (type === "info" && !value) {
-      return isPlain
-        ? `第${step}步骤需要填写提交信息，请填写后再提交任务`
-        : `第${step}步需要填写${instruction || "提交信息"}，请填写后再提交`;
+      return lacks(
+        isPlain
+          ? `第${step}步骤需要填写提交信息，请填写后再提交任务`
+          : `第${step}步需要填写${instruction || "提交信息"}，请填写后再提交`,
+      );
     }
-    if (type === "phone" && !PHONE.test(value)) return `第${step}步需要填写正确的11位手机号`;
+    if (type === "phone" && !PHONE.test(value)) return lacks(`第${step}步需要填写正确的11位手机号`);
   }
   return null;
 }
