@@ -17,10 +17,24 @@ import { showAuth } from "./sign-in-gate";
 /** What the app reads when it opens: everything for a user, the tasks on offer behind the gate for a visitor. */
 export function startSynchronisation() {
   removeDemonstrationState();
+  readAfterAbsence();
   if (session()) return void syncAll();
   showAuth();
   void Promise.allSettled([syncPublicTasks(), syncSystemSettings(), syncHomeConfiguration()]);
 }
+
+/** Others go on working while the phone is in a pocket or without a network. */
+function readAfterAbsence() {
+  let leftAt = Date.now();
+  const read = () => session() && void syncAll();
+  document.addEventListener("visibilitychange", () => {
+    if (document.hidden) leftAt = Date.now();
+    else if (Date.now() - leftAt > ABSENCE_MS) read();
+  });
+  window.addEventListener("online", read);
+}
+
+const ABSENCE_MS = 60_000;
 
 let running: { token: string | undefined; done: Promise<void> } | null = null;
 
