@@ -16,7 +16,9 @@ export function setTaskConversations(items: TaskConversation[]) {
 
 export function conversationList(): Markup {
   if (platform.conversations.length === 0) {
-    return html`<p class="kvl-real-empty">${isRead("conversations") ? "暂无任务会话" : "正在加载…"}</p>`;
+    return isRead("conversations")
+      ? html`<p class="kvl-real-empty">暂无任务会话<br>报名后，在任务详情点“联系TA”即可沟通</p>`
+      : html`<p class="kvl-real-empty">正在加载…</p>`;
   }
   return html`<div class="kvl-task-conversation-list">${platform.conversations.map(taskConversationRow)}</div>`;
 }

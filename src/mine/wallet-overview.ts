@@ -48,8 +48,9 @@ export function startRecords(body: HTMLElement, currentTab: () => WalletTab) {
   const drawNext = () => {
     const list = body.querySelector(LIST);
     if (!list || body.scrollTop + body.clientHeight + NEAR_PX < body.scrollHeight) return;
-    const rows = rowsOf(currentTab());
-    if (pieces * PIECE < rows.length) drawPiece(list, rows, pieces++);
+    const tab = currentTab();
+    const rows = rowsOf(tab);
+    if (pieces * PIECE < rows.length) drawPiece(list, tab, rows, pieces++);
   };
   body.addEventListener("scroll", drawNext, { passive: true });
 }
@@ -64,8 +65,15 @@ export function drawRecords(body: HTMLElement, tab: WalletTab) {
   const rows = rowsOf(tab);
   pieces = Math.max(1, Math.min(pieces, Math.ceil(rows.length / PIECE)));
   while (list.children.length > pieces) list.lastElementChild?.remove();
-  for (let position = 0; position < pieces; position++) drawPiece(list, rows, position);
+  for (let position = 0; position < pieces; position++) drawPiece(list, tab, rows, position);
 }
+
+const howItFills: Record<WalletTab, string> = {
+  income: "任务审核通过后，奖励会记在这里",
+  withdraw: "申请提现后，在这里查看进度",
+  bounty: "充值或发布任务后，收支会记在这里",
+  bountyWithdraw: "申请提现后，在这里查看进度",
+};
 
 const LIST = "[data-wallet-records]";
 
@@ -78,14 +86,14 @@ function rowsOf(tab: WalletTab): Row[] {
   );
 }
 
-function drawPiece(list: Element, rows: Row[], position: number) {
+function drawPiece(list: Element, tab: WalletTab, rows: Row[], position: number) {
   const piece = list.children[position] ?? list.appendChild(document.createElement("div"));
   const shown = rows.slice(position * PIECE, (position + 1) * PIECE);
   draw(
     piece,
     shown.length
       ? html`${shown.map((row) => recordRow("kind" in row ? ledgerRecord(row) : withdrawalRecord(row)))}`
-      : html`<p class="empty">${wallet ? "暂时没有相关记录" : "正在读取…"}</p>`,
+      : html`<p class="empty">${wallet ? html`暂时没有相关记录<br>${howItFills[tab]}` : "正在读取…"}</p>`,
   );
 }
 
