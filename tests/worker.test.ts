@@ -178,6 +178,34 @@ test("a sign-up whose reply is lost, pressed again, is one sign-up", async ({ be
   expect((await worker.get("/applications/mine")).items).toHaveLength(1);
 });
 
+test("what happened meanwhile shows after an hour in the pocket, and when the network is back", async ({
+  begin,
+}) => {
+  const { page, worker, publisher, task } = await begin([info("填写订单号")]);
+  const id = await signUp(worker, task);
+  const hide = (isHidden: boolean) =>
+    page.evaluate((hidden) => {
+      Object.defineProperty(document, "hidden", { value: hidden, configurable: true });
+      document.dispatchEvent(new Event("visibilitychange"));
+    }, isHidden);
+  await hide(true);
+  await page.clock.setSystemTime(Date.now() + 3_600_000);
+  await hide(false);
+  await expect(page.getByRole("button", { name: /^提交任务/ })).toBeVisible();
+
+  await page.context().setOffline(true);
+  const stepValues = [{ stepNumber: 1, value: "1001" }];
+  await worker.post(`/applications/${id}/submissions`, {
+    proofs: [],
+    note: "",
+    stepValues,
+    expectedRevision: 0,
+  });
+  await review(publisher, id, { decision: "reject", reason: "没有这个订单", evidence: [] });
+  await page.context().setOffline(false);
+  await expect(page.getByText("驳回原因：没有这个订单")).toBeVisible();
+});
+
 test("a synchronisation takes away nothing that is typed or chosen", async ({ begin }) => {
   const { page } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
   await takeTask(page);

@@ -78,7 +78,7 @@ export function alipayView(): Markup {
 export function realNameView(): Markup {
   const status = platform.profile?.realNameStatus;
   const isDone = status === "verified";
-  return html`<p class="fine">为保证账户和资金安全，请先完成实名认证</p>
+  return html`${!isDone && html`<p class="fine">为保证账户和资金安全，请先完成实名认证</p>`}
   <ol class="card personal-steps"><li class="${!isDone && "on"}">证件信息</li><li class="${isDone && "on"}">完成认证</li></ol>
   ${isDone ? verifiedPerson() : status === "pending" ? waitingPerson : personForm}
   ${explanation("实名须知", "支付宝账户、实名姓名和身份证信息须为同一人；身份信息只提交至服务端和实名认证服务，不保存在浏览器。实名认证仅需完成一次，支付宝账户提交后按平台核验结果显示。")}`;
@@ -99,7 +99,7 @@ function verifiedPerson(): Markup {
   const alipay = payoutAccount("alipay");
   const states = { verified: "已绑定", pending: "审核中", rejected: "审核未通过" };
   return html`<section class="card rows">
-    <div class="empty"><i class="glyph">${icon("check")}</i><b>认证成功</b>身份信息已通过服务端核验</div>
+    <div class="empty"><i class="glyph ok">${icon("check")}</i><b>认证成功</b>身份信息已通过服务端核验</div>
     ${fact("实名收款人", platform.profile?.realNameMasked)}
     ${fact("支付宝账户", `${alipay.name} · ${alipay.status ? states[alipay.status] : "待提交"}`)}
   </section>
