@@ -5,7 +5,7 @@ import { draw, html } from "../common/markup";
 import { localDayKey } from "../common/time-text";
 import { avatarOf, memberBadge } from "../marketplace/publishers";
 import { drawsItself } from "../shell/redraw";
-import { unreadBadge, unreadTotal } from "./unread-counts";
+import { unreadBadge, unreadInConversations } from "./unread-counts";
 import { balanceText, syncWallet } from "./wallet";
 
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
@@ -24,7 +24,8 @@ function drawMine() {
     html`${walletCard("income", "收益余额", "任务、推广及活动收益")}${walletCard("bounty", "悬赏余额", "发布任务与推广服务支出")}`,
   );
   draw(byId("mineClub"), membership());
-  draw(byId("mineUnread"), html`${unreadBadge(unreadTotal(), Number.POSITIVE_INFINITY)}`);
+  // Only what the message centre can show and so clear; with its notifications it becomes `unreadTotal`.
+  draw(byId("mineUnread"), html`${unreadBadge(unreadInConversations(), Number.POSITIVE_INFINITY)}`);
 }
 
 function whoIAm() {
