@@ -4,7 +4,7 @@ import type { Id } from "../../contract/common";
 import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { Asked, Visitor } from "../asked";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { notifyUser } from "../notices";
 import { transact } from "../transact";
@@ -35,12 +35,8 @@ async function resetPassword(tx: Tx, asked: Asked<typeof ResetPassword, Visitor>
 
 async function changePassword(tx: Tx, asked: Asked<typeof ChangePassword>) {
   const { user, body } = asked;
-  const [account] = await tx
-    .select({ phone: users.phone, passwordHash: users.passwordHash })
-    .from(users)
-    .where(eq(users.id, user.id));
-  const phone = account?.phone ?? "";
-  await checkPassword(tx, { phone, passwordHash: account?.passwordHash }, body.currentPassword, asked);
+  const { phone, passwordHash } = await only(tx.select().from(users).where(eq(users.id, user.id)));
+  await checkPassword(tx, { phone: phone ?? "", passwordHash }, body.currentPassword, asked);
   await setPassword(tx, user.id, body.newPassword, "登录密码已修改。");
   await endSessions(tx, user.id, body.logoutOtherSessions ? {} : { only: user.sessionId });
   const { token, session } = await openSession(tx, user.id, asked);

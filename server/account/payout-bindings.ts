@@ -4,7 +4,7 @@ import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/pro
 import { maskAccount } from "../../rules/masks";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users } from "../database/schema";
 import { avatarAddress } from "../files/picture-address";
 import { updateEligibility } from "../growth/eligibility";
@@ -113,7 +113,7 @@ export async function replaceBinding(
   await tx
     .delete(payoutBindings)
     .where(and(eq(payoutBindings.userId, userId), eq(payoutBindings.type, values.type)));
-  const [binding] = await tx
+  const inserted = tx
     .insert(payoutBindings)
     .values({
       ...values,
@@ -123,8 +123,9 @@ export async function replaceBinding(
       accountMasked: maskAccount(account),
     })
     .returning();
+  const binding = await only(inserted);
   await updateEligibility(tx, userId);
-  return binding as Binding;
+  return binding;
 }
 
 /** Mail addresses are the same in any case. */

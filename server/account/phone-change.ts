@@ -1,10 +1,9 @@
-import assert from "node:assert";
 import { eq } from "drizzle-orm";
 import { ChangePhone } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { notifyUser } from "../notices";
 import { smsChannel } from "../outside/sms";
@@ -21,8 +20,7 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
   const { phone, smsVerificationToken: token } = body;
   const proof = { token, purpose: "change_phone", phone, userId: user.id } as const;
   if (!(await useProof(tx, proof, settings))) throw unusable();
-  const account = await tx.query.users.findFirst({ where: eq(users.id, user.id) });
-  assert(account, "a session without its user");
+  const account = await only(tx.select().from(users).where(eq(users.id, user.id)));
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
   const holder = await tx.query.users.findFirst({ columns: { id: true }, where: eq(users.phone, phone) });
   if (holder) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");

@@ -1,11 +1,10 @@
-import assert from "node:assert";
 import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ChangeProfile, ReadProfile } from "../../contract/profile";
 import { maskAccount, maskName } from "../../rules/masks";
 import type { Routes } from "../app";
 import type { AnyAsked, Asked } from "../asked";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { avatarAddress } from "../files/picture-address";
 import { pictureType } from "../files/picture-check";
@@ -24,20 +23,15 @@ export const profileRoutes: Routes = async (app) => {
   app.patch("/profile", { schema: ChangeProfile }, transact(changeProfile));
 };
 
-export type Account = typeof users.$inferSelect;
-
 /** The user's row, which every change of identity and payout accounts waits for. */
-export async function lockAccount(tx: Tx, userId: Id<"user">): Promise<Account> {
-  const [account] = await tx.select().from(users).where(eq(users.id, userId)).for("no key update");
-  assert(account, "a record without its user");
-  return account;
+export function lockAccount(tx: Tx, userId: Id<"user">) {
+  return only(tx.select().from(users).where(eq(users.id, userId)).for("no key update"));
 }
 
 type Reader = Pick<AnyAsked, "user" | "origin" | "settings">;
 
 async function readProfile(db: Database | Tx, { user, origin, settings }: Reader) {
-  const account = await db.query.users.findFirst({ where: eq(users.id, user.id) });
-  assert(account, "a session without its user");
+  const account = await only(db.select().from(users).where(eq(users.id, user.id)));
   return {
     profile: {
       displayName: account.displayName,
@@ -53,7 +47,7 @@ async function readProfile(db: Database | Tx, { user, origin, settings }: Reader
 
 async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>) {
   const { displayName, avatarUrl } = asked.body;
-  const changes: Partial<Account> = {};
+  const changes: Partial<typeof users.$inferInsert> = {};
   if (displayName) {
     checkName(displayName);
     changes.displayName = displayName;

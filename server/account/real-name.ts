@@ -7,7 +7,7 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { countAttempt } from "../attempts";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { identityChecks, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { notifyAdministrators, notifyUser } from "../notices";
@@ -46,21 +46,18 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
   const status = await provider.check({ name, idNumber }).catch(() => "failed" as const);
-  const [check] = await tx
-    .insert(identityChecks)
-    .values({
-      userId: user.id,
-      provider: provider.name,
-      nameEnc: encrypt(name, settings),
-      numberEnc: encrypt(idNumber, settings),
-      identityDigest,
-      alipayEnc: alipayAccount ? encrypt(alipayAccount, settings) : null,
-    })
-    .returning();
-  const { id } = check as Check;
-  if (status === "pending") await awaitReview(tx, check as Check);
-  else await decideIdentity(tx, check as Check, { status }, settings);
-  return { verification: { id, status } };
+  const asked = {
+    userId: user.id,
+    provider: provider.name,
+    nameEnc: encrypt(name, settings),
+    numberEnc: encrypt(idNumber, settings),
+    identityDigest,
+    alipayEnc: alipayAccount ? encrypt(alipayAccount, settings) : null,
+  };
+  const check = await only(tx.insert(identityChecks).values(asked).returning());
+  if (status === "pending") await awaitReview(tx, check);
+  else await decideIdentity(tx, check, { status }, settings);
+  return { verification: { id: check.id, status } };
 }
 
 async function countTry(tx: Tx, userId: Id<"user">, settings: Settings) {

@@ -4,7 +4,7 @@ import type { Id } from "../../contract/common";
 import { sessionExpiry, tokenHash } from "../access";
 import type { AnyAsked } from "../asked";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { sessions } from "../database/schema";
 import { digest } from "../secrets";
 
@@ -14,7 +14,7 @@ type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settin
 export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
   const token = randomBytes(32).toString("base64url");
   const now = clock.now();
-  const [session] = await tx
+  const inserted = tx
     .insert(sessions)
     .values({
       userId,
@@ -26,7 +26,7 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
       expiresAt: sessionExpiry(now),
     })
     .returning();
-  return { token, session: session as typeof sessions.$inferSelect };
+  return { token, session: await only(inserted) };
 }
 
 type Which = { only?: Id<"session">; except?: Id<"session"> };

@@ -7,7 +7,7 @@ import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { AnyAsked, Asked, Visitor } from "../asked";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { memberships, sessions, users } from "../database/schema";
 import { notifyUser } from "../notices";
 import { Refusal } from "../refusal";
@@ -67,12 +67,13 @@ async function readOwnUser(db: Database, { user }: Asked<typeof ReadOwnUser>) {
 }
 
 async function authUser(db: Database | Tx, userId: Id<"user">): Promise<AuthUser> {
-  const [found] = await db
-    .select({ user: users, planId: memberships.planId, expiresAt: memberships.expiresAt })
-    .from(users)
-    .innerJoin(memberships, eq(memberships.userId, users.id))
-    .where(eq(users.id, userId));
-  const { user, planId, expiresAt } = found as NonNullable<typeof found>;
+  const { user, planId, expiresAt } = await only(
+    db
+      .select({ user: users, planId: memberships.planId, expiresAt: memberships.expiresAt })
+      .from(users)
+      .innerJoin(memberships, eq(memberships.userId, users.id))
+      .where(eq(users.id, userId)),
+  );
   const active = expiresAt !== null && expiresAt > clock.now();
   return {
     id: user.id,

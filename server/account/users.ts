@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { inviteRelations, memberships, notices, users, wallets } from "../database/schema";
 import { officialMessages } from "../starting-data/official-messages";
 
@@ -9,16 +9,14 @@ export type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> 
 /** A user with everything that belongs to one: wallet, membership and the place in the invitation programme. */
 export async function createUser(tx: Tx, values: NewUser) {
   const digits = () => String(randomInt(10_000)).padStart(4, "0");
-  const [user] = await tx
-    .insert(users)
-    .values({ publicId: await freePublicId(tx), displayName: `榕帆用户_${digits()}`, ...values })
-    .returning();
-  const { id } = user as typeof users.$inferSelect;
+  const identity = { publicId: await freePublicId(tx), displayName: `榕帆用户_${digits()}`, ...values };
+  const user = await only(tx.insert(users).values(identity).returning());
+  const { id } = user;
   await tx.insert(wallets).values({ userId: id });
   await tx.insert(memberships).values({ userId: id });
   await tx.insert(inviteRelations).values({ userId: id });
   await tx.insert(notices).values(officialMessages.map((message) => ({ userId: id, ...message })));
-  return user as typeof users.$inferSelect;
+  return user;
 }
 
 /** Six digits, drawn at random so that nobody can count the users. */

@@ -22,6 +22,13 @@ export function openDatabase(url: string) {
   return { pool, db: drizzle({ client: pool, schema, casing: "snake_case" }) };
 }
 
+/** The first row of a query that always finds or stores one. */
+export async function only<Row>(rows: PromiseLike<Row[]>): Promise<Row> {
+  const [row] = await rows;
+  assert(row, "a row that must exist is missing");
+  return row;
+}
+
 /** For what nearly every request asks: the query is written once, and planned once by each connection. */
 export function prepared<Query>(prepare: (db: Database) => Query): (db: Database) => Query {
   const queries = new WeakMap<Database, Query>();

@@ -7,7 +7,7 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { countAttempt } from "../attempts";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { cases, type inviteRelations, users } from "../database/schema";
 import { Refusal, rateLimited } from "../refusal";
 import type { Settings } from "../settings";
@@ -43,11 +43,12 @@ async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>)
   if (relation.status === "pending_review") throw refusal("邀请关系正在核验，请等待处理结果");
   if (await isInvitedBy(tx, inviter.id, user.id)) throw refusal("不能绑定自己邀请的好友为邀请人");
 
-  const account = await tx.query.users.findFirst({
-    columns: { id: true, deviceId: true },
-    where: eq(users.id, user.id),
-  });
-  await bindInviter(tx, account as NonNullable<typeof account>, inviter.id, "manual");
+  await bindInviter(
+    tx,
+    await only(tx.select().from(users).where(eq(users.id, user.id))),
+    inviter.id,
+    "manual",
+  );
   return stateOf(tx, user.id);
 }
 

@@ -1,9 +1,8 @@
-import assert from "node:assert";
 import { and, eq, lt } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { InviteRelation } from "../../contract/invites";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { cases, inviteRelations, users } from "../database/schema";
 import { updateEligibility } from "./eligibility";
 
@@ -39,14 +38,8 @@ export async function bindInviter(
 }
 
 /** The user's place in the programme, which every change of it waits for. */
-export async function lockRelation(tx: Tx, userId: Id<"user">) {
-  const [relation] = await tx
-    .select()
-    .from(inviteRelations)
-    .where(eq(inviteRelations.userId, userId))
-    .for("update");
-  assert(relation, "a user without a place in the invitation programme");
-  return relation;
+export function lockRelation(tx: Tx, userId: Id<"user">) {
+  return only(tx.select().from(inviteRelations).where(eq(inviteRelations.userId, userId)).for("update"));
 }
 
 /**

@@ -8,7 +8,7 @@ import {
 } from "../../contract/conversations";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { applications, conversations, messages, tasks } from "../database/schema";
 import { conflict, notFound } from "../refusal";
 import { liveStatuses } from "../tasks/task-list";
@@ -47,8 +47,7 @@ async function openConversation(tx: Tx, { user, body, origin }: Asked<typeof Ope
       .onConflictDoNothing();
     [found] = await find();
   }
-  const [conversation] = await conversationReplies(tx, user.id, origin, found?.id);
-  return { conversation: conversation as NonNullable<typeof conversation> };
+  return { conversation: await only(conversationReplies(tx, user.id, origin, found?.id)) };
 }
 
 /** A worker writes while signed up or paid; a publisher may write to whoever has signed up. */

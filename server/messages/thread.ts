@@ -6,7 +6,7 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { conversations, messages, tasks } from "../database/schema";
 import { pictureType } from "../files/picture-check";
 import { decodeDataUrl, storeFile } from "../files/pictures";
@@ -58,7 +58,9 @@ async function sendMessage(
   const content =
     body.type === "text" ? checkText(body.content) : await storeMedia(tx, storage, user.id, body);
   // Messages are numbered one after the other: whoever has seen one has seen all with smaller ids.
-  const conversation = await lockConversation(tx, params.id);
+  const conversation = await only(
+    tx.select().from(conversations).where(eq(conversations.id, params.id)).for("update"),
+  );
   let last = await append(tx, conversation.lastMessageId, {
     threadId: params.id,
     authorId: user.id,
@@ -105,21 +107,13 @@ async function storeMedia(
   return { fileId: await storeFile(tx, storage, { ownerId, purpose: "chat_media", contentType, bytes }) };
 }
 
-async function lockConversation(tx: Tx, id: Id<"conversation">) {
-  const [conversation] = await tx.select().from(conversations).where(eq(conversations.id, id)).for("update");
-  return conversation as NonNullable<typeof conversation>;
-}
-
-async function append(
+function append(
   tx: Tx,
   lastId: Id<"message"> | null,
   values: Omit<typeof messages.$inferInsert, "id" | "threadType">,
 ) {
-  const [message] = await tx
-    .insert(messages)
-    .values({ id: newIdAfter(lastId), threadType: "conversation", ...values })
-    .returning();
-  return message as NonNullable<typeof message>;
+  const message = { id: newIdAfter<"message">(lastId), threadType: "conversation" as const, ...values };
+  return only(tx.insert(messages).values(message).returning());
 }
 
 /** What the publisher has prepared for a worker's first message. It obeys the same rule as every text. */

@@ -8,7 +8,7 @@ import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
 import { payments } from "../database/schema";
 import { newId } from "../ids";
@@ -114,8 +114,7 @@ async function settle(
 }
 
 async function apply(tx: Tx, id: Id<"payment">, outcome: Outcome): Promise<Payment> {
-  const [locked] = await tx.select().from(payments).where(eq(payments.id, id)).for("update");
-  const payment = locked as Payment;
+  const payment = await only(tx.select().from(payments).where(eq(payments.id, id)).for("update"));
   const { status } = payment;
   if (status === "paid" || status === "refunded") return payment;
   if (outcome === "paid") return credit(tx, payment);
@@ -146,7 +145,6 @@ async function credit(tx: Tx, payment: Payment) {
   return change(tx, payment, { status: "paid", paidAt: clock.now() });
 }
 
-async function change(tx: Tx, { id }: Payment, values: Partial<Payment>) {
-  const [changed] = await tx.update(payments).set(values).where(eq(payments.id, id)).returning();
-  return changed as Payment;
+function change(tx: Tx, { id }: Payment, values: Partial<Payment>) {
+  return only(tx.update(payments).set(values).where(eq(payments.id, id)).returning());
 }

@@ -3,7 +3,7 @@ import { TransferIncome } from "../../contract/wallet";
 import { centsOfYuanText } from "../../rules/money";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { wallets } from "../database/schema";
 import { newId } from "../ids";
 import { Refusal } from "../refusal";
@@ -32,6 +32,6 @@ async function transferIncome(tx: Tx, { user, body }: Asked<typeof TransferIncom
     amountCents,
     sourceKey: `transfer-in:${transferId}`,
   });
-  const [wallet] = await tx.select().from(wallets).where(eq(wallets.userId, user.id));
-  return { account: accountReply(wallet as typeof wallets.$inferSelect) };
+  const wallet = await only(tx.select().from(wallets).where(eq(wallets.userId, user.id)));
+  return { account: accountReply(wallet) };
 }

@@ -5,14 +5,15 @@ import { startOfChinaDay } from "../../rules/china-time";
 import { centsOfYuanText, withdrawalFeeCents, yuanText } from "../../rules/money";
 import { checkSwitch } from "../account/system-config";
 import type { Routes } from "../app";
-import type { AnyAsked, Asked } from "../asked";
+import type { Asked } from "../asked";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users, wallets, withdrawals } from "../database/schema";
 import { newId } from "../ids";
 import { notifyAdministrators } from "../notices";
 import { Refusal } from "../refusal";
 import { decrypt, encrypt } from "../secrets";
+import type { Settings } from "../settings";
 import { read, transact } from "../transact";
 import { move } from "./move";
 
@@ -51,10 +52,12 @@ async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Withdraw>
 
   const id = newId<"withdrawal">();
   const payeeEnc = encrypt(JSON.stringify(payee), settings);
-  const [row] = await tx
-    .insert(withdrawals)
-    .values({ id, userId: user.id, wallet, amountCents, feeCents, bindingId: body.bindingId, payeeEnc })
-    .returning();
+  const row = await only(
+    tx
+      .insert(withdrawals)
+      .values({ id, userId: user.id, wallet, amountCents, feeCents, bindingId: body.bindingId, payeeEnc })
+      .returning(),
+  );
   await move(tx, user.id, {
     wallet,
     kind: "withdrawal_freeze",
@@ -72,7 +75,7 @@ async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Withdraw>
     entityType: "withdrawal",
     entityId: id,
   });
-  return { withdrawal: withdrawalReply(row as typeof withdrawals.$inferSelect) };
+  return { withdrawal: withdrawalReply(row) };
 }
 
 /** Money only goes to the verified user's own, verified account. */
@@ -80,7 +83,7 @@ async function readPayee(
   tx: Tx,
   userId: Id<"user">,
   bindingId: Id<"binding">,
-  settings: AnyAsked["settings"],
+  settings: Settings,
 ): Promise<Payee> {
   const [person] = await tx
     .select({ identityStatus: users.identityStatus, realNameEnc: users.realNameEnc })

@@ -1,18 +1,17 @@
-import { eq } from "drizzle-orm";
+import { eq, inArray } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
 import { standingAfter } from "../../rules/applications";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { applications, tasks } from "../database/schema";
 import { createDownloadLink } from "../files/downloads";
 import { absoluteAddress } from "../files/picture-address";
 import { storePictures } from "../files/pictures";
 import { notifyUser } from "../notices";
-import { conflict, notFound, Refusal } from "../refusal";
-import type { Application } from "../tasks/application-reply";
+import { conflict, notFound } from "../refusal";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { lockOrder, lockOrders, type Order } from "../tasks/locks";
 import { settle } from "../tasks/settle";
@@ -45,8 +44,7 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {
   } else {
     await reject(tx, order, { ...asked, body });
   }
-  const [application] = await reread(tx, [order], origin);
-  return { application: application as NonNullable<typeof application> };
+  return { application: await only(reread(tx, [order], origin)) };
 }
 
 type Rejection = Extract<Asked<typeof ReviewSubmission>["body"], { decision: "reject" }>;
@@ -91,17 +89,15 @@ async function approveMany(tx: Tx, { user, body, origin }: Asked<typeof ApproveS
     application.status === "pending" &&
     standingAfter("approve", application, now) !== null &&
     application.revision === expected.get(application.id);
-  if (!own.every(isAsSeen)) {
-    throw new Refusal("STATE_CONFLICT", "部分审核记录已变化，请刷新后重试");
-  }
+  if (!own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
   await settle(tx, own, user.id);
   return { items: await reread(tx, own, origin) };
 }
 
 async function reread(tx: Tx, orders: Order[], origin: string) {
   const ids = orders.map(({ application }) => application.id);
-  const rows = await tx.query.applications.findMany({ where: (row, { inArray }) => inArray(row.id, ids) });
-  return submissionReplies(tx, rows satisfies Application[], origin);
+  const rows = await tx.select().from(applications).where(inArray(applications.id, ids));
+  return submissionReplies(tx, rows, origin);
 }
 
 async function linkProof(tx: Tx, { user, params, origin }: Asked<typeof CreateProofLink>) {

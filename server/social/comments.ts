@@ -5,7 +5,7 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { messages, users } from "../database/schema";
 import { newId } from "../ids";
 import { notFound } from "../refusal";
@@ -41,8 +41,7 @@ async function writeComment(tx: Tx, { user, params, body, origin }: Asked<typeof
     authorId: user.id,
     content: body.content,
   });
-  const [comment] = await selectComments(tx).where(eq(messages.id, id));
-  return { comment: commentReply(comment as CommentRow, origin) };
+  return { comment: commentReply(await only(selectComments(tx).where(eq(messages.id, id))), origin) };
 }
 
 async function deleteComment(tx: Tx, { user, params }: Asked<typeof DeleteComment>) {

@@ -3,7 +3,7 @@ import type { StepDetail } from "../../contract/tasks";
 import { MICROS_PER_CENT, serviceFeeCents } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { tasks } from "../database/schema";
 import { newId } from "../ids";
 import { benefitsInForce } from "../money/benefits-in-force";
@@ -33,7 +33,7 @@ export async function displayTask(tx: Tx, { unitRewardCents = 200, ...values }: 
   const feeCents = serviceFeeCents(rewardBudgetCents, benefits.publisherServiceFeeBps);
   const id = newId<"task">();
   const now = clock.now();
-  const [task] = await tx
+  const inserted = tx
     .insert(tasks)
     .values({
       id,
@@ -68,6 +68,7 @@ export async function displayTask(tx: Tx, { unitRewardCents = 200, ...values }: 
       },
     })
     .returning();
+  const task = await only(inserted);
   const totalPaymentCents = rewardBudgetCents + feeCents;
   await move(tx, values.publisherId, {
     wallet: "bounty",
@@ -90,5 +91,5 @@ export async function displayTask(tx: Tx, { unitRewardCents = 200, ...values }: 
       totalPaymentCents,
     },
   });
-  return task as typeof tasks.$inferSelect;
+  return task;
 }

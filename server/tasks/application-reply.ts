@@ -3,7 +3,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_REJECTIONS } from "../../rules/applications";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { type applications, cases } from "../database/schema";
 import { absoluteAddress } from "../files/picture-address";
 import { liveStatuses } from "./task-list";
@@ -66,9 +66,8 @@ export async function applicationReplies(
   });
 }
 
-export async function applicationReply(db: Database | Tx, row: Application, origin: string) {
-  const [reply] = await applicationReplies(db, [row], origin);
-  return reply as ServerApplication;
+export function applicationReply(db: Database | Tx, row: Application, origin: string) {
+  return only(applicationReplies(db, [row], origin));
 }
 
 async function latestDisputes(db: Database | Tx, ids: Id<"application">[]) {

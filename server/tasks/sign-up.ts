@@ -1,4 +1,4 @@
-import { and, eq, gte, inArray, sql } from "drizzle-orm";
+import { and, eq, gte, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { openStatuses } from "../../rules/applications";
@@ -7,7 +7,7 @@ import { addMinutes } from "../../rules/deadlines";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { applications, marks, tasks, users } from "../database/schema";
 import { benefitsInForce } from "../money/benefits-in-force";
 import { conflict, notFound, Refusal } from "../refusal";
@@ -38,8 +38,8 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
     .where(and(eq(applications.taskId, task.id), eq(applications.memberId, user.id)));
   const open = earlier.find(({ status }) => openStatuses.some((name) => name === status));
   if (open) {
-    const [application] = await tx.select().from(applications).where(eq(applications.id, open.id));
-    return { application: await applicationReply(tx, application as Application, origin) };
+    const application = await only(tx.select().from(applications).where(eq(applications.id, open.id)));
+    return { application: await applicationReply(tx, application, origin) };
   }
 
   await checkRepeatRule(tx, task, user.id, earlier, now);
@@ -54,7 +54,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
     .where(eq(tasks.id, task.id));
   const benefits = await benefitsInForce(tx, user.id);
   const submitDeadline = addMinutes(now, task.submitLimitMinutes);
-  const [application] = await tx
+  const inserted = tx
     .insert(applications)
     .values({
       orderNo: newOrderNo(now),
@@ -74,7 +74,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
       dueAt: submitDeadline,
     })
     .returning();
-  return { application: await applicationReply(tx, application as Application, origin) };
+  return { application: await applicationReply(tx, await only(inserted), origin) };
 }
 
 /** The row that every change of a task's slots waits for. */
@@ -125,7 +125,7 @@ async function hasDoneProject(tx: Tx, memberId: Id<"user">, projectKey: string) 
     .where(
       and(
         eq(applications.memberId, memberId),
-        inArray(applications.status, ["approved"]),
+        eq(applications.status, "approved"),
         eq(tasks.projectKey, projectKey),
       ),
     )

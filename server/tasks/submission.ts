@@ -7,7 +7,7 @@ import { maskAccount } from "../../rules/masks";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { applications, files, submissions } from "../database/schema";
 import type { StepValue } from "../database/schema/tasks";
 import { notifyUser } from "../notices";
@@ -51,11 +51,13 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
     stepValues: stepValues.map(withoutPhone),
     proofFiles: proofs,
   });
-  const [submitted] = await tx
-    .update(applications)
-    .set({ ...next, revision, submittedAt: now })
-    .where(eq(applications.id, application.id))
-    .returning();
+  const submitted = await only(
+    tx
+      .update(applications)
+      .set({ ...next, revision, submittedAt: now })
+      .where(eq(applications.id, application.id))
+      .returning(),
+  );
   await notifyUser(tx, task.publisherId, {
     type: "task",
     title: "有新的提交待审核",
@@ -63,7 +65,7 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
     entityType: "application",
     entityId: application.id,
   });
-  return { application: await applicationReply(tx, submitted as Application, origin) };
+  return { application: await applicationReply(tx, submitted, origin) };
 }
 
 export async function lockOwnApplication(tx: Tx, id: Id<"application">, memberId: Id<"user">) {
