@@ -12,6 +12,7 @@ import { systemConfigRoutes } from "./account/system-config";
 import { wechatBindingRoutes } from "./account/wechat-binding";
 import { accountReviewRoutes } from "./admin/account-reviews";
 import { appealRoutes } from "./admin/appeals";
+import { reportReviewRoutes } from "./admin/reports";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./app";
 import { publishedTextRoutes } from "./content/published-texts";
@@ -66,6 +67,7 @@ export const routes: Routes[] = [
   // admin
   accountReviewRoutes,
   appealRoutes,
+  reportReviewRoutes,
   withdrawalReviewRoutes,
   // content
   publishedTextRoutes,

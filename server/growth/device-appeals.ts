@@ -5,6 +5,7 @@ import type { Id } from "../../contract/common";
 import type { AppealDeviceCase } from "../../contract/invites";
 import type { Asked } from "../asked";
 import { record } from "../audit";
+import { type Case, lockCase, updateCase } from "../cases";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { caseStatements, cases, inviteRelations, users } from "../database/schema";
@@ -19,7 +20,7 @@ export const deviceAppeals = { type: "device" as const, waiting: waitingAppeals,
 const MOST_REFUSALS = 3;
 
 export async function appealDeviceCase(tx: Tx, { user, params, body }: Asked<typeof AppealDeviceCase>) {
-  const { device, latest } = await lockCase(tx, params.riskCaseId);
+  const { device, latest } = await lockDeviceCase(tx, params.riskCaseId);
   if (device.userId !== user.id) throw notFound();
   if (latest?.status === "pending") throw conflict("申诉正在处理，请勿重复提交");
   if (device.status !== "pending") throw conflict("该记录已不能申诉");
@@ -42,13 +43,8 @@ export async function appealDeviceCase(tx: Tx, { user, params, body }: Asked<typ
 }
 
 /** The case with its latest appeal. */
-async function lockCase(tx: Tx, id: Id<"case">) {
-  const [device] = await tx
-    .select()
-    .from(cases)
-    .where(and(eq(cases.id, id), eq(cases.type, "device")))
-    .for("update");
-  if (!device) throw notFound();
+async function lockDeviceCase(tx: Tx, id: Id<"case">) {
+  const device = await lockCase(tx, "device", id);
   const latest = await tx.query.caseStatements.findFirst({
     where: and(eq(caseStatements.caseId, id), eq(caseStatements.type, "appeal")),
     orderBy: desc(caseStatements.turn),
@@ -86,7 +82,7 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
 
 async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewAppeal>) {
   const { decision, resolution } = body;
-  const { device, latest } = await lockCase(tx, params.id);
+  const { device, latest } = await lockDeviceCase(tx, params.id);
   const status = decision === "approve" ? "approved" : "rejected";
   // The console repeats a decision whose reply was lost.
   if (latest?.status === status) return;
@@ -98,14 +94,8 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
     .set({ status, resolution, decidedAt: now })
     .where(eq(caseStatements.id, latest.id));
   const isLast = decision === "approve" || latest.turn >= MOST_REFUSALS;
-  await tx
-    .update(cases)
-    .set({
-      updatedAt: now,
-      ...(isLast && { resolution, decidedBy: user.id, decidedAt: now }),
-      ...(isLast && { status: decision === "approve" ? "resolved" : "rejected" }),
-    })
-    .where(eq(cases.id, device.id));
+  const ending = { status: decision === "approve" ? "resolved" : "rejected", resolution } as const;
+  await updateCase(tx, device, isLast ? { ...ending, decidedBy: user.id, decidedAt: now } : {});
   if (decision === "approve") await liftRestriction(tx, device);
 
   await notifyUser(tx, device.userId, {
@@ -129,7 +119,7 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
 }
 
 /** The user gets the inviter they came with. A relation that existed already only earns again. */
-async function liftRestriction(tx: Tx, { userId, targetId }: typeof cases.$inferSelect) {
+async function liftRestriction(tx: Tx, { userId, targetId }: Case) {
   const { status } = await lockRelation(tx, userId);
   if (status === "pending_review") {
     const inviterId = targetId as Id<"user"> | null;

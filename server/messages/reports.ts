@@ -1,27 +1,21 @@
-import { and, asc, desc, eq, inArray, isNull } from "drizzle-orm";
-import { type AdminReport, ListReports, ReviewReport } from "../../contract/admin";
+import { and, desc, eq, inArray, isNull } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { FileReport, ListOwnReports, type Report } from "../../contract/reports";
-import { administrator } from "../access";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
-import { record } from "../audit";
-import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
-import { cases, conversations, files, tasks, users } from "../database/schema";
-import { createDownloadLink } from "../files/downloads";
+import type { Case } from "../cases";
+import { type Database, only, type Tx } from "../database/connection";
+import { cases, conversations, files, tasks } from "../database/schema";
 import { newId } from "../ids";
-import { notifyAdministrators, notifyUser } from "../notices";
-import { conflict, invalid, notFound } from "../refusal";
+import { notifyAdministrators } from "../notices";
+import { invalid, notFound } from "../refusal";
 import { read, transact } from "../transact";
 import { isTakingPart } from "./conversation-reply";
 
 export const reportRoutes: Routes = async (app) => {
   app.post("/reports", { schema: FileReport, ...thirtyAMinute }, transact(fileReport));
   app.get("/reports/mine", { schema: ListOwnReports }, read(listOwnReports));
-  app.get("/admin/reports", { schema: ListReports, ...administrator }, transact(listReports));
-  app.post("/admin/reports/:id/review", { schema: ReviewReport, ...administrator }, transact(reviewReport));
 };
 
 async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
@@ -42,7 +36,7 @@ async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
 
   const id = newId<"case">();
   await takeEvidence(tx, user.id, body.evidence, id);
-  const [report] = await tx
+  const inserted = tx
     .insert(cases)
     .values({
       id,
@@ -56,6 +50,7 @@ async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
       evidence: body.evidence,
     })
     .returning();
+  const report = await only(inserted);
   await notifyAdministrators(tx, {
     type: "report",
     title: "收到新的举报",
@@ -63,7 +58,7 @@ async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
     entityType: "report",
     entityId: id,
   });
-  return { report: reportReply(report as NonNullable<typeof report>) };
+  return { report: reportReply(report) };
 }
 
 /** The task that a report is about. A conversation is reported by those who take part in it only. */
@@ -111,7 +106,7 @@ async function listOwnReports(db: Database, { user }: Asked<typeof ListOwnReport
   return { items: rows.map(reportReply) };
 }
 
-function reportReply(report: typeof cases.$inferSelect): Report {
+export function reportReply(report: Case): Report {
   return {
     id: report.id,
     targetType: report.targetId === report.taskId ? "task" : "conversation",
@@ -122,65 +117,4 @@ function reportReply(report: typeof cases.$inferSelect): Report {
     resolution: report.resolution,
     createdAt: report.createdAt.toISOString(),
   };
-}
-
-/** Undecided ones, the oldest first. Their pictures can be looked at for an hour. */
-async function listReports(tx: Tx, { origin }: Asked<typeof ListReports>): Promise<{ items: AdminReport[] }> {
-  const rows = await tx
-    .select({ report: cases, reporter: { publicId: users.publicId, displayName: users.displayName } })
-    .from(cases)
-    .innerJoin(users, eq(users.id, cases.userId))
-    .where(and(eq(cases.type, "report"), eq(cases.status, "pending")))
-    .orderBy(asc(cases.id))
-    .limit(200);
-  const items: AdminReport[] = [];
-  for (const { report, reporter } of rows) {
-    const { id, category, targetType, targetId, description, createdAt } = reportReply(report);
-    const evidence: string[] = [];
-    for (const fileId of report.evidence) {
-      const link = await createDownloadLink(tx, fileId as Id<"file">, { seconds: 3600, downloads: null });
-      evidence.push(origin + link);
-    }
-    items.push({ id, category, targetType, targetId, description, createdAt, reporter, evidence });
-  }
-  return { items };
-}
-
-async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewReport>) {
-  const [report] = await tx
-    .select()
-    .from(cases)
-    .where(and(eq(cases.type, "report"), eq(cases.id, params.id)))
-    .for("update");
-  if (!report) throw notFound("举报不存在");
-  // The console repeats a decision by hand when its reply was lost.
-  if (report.status === body.decision) return {};
-  if (report.decidedAt) throw conflict("该举报已处理");
-  const now = clock.now();
-  await tx
-    .update(cases)
-    .set({
-      status: body.decision,
-      resolution: body.resolution,
-      decidedBy: user.id,
-      decidedAt: now,
-      updatedAt: now,
-    })
-    .where(eq(cases.id, report.id));
-  await record(tx, {
-    source: "admin_action",
-    action: `report_${body.decision}`,
-    entityType: "report",
-    entityId: report.id,
-    actorId: user.id,
-    reason: body.resolution,
-  });
-  await notifyUser(tx, report.userId, {
-    type: "report",
-    title: body.decision === "resolved" ? "举报已处理" : "举报未成立",
-    body: body.resolution,
-    entityType: "report",
-    entityId: report.id,
-  });
-  return {};
 }

@@ -3,6 +3,7 @@ import type { Id } from "../../contract/common";
 import type { DisputeStatus } from "../../contract/disputes";
 import { type ApplicationEvent, standingAfter } from "../../rules/applications";
 import { arguingStatuses, type Side } from "../../rules/disputes";
+import { type Case, lockCase, updateCase } from "../cases";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { applications, cases } from "../database/schema";
@@ -11,10 +12,8 @@ import { conflict, notFound } from "../refusal";
 import { lockOrder, type Order } from "./locks";
 import { close, settle } from "./settle";
 
-export type Dispute = typeof cases.$inferSelect;
-
-export interface LockedDispute extends Order {
-  dispute: Dispute;
+interface LockedDispute extends Order {
+  dispute: Case;
 }
 
 /** With the order it is about. For anybody who is given, it exists only as one of its two parties. */
@@ -25,12 +24,11 @@ export async function lockDispute(tx: Tx, id: Id<"case">, partyId?: Id<"user">):
   if (partyId && partyId !== found.userId && partyId !== order.task.publisherId) {
     throw notFound("申诉记录不存在");
   }
-  const [dispute] = await tx.select().from(cases).where(eq(cases.id, id)).for("no key update");
-  return { ...order, dispute: dispute as Dispute };
+  return { ...order, dispute: await lockCase(tx, "order_dispute", id) };
 }
 
 /** The silent publisher loses; when only the exchange has gone quiet, the platform decides. */
-export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Dispute> {
+export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Case> {
   const { dispute } = locked;
   const now = clock.now();
   const isDue = arguingStatuses.includes(dispute.status) && dispute.deadline && dispute.deadline <= now;
@@ -42,7 +40,7 @@ export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Dispu
   });
 }
 
-export async function handToPlatform(tx: Tx, dispute: Dispute): Promise<Dispute> {
+export async function handToPlatform(tx: Tx, dispute: Case): Promise<Case> {
   await notifyAdministrators(tx, {
     type: "appeal",
     title: "订单申诉待复核",
@@ -50,13 +48,13 @@ export async function handToPlatform(tx: Tx, dispute: Dispute): Promise<Dispute>
     entityType: "order_dispute",
     entityId: dispute.id,
   });
-  return updateDispute(tx, dispute, { status: "service_review" });
+  return updateCase(tx, dispute, { status: "service_review" });
 }
 
 interface Ending {
   status: Extract<DisputeStatus, "resolved" | "auto_resolved" | "closed">;
   resolution: string;
-  detail?: Dispute["detail"];
+  detail?: Case["detail"];
   /** Who decided; without one it was the clock. */
   actorId?: Id<"user">;
 }
@@ -67,12 +65,12 @@ export async function endDispute(
   locked: LockedDispute,
   event: Extract<ApplicationEvent, "win" | "abandon" | "accept_appeal" | "refuse_appeal">,
   { actorId, ...ending }: Ending,
-): Promise<Dispute> {
+): Promise<Case> {
   const { dispute, task, application } = locked;
   const now = clock.now();
   const next = standingAfter(event, application, now);
   if (!next || dispute.decidedAt) throw conflict("该申诉已经结束");
-  const ended = await updateDispute(tx, dispute, { ...ending, decidedBy: actorId ?? null, decidedAt: now });
+  const ended = await updateCase(tx, dispute, { ...ending, decidedBy: actorId ?? null, decidedAt: now });
   if (next.status === "approved") await settle(tx, [locked], actorId);
   else if (next.status === "pending") {
     await tx
@@ -86,16 +84,7 @@ export async function endDispute(
   return ended;
 }
 
-export async function updateDispute(tx: Tx, { id }: Dispute, changes: Partial<Dispute>): Promise<Dispute> {
-  const [changed] = await tx
-    .update(cases)
-    .set({ ...changes, updatedAt: clock.now() })
-    .where(eq(cases.id, id))
-    .returning();
-  return changed as Dispute;
-}
-
-export function notifyParty(tx: Tx, { id }: Dispute, userId: Id<"user">, title: string, body: string) {
+export function notifyParty(tx: Tx, { id }: Case, userId: Id<"user">, title: string, body: string) {
   return notifyUser(tx, userId, { type: "appeal", title, body, entityType: "order_dispute", entityId: id });
 }
 

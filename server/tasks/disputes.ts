@@ -6,22 +6,21 @@ import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import { arguingStatuses, disputeAfterStatement, MOST_STATEMENTS } from "../../rules/disputes";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
+import { updateCase } from "../cases";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { applications, caseStatements, cases } from "../database/schema";
 import { storePictures } from "../files/pictures";
 import { conflict, invalid, notFound, Refusal } from "../refusal";
 import { read, transact } from "../transact";
 import { deadlinesFirst } from "./deadlines";
 import {
-  type Dispute,
   endDispute,
   handToPlatform,
   lockDispute,
   notifyParty,
   passDeadline,
   sideOf,
-  updateDispute,
 } from "./dispute-decisions";
 import { disputeReply, isAccused, isParty, readDisputes, readStatements } from "./dispute-reply";
 import { lockOrder } from "./locks";
@@ -55,7 +54,7 @@ export async function openDispute(
   const words = reason.startsWith(`${category}：`) ? reason.slice(category.length + 1).trim() : "";
   if (words.length < 10) throw invalid("申诉理由至少填写10个字");
   if (words.length > 500) throw invalid("申诉理由最多填写500个字");
-  const [dispute] = await tx
+  const inserted = tx
     .insert(cases)
     .values({
       type: "order_dispute",
@@ -69,11 +68,11 @@ export async function openDispute(
       deadline: addHours(now, DEFENSE_HOURS),
     })
     .returning();
+  const dispute = await only(inserted);
   await tx.update(applications).set(next).where(eq(applications.id, application.id));
-  const opened = dispute as Dispute;
   const text = `「${task.title}」的会员对驳回提出申诉，请在24小时内答辩，逾期将自动审核通过。`;
-  await notifyParty(tx, opened, task.publisherId, "收到订单申诉", text);
-  return { dispute: await replyTo(tx, opened.id, user.id, origin) };
+  await notifyParty(tx, dispute, task.publisherId, "收到订单申诉", text);
+  return { dispute: await replyTo(tx, dispute.id, user.id, origin) };
 }
 
 async function list(db: Database, { user, query, origin }: Asked<typeof ListDisputes>) {
@@ -122,7 +121,7 @@ async function argue(tx: Tx, { user, params, body, origin, storage }: Asked<type
   const running = { status: dispute.status as "awaiting_defense" | "defending", deadline: dispute.deadline };
   const next = disputeAfterStatement(running, side, used, now);
   if (next.status === "service_review") await handToPlatform(tx, dispute);
-  else await updateDispute(tx, dispute, next);
+  else await updateCase(tx, dispute, next);
   const other = side === "member" ? locked.task.publisherId : dispute.userId;
   await notifyParty(
     tx,
