@@ -1,8 +1,9 @@
-import { and, eq, gt, gte, sql } from "drizzle-orm";
+import { and, eq, gt, gte, lt, sql } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
-import { addMinutes } from "../rules/deadlines";
+import { startOfChinaDay } from "../rules/china-time";
+import { addHours, addMinutes } from "../rules/deadlines";
 import { clock } from "./clock";
-import type { Tx } from "./database/connection";
+import type { Database, Tx } from "./database/connection";
 import { attempts } from "./database/schema";
 import { rateLimited } from "./refusal";
 import { digest } from "./secrets";
@@ -13,13 +14,21 @@ interface Limit {
   count: number;
   /** When the count starts again. The last allowed attempt sets it anew, so that a full wait follows. */
   until: Date;
+  refusal: (secondsToWait: number) => string;
 }
 
+export const endOfToday = () => addHours(startOfChinaDay(clock.now()), 24);
+
 /**
- * Counts an attempt where all server processes see it and gives the seconds to wait, 0 when it is allowed.
- * Attempts at the same thing wait for each other until the transaction ends.
+ * Counts an attempt where all server processes see it, and refuses one too many. Attempts at the same thing wait
+ * for each other until the transaction ends.
  */
-export async function countAttempt(tx: Tx, what: string, { count, until }: Limit, settings: Settings) {
+export async function countAttempt(
+  tx: Tx,
+  what: string,
+  { count, until, refusal }: Limit,
+  settings: Settings,
+) {
   const now = clock.now();
   const isOver = sql`${attempts.until} <= ${now}`;
   const next = sql`${attempts.count} + 1`;
@@ -34,37 +43,43 @@ export async function countAttempt(tx: Tx, what: string, { count, until }: Limit
       },
     })
     .returning();
-  if (!row || row.count <= count) return 0;
-  return Math.ceil((row.until.getTime() - now.getTime()) / 1000);
+  if (row && row.count > count) throw tooMany(row.until, refusal);
 }
 
-/** The seconds to wait where only failures count, which are counted afterwards. */
-export async function secondsToWait(
+/** For where only failures count: they are counted afterwards. */
+export async function checkAttempts(
   tx: Tx,
   what: string,
-  { count }: Pick<Limit, "count">,
+  { count, refusal }: Omit<Limit, "until">,
   settings: Settings,
 ) {
-  const now = clock.now();
+  const isMeant = eq(attempts.key, digest(what, settings));
   const [row] = await tx
     .select()
     .from(attempts)
-    .where(
-      and(eq(attempts.key, digest(what, settings)), gt(attempts.until, now), gte(attempts.count, count)),
-    );
-  return row ? Math.ceil((row.until.getTime() - now.getTime()) / 1000) : 0;
+    .where(and(isMeant, gt(attempts.until, clock.now()), gte(attempts.count, count)));
+  if (row) throw tooMany(row.until, refusal);
+}
+
+function tooMany(until: Date, refusal: Limit["refusal"]) {
+  const seconds = Math.ceil((until.getTime() - clock.now().getTime()) / 1000);
+  return rateLimited(refusal(seconds), seconds);
 }
 
 /** Route option of what people write to others: at most 30 a minute from each user. */
 export const thirtyAMinute = {
   preHandler: async ({ server, user, method, routeOptions }: FastifyRequest) => {
-    const limit = { count: 30, until: addMinutes(clock.now(), 1) };
+    const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
+    const limit = { count: 30, until: addMinutes(clock.now(), 1), refusal };
     const what = `${method} ${routeOptions.url} ${user?.id}`;
-    const seconds = await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
-    if (seconds) throw rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
+    await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
   },
 };
 
 export async function forgetAttempts(tx: Tx, what: string, settings: Settings) {
   await tx.delete(attempts).where(eq(attempts.key, digest(what, settings)));
+}
+
+export async function deleteOldAttempts(db: Database) {
+  await db.delete(attempts).where(lt(attempts.until, clock.now()));
 }

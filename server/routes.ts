@@ -15,6 +15,7 @@ import { appealRoutes } from "./admin/appeals";
 import { reportReviewRoutes } from "./admin/reports";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./app";
+import { deleteOldAttempts } from "./attempts";
 import { publishedTextRoutes } from "./content/published-texts";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
@@ -48,7 +49,7 @@ import { projectNameRoutes } from "./tasks/project-names";
 import { signUpRoutes } from "./tasks/sign-up";
 import { submissionRoutes } from "./tasks/submission";
 import { taskListRoutes } from "./tasks/task-list";
-import { forgetOldAttempts } from "./transact";
+import { deleteOldReplies } from "./transact";
 
 /** Every endpoint of the interface, by domain. */
 export const routes: Routes[] = [
@@ -111,4 +112,4 @@ export const routes: Routes[] = [
 ];
 
 /** Every deadline that comes due without anybody asking. */
-export const sweeps: Sweep[] = [deleteOldChallenges, forgetOldAttempts, applyDeadlines];
+export const sweeps: Sweep[] = [deleteOldChallenges, deleteOldAttempts, deleteOldReplies, applyDeadlines];

@@ -18,9 +18,9 @@ export function transact<A extends AnyAsked>(
   return async (request) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
-    const attempt = attemptOf(request);
+    const keyed = keyedWriteOf(request);
     const outcome = await inTransaction(db, async (tx) => {
-      const reply = attempt ? once(tx, attempt, () => run(tx, asked)) : run(tx, asked);
+      const reply = keyed ? once(tx, keyed, () => run(tx, asked)) : run(tx, asked);
       return reply.catch(storedRefusal);
     });
     if (outcome instanceof Refusal) throw outcome;
@@ -43,9 +43,9 @@ function storedRefusal(error: unknown): Refusal {
   throw error;
 }
 
-type Attempt = Pick<typeof idempotency.$inferSelect, "userId" | "endpoint" | "key" | "bodyHash">;
+type KeyedWrite = Pick<typeof idempotency.$inferSelect, "userId" | "endpoint" | "key" | "bodyHash">;
 
-function attemptOf({ user, method, url, body, server }: FastifyRequest): Attempt | null {
+function keyedWriteOf({ user, method, url, body, server }: FastifyRequest): KeyedWrite | null {
   if (!user || typeof body !== "object" || body === null) return null;
   const { idempotencyKey, clientRequestId, ...rest } = body as Record<string, unknown>;
   const key = idempotencyKey ?? clientRequestId;
@@ -55,21 +55,21 @@ function attemptOf({ user, method, url, body, server }: FastifyRequest): Attempt
   return { userId: user.id, endpoint, key, bodyHash: digest(JSON.stringify(rest), server.settings) };
 }
 
-async function once<Reply>(tx: Tx, attempt: Attempt, run: () => Promise<Reply>) {
+async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>) {
   // A second request with the key waits here until the first has committed or failed.
   const inserted = await tx
     .insert(idempotency)
-    .values(attempt)
+    .values(write)
     .onConflictDoNothing()
     .returning({ key: idempotency.key });
   const same = and(
-    eq(idempotency.userId, attempt.userId),
-    eq(idempotency.endpoint, attempt.endpoint),
-    eq(idempotency.key, attempt.key),
+    eq(idempotency.userId, write.userId),
+    eq(idempotency.endpoint, write.endpoint),
+    eq(idempotency.key, write.key),
   );
   if (inserted.length === 0) {
     const [first] = await tx.select().from(idempotency).where(same);
-    if (!first?.bodyHash.equals(attempt.bodyHash)) {
+    if (!first?.bodyHash.equals(write.bodyHash)) {
       throw new Refusal("IDEMPOTENCY_KEY_REUSED", "操作内容已变化，请重新提交");
     }
     return repeated(first.reply as Reply);
@@ -84,7 +84,7 @@ async function once<Reply>(tx: Tx, attempt: Attempt, run: () => Promise<Reply>) 
 
 const REMEMBERED_DAYS = 7;
 
-export async function forgetOldAttempts(db: Database) {
+export async function deleteOldReplies(db: Database) {
   const oldest = addHours(clock.now(), -24 * REMEMBERED_DAYS);
   await db.delete(idempotency).where(lt(idempotency.createdAt, oldest));
 }

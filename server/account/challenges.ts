@@ -1,10 +1,10 @@
 import { and, eq, lt } from "drizzle-orm";
 import type { ProofPurpose } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import { addMinutes } from "../../rules/deadlines";
+import { addHours, addMinutes } from "../../rules/deadlines";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
-import { attempts, challenges } from "../database/schema";
+import { challenges } from "../database/schema";
 import { newId } from "../ids";
 import { digest } from "../secrets";
 import type { Settings } from "../settings";
@@ -60,7 +60,5 @@ export const isAnswer = (secret: string, { id, secretHash }: Challenge, settings
 
 /** Nobody asks any more for what ended a day ago. */
 export async function deleteOldChallenges(db: Database) {
-  const yesterday = addMinutes(clock.now(), -24 * 60);
-  await db.delete(challenges).where(lt(challenges.expiresAt, yesterday));
-  await db.delete(attempts).where(lt(attempts.until, yesterday));
+  await db.delete(challenges).where(lt(challenges.expiresAt, addHours(clock.now(), -24)));
 }

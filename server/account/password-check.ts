@@ -1,9 +1,9 @@
 import { addMinutes } from "../../rules/deadlines";
 import type { AnyAsked } from "../asked";
-import { countAttempt, forgetAttempts, secondsToWait } from "../attempts";
+import { checkAttempts, countAttempt, forgetAttempts } from "../attempts";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
-import { Refusal, rateLimited } from "../refusal";
+import { Refusal } from "../refusal";
 import { isPassword } from "./passwords";
 
 type From = Pick<AnyAsked, "networkAddress" | "settings">;
@@ -28,13 +28,13 @@ export async function checkPassword(
 ) {
   const attempt = name(account.phone, from);
   const address = `passwords:${from.networkAddress}`;
-  const until = addMinutes(clock.now(), 15);
-  const seconds =
-    (await countAttempt(tx, attempt, { count: 10, until }, from.settings)) ||
-    (await secondsToWait(tx, address, { count: MOST_OF_AN_ADDRESS }, from.settings));
-  if (seconds) throw rateLimited(`密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`, seconds);
+  const refusal = (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`;
+  const limit = { count: 10, until: addMinutes(clock.now(), 15), refusal };
+  const limitOfAddress = { ...limit, count: MOST_OF_AN_ADDRESS };
+  await countAttempt(tx, attempt, limit, from.settings);
+  await checkAttempts(tx, address, limitOfAddress, from.settings);
   if (!(await isPassword(password, account.passwordHash || nobodysPassword))) {
-    await countAttempt(tx, address, { count: MOST_OF_AN_ADDRESS, until }, from.settings);
+    await countAttempt(tx, address, limitOfAddress, from.settings);
     throw new Refusal(code, message, { status: 400, keepsChanges: true });
   }
   await forgetAttempts(tx, attempt, from.settings);

@@ -2,17 +2,16 @@ import { randomBytes, randomInt } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { CreateCaptcha, type ProofPurpose, SendSmsCode, VerifySmsCode } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import { startOfChinaDay } from "../../rules/china-time";
-import { addHours, addMinutes } from "../../rules/deadlines";
+import { addMinutes } from "../../rules/deadlines";
 import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { Asked, Visitor } from "../asked";
-import { countAttempt } from "../attempts";
+import { countAttempt, endOfToday } from "../attempts";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { challenges, users } from "../database/schema";
 import { smsChannel } from "../outside/sms";
-import { Refusal, rateLimited } from "../refusal";
+import { Refusal } from "../refusal";
 import type { Settings } from "../settings";
 import { transact } from "../transact";
 import { createCaptcha, useCaptcha } from "./captcha";
@@ -67,18 +66,15 @@ type From = { phone: string; device: string; address: string };
 
 async function checkRhythm(tx: Tx, { phone, device, address }: From, settings: Settings) {
   const now = clock.now();
-  const tomorrow = addHours(startOfChinaDay(now), 24);
+  const refusal = (seconds: number) => `请 ${seconds} 秒后再获取验证码`;
   const limits = [
     { what: `sms:${phone}`, count: 1, until: addMinutes(now, SECONDS_BETWEEN / 60) },
-    { what: `sms-day:${phone}`, count: 10, until: tomorrow },
-    { what: `sms-device:${device}`, count: 20, until: tomorrow },
+    { what: `sms-day:${phone}`, count: 10, until: endOfToday() },
+    { what: `sms-device:${device}`, count: 20, until: endOfToday() },
     // A device may call itself anything. Many people share an address, so it may ask for more.
     { what: `sms-address:${address}`, count: 100, until: addMinutes(now, 60) },
   ];
-  for (const { what, ...limit } of limits) {
-    const seconds = await countAttempt(tx, what, limit, settings);
-    if (seconds) throw rateLimited(`请 ${seconds} 秒后再获取验证码`, seconds);
-  }
+  for (const { what, ...limit } of limits) await countAttempt(tx, what, { ...limit, refusal }, settings);
 }
 
 async function hasAccount(tx: Tx, phone: string): Promise<boolean> {

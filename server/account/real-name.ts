@@ -1,18 +1,16 @@
 import { and, eq, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type Verification, VerifyRealName } from "../../contract/profile";
-import { startOfChinaDay } from "../../rules/china-time";
-import { addHours } from "../../rules/deadlines";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import { countAttempt } from "../attempts";
+import { countAttempt, endOfToday } from "../attempts";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
 import { identityChecks, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { notifyAdministrators, notifyUser } from "../notices";
 import { identityProvider } from "../outside/identity";
-import { Refusal, rateLimited } from "../refusal";
+import { Refusal } from "../refusal";
 import { decrypt, digest, encrypt } from "../secrets";
 import type { Settings } from "../settings";
 import { transact } from "../transact";
@@ -38,7 +36,12 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   if (open) return { verification: { id: open.id, status: open.status } };
 
   const provider = identityProvider(settings);
-  await countTry(tx, user.id, settings);
+  const limit = {
+    count: TRIES_A_DAY,
+    until: endOfToday(),
+    refusal: () => "今日实名认证次数已用完，请明天再试",
+  };
+  await countAttempt(tx, `real-name:${user.id}`, limit, settings);
   const identityDigest = digest(idNumber, settings);
   if (await isIdentityTaken(tx, user.id, identityDigest)) {
     throw new Refusal("IDENTITY_IN_USE", "该身份信息已用于其他账号", { keepsChanges: true });
@@ -58,12 +61,6 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   if (status === "pending") await awaitReview(tx, check);
   else await decideIdentity(tx, check, { status }, settings);
   return { verification: { id: check.id, status } };
-}
-
-async function countTry(tx: Tx, userId: Id<"user">, settings: Settings) {
-  const until = addHours(startOfChinaDay(clock.now()), 24);
-  const seconds = await countAttempt(tx, `real-name:${userId}`, { count: TRIES_A_DAY, until }, settings);
-  if (seconds) throw rateLimited("今日实名认证次数已用完，请明天再试", seconds);
 }
 
 export async function isIdentityTaken(tx: Tx, userId: Id<"user">, identityDigest: Buffer): Promise<boolean> {

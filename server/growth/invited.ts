@@ -1,16 +1,12 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AppealDeviceCase, BindInviter } from "../../contract/invites";
-import { startOfChinaDay } from "../../rules/china-time";
-import { addHours } from "../../rules/deadlines";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import { countAttempt } from "../attempts";
-import { clock } from "../clock";
+import { countAttempt, endOfToday } from "../attempts";
 import { only, type Tx } from "../database/connection";
 import { cases, type inviteRelations, users } from "../database/schema";
-import { Refusal, rateLimited } from "../refusal";
-import type { Settings } from "../settings";
+import { Refusal } from "../refusal";
 import { transact } from "../transact";
 import { appealDeviceCase } from "./device-appeals";
 import { bindInviter, isInvitedBy, lockRelation } from "./inviter";
@@ -28,7 +24,8 @@ export const invitedRoutes: Routes = async (app) => {
 const TRIES_A_DAY = 10;
 
 async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>) {
-  await countTry(tx, user.id, settings);
+  const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
+  await countAttempt(tx, `bind-inviter:${user.id}`, limit, settings);
   const inviter = await tx.query.users.findFirst({
     columns: { id: true },
     where: and(eq(users.publicId, body.inviterPublicId), eq(users.status, "active")),
@@ -54,12 +51,6 @@ async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>)
 
 /** A refused number counts too: it would tell which numbers exist. */
 const refusal = (message: string) => new Refusal("INVITER_INVALID", message, { keepsChanges: true });
-
-async function countTry(tx: Tx, userId: Id<"user">, settings: Settings) {
-  const until = addHours(startOfChinaDay(clock.now()), 24);
-  const seconds = await countAttempt(tx, `bind-inviter:${userId}`, { count: TRIES_A_DAY, until }, settings);
-  if (seconds) throw rateLimited("今日绑定次数已用完，请明天再试", seconds);
-}
 
 type Relation = typeof inviteRelations.$inferSelect;
 

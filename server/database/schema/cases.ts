@@ -10,9 +10,8 @@ import { applications, tasks } from "./tasks";
 export type CaseStatus =
   "pending" | "resolved" | "rejected" | "closed" | OrderDispute["status"] | ViolationCase["status"];
 
-/** The first three belong to takedowns, the refusals so far to duplicate devices, the decision to order disputes. */
+/** The first three belong to takedowns, the decision to order disputes. */
 export type CaseDetail = Partial<Pick<ViolationCase, "penalty" | "canRectify" | "fundStatus">> & {
-  refusals?: number;
   decision?: "approve" | "reject";
 };
 
