@@ -43,12 +43,12 @@ import { storeRoutes } from "./social/stores";
 import type { Sweep } from "./sweep";
 import { applyDeadlines } from "./tasks/deadlines";
 import { disputeRoutes } from "./tasks/disputes";
-import { markRoutes } from "./tasks/marks";
 import { ownApplicationRoutes } from "./tasks/own-applications";
 import { projectNameRoutes } from "./tasks/project-names";
 import { signUpRoutes } from "./tasks/sign-up";
 import { submissionRoutes } from "./tasks/submission";
 import { taskListRoutes } from "./tasks/task-list";
+import { taskMarkRoutes } from "./tasks/task-marks";
 import { deleteOldReplies } from "./transact";
 
 /** Every endpoint of the interface, by domain. */
@@ -107,7 +107,7 @@ export const routes: Routes[] = [
   ownApplicationRoutes,
   submissionRoutes,
   disputeRoutes,
-  markRoutes,
+  taskMarkRoutes,
   projectNameRoutes,
 ];
 

@@ -1,5 +1,6 @@
 import { expect } from "@playwright/test";
-import { comment, mark, post as writePost } from "../server/starting-data/sample/talk";
+import { mark } from "../server/marks";
+import { comment, post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask, screenshotStep } from "../server/starting-data/task";
 import { goBack, press, review, signUp, submit, test } from "./journey";
 
@@ -28,9 +29,9 @@ test("what users write is shown as text on every screen", async ({ db, newMember
     await writePost(tx, { ...post, type: "article", payload: { presentation: "article", article } });
     const postId = await writePost(tx, { ...post, type: "publisher", payload: cover });
     await comment(tx, postId, publisherId, words);
-    await mark(tx, workerId, "follow", [publisherId]);
+    await mark(tx, workerId, "follow", publisherId);
     const tasks = [await publish(), await publish(), await publish()] as const;
-    await mark(tx, workerId, "favorite", [tasks[0].id]);
+    await mark(tx, workerId, "favorite", tasks[0].id);
     return { postId, tasks };
   });
   const [running, paid, refused] = tasks;

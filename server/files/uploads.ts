@@ -93,6 +93,35 @@ async function lockOwnFile(tx: Tx, ownerId: Id<"user">, id: Id<"file">) {
   return file;
 }
 
+/**
+ * Lets a record hold the pictures that its user has uploaded for it, and refuses others: each proves one thing only.
+ * What the record holds already may be named again.
+ */
+export async function takeFiles(
+  tx: Tx,
+  ids: Id<"file">[],
+  {
+    ownerId,
+    purpose,
+    usedBy,
+  }: Pick<typeof files.$inferInsert, "ownerId" | "purpose"> & { usedBy: Id<string> },
+  refusal: string,
+) {
+  const taken = await tx
+    .update(files)
+    .set({ usedBy })
+    .where(
+      and(
+        inArray(files.id, ids),
+        eq(files.ownerId, ownerId),
+        eq(files.purpose, purpose),
+        eq(files.scanStatus, "clean"),
+        or(isNull(files.usedBy), eq(files.usedBy, usedBy)),
+      ),
+    );
+  if (taken.rowCount !== ids.length) throw invalid(refusal);
+}
+
 /** Deletes what was uploaded for nothing, and download permissions that have ended. */
 export function deleteUnusedFiles(storage: Storage) {
   return async function unusedFiles(db: Database) {

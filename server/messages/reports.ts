@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, isNull } from "drizzle-orm";
+import { and, desc, eq, isNull } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { FileReport, ListOwnReports, type Report } from "../../contract/reports";
 import type { Routes } from "../app";
@@ -6,10 +6,11 @@ import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
 import type { Case } from "../cases";
 import { type Database, only, type Tx } from "../database/connection";
-import { cases, conversations, files, tasks } from "../database/schema";
+import { cases, conversations, tasks } from "../database/schema";
+import { takeFiles } from "../files/uploads";
 import { newId } from "../ids";
 import { notifyAdministrators } from "../notices";
-import { invalid, notFound } from "../refusal";
+import { notFound } from "../refusal";
 import { read, transact } from "../transact";
 import { isTakingPart } from "./conversation-reply";
 
@@ -35,7 +36,8 @@ async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
   if (open) return { report: reportReply(open) };
 
   const id = newId<"case">();
-  await takeEvidence(tx, user.id, body.evidence, id);
+  const holder = { ownerId: user.id, purpose: "report_evidence", usedBy: id } as const;
+  await takeFiles(tx, body.evidence, holder, "举报截图无效，请重新上传");
   const inserted = tx
     .insert(cases)
     .values({
@@ -79,22 +81,6 @@ async function reportedTask(
           .where(and(eq(conversations.id, target.targetId as Id<"conversation">), isTakingPart(userId)));
   if (!found) throw notFound("举报对象不存在");
   return found.taskId;
-}
-
-async function takeEvidence(tx: Tx, ownerId: Id<"user">, fileIds: Id<"file">[], reportId: Id<"case">) {
-  const taken = await tx
-    .update(files)
-    .set({ usedBy: reportId })
-    .where(
-      and(
-        inArray(files.id, fileIds),
-        eq(files.ownerId, ownerId),
-        eq(files.purpose, "report_evidence"),
-        eq(files.scanStatus, "clean"),
-        isNull(files.usedBy),
-      ),
-    );
-  if (taken.rowCount !== fileIds.length) throw invalid("举报截图无效，请重新上传");
 }
 
 async function listOwnReports(db: Database, { user }: Asked<typeof ListOwnReports>) {

@@ -5,6 +5,7 @@ import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { marks, users } from "../database/schema";
+import { mark, markedBy, unmark } from "../marks";
 import { conflict } from "../refusal";
 import { barredSince } from "../tasks/sign-up";
 import { read, transact } from "../transact";
@@ -27,13 +28,7 @@ async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>
     })
     .from(marks)
     .innerJoin(users, eq(users.id, marks.targetId))
-    .where(
-      and(
-        eq(marks.userId, user.id),
-        eq(marks.type, "blacklist"),
-        gte(marks.updatedAt, barredSince(clock.now())),
-      ),
-    )
+    .where(and(markedBy(user.id, "blacklist"), gte(marks.updatedAt, barredSince(clock.now()))))
     .orderBy(desc(marks.updatedAt));
   return { items: rows.map(({ barredAt, ...row }) => ({ ...row, createdAt: barredAt.toISOString() })) };
 }
@@ -41,17 +36,11 @@ async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>
 async function barMember(tx: Tx, { user, params, body }: Asked<typeof BarMember>) {
   if (params.id === user.id) throw conflict("不能拉黑自己");
   await findUser(tx, params.id);
-  const entry = { detail: body.reason, updatedAt: clock.now() };
-  await tx
-    .insert(marks)
-    .values({ userId: user.id, type: "blacklist", targetId: params.id, ...entry })
-    .onConflictDoUpdate({ target: [marks.userId, marks.type, marks.targetId], set: entry });
+  await mark(tx, user.id, "blacklist", params.id, body.reason);
   return {};
 }
 
 async function readmitMember(tx: Tx, { user, params }: Asked<typeof ReadmitMember>) {
-  await tx
-    .delete(marks)
-    .where(and(eq(marks.userId, user.id), eq(marks.type, "blacklist"), eq(marks.targetId, params.id)));
+  await unmark(tx, user.id, "blacklist", params.id);
   return {};
 }

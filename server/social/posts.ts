@@ -7,6 +7,7 @@ import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { discoverPosts, marks, messages, tasks, users } from "../database/schema";
+import { mark, unmark } from "../marks";
 import { notFound } from "../refusal";
 import { isOnOffer } from "../tasks/task-list";
 import { read, transact } from "../transact";
@@ -61,14 +62,12 @@ async function readPost(db: Database, { user, params, origin }: Asked<typeof Rea
 
 async function like(tx: Tx, { user, params }: Asked<typeof LikePost>) {
   await checkPost(tx, params.id);
-  await tx.insert(marks).values({ userId: user.id, type: "like", targetId: params.id }).onConflictDoNothing();
+  await mark(tx, user.id, "like", params.id);
   return {};
 }
 
 async function unlike(tx: Tx, { user, params }: Asked<typeof UnlikePost>) {
-  await tx
-    .delete(marks)
-    .where(and(eq(marks.userId, user.id), eq(marks.type, "like"), eq(marks.targetId, params.id)));
+  await unmark(tx, user.id, "like", params.id);
   return {};
 }
 

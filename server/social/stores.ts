@@ -8,6 +8,7 @@ import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { marks, tasks, users } from "../database/schema";
+import { mark, markedBy, unmark } from "../marks";
 import { conflict, notFound } from "../refusal";
 import { isOnOffer, seesQrPictures } from "../tasks/task-list";
 import { taskColumns, taskReply } from "../tasks/task-reply";
@@ -34,7 +35,7 @@ async function readStore(db: Database, { user, params, origin }: Asked<typeof Re
       .innerJoin(users, eq(users.id, tasks.publisherId))
       .where(and(eq(tasks.publisherId, owner.id), inArray(tasks.status, ["active", "paused", "ended"])))
       .orderBy(desc(tasks.id)),
-    db.$count(marks, and(eq(marks.type, "follow"), eq(marks.userId, owner.id))),
+    db.$count(marks, markedBy(owner.id, "follow")),
     db.$count(marks, and(eq(marks.type, "follow"), eq(marks.targetId, owner.id))),
   ]);
   return {
@@ -56,7 +57,7 @@ async function listFollowing(db: Database, { params, origin }: Asked<typeof List
     .select(userReferenceColumns)
     .from(marks)
     .innerJoin(users, eq(users.id, marks.targetId))
-    .where(and(eq(marks.type, "follow"), eq(marks.userId, params.id)))
+    .where(markedBy(params.id, "follow"))
     .orderBy(desc(marks.createdAt));
   return { items: rows.map((row) => userReference(row, origin)) };
 }
@@ -74,17 +75,12 @@ async function listFollowers(db: Database, { params, origin }: Asked<typeof List
 async function follow(tx: Tx, { user, params }: Asked<typeof Follow>) {
   if (params.id === user.id) throw conflict("不能关注自己");
   await findUser(tx, params.id);
-  await tx
-    .insert(marks)
-    .values({ userId: user.id, type: "follow", targetId: params.id })
-    .onConflictDoNothing();
+  await mark(tx, user.id, "follow", params.id);
   return {};
 }
 
 async function unfollow(tx: Tx, { user, params }: Asked<typeof Unfollow>) {
-  await tx
-    .delete(marks)
-    .where(and(eq(marks.userId, user.id), eq(marks.type, "follow"), eq(marks.targetId, params.id)));
+  await unmark(tx, user.id, "follow", params.id);
   return {};
 }
 

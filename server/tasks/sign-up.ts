@@ -3,7 +3,7 @@ import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { openStatuses } from "../../rules/applications";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
-import { addMinutes } from "../../rules/deadlines";
+import { addHours, addMinutes } from "../../rules/deadlines";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
@@ -24,7 +24,7 @@ export const signUpRoutes: Routes = async (app) => {
 const BARRED_DAYS = 30;
 
 /** An entry of a publisher's blacklist that is older than this has lapsed. */
-export const barredSince = (now: Date) => addMinutes(now, -BARRED_DAYS * 24 * 60);
+export const barredSince = (now: Date) => addHours(now, -24 * BARRED_DAYS);
 
 export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
   const now = clock.now();

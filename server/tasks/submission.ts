@@ -1,4 +1,4 @@
-import { and, eq, inArray, isNull, or } from "drizzle-orm";
+import { eq } from "drizzle-orm";
 import { SubmitProof } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
@@ -8,8 +8,9 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
-import { applications, files, submissions } from "../database/schema";
+import { applications, submissions } from "../database/schema";
 import type { StepValue } from "../database/schema/tasks";
+import { takeFiles } from "../files/uploads";
 import { notifyUser } from "../notices";
 import { conflict, invalid, notFound, Refusal } from "../refusal";
 import { transact } from "../transact";
@@ -40,7 +41,8 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
   const stepValues = readStepValues(task.stepDetails, body.stepValues);
   const wanted = task.stepDetails.filter(({ type }) => type === "screenshot").length;
   if (new Set(proofs).size < Math.max(wanted, proofs.length)) throw invalid("请按步骤要求上传全部验证图");
-  await takeFiles(tx, proofs, application);
+  const holder = { ownerId: user.id, purpose: "task_proof", usedBy: application.id } as const;
+  await takeFiles(tx, proofs, holder, "验证图无效或已被使用，请重新上传");
 
   const revision = application.revision + 1;
   const repeatsValues = body.note === infoText(stepValues);
@@ -115,24 +117,4 @@ function infoText(values: StepValue[]): string {
 /** Nobody is ever shown the whole number, so it is not kept. */
 function withoutPhone(value: StepValue): StepValue {
   return value.type === "phone" ? { ...value, value: maskAccount(value.value) } : value;
-}
-
-/** A picture proves one sign-up only. A correction may send those of the earlier submission again. */
-async function takeFiles(tx: Tx, ids: Id<"file">[], application: Application) {
-  if (ids.length === 0) return;
-  const taken = await tx
-    .update(files)
-    .set({ usedBy: application.id })
-    .where(
-      and(
-        inArray(files.id, ids),
-        eq(files.ownerId, application.memberId),
-        eq(files.purpose, "task_proof"),
-        eq(files.uploadStatus, "uploaded"),
-        eq(files.scanStatus, "clean"),
-        or(isNull(files.usedBy), eq(files.usedBy, application.id)),
-      ),
-    )
-    .returning({ id: files.id });
-  if (taken.length < ids.length) throw invalid("验证图无效或已被使用，请重新上传");
 }

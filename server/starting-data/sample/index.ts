@@ -9,6 +9,7 @@ import type { Database, Tx } from "../../database/connection";
 import { projectNames, stock, stockMoves, tasks, users } from "../../database/schema";
 import { folderStorage } from "../../files/storage";
 import { bindInviter } from "../../growth/inviter";
+import { mark } from "../../marks";
 import type { Settings } from "../../settings";
 import { displayTask } from "../task";
 import { dataUrlOf, keepDrawing, picturesOf } from "./drawings";
@@ -25,7 +26,7 @@ import {
 } from "./people";
 import { stepsOf } from "./steps";
 import { newStory } from "./story";
-import { comment, mark, post, write } from "./talk";
+import { comment, post, write } from "./talk";
 import { type SampleTask, sampleTasks } from "./tasks";
 import { payOut, withdraw } from "./withdrawals";
 
@@ -201,10 +202,15 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   at(34, async () => invite(worker(), await join("隔壁老何")));
   at(10, async () => invite(user("阿青"), await join("室友小郑")));
   at(8, async () => {
-    await mark(tx, worker(), "follow", [user(MAIN), user("一杯热茶")]);
-    await mark(tx, user("阿青"), "follow", [user(MAIN)]);
-    await mark(tx, worker(), "favorite", ["旧书寄卖体验", "给菜谱提意见", "企业版试用注册"].map(task));
-    await mark(tx, worker(), "view", ["建造第一座桥", "预约免费课程", "旧书寄卖体验"].map(task), "task_hall");
+    await mark(tx, worker(), "follow", user(MAIN));
+    await mark(tx, worker(), "follow", user("一杯热茶"));
+    await mark(tx, user("阿青"), "follow", user(MAIN));
+    for (const title of ["旧书寄卖体验", "给菜谱提意见", "企业版试用注册"]) {
+      await mark(tx, worker(), "favorite", task(title));
+    }
+    for (const title of ["建造第一座桥", "预约免费课程", "旧书寄卖体验"]) {
+      await mark(tx, worker(), "view", task(title), "task_hall");
+    }
   });
 
   // What they say to each other
@@ -230,8 +236,8 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     });
     at(25, () => comment(tx, postId, user("小鱼干"), "画风很喜欢，已经提交啦。"));
     at(21, () => comment(tx, postId, worker(), "审核很快，好评！"));
-    at(20, () => mark(tx, user("小鱼干"), "like", [postId]));
-    at(19, () => mark(tx, worker(), "like", [postId]));
+    at(20, () => mark(tx, user("小鱼干"), "like", postId));
+    at(19, () => mark(tx, worker(), "like", postId));
   });
   at(11, async () => {
     await post(tx, {

@@ -2,7 +2,7 @@ import { and, eq } from "drizzle-orm";
 import type { Id } from "../../../contract/common";
 import { clock } from "../../clock";
 import type { Tx } from "../../database/connection";
-import { conversations, discoverPosts, marks, messages } from "../../database/schema";
+import { conversations, discoverPosts, messages } from "../../database/schema";
 import { newId } from "../../ids";
 
 type UserId = Id<"user">;
@@ -38,14 +38,4 @@ export async function post(tx: Tx, values: Omit<typeof discoverPosts.$inferInser
 
 export async function comment(tx: Tx, threadId: Id<"post">, authorId: UserId, content: string) {
   await tx.insert(messages).values({ threadType: "discover_post", threadId, authorId, content });
-}
-
-export async function mark(
-  tx: Tx,
-  userId: UserId,
-  type: "view" | "favorite" | "follow" | "like",
-  targetIds: (typeof marks.$inferInsert)["targetId"][],
-  detail = "",
-) {
-  await tx.insert(marks).values(targetIds.map((targetId) => ({ userId, type, targetId, detail })));
 }

@@ -1,5 +1,4 @@
 import { and, desc, eq, gte, sql } from "drizzle-orm";
-import type { Id } from "../../contract/common";
 import {
   AddFavorite,
   BlockTask,
@@ -10,18 +9,19 @@ import {
   RemoveFavorite,
   type ViewSource,
 } from "../../contract/tasks";
-import { addMinutes } from "../../rules/deadlines";
+import { addHours } from "../../rules/deadlines";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { marks, tasks, users } from "../database/schema";
 import { avatarAddress } from "../files/picture-address";
+import { mark, markedBy, unmark } from "../marks";
 import { read, transact } from "../transact";
 import { findTask } from "./task-list";
 
 /** What a member has marked among the tasks: seen, kept, hidden. */
-export const markRoutes: Routes = async (app) => {
+export const taskMarkRoutes: Routes = async (app) => {
   app.post("/tasks/:id/views", { schema: RecordTaskView }, transact(recordView));
   app.get("/task-views/mine", { schema: ListTaskViews }, read(listViews));
   app.put("/tasks/:id/favorite", { schema: AddFavorite }, transact(addFavorite));
@@ -58,9 +58,7 @@ async function listViews(db: Database, { user }: Asked<typeof ListTaskViews>) {
     })
     .from(marks)
     .innerJoin(tasks, eq(tasks.id, marks.targetId))
-    .where(
-      and(markedBy(user.id, "view"), gte(marks.updatedAt, addMinutes(clock.now(), -VIEW_DAYS * 24 * 60))),
-    )
+    .where(and(markedBy(user.id, "view"), gte(marks.updatedAt, addHours(clock.now(), -24 * VIEW_DAYS))))
     .orderBy(desc(marks.updatedAt))
     .limit(VIEWS_SHOWN);
   return {
@@ -80,7 +78,7 @@ async function addFavorite(tx: Tx, { user, params }: Asked<typeof AddFavorite>) 
 }
 
 async function removeFavorite(tx: Tx, { user, params }: Asked<typeof RemoveFavorite>) {
-  await tx.delete(marks).where(and(markedBy(user.id, "favorite"), eq(marks.targetId, params.id)));
+  await unmark(tx, user.id, "favorite", params.id);
   return {};
 }
 
@@ -123,19 +121,4 @@ async function listBlocks(db: Database, { user }: Asked<typeof ListTaskBlocks>) 
     .where(markedBy(user.id, "block"))
     .orderBy(desc(marks.updatedAt));
   return { items };
-}
-
-type TaskMark = "view" | "favorite" | "block";
-
-function markedBy(userId: Id<"user">, type: TaskMark) {
-  return and(eq(marks.userId, userId), eq(marks.type, type));
-}
-
-/** A mark made again moves to the front. */
-async function mark(tx: Tx, userId: Id<"user">, type: TaskMark, targetId: Id<"task">, detail = "") {
-  const latest = { detail, updatedAt: clock.now() };
-  await tx
-    .insert(marks)
-    .values({ userId, type, targetId, ...latest })
-    .onConflictDoUpdate({ target: [marks.userId, marks.type, marks.targetId], set: latest });
 }
