@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { and, eq, gt, isNull, sql } from "drizzle-orm";
 import type { FastifyInstance, FastifyRequest } from "fastify";
+import { addHours } from "../rules/deadlines";
 import type { Visitor } from "./asked";
 import { clock } from "./clock";
 import { type Database, prepared } from "./database/connection";
@@ -25,7 +26,7 @@ const SESSION_DAYS = 30;
 const MARK_USE_EVERY_MS = 60_000;
 
 export function sessionExpiry(lastUsed: Date): Date {
-  return new Date(lastUsed.getTime() + SESSION_DAYS * 86_400_000);
+  return addHours(lastUsed, 24 * SESSION_DAYS);
 }
 
 export function tokenHash(token: string): Buffer {

@@ -6,7 +6,12 @@ import cors from "@fastify/cors";
 import rateLimit from "@fastify/rate-limit";
 import staticFiles from "@fastify/static";
 import { sql } from "drizzle-orm";
-import Fastify, { type FastifyError, type FastifyInstance } from "fastify";
+import Fastify, {
+  type FastifyError,
+  type FastifyInstance,
+  type FastifyReply,
+  type FastifyRequest,
+} from "fastify";
 import { checkAccess } from "./access";
 import type { Database } from "./database/connection";
 import { withoutValues } from "./database/query-error";
@@ -128,11 +133,7 @@ async function servePage(app: FastifyInstance) {
   });
 }
 
-function replyToError(
-  error: FastifyError | Refusal,
-  request: Parameters<FastifyInstance["errorHandler"]>[1],
-  reply: Parameters<FastifyInstance["errorHandler"]>[2],
-) {
+function replyToError(error: FastifyError | Refusal, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : refusalOf(error);
   if (!refusal) {
     request.log.error(withoutValues(error));

@@ -32,6 +32,11 @@ export interface Asked<E extends Endpoint = Endpoint, User extends Visitor = Sig
   endpoint?: E;
 }
 
+/** How many rows a list gives. Whoever wants more than the most gets that many. */
+export function limitOf({ limit }: { limit?: number }, most = 100, usual = most): number {
+  return Math.min(limit ?? usual, most);
+}
+
 export type ReplyTo<A> = A extends { endpoint?: infer E } ? Reply<Extract<E, Endpoint>> : never;
 
 // biome-ignore lint/suspicious/noExplicitAny: stands for every endpoint, whatever its schemas

@@ -29,15 +29,11 @@ export async function notifyUsers(tx: Tx, events: (Notice & { userId: Id<"user">
   );
   const wanted = events.filter(({ userId, type }) => type === "security" || !silent.has(userId));
   if (wanted.length === 0) return;
-  await tx
-    .insert(notices)
-    .values(
-      wanted.map(({ severity = "info", ...notice }) => ({ channel: "user" as const, severity, ...notice })),
-    );
+  await tx.insert(notices).values(wanted);
 }
 
 /** Tells every administrator, each with a read mark of their own. */
-export async function notifyAdministrators(tx: Tx, { severity = "info", ...notice }: Notice) {
+export async function notifyAdministrators(tx: Tx, notice: Notice) {
   const administrators = await tx
     .select({ id: users.id })
     .from(users)
@@ -45,5 +41,5 @@ export async function notifyAdministrators(tx: Tx, { severity = "info", ...notic
   if (administrators.length === 0) return;
   await tx
     .insert(notices)
-    .values(administrators.map(({ id }) => ({ userId: id, channel: "admin" as const, severity, ...notice })));
+    .values(administrators.map(({ id }) => ({ userId: id, channel: "admin" as const, ...notice })));
 }

@@ -13,7 +13,7 @@ import { Refusal } from "../refusal";
 import { digest, encrypt } from "../secrets";
 import type { Settings } from "../settings";
 import { read, transact } from "../transact";
-import { lockAccount } from "./profile";
+import { lockUser } from "./users";
 
 export const payoutBindingRoutes: Routes = async (app) => {
   app.get("/profile/bindings", { schema: ListBindings }, read(listBindings));
@@ -51,7 +51,7 @@ const bindingReply = ({ id, type, status, accountMasked }: Binding): PayoutBindi
 });
 
 async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<typeof BindAlipay>) {
-  const { identityStatus } = await lockAccount(tx, user.id);
+  const { identityStatus } = await lockUser(tx, user.id);
   if (identityStatus !== "verified") throw new Refusal("REAL_NAME_REQUIRED", "请先完成实名认证");
   const current = await tx.query.payoutBindings.findFirst({
     where: and(eq(payoutBindings.userId, user.id), eq(payoutBindings.type, "alipay")),

@@ -11,6 +11,7 @@ import { Refusal } from "../refusal";
 import { transact } from "../transact";
 import { unusable, useProof } from "./phone-proof";
 import { endSessions } from "./sessions";
+import { hasAccount } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
   app.post("/profile/phone", { schema: ChangePhone }, transact(changePhone));
@@ -22,8 +23,7 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
   if (!(await useProof(tx, proof, settings))) throw unusable();
   const account = await only(tx.select().from(users).where(eq(users.id, user.id)));
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
-  const holder = await tx.query.users.findFirst({ columns: { id: true }, where: eq(users.phone, phone) });
-  if (holder) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
+  if (await hasAccount(tx, phone)) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
 
   await tx.update(users).set({ phone }).where(eq(users.id, user.id));
   await endSessions(tx, user.id, { except: user.sessionId });

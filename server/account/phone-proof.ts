@@ -9,7 +9,7 @@ import type { Asked, Visitor } from "../asked";
 import { countAttempt, endOfToday } from "../attempts";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
-import { challenges, users } from "../database/schema";
+import { challenges } from "../database/schema";
 import { smsChannel } from "../outside/sms";
 import { Refusal } from "../refusal";
 import type { Settings } from "../settings";
@@ -17,6 +17,7 @@ import { transact } from "../transact";
 import { createCaptcha, useCaptcha } from "./captcha";
 import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 import { checkSwitch } from "./system-config";
+import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
 export const phoneProofRoutes: Routes = async (app) => {
@@ -75,11 +76,6 @@ async function checkRhythm(tx: Tx, { phone, device, address }: From, settings: S
     { what: `sms-address:${address}`, count: 100, until: addMinutes(now, 60) },
   ];
   for (const { what, ...limit } of limits) await countAttempt(tx, what, { ...limit, refusal }, settings);
-}
-
-async function hasAccount(tx: Tx, phone: string): Promise<boolean> {
-  const user = await tx.query.users.findFirst({ columns: { id: true }, where: eq(users.phone, phone) });
-  return user !== undefined;
 }
 
 /** The right code gives a new token each time, because the app asks again after a refused one. */

@@ -23,11 +23,6 @@ export const profileRoutes: Routes = async (app) => {
   app.patch("/profile", { schema: ChangeProfile }, transact(changeProfile));
 };
 
-/** The user's row, which every change of identity and payout accounts waits for. */
-export function lockAccount(tx: Tx, userId: Id<"user">) {
-  return only(tx.select().from(users).where(eq(users.id, userId)).for("no key update"));
-}
-
 type Reader = Pick<AnyAsked, "user" | "origin" | "settings">;
 
 async function readProfile(db: Database | Tx, { user, origin, settings }: Reader) {

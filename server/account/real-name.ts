@@ -15,7 +15,7 @@ import { decrypt, digest, encrypt } from "../secrets";
 import type { Settings } from "../settings";
 import { transact } from "../transact";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
-import { lockAccount } from "./profile";
+import { lockUser } from "./users";
 
 export const realNameRoutes: Routes = async (app) => {
   app.post("/profile/real-name", { schema: VerifyRealName }, transact(verifyRealName));
@@ -28,7 +28,7 @@ const TRIES_A_DAY = 10;
 
 async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof VerifyRealName>) {
   const { name, idNumber, alipayAccount } = body;
-  const account = await lockAccount(tx, user.id);
+  const account = await lockUser(tx, user.id);
   if (account.identityStatus === "verified") throw new Refusal("REAL_NAME_VERIFIED", "已完成实名认证");
   const open = await tx.query.identityChecks.findFirst({
     where: and(eq(identityChecks.userId, user.id), eq(identityChecks.status, "pending")),

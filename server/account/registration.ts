@@ -1,19 +1,18 @@
-import { and, eq } from "drizzle-orm";
 import { Register } from "../../contract/account";
 import { arePublished } from "../../rules/agreements";
 import { anyone } from "../access";
 import type { Routes } from "../app";
 import type { Asked, Visitor } from "../asked";
 import type { Tx } from "../database/connection";
-import { agreements, users } from "../database/schema";
-import { bindInviter } from "../growth/inviter";
+import { agreements } from "../database/schema";
+import { bindInviter, findInviter } from "../growth/inviter";
 import { Refusal } from "../refusal";
 import { transact } from "../transact";
 import { hashPassword } from "./passwords";
 import { useProof } from "./phone-proof";
 import { newAuthSession } from "./sign-in";
 import { checkSwitch } from "./system-config";
-import { createUser } from "./users";
+import { createUser, hasAccount } from "./users";
 
 export const registrationRoutes: Routes = async (app) => {
   app.post("/auth/register", { schema: Register, ...anyone }, transact(register));
@@ -26,8 +25,8 @@ async function register(tx: Tx, asked: Asked<typeof Register, Visitor>) {
     throw new Refusal("AGREEMENT_VERSION_INVALID", "协议版本不存在，请刷新后重试", { status: 400 });
   }
   const isFirstUse = await useProof(tx, { token, purpose: "register", phone }, asked.settings);
-  const holder = await tx.query.users.findFirst({ columns: { id: true }, where: eq(users.phone, phone) });
-  if (holder || !isFirstUse) throw new Refusal("PHONE_REGISTERED", "该手机号已注册，请直接登录");
+  if (!isFirstUse || (await hasAccount(tx, phone)))
+    throw new Refusal("PHONE_REGISTERED", "该手机号已注册，请直接登录");
 
   const passwordHash = await hashPassword(password);
   const user = await createUser(tx, { phone, passwordHash, deviceId: asked.deviceId });
@@ -37,12 +36,7 @@ async function register(tx: Tx, asked: Asked<typeof Register, Visitor>) {
     { userId: user.id, type: "privacy_policy", version: accepted.privacyPolicyVersion, source },
   ]);
   // An unknown number never stops a registration.
-  const inviter =
-    inviterPublicId &&
-    (await tx.query.users.findFirst({
-      columns: { id: true },
-      where: and(eq(users.publicId, inviterPublicId), eq(users.status, "active")),
-    }));
+  const inviter = inviterPublicId && (await findInviter(tx, inviterPublicId));
   if (inviter) await bindInviter(tx, user, inviter.id, "registration");
   return newAuthSession(tx, user.id, asked);
 }

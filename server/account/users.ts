@@ -1,6 +1,9 @@
 import { randomInt } from "node:crypto";
-import { only, type Tx } from "../database/connection";
+import { and, eq, ne } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { type Database, only, type Tx } from "../database/connection";
 import { inviteRelations, memberships, notices, users, wallets } from "../database/schema";
+import { notFound } from "../refusal";
 import { officialMessages } from "../starting-data/official-messages";
 
 export type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> &
@@ -19,11 +22,29 @@ export async function createUser(tx: Tx, values: NewUser) {
   return user;
 }
 
+/** The user's row, which every change of identity and payout accounts waits for. */
+export function lockUser(tx: Tx, id: Id<"user">) {
+  return only(tx.select().from(users).where(eq(users.id, id)).for("no key update"));
+}
+
+/** Another user by id, as long as the account exists. */
+export async function findUser(db: Database | Tx, id: Id<"user">) {
+  const [user] = await db
+    .select()
+    .from(users)
+    .where(and(eq(users.id, id), ne(users.status, "deleted")));
+  if (!user) throw notFound("用户不存在");
+  return user;
+}
+
+export async function hasAccount(tx: Tx, phone: string): Promise<boolean> {
+  return (await tx.$count(users, eq(users.phone, phone))) > 0;
+}
+
 /** Six digits, drawn at random so that nobody can count the users. */
 async function freePublicId(tx: Tx): Promise<string> {
   for (;;) {
     const publicId = String(randomInt(100_000, 1_000_000));
-    const taken = await tx.query.users.findFirst({ where: (user, { eq }) => eq(user.publicId, publicId) });
-    if (!taken) return publicId;
+    if ((await tx.$count(users, eq(users.publicId, publicId))) === 0) return publicId;
   }
 }

@@ -13,7 +13,8 @@ import { standInPage, type WechatAccount, wechatChannel } from "../outside/wecha
 import { inTransaction, read, transact } from "../transact";
 import { isAnswer, isChallengeId, isExpired, lockChallenge, openChallenge } from "./challenges";
 import { isTaken, replaceBinding } from "./payout-bindings";
-import { lockAccount, storeAvatar } from "./profile";
+import { storeAvatar } from "./profile";
+import { lockUser } from "./users";
 
 const PATH = "/auth/wechat/official-account";
 const VALID_MINUTES = 10;
@@ -110,7 +111,7 @@ async function finish(
     await end("failed");
     return endings.failed;
   }
-  await lockAccount(tx, userId);
+  await lockUser(tx, userId);
   if (await isTaken(tx, userId, "wechat", account.openId, settings)) {
     await end("failed");
     return ["微信绑定未完成", "该微信已绑定其他榕帆集账号"];

@@ -1,4 +1,4 @@
-import { and, asc, count, eq } from "drizzle-orm";
+import { and, asc, eq } from "drizzle-orm";
 import {
   ListBindingsToReview,
   ListIdentityChecks,
@@ -8,10 +8,11 @@ import {
 import type { Id } from "../../contract/common";
 import { maskName } from "../../rules/masks";
 import { administrator } from "../access";
-import { lockAccount } from "../account/profile";
 import { decideIdentity, isIdentityTaken } from "../account/real-name";
+import { whoColumns } from "../account/user-reference";
+import { lockUser } from "../account/users";
 import type { Routes } from "../app";
-import type { Asked } from "../asked";
+import { type Asked, limitOf } from "../asked";
 import { record } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -35,22 +36,20 @@ export const accountReviewRoutes: Routes = async (app) => {
   );
 };
 
-const who = { publicId: users.publicId, displayName: users.displayName };
-const pageOf = ({ limit = 20, offset = 0 }) => ({ limit: Math.min(limit, 200), offset });
+const MOST_SHOWN = 200;
 
 async function listChecks(db: Database, { query, settings }: Asked<typeof ListIdentityChecks>) {
-  const { limit, offset } = pageOf(query);
   const wanted = query.status && eq(identityChecks.status, query.status);
-  const [rows, [all]] = await Promise.all([
+  const [rows, total] = await Promise.all([
     db
-      .select({ check: identityChecks, user: who })
+      .select({ check: identityChecks, user: whoColumns })
       .from(identityChecks)
       .innerJoin(users, eq(users.id, identityChecks.userId))
       .where(wanted)
       .orderBy(asc(identityChecks.id))
-      .limit(limit)
-      .offset(offset),
-    db.select({ total: count() }).from(identityChecks).where(wanted),
+      .limit(limitOf(query, MOST_SHOWN, 20))
+      .offset(query.offset ?? 0),
+    db.$count(identityChecks, wanted),
   ]);
   const items = rows.map(({ check: { id, status, provider, createdAt, nameEnc }, user }) => ({
     id,
@@ -59,7 +58,7 @@ async function listChecks(db: Database, { query, settings }: Asked<typeof ListId
     createdAt: createdAt.toISOString(),
     user: { ...user, realNameMasked: maskName(decrypt(nameEnc, settings)) },
   }));
-  return { items, total: all?.total ?? 0 };
+  return { items, total };
 }
 
 async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<typeof ReviewIdentity>) {
@@ -67,7 +66,7 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
     where: eq(identityChecks.id, params.id as Id<"identityCheck">),
   });
   if (!found) throw notFound("认证记录不存在");
-  await lockAccount(tx, found.userId);
+  await lockUser(tx, found.userId);
   const check = await tx.query.identityChecks.findFirst({
     where: and(eq(identityChecks.id, found.id), eq(identityChecks.status, "pending")),
   });
@@ -93,20 +92,19 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
 }
 
 async function listBindings(db: Database, { query, settings }: Asked<typeof ListBindingsToReview>) {
-  const { limit, offset } = pageOf(query);
   // A binding never fails: it is the status of identity checks alone.
   if (query.status === "failed") return { items: [], total: 0 };
   const wanted = query.status && eq(payoutBindings.status, query.status);
-  const [rows, [all]] = await Promise.all([
+  const [rows, total] = await Promise.all([
     db
-      .select({ binding: payoutBindings, user: who, realNameEnc: users.realNameEnc })
+      .select({ binding: payoutBindings, user: whoColumns, realNameEnc: users.realNameEnc })
       .from(payoutBindings)
       .innerJoin(users, eq(users.id, payoutBindings.userId))
       .where(wanted)
       .orderBy(asc(payoutBindings.id))
-      .limit(limit)
-      .offset(offset),
-    db.select({ total: count() }).from(payoutBindings).where(wanted),
+      .limit(limitOf(query, MOST_SHOWN, 20))
+      .offset(query.offset ?? 0),
+    db.$count(payoutBindings, wanted),
   ]);
   const items = rows.map(({ binding: { id, status, type, accountMasked, ...times }, user, realNameEnc }) => ({
     id,
@@ -118,13 +116,13 @@ async function listBindings(db: Database, { query, settings }: Asked<typeof List
     updatedAt: times.updatedAt.toISOString(),
     user,
   }));
-  return { items, total: all?.total ?? 0 };
+  return { items, total };
 }
 
 async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof ReviewBinding>) {
   const found = await tx.query.payoutBindings.findFirst({ where: eq(payoutBindings.id, params.id) });
   if (!found) throw notFound("该账户已更换或不存在");
-  await lockAccount(tx, found.userId);
+  await lockUser(tx, found.userId);
   const isApproved = body.decision === "approve";
   const status = isApproved ? "verified" : "rejected";
   const reason = body.decision === "reject" ? body.reason : "";

@@ -2,6 +2,7 @@ import { and, asc, eq } from "drizzle-orm";
 import { type AdminReport, ListReports, ReviewReport } from "../../contract/admin";
 import type { Id } from "../../contract/common";
 import { administrator } from "../access";
+import { whoColumns } from "../account/user-reference";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { record } from "../audit";
@@ -23,7 +24,7 @@ export const reportReviewRoutes: Routes = async (app) => {
 /** Undecided ones, the oldest first. Their pictures can be looked at for an hour. */
 async function listReports(tx: Tx, { origin }: Asked<typeof ListReports>): Promise<{ items: AdminReport[] }> {
   const rows = await tx
-    .select({ report: cases, reporter: { publicId: users.publicId, displayName: users.displayName } })
+    .select({ report: cases, reporter: whoColumns })
     .from(cases)
     .innerJoin(users, eq(users.id, cases.userId))
     .where(and(eq(cases.type, "report"), eq(cases.status, "pending")))

@@ -2,6 +2,7 @@ import { and, asc, desc, eq, ne } from "drizzle-orm";
 import { type AdminWithdrawal, ListWithdrawalRequests, ReviewWithdrawal } from "../../contract/admin";
 import { MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { administrator } from "../access";
+import { whoColumns } from "../account/user-reference";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { record } from "../audit";
@@ -33,7 +34,7 @@ type Withdrawal = typeof withdrawals.$inferSelect;
 async function listRequests(db: Database, { settings }: Asked<typeof ListWithdrawalRequests>) {
   const requests = () =>
     db
-      .select({ row: withdrawals, user: { publicId: users.publicId, displayName: users.displayName } })
+      .select({ row: withdrawals, user: whoColumns })
       .from(withdrawals)
       .innerJoin(users, eq(users.id, withdrawals.userId))
       .limit(MOST_SHOWN);

@@ -3,6 +3,7 @@ import { and, desc, eq } from "drizzle-orm";
 import type { Appeal, ReviewAppeal } from "../../contract/admin";
 import type { Id } from "../../contract/common";
 import type { AppealDeviceCase } from "../../contract/invites";
+import { whoColumns } from "../account/user-reference";
 import type { Asked } from "../asked";
 import { record } from "../audit";
 import { type Case, lockCase, updateCase } from "../cases";
@@ -58,7 +59,7 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
       id: cases.id,
       text: caseStatements.text,
       createdAt: caseStatements.createdAt,
-      member: { publicId: users.publicId, displayName: users.displayName },
+      member: whoColumns,
     })
     .from(caseStatements)
     .innerJoin(cases, eq(cases.id, caseStatements.caseId))

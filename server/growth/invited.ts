@@ -9,7 +9,7 @@ import { cases, type inviteRelations, users } from "../database/schema";
 import { Refusal } from "../refusal";
 import { transact } from "../transact";
 import { appealDeviceCase } from "./device-appeals";
-import { bindInviter, isInvitedBy, lockRelation } from "./inviter";
+import { bindInviter, findInviter, isInvitedBy, lockRelation } from "./inviter";
 
 /** What a user does about who invited them. */
 export const invitedRoutes: Routes = async (app) => {
@@ -26,10 +26,7 @@ const TRIES_A_DAY = 10;
 async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>) {
   const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
   await countAttempt(tx, `bind-inviter:${user.id}`, limit, settings);
-  const inviter = await tx.query.users.findFirst({
-    columns: { id: true },
-    where: and(eq(users.publicId, body.inviterPublicId), eq(users.status, "active")),
-  });
+  const inviter = await findInviter(tx, body.inviterPublicId);
   if (!inviter) throw refusal("该用户号不存在或不可用");
   if (inviter.id === user.id) throw refusal("不能绑定自己为邀请人");
 

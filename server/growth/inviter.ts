@@ -8,6 +8,14 @@ import { updateEligibility } from "./eligibility";
 
 type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;
 
+export async function findInviter(tx: Tx, publicId: string): Promise<User | undefined> {
+  const [inviter] = await tx
+    .select()
+    .from(users)
+    .where(and(eq(users.publicId, publicId), eq(users.status, "active")));
+  return inviter;
+}
+
 /**
  * Binds a user to who invited them. On a device that an earlier account was registered with, the relation waits
  * for a review: the inviter wanted is kept in its case.

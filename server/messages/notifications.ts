@@ -1,4 +1,4 @@
-import { and, count, desc, eq, isNotNull, isNull, lt, sql } from "drizzle-orm";
+import { and, desc, eq, isNotNull, isNull, lt, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import {
   CountUnreadNotifications,
@@ -11,7 +11,7 @@ import {
   ReadOfficialMessage,
 } from "../../contract/notifications";
 import type { Routes } from "../app";
-import type { Asked } from "../asked";
+import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { notices } from "../database/schema";
@@ -32,7 +32,7 @@ export const notificationRoutes: Routes = async (app) => {
 type Channel = "user" | "official";
 
 async function listNotifications(db: Database, { user, query }: Asked<typeof ListNotifications>) {
-  const limit = Math.min(query.limit ?? 20, 100);
+  const limit = limitOf(query, 100, 20);
   const rows = await db
     .select()
     .from(notices)
@@ -54,7 +54,7 @@ async function listNotifications(db: Database, { user, query }: Asked<typeof Lis
 }
 
 async function countUnread(db: Database, { user }: Asked<typeof CountUnreadNotifications>) {
-  return { count: await unreadCount(db, user.id, "user") };
+  return { count: await countUnreadIn(db, user.id, "user") };
 }
 
 async function markNotificationRead(tx: Tx, { user, params }: Asked<typeof MarkNotificationRead>) {
@@ -76,8 +76,8 @@ async function listOfficialMessages(db: Database, { user, query }: Asked<typeof 
       .from(notices)
       .where(inChannel(user.id, "official"))
       .orderBy(desc(notices.id))
-      .limit(Math.min(query.limit ?? 100, 100)),
-    unreadCount(db, user.id, "official"),
+      .limit(limitOf(query)),
+    countUnreadIn(db, user.id, "official"),
   ]);
   return { items: rows.map(noticeReply), unreadCount: unread };
 }
@@ -107,12 +107,8 @@ async function markOne(tx: Tx, userId: Id<"user">, channel: Channel, id: Id<"not
   return notice;
 }
 
-async function unreadCount(db: Database, userId: Id<"user">, channel: Channel) {
-  const [total] = await db
-    .select({ count: count() })
-    .from(notices)
-    .where(and(inChannel(userId, channel), isNull(notices.readAt)));
-  return total?.count ?? 0;
+function countUnreadIn(db: Database, userId: Id<"user">, channel: Channel) {
+  return db.$count(notices, and(inChannel(userId, channel), isNull(notices.readAt)));
 }
 
 function inChannel(userId: Id<"user">, channel: Channel) {

@@ -1,4 +1,4 @@
-import { and, count, desc, eq, gte } from "drizzle-orm";
+import { and, desc, eq, gte } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListWithdrawals, type WalletType, Withdraw, type Withdrawal } from "../../contract/wallet";
 import { startOfChinaDay } from "../../rules/china-time";
@@ -8,12 +8,13 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
-import { payoutBindings, users, wallets, withdrawals } from "../database/schema";
+import { payoutBindings, users, withdrawals } from "../database/schema";
 import { newId } from "../ids";
 import { notifyAdministrators } from "../notices";
 import { Refusal } from "../refusal";
 import { decrypt, encrypt } from "../secrets";
 import type { Settings } from "../settings";
+import { lockWallets } from "../tasks/locks";
 import { read, transact } from "../transact";
 import { move } from "./move";
 
@@ -118,18 +119,16 @@ function readAmount(wallet: WalletType, text: string): number {
 async function checkLimits(tx: Tx, userId: Id<"user">, wallet: WalletType, amountCents: number) {
   if (amountCents > GREATEST_CENTS) throw new Refusal("WITHDRAWAL_LIMIT_REACHED", "单笔最多提现20000元");
   // Requests sent at once wait here, so that each counts the ones before it.
-  await tx.select({ userId: wallets.userId }).from(wallets).where(eq(wallets.userId, userId)).for("update");
-  const [today] = await tx
-    .select({ asked: count() })
-    .from(withdrawals)
-    .where(
-      and(
-        eq(withdrawals.userId, userId),
-        eq(withdrawals.wallet, wallet),
-        gte(withdrawals.createdAt, startOfChinaDay(clock.now())),
-      ),
-    );
-  if (today && today.asked >= MOST_A_DAY) {
+  await lockWallets(tx, [userId]);
+  const askedToday = await tx.$count(
+    withdrawals,
+    and(
+      eq(withdrawals.userId, userId),
+      eq(withdrawals.wallet, wallet),
+      gte(withdrawals.createdAt, startOfChinaDay(clock.now())),
+    ),
+  );
+  if (askedToday >= MOST_A_DAY) {
     throw new Refusal("WITHDRAWAL_LIMIT_REACHED", "今日提现次数已用完，请明天再试");
   }
 }

@@ -10,8 +10,9 @@ import {
   type SchedulePlan,
   type TaskSettings,
 } from "../../contract/publisher";
+import { whoColumns } from "../account/user-reference";
 import type { Routes } from "../app";
-import type { Asked } from "../asked";
+import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { applications, audit, dataExports, schedulePlans, tasks, users } from "../database/schema";
@@ -35,8 +36,6 @@ export const ownTaskRoutes: Routes = async (app) => {
   app.get("/publisher/application-exports", { schema: ListExports }, read(listExports));
 };
 
-const upTo100 = ({ limit = 100 }: { limit?: number }) => Math.min(limit, 100);
-
 async function listTasks(db: Database, { user, query, origin }: Asked<typeof ListOwnTasks>) {
   const rows = await db
     .select(taskColumns)
@@ -45,7 +44,7 @@ async function listTasks(db: Database, { user, query, origin }: Asked<typeof Lis
     .where(and(eq(tasks.publisherId, user.id), isNull(tasks.removedAt)))
     // Ended ones last, so that the limit drops only those.
     .orderBy(sql`${tasks.status} = 'ended'`, desc(tasks.id))
-    .limit(upTo100(query));
+    .limit(limitOf(query));
   return { items: rows.map((task) => ownTaskReply(task, origin)) };
 }
 
@@ -75,20 +74,20 @@ export function settingsReply({ settings, expiryPauseAt, recommendationUntil }: 
 async function listOperations(db: Database, { user, params, query }: Asked<typeof ListTaskOperations>) {
   await readOwnTask(db, params.id, user.id);
   const rows = await db
-    .select({ entry: audit, publicId: users.publicId, displayName: users.displayName })
+    .select({ entry: audit, actor: whoColumns })
     .from(audit)
     .leftJoin(users, eq(users.id, audit.actorId))
     .where(
       and(eq(audit.entityType, "task"), eq(audit.entityId, params.id), eq(audit.source, "task_operation")),
     )
     .orderBy(desc(audit.id))
-    .limit(upTo100(query));
+    .limit(limitOf(query));
   return {
-    items: rows.map(({ entry, publicId, displayName }) => ({
+    items: rows.map(({ entry, actor }) => ({
       id: entry.id,
       operation: entry.action,
       detail: String(entry.detail.text ?? ""),
-      actor: publicId && displayName ? { publicId, displayName } : null,
+      actor,
       createdAt: entry.createdAt.toISOString(),
     })),
   };
@@ -121,7 +120,7 @@ async function listExports(db: Database, { user, query }: Asked<typeof ListExpor
     .from(dataExports)
     .where(and(eq(dataExports.userId, user.id), eq(dataExports.type, "applications")))
     .orderBy(desc(dataExports.id))
-    .limit(upTo100(query));
+    .limit(limitOf(query));
   const now = clock.now();
   return {
     items: rows.map(({ id, taskId, fileName, createdAt, rowCount, expiresAt }) => ({

@@ -13,11 +13,10 @@ import { storePictures } from "../files/pictures";
 import { notifyUser } from "../notices";
 import { conflict, notFound } from "../refusal";
 import { deadlinesFirst } from "../tasks/deadlines";
-import { lockOrder, lockOrders, type Order } from "../tasks/locks";
+import { checkRevision, lockOrder, lockOrders, type Order } from "../tasks/locks";
 import { settle } from "../tasks/settle";
-import { checkRevision } from "../tasks/submission";
 import { transact } from "../transact";
-import { latestProofs, submissionReplies } from "./submission-reply";
+import { latestSubmissions, submissionReplies } from "./submission-reply";
 
 export const reviewRoutes: Routes = async (app) => {
   app.post(
@@ -106,7 +105,8 @@ async function linkProof(tx: Tx, { user, params, origin }: Asked<typeof CreatePr
     .from(applications)
     .innerJoin(tasks, eq(tasks.id, applications.taskId))
     .where(eq(applications.id, params.id));
-  const fileId = (await latestProofs(tx, params.id))[params.n];
+  const handedIn = await latestSubmissions(tx, [params.id]);
+  const fileId = handedIn.get(params.id)?.proofFiles[params.n];
   if (application?.publisherId !== user.id || !fileId) throw notFound("验证图不存在");
   const path = await createDownloadLink(tx, fileId, { seconds: 300, downloads: 1 });
   return { singleUse: true as const, url: absoluteAddress(origin, path) };

@@ -1,4 +1,4 @@
-import { desc, eq, inArray } from "drizzle-orm";
+import { desc, inArray } from "drizzle-orm";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { Database, Tx } from "../database/connection";
@@ -42,22 +42,12 @@ export async function submissionReplies(
   });
 }
 
-async function latestSubmissions(db: Database | Tx, ids: Id<"application">[]) {
+/** What was handed in last, by sign-up. */
+export async function latestSubmissions(db: Database | Tx, ids: Id<"application">[]) {
   const rows = await db
     .selectDistinctOn([submissions.applicationId])
     .from(submissions)
     .where(inArray(submissions.applicationId, ids))
     .orderBy(submissions.applicationId, desc(submissions.revision));
   return new Map(rows.map((row) => [row.applicationId, row]));
-}
-
-/** The pictures of the last submission, in the order of the steps. */
-export async function latestProofs(db: Database | Tx, id: Id<"application">): Promise<Id<"file">[]> {
-  const [latest] = await db
-    .select({ proofFiles: submissions.proofFiles })
-    .from(submissions)
-    .where(eq(submissions.applicationId, id))
-    .orderBy(desc(submissions.revision))
-    .limit(1);
-  return latest?.proofFiles ?? [];
 }

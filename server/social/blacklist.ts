@@ -1,5 +1,6 @@
 import { and, desc, eq, gte } from "drizzle-orm";
 import { BarMember, ListBlacklist, ReadmitMember } from "../../contract/stores";
+import { findUser } from "../account/users";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
@@ -9,7 +10,6 @@ import { mark, markedBy, unmark } from "../marks";
 import { conflict } from "../refusal";
 import { barredSince } from "../tasks/sign-up";
 import { read, transact } from "../transact";
-import { findUser } from "./stores";
 
 export const blacklistRoutes: Routes = async (app) => {
   app.get("/blacklist", { schema: ListBlacklist }, read(listBlacklist));

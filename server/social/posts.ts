@@ -3,7 +3,7 @@ import type { Id } from "../../contract/common";
 import { type DiscoverPost, LikePost, ListPosts, ReadPost, UnlikePost } from "../../contract/discover";
 import { userReference, userReferenceColumns } from "../account/user-reference";
 import type { Routes } from "../app";
-import type { Asked } from "../asked";
+import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { discoverPosts, marks, messages, tasks, users } from "../database/schema";
@@ -38,7 +38,7 @@ async function listPosts(db: Database, { user, query, origin }: Asked<typeof Lis
   const rows = await selectPosts(db, excerpt)
     .where(isPublished())
     .orderBy(desc(discoverPosts.publishedAt), desc(discoverPosts.id))
-    .limit(Math.min(query.limit ?? 100, 100));
+    .limit(limitOf(query));
   return { items: await postReplies(db, rows, user.id, origin) };
 }
 

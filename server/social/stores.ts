@@ -1,15 +1,15 @@
-import { and, desc, eq, inArray, ne, sql } from "drizzle-orm";
-import type { Id } from "../../contract/common";
+import { and, desc, eq, inArray, sql } from "drizzle-orm";
 import { Follow, ListFollowers, ListFollowing, ReadStore, Unfollow } from "../../contract/stores";
 import { reputationScore } from "../../rules/reputation";
 import { userReference, userReferenceColumns } from "../account/user-reference";
+import { findUser } from "../account/users";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { marks, tasks, users } from "../database/schema";
 import { mark, markedBy, unmark } from "../marks";
-import { conflict, notFound } from "../refusal";
+import { conflict } from "../refusal";
 import { isOnOffer, seesQrPictures } from "../tasks/task-list";
 import { taskColumns, taskReply } from "../tasks/task-reply";
 import { read, transact } from "../transact";
@@ -82,14 +82,4 @@ async function follow(tx: Tx, { user, params }: Asked<typeof Follow>) {
 async function unfollow(tx: Tx, { user, params }: Asked<typeof Unfollow>) {
   await unmark(tx, user.id, "follow", params.id);
   return {};
-}
-
-/** Another user by id, as long as the account exists. */
-export async function findUser(db: Database | Tx, id: Id<"user">) {
-  const [user] = await db
-    .select()
-    .from(users)
-    .where(and(eq(users.id, id), ne(users.status, "deleted")));
-  if (!user) throw notFound("用户不存在");
-  return user;
 }

@@ -38,8 +38,7 @@ export async function openDispute(
   { user, params, body, origin, storage }: Asked<typeof OpenDispute>,
 ) {
   const now = clock.now();
-  const { task, application } = await lockOrder(tx, params.id);
-  if (application.memberId !== user.id) throw notFound("提交记录不存在");
+  const { task, application } = await lockOrder(tx, params.id, user.id);
   const [running] = await tx
     .select()
     .from(cases)

@@ -2,7 +2,7 @@ import { asc, eq, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { Tx } from "../database/connection";
 import { applications, memberships, tasks, wallets } from "../database/schema";
-import { notFound } from "../refusal";
+import { notFound, Refusal } from "../refusal";
 import type { Application } from "./application-reply";
 
 /*
@@ -18,17 +18,22 @@ export interface Order {
   application: Application;
 }
 
-/** For what touches neither slots nor money. */
-export async function lockApplication(tx: Tx, id: Id<"application">): Promise<Application> {
+/** For what touches neither slots nor money. It exists only for its member. */
+export async function lockApplication(tx: Tx, id: Id<"application">, memberId: Id<"user">) {
   const [application] = await lockApplications(tx, [id]);
-  if (!application) throw notFound("提交记录不存在");
+  if (application?.memberId !== memberId) throw notFound("提交记录不存在");
   return application;
 }
 
-export async function lockOrder(tx: Tx, id: Id<"application">): Promise<Order> {
+/** For a member who is given, it exists only as their own. */
+export async function lockOrder(tx: Tx, id: Id<"application">, memberId?: Id<"user">): Promise<Order> {
   const [order] = await lockOrders(tx, [id]);
-  if (!order) throw notFound("提交记录不存在");
+  if (!order || (memberId && memberId !== order.application.memberId)) throw notFound("提交记录不存在");
   return order;
+}
+
+export function checkRevision({ revision }: Application, expected: number) {
+  if (revision !== expected) throw new Refusal("VERSION_CONFLICT", "审核记录已变化，请刷新后重试");
 }
 
 /** Those that exist. An application's task never changes, so it is looked up before anything is locked. */

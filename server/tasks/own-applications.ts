@@ -6,13 +6,12 @@ import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { applications, users } from "../database/schema";
-import { conflict, notFound } from "../refusal";
+import { conflict } from "../refusal";
 import { read, transact } from "../transact";
 import { applicationReplies } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
-import { lockOrder } from "./locks";
+import { checkRevision, lockApplication, lockOrder } from "./locks";
 import { close } from "./settle";
-import { checkRevision, lockOwnApplication } from "./submission";
 
 export const ownApplicationRoutes: Routes = async (app) => {
   app.get("/applications/mine", { schema: ListOwnApplications, ...deadlinesFirst }, read(listOwn));
@@ -30,9 +29,8 @@ async function listOwn(db: Database, { user, origin }: Asked<typeof ListOwnAppli
 }
 
 async function cancel(tx: Tx, { user, params, body }: Asked<typeof CancelApplication>) {
-  const order = await lockOrder(tx, params.id);
+  const order = await lockOrder(tx, params.id, user.id);
   const { application } = order;
-  if (application.memberId !== user.id) throw notFound("提交记录不存在");
   const next = standingAfter("cancel", application, clock.now());
   if (!next) throw conflict("只有进行中的报名可以取消或超时");
   checkRevision(application, body.expectedRevision);
@@ -41,7 +39,7 @@ async function cancel(tx: Tx, { user, params, body }: Asked<typeof CancelApplica
 }
 
 async function rate(tx: Tx, { user, params, body }: Asked<typeof RatePublisher>) {
-  const application = await lockOwnApplication(tx, params.id, user.id);
+  const application = await lockApplication(tx, params.id, user.id);
   if (application.status !== "approved") throw conflict("只有审核通过的任务可以评价");
   if (application.rating !== null) throw conflict("该任务已经评价，不能重复提交");
   const { rating, tags } = body;

@@ -1,6 +1,5 @@
 import { eq } from "drizzle-orm";
 import { SubmitProof } from "../../contract/applications";
-import type { Id } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
 import { isOverdue, standingAfter } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
@@ -12,11 +11,11 @@ import { applications, submissions } from "../database/schema";
 import type { StepValue } from "../database/schema/tasks";
 import { takeFiles } from "../files/uploads";
 import { notifyUser } from "../notices";
-import { conflict, invalid, notFound, Refusal } from "../refusal";
+import { conflict, invalid } from "../refusal";
 import { transact } from "../transact";
 import { type Application, applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
-import { lockApplication } from "./locks";
+import { checkRevision, lockApplication } from "./locks";
 
 export const submissionRoutes: Routes = async (app) => {
   app.post(
@@ -28,7 +27,7 @@ export const submissionRoutes: Routes = async (app) => {
 
 export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<typeof SubmitProof>) {
   const now = clock.now();
-  const application = await lockOwnApplication(tx, params.id, user.id);
+  const application = await lockApplication(tx, params.id, user.id);
   const next = standingAfter("submit", application, now);
   if (!next) throw conflict(whyNotNow(application, now));
   checkRevision(application, body.expectedRevision);
@@ -68,16 +67,6 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
     entityId: application.id,
   });
   return { application: await applicationReply(tx, submitted, origin) };
-}
-
-export async function lockOwnApplication(tx: Tx, id: Id<"application">, memberId: Id<"user">) {
-  const application = await lockApplication(tx, id);
-  if (application.memberId !== memberId) throw notFound("提交记录不存在");
-  return application;
-}
-
-export function checkRevision({ revision }: Application, expected: number) {
-  if (revision !== expected) throw new Refusal("VERSION_CONFLICT", "审核记录已变化，请刷新后重试");
 }
 
 function whyNotNow(application: Application, now: Date): string {

@@ -1,10 +1,11 @@
 import { and, desc, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListTasks, ReadTask } from "../../contract/tasks";
+import { openStatuses } from "../../rules/applications";
 import { chinaClock } from "../../rules/china-time";
 import { anyone } from "../access";
 import type { Routes } from "../app";
-import type { Asked, SignedInUser, Visitor } from "../asked";
+import { type Asked, limitOf, type SignedInUser, type Visitor } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { applications, tasks, users } from "../database/schema";
@@ -26,7 +27,7 @@ async function listTasks(db: Database, { user, query, origin }: Asked<typeof Lis
     .innerJoin(users, eq(users.id, tasks.publisherId))
     .where(isOnOffer(now))
     .orderBy(desc(hallScore(now)), desc(newSince), desc(tasks.id))
-    .limit(Math.min(query.limit ?? 100, 100));
+    .limit(limitOf(query));
   return { items: rows.map((task) => taskReply(task, origin, task.seesQrPictures ? "shown" : "hidden")) };
 }
 
@@ -87,4 +88,4 @@ export function seesQrPictures(user: Visitor) {
 }
 
 /** A sign-up that runs or was paid. */
-export const liveStatuses = ["doing", "pending", "approved", "member_rejected", "appealed"] as const;
+export const liveStatuses = [...openStatuses, "approved"] as const;
