@@ -9,6 +9,7 @@ import { record } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { payoutBindings, revenue, users, withdrawals } from "../database/schema";
+import { updateEligibility } from "../growth/eligibility";
 import { move } from "../money/move";
 import type { Payee } from "../money/withdrawals";
 import { notifyUser } from "../notices";
@@ -63,8 +64,7 @@ function payeeOf({ payeeEnc }: Withdrawal, settings: Settings): Payee {
   return JSON.parse(decrypt(payeeEnc, settings));
 }
 
-async function reviewWithdrawal(tx: Tx, asked: Asked<typeof ReviewWithdrawal>) {
-  const { user, params, body } = asked;
+export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typeof ReviewWithdrawal>) {
   const [row] = await tx.select().from(withdrawals).where(eq(withdrawals.id, params.id)).for("update");
   if (!row) throw notFound("提现申请不存在");
   if (row.status !== "pending") {
@@ -83,7 +83,7 @@ async function reviewWithdrawal(tx: Tx, asked: Asked<typeof ReviewWithdrawal>) {
       decidedAt: clock.now(),
     })
     .where(eq(withdrawals.id, row.id));
-  if (isPaid) await bookPayout(tx, row, body.providerReference, asked.settings);
+  if (isPaid) await bookPayout(tx, row, body.providerReference);
   else await giveBack(tx, row, body.reason);
   await record(tx, {
     source: "admin_action",
@@ -103,7 +103,7 @@ function isSameDecision(row: Withdrawal, body: Asked<typeof ReviewWithdrawal>["b
     : row.status === "rejected";
 }
 
-async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, settings: Settings) {
+async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
   const { id, userId, wallet, amountCents, feeCents } = row;
   await move(tx, userId, {
     wallet,
@@ -123,7 +123,7 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, se
       commissionMicros: feeMicros,
     });
   }
-  await rememberNameCheck(tx, row, settings);
+  await rememberNameCheck(tx, row);
   await notifyUser(tx, userId, {
     type: "wallet",
     severity: "success",
@@ -135,15 +135,12 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, se
 }
 
 /** WeChat pays out only when the account's name fits: a payment that arrived proves it for this account. */
-async function rememberNameCheck(tx: Tx, row: Withdrawal, settings: Settings) {
-  const payee = payeeOf(row, settings);
-  if (payee.type !== "wechat") return;
-  const [binding] = await tx.select().from(payoutBindings).where(eq(payoutBindings.id, row.bindingId));
-  if (!binding || decrypt(binding.accountEnc, settings) !== payee.account) return;
+async function rememberNameCheck(tx: Tx, { userId, bindingId }: Withdrawal) {
   await tx
     .update(payoutBindings)
     .set({ nameChecked: true })
-    .where(and(eq(payoutBindings.id, binding.id), eq(payoutBindings.accountDigest, binding.accountDigest)));
+    .where(and(eq(payoutBindings.id, bindingId), eq(payoutBindings.type, "wechat")));
+  await updateEligibility(tx, userId);
 }
 
 async function giveBack(tx: Tx, { id, userId, wallet, amountCents }: Withdrawal, reason: string) {

@@ -1,6 +1,7 @@
 import { eq } from "drizzle-orm";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { inviteRelations, payoutBindings } from "../database/schema";
+import { inviteRelations } from "../database/schema";
+import { fund } from "../money/money-testing";
 import { openTestServer, type TestServer, type TestUser } from "../testing";
 import { updateEligibility } from "./eligibility";
 import { readRelation } from "./relation";
@@ -111,9 +112,13 @@ test("an inviter earns from the moment when name, WeChat and Alipay are all prov
   const start = await user.ask("POST", "/auth/wechat/official-account/bind/start", {});
   const state = new URL(start.json().authorizationUrl).searchParams.get("state");
   await server.ask("GET", `/auth/wechat/official-account/callback?state=${state}&code=me`);
-  // As the first paid withdrawal does
-  await server.db.update(payoutBindings).set({ nameChecked: true }).where(eq(payoutBindings.type, "wechat"));
-  await server.db.transaction((tx) => updateEligibility(tx, user.id));
+  await fund(server, user, { incomeCents: 1_000 });
+  const { items } = (await user.ask("GET", "/profile/bindings")).json();
+  const { id: bindingId } = items.find(({ type }: { type: string }) => type === "wechat");
+  const request = { walletType: "income", amount: "10", bindingId, idempotencyKey: "withdraw" };
+  const { withdrawal } = (await user.ask("POST", "/wallet/withdrawals", request)).json();
+  const paid = { decision: "mark_paid", providerReference: "W1" };
+  await administrator.ask("POST", `/admin/withdrawals/${withdrawal.id}/review`, paid);
   expect((await eligibility()).reasonCode).toBe("ALIPAY_IDENTITY_NOT_VERIFIED");
 
   const [alipay] = (await administrator.ask("GET", "/admin/bindings?status=pending")).json().items;
