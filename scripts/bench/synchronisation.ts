@@ -1,16 +1,17 @@
 import type { Browser } from "@playwright/test";
 import type { AuthSession } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import type { NewUser } from "../../server/account/users";
-import { createUser } from "../../server/account/users";
+import { createUser, type NewUser } from "../../server/account/users";
 import type { Database } from "../../server/database/connection";
 import { notices } from "../../server/database/schema";
 import { folderStorage } from "../../server/files/storage";
 import type { Settings } from "../../server/settings";
+import { askingIn } from "../../server/starting-data/sample/asked";
 import { keepDrawing } from "../../server/starting-data/sample/drawings";
 import { ordersIn } from "../../server/starting-data/sample/orders";
 import { write } from "../../server/starting-data/sample/talk";
 import { displayTask } from "../../server/starting-data/task";
+import { keepSession } from "../../tests/people";
 
 const SIGN_UPS = 100;
 const CONVERSATIONS = 50;
@@ -23,7 +24,7 @@ export async function fillBusyUser(db: Database, settings: Settings, identity: N
   return db.transaction(async (tx) => {
     const publisher = await createUser(tx, { phone: `${identity.phone}-p`, passwordHash: "" });
     const user = await createUser(tx, identity);
-    const orders = ordersIn(tx, storage, settings, proof);
+    const orders = ordersIn(tx, askingIn(tx, storage, settings), proof);
     for (let number = 0; number < SIGN_UPS; number++) {
       const task = await displayTask(tx, { publisherId: publisher.id, title: `体验任务 ${number}` });
       const application = await orders.signUp(task.id, user.id);
@@ -63,10 +64,7 @@ export async function measureSynchronisation(
   rounds = 9,
 ) {
   const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
-  await page.addInitScript(
-    (kept) => localStorage.setItem("korvel-real-auth-v1", kept),
-    JSON.stringify(session),
-  );
+  await keepSession(page, session);
   await page.goto(address);
   const outcomes = await page.evaluate(async (count) => {
     const { korvelRealApi } = window as unknown as { korvelRealApi: { sync: () => Promise<void> } };

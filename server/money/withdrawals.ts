@@ -42,7 +42,7 @@ async function listWithdrawals(db: Database, { user }: Asked<typeof ListWithdraw
   return { items: rows.map(withdrawalReply) };
 }
 
-async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Withdraw>) {
+export async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Withdraw>) {
   await checkSwitch(tx, "withdrawalsEnabled");
   const payee = await readPayee(tx, user.id, body.bindingId, settings);
   const { walletType: wallet } = body;

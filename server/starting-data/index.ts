@@ -1,10 +1,10 @@
+import { firstHomeConfiguration } from "../../rules/home";
 import type { Database } from "../database/connection";
 import { contentItems, discoverPosts, versions } from "../database/schema";
 import { announcements } from "./announcements";
 import { benefitMissions } from "./benefit-missions";
 import { articles } from "./discover";
-import { FROM_THE_START } from "./first-versions";
-import { home } from "./home";
+import { type FirstVersion, FROM_THE_START } from "./first-versions";
 import { invitations } from "./invitations";
 import { memberships } from "./memberships";
 import { products } from "./products";
@@ -12,9 +12,9 @@ import { rewardBoards } from "./reward-boards";
 import { publishedRules } from "./rules";
 import { system } from "./system";
 
-const firstVersions = [
+const firstVersions: FirstVersion[] = [
   ...system,
-  ...home,
+  { type: "home_configuration", data: firstHomeConfiguration },
   ...memberships,
   ...products,
   ...benefitMissions,

@@ -17,12 +17,11 @@ type NewTask = Partial<Omit<typeof tasks.$inferInsert, "content">> & {
   steps?: StepDetail[];
 };
 
-export const screenshotStep: StepDetail = {
-  type: "screenshot",
-  instruction: "上传完成页面的截图",
-  proof: "",
-  asset: "",
-};
+export const step =
+  (type: StepDetail["type"]) =>
+  (instruction: string, asset = "", proof = ""): StepDetail => ({ type, instruction, proof, asset });
+
+export const screenshotStep = step("screenshot")("上传完成页面的截图");
 
 /** Puts a task on display as if it had been published, paid and approved: its money is in the books. */
 export async function displayTask(tx: Tx, { unitRewardCents = 200, ...values }: NewTask) {

@@ -1,8 +1,13 @@
 import { eq, inArray, sql } from "drizzle-orm";
+import type { ReviewWithdrawal } from "../../../contract/admin";
 import type { Id, TaskCategory } from "../../../contract/common";
+import type { Withdraw } from "../../../contract/wallet";
+import { addHours } from "../../../rules/deadlines";
 import { projectKey } from "../../../rules/projects";
 import { hashPassword } from "../../account/passwords";
+import { replaceBinding } from "../../account/payout-bindings";
 import type { createUser } from "../../account/users";
+import { reviewWithdrawal } from "../../admin/withdrawals";
 import { recordTaskOperation } from "../../audit";
 import { clock } from "../../clock";
 import type { Database, Tx } from "../../database/connection";
@@ -10,13 +15,14 @@ import { projectNames, stock, stockMoves, tasks, users } from "../../database/sc
 import { folderStorage } from "../../files/storage";
 import { bindInviter } from "../../growth/inviter";
 import { mark } from "../../marks";
+import { withdraw } from "../../money/withdrawals";
 import type { Settings } from "../../settings";
 import { displayTask } from "../task";
+import { askingIn } from "./asked";
 import { dataUrlOf, keepDrawing, picturesOf } from "./drawings";
 import { ordersIn } from "./orders";
 import {
   addStock,
-  bindPayee,
   buyMembership,
   members,
   type PublisherName,
@@ -28,10 +34,9 @@ import { stepsOf } from "./steps";
 import { newStory } from "./story";
 import { comment, post, write } from "./talk";
 import { type SampleTask, sampleTasks } from "./tasks";
-import { payOut, withdraw } from "./withdrawals";
 
-const PASSWORD = "rongfan2026";
-const phones = { worker: "13800000001", publisher: "13800000002", administrator: "13800000003" };
+export const PASSWORD = "rongfan2026";
+export const phones = { worker: "13800000001", publisher: "13800000002", administrator: "13800000003" };
 
 const howToSignIn = `  会员    ${phones.worker}  密码 ${PASSWORD}
   悬赏主  ${phones.publisher}  密码 ${PASSWORD}
@@ -65,7 +70,8 @@ const MAIN: PublisherName = "青禾工作室";
 async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   const storage = folderStorage(settings);
   const pictures = picturesOf(tx, storage);
-  const orders = ordersIn(tx, storage, settings, await keepDrawing(storage, "proof-profile"));
+  const asked = askingIn(tx, storage, settings);
+  const orders = ordersIn(tx, asked, await keepDrawing(storage, "proof-profile"));
   const userIds = new Map<string, Id<"user">>();
   const taskIds = new Map<string, Id<"task">>();
   const user = (name: string) => known(userIds, name);
@@ -182,19 +188,28 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
 
   // Money, friends and what the worker likes
   at(96, async () => {
-    const account = phones.worker;
-    const bindingId = await bindPayee(tx, settings, worker(), "alipay", account);
-    await bindPayee(tx, settings, worker(), "wechat", "sample-wechat-account");
-    const payout = {
-      userId: worker(),
-      bindingId,
-      payee: { type: "alipay", account, name: REAL_NAME } as const,
+    const verified = { status: "verified" as const };
+    const alipay = { type: "alipay" as const, account: phones.worker, ...verified };
+    const { id: bindingId } = await replaceBinding(tx, worker(), alipay, settings);
+    const wechat = {
+      type: "wechat" as const,
+      account: "sample-wechat-account",
+      nickname: "小满",
+      ...verified,
+    };
+    await replaceBinding(tx, worker(), { ...wechat, nameChecked: true }, settings);
+    const payOut = async (amount: string) => {
+      const body = { walletType: "income" as const, bindingId, amount, idempotencyKey: "" };
+      return (await withdraw(tx, await asked<typeof Withdraw>(worker(), "", body))).withdrawal.id;
     };
     at(50, async () => {
-      const paid = await withdraw(tx, settings, payout, 5_00);
-      at(46, () => payOut(tx, paid, user("榕帆运营")));
+      const id = await payOut("5");
+      const paid = { decision: "mark_paid" as const, providerReference: "样例流水0001" };
+      at(46, async () =>
+        reviewWithdrawal(tx, await asked<typeof ReviewWithdrawal>(user("榕帆运营"), id, paid)),
+      );
     });
-    at(2.5, () => withdraw(tx, settings, payout, 2_00));
+    at(2.5, () => payOut("2"));
   });
   const invite = (inviterId: Id<"user">, id: Id<"user">) =>
     bindInviter(tx, { id, deviceId: null }, inviterId, "registration");
@@ -309,7 +324,7 @@ async function pinOne(tx: Tx, publisherId: Id<"user">, taskId: Id<"task">) {
   await tx
     .insert(stockMoves)
     .values({ userId: publisherId, type: "top", delta: -seconds, reason: "use", taskId });
-  const toppedUntil = new Date(clock.now().getTime() + seconds * 1000);
+  const toppedUntil = addHours(clock.now(), PINNED_HOURS);
   const topBatches = [{ seconds, expiresAt: batch.expiresAt?.toISOString() ?? null }];
   await tx.update(tasks).set({ toppedUntil, topBatches }).where(eq(tasks.id, taskId));
 }
@@ -326,7 +341,7 @@ async function recommendOne(tx: Tx, publisherId: Id<"user">, taskId: Id<"task">)
     taskId,
   };
   await tx.insert(stockMoves).values(use);
-  const recommendationUntil = new Date(clock.now().getTime() + days * 86_400_000);
+  const recommendationUntil = addHours(clock.now(), 24 * days);
   await tx.update(tasks).set({ recommendationUntil }).where(eq(tasks.id, taskId));
 }
 

@@ -6,38 +6,31 @@ import type {
 } from "../../../contract/applications";
 import type { Id } from "../../../contract/common";
 import type { OpenDispute } from "../../../contract/disputes";
-import type { Body, Endpoint } from "../../../contract/endpoint";
-import type { Asked } from "../../asked";
+import type { Body } from "../../../contract/endpoint";
 import type { Tx } from "../../database/connection";
 import { caseStatements, files } from "../../database/schema";
-import type { Storage } from "../../files/storage";
 import { newId } from "../../ids";
 import { review } from "../../publisher/review";
-import type { Settings } from "../../settings";
 import { endDispute, lockDispute } from "../../tasks/dispute-decisions";
 import { openDispute } from "../../tasks/disputes";
 import { lockOrder } from "../../tasks/locks";
 import * as settlement from "../../tasks/settle";
 import { signUp } from "../../tasks/sign-up";
 import { submitProof } from "../../tasks/submission";
+import type { Asking } from "./asked";
 import type { Drawing } from "./drawings";
 
 type ApplicationId = Id<"application">;
 type UserId = Id<"user">;
 
 /** What happens to sign-ups, by the functions that answer the app's requests. */
-export function ordersIn(tx: Tx, storage: Storage, settings: Settings, proof: Drawing) {
-  const asked = <E extends Endpoint>(userId: UserId, id: string, body: Body<E>) => {
-    const user = { id: userId, publicId: "", role: "user", sessionId: newId<"session">() };
-    const from = { deviceId: null, networkAddress: "", userAgent: "", origin: "" };
-    return { user, params: { id }, body, ...from, storage, settings } as unknown as Asked<E>;
-  };
+export function ordersIn(tx: Tx, asked: Asking, proof: Drawing) {
   const idempotencyKey = "";
 
   return {
     async signUp(taskId: Id<"task">, memberId: UserId): Promise<ApplicationId> {
       const body = { expectedTaskVersion: 1, idempotencyKey };
-      return (await signUp(tx, asked<typeof SignUp>(memberId, taskId, body))).application.id;
+      return (await signUp(tx, await asked<typeof SignUp>(memberId, taskId, body))).application.id;
     },
 
     /** Hands in a drawing for each screenshot and a value for each field. */
@@ -56,7 +49,7 @@ export function ordersIn(tx: Tx, storage: Storage, settings: Settings, proof: Dr
       });
       const note = "已按任务步骤完成并提交验证资料";
       const body = { proofs, note, stepValues, expectedRevision, idempotencyKey };
-      await submitProof(tx, asked<typeof SubmitProof>(memberId, id, body));
+      await submitProof(tx, await asked<typeof SubmitProof>(memberId, id, body));
     },
 
     async approve(id: ApplicationId) {
@@ -72,7 +65,7 @@ export function ordersIn(tx: Tx, storage: Storage, settings: Settings, proof: Dr
       const { task, application } = await lockOrder(tx, id);
       const { revision: expectedRevision } = application;
       const body = { decision: "reject" as const, reason, evidence: [], expectedRevision, idempotencyKey };
-      await review(tx, asked<typeof ReviewSubmission>(task.publisherId, id, body));
+      await review(tx, await asked<typeof ReviewSubmission>(task.publisherId, id, body));
     },
 
     async close(id: ApplicationId, status: ApplicationStatus) {
@@ -87,7 +80,8 @@ export function ordersIn(tx: Tx, storage: Storage, settings: Settings, proof: Dr
     ) {
       const { application } = await lockOrder(tx, id);
       const body = { category, reason: `${category}：${text}`, evidence: [picture], idempotencyKey };
-      return (await openDispute(tx, asked<typeof OpenDispute>(application.memberId, id, body))).dispute.id;
+      return (await openDispute(tx, await asked<typeof OpenDispute>(application.memberId, id, body))).dispute
+        .id;
     },
 
     async refuseAppeal(caseId: Id<"case">, administratorId: UserId) {

@@ -1,20 +1,18 @@
 import { eq } from "drizzle-orm";
 import type { BenefitSnapshot } from "../../../contract/commerce";
 import type { Id } from "../../../contract/common";
-import { maskAccount } from "../../../rules/masks";
+import { addHours } from "../../../rules/deadlines";
 import { createUser } from "../../account/users";
 import { clock } from "../../clock";
 import { configuration } from "../../configuration";
 import type { Tx } from "../../database/connection";
-import { memberships, payoutBindings, productOrders, stock, stockMoves } from "../../database/schema";
+import { memberships, productOrders, stock, stockMoves } from "../../database/schema";
 import { newId } from "../../ids";
 import { move } from "../../money/move";
 import { digest, encrypt } from "../../secrets";
 import type { Settings } from "../../settings";
 import { newOrderNo } from "../../tasks/sign-up";
 import type { ConfiguredProduct } from "../products";
-
-const DAY_MS = 86_400_000;
 
 export const publishers = {
   青禾工作室: { plan: "yearly", avatar: "avatar-leaf" },
@@ -58,28 +56,6 @@ export async function verifiedUser(
   });
 }
 
-export async function bindPayee(
-  tx: Tx,
-  settings: Settings,
-  userId: Id<"user">,
-  type: "alipay" | "wechat",
-  account: string,
-) {
-  const id = newId<"binding">();
-  await tx.insert(payoutBindings).values({
-    id,
-    userId,
-    type,
-    status: "verified",
-    accountEnc: encrypt(account, settings),
-    accountDigest: digest(account, settings),
-    accountMasked: maskAccount(account),
-    nickname: type === "wechat" ? "小满" : null,
-    nameChecked: type === "wechat",
-  });
-  return id;
-}
-
 /** Buys a membership from the bounty balance, with the top hours that come as a gift. */
 export async function buyMembership(tx: Tx, userId: Id<"user">, planId: string) {
   const productId = `membership-${planId}`;
@@ -91,7 +67,7 @@ export async function buyMembership(tx: Tx, userId: Id<"user">, planId: string) 
   )) as BenefitSnapshot;
   const { type, name, version, quantity, durationDays, priceCents } = product;
   const now = clock.now();
-  const expiresAt = new Date(now.getTime() + (durationDays ?? 0) * DAY_MS);
+  const expiresAt = addHours(now, 24 * (durationDays ?? 0));
   const orderId = newId<"order">();
   await recharge(tx, userId, priceCents);
   await tx.insert(productOrders).values({

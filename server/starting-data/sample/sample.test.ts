@@ -1,19 +1,14 @@
 import { sql } from "drizzle-orm";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { findMoneyMismatches, findOrderMismatches } from "../../money/invariants";
-import { openTestServer, type TestServer } from "../../testing";
+import { expect, test } from "vitest";
+import { findMismatches } from "../../money/invariants";
+import { openTestServer } from "../../testing";
 import { fillSample, refuseSample } from ".";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-  await fillSample(server.db, server.settings);
-}, 60_000);
-afterAll(() => server.close());
+const server = await openTestServer();
+await fillSample(server.db, server.settings);
 
 test("the sample's books and slots agree, and no deadline has passed", async () => {
-  expect(await findMoneyMismatches(server.db)).toEqual([]);
-  expect(await findOrderMismatches(server.db)).toEqual([]);
+  expect(await findMismatches(server.db)).toEqual([]);
   expect((await server.db.execute(sql`SELECT id FROM applications WHERE due_at < now()`)).rows).toEqual([]);
 });
 

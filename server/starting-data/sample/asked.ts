@@ -1,0 +1,20 @@
+import type { Id } from "../../../contract/common";
+import type { Body, Endpoint } from "../../../contract/endpoint";
+import { findUser } from "../../account/users";
+import type { Asked } from "../../asked";
+import type { Tx } from "../../database/connection";
+import type { Storage } from "../../files/storage";
+import { newId } from "../../ids";
+import type { Settings } from "../../settings";
+
+/** Requests of the sample's people, for the functions that answer the app's. */
+export function askingIn(tx: Tx, storage: Storage, settings: Settings) {
+  return async <E extends Endpoint>(userId: Id<"user">, id: string, body: Body<E>) => {
+    const { publicId, role } = await findUser(tx, userId);
+    const user = { id: userId, publicId, role, sessionId: newId<"session">() };
+    const from = { deviceId: null, networkAddress: "", userAgent: "", origin: "" };
+    return { user, params: { id }, body, ...from, storage, settings } as unknown as Asked<E>;
+  };
+}
+
+export type Asking = ReturnType<typeof askingIn>;
