@@ -1,17 +1,13 @@
 import { createHash } from "node:crypto";
 import Fastify from "fastify";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { cases } from "./database/schema";
-import { decodeDataUrl } from "./files/pictures";
+import { bytesOf, jpegAddress } from "./files/picture-testing";
 import { routes } from "./routes";
-import { jpeg, openOrder } from "./tasks/order-testing";
-import { openTestServer, type TestServer, type TestUser } from "./testing";
+import { openOrder } from "./tasks/order-testing";
+import { openTestServer, type TestUser } from "./testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(() => server.close());
+const server = await openTestServer();
 
 type Route = `${"GET" | "POST" | "PUT" | "PATCH" | "DELETE"} ${string}`;
 
@@ -67,7 +63,7 @@ test("without a token only the public routes answer, and /admin only to administ
 /** Records that everyone may know of, by the start of their address; of a binding of WeChat only that it has expired. */
 const shared = ["/tasks/", "/users/", "/blacklist/", "/discover/posts/", "/auth/wechat/"];
 
-const picture = decodeDataUrl(jpeg);
+const picture = bytesOf("image/jpeg");
 
 /** Fits every route: what a route does not know it ignores. */
 const body = {
@@ -79,7 +75,7 @@ const body = {
   category: "其他原因",
   reason: "其他原因：截图里能看到全部要求的内容",
   statement: "请看截图",
-  evidence: [jpeg],
+  evidence: [jpegAddress],
   decision: "approve",
   action: "publisher_approve",
   proofs: [],
@@ -95,7 +91,7 @@ const body = {
   contentType: "image/jpeg",
   sizeBytes: picture.length,
   sha256: createHash("sha256").update(picture).digest("hex"),
-  dataUrl: jpeg,
+  dataUrl: jpegAddress,
 };
 
 test("somebody else's record answers as if it did not exist", async () => {

@@ -1,13 +1,8 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openTestServer, type TestServer, type TestUser } from "./testing";
+import { expect, test } from "vitest";
+import { openTestServer } from "./testing";
 
-let server: TestServer;
-let user: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  user = await server.newUser();
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const user = await server.newUser();
 
 const nested = JSON.parse("[".repeat(50) + "]".repeat(50));
 

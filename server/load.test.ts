@@ -1,36 +1,31 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ServerApplication } from "../contract/applications";
-import { findMoneyMismatches, findOrderMismatches } from "./money/invariants";
+import { freePort } from "./database/local-postgres";
+import { findMismatches } from "./money/invariants";
 import { uploadedProof } from "./tasks/order-testing";
-import { openTestServer, type TestServer, type TestUser } from "./testing";
+import { openTestServer, type TestUser } from "./testing";
 
 const WORKERS = 32;
 const ROUNDS = 2;
 
-let database: TestServer;
-let dataDir: string;
-let port: number;
+const database = await openTestServer();
+// Where there is a user already, the server starts without filling in its sample.
+const publisher = await database.newUser();
+const dataDir = mkdtempSync(join(tmpdir(), "load-"));
+const port = await freePort(0);
 let running: ChildProcess;
-beforeAll(async () => {
-  database = await openTestServer();
-  dataDir = mkdtempSync(join(tmpdir(), "load-"));
-  port = await freePort();
-  await start();
-}, 60_000);
+beforeAll(start, 60_000);
 afterAll(async () => {
   await kill();
-  await database.close();
   rmSync(dataDir, { recursive: true, force: true });
 });
 
 test("a server that is killed under load has lost and doubled nothing", async () => {
-  const publisher = await database.newUser();
   const tasks = await Promise.all(
     Array.from({ length: ROUNDS }, () =>
       database.publish({ publisherId: publisher.id, totalSlots: WORKERS }),
@@ -69,8 +64,7 @@ test("a server that is killed under load has lost and doubled nothing", async ()
   };
   await Promise.all([...workers.map(work), killedInTheMiddle]);
 
-  expect(await findMoneyMismatches(database.db)).toEqual([]);
-  expect(await findOrderMismatches(database.db)).toEqual([]);
+  expect(await findMismatches(database.db)).toEqual([]);
   for (const worker of workers) {
     const { account, ledger } = (await worker.ask("GET", "/wallet")).json();
     expect([account.income_balance_cents, ledger.length]).toEqual([ROUNDS * 180, ROUNDS]);
@@ -136,12 +130,4 @@ async function kill() {
   if (running.exitCode !== null || running.signalCode !== null) return;
   running.kill("SIGKILL");
   await once(running, "exit");
-}
-
-async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, "127.0.0.1");
-  await once(probe, "listening");
-  const address = probe.address();
-  probe.close();
-  return typeof address === "object" && address ? address.port : 0;
 }

@@ -15,11 +15,7 @@ export const TEMPLATE = "starting_data";
 /** One PostgreSQL for all test files, with a filled database that each copies in a moment. */
 export default async function startTestDatabase(project: TestProject) {
   const local = await startLocalPostgres(resolve("test-results/data"));
-  const main = openDatabase(local.url);
-  await main.db.execute(`DROP DATABASE IF EXISTS ${TEMPLATE}`);
-  await main.db.execute(`CREATE DATABASE ${TEMPLATE}`);
-  await main.pool.end();
-  const template = openDatabase(withName(local.url, TEMPLATE));
+  const template = openDatabase(await createDatabase(local.url, TEMPLATE));
   await migrateDatabase(template.db);
   await fillStartingData(template.db);
   await template.pool.end();
@@ -27,8 +23,11 @@ export default async function startTestDatabase(project: TestProject) {
   return () => local.stop();
 }
 
-export function withName(url: string, name: string): string {
-  const address = new URL(url);
-  address.pathname = name;
-  return address.href;
+/** A new database in place of an older one of that name; gives its address. */
+export async function createDatabase(serverUrl: string, name: string, template = "template1") {
+  const { db, pool } = openDatabase(serverUrl);
+  await db.execute(`DROP DATABASE IF EXISTS ${name} WITH (FORCE)`);
+  await db.execute(`CREATE DATABASE ${name} TEMPLATE ${template}`);
+  await pool.end();
+  return Object.assign(new URL(serverUrl), { pathname: name }).href;
 }

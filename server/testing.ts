@@ -2,16 +2,17 @@ import assert from "node:assert";
 import { randomBytes, randomInt } from "node:crypto";
 import { tmpdir } from "node:os";
 import type { LightMyRequestResponse } from "fastify";
-import { inject } from "vitest";
+import { afterAll, afterEach, inject } from "vitest";
 import type { Id } from "../contract/common";
 import { openSession } from "./account/sessions";
 import { createUser } from "./account/users";
 import { buildApp } from "./app";
+import { setClock } from "./clock";
 import { type Database, openDatabase } from "./database/connection";
 import { findMoneyMismatches } from "./money/invariants";
 import { readSettings, type Settings } from "./settings";
 import { displayTask } from "./starting-data/task";
-import { TEMPLATE, withName } from "./testing-database";
+import { createDatabase, TEMPLATE } from "./testing-database";
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 
@@ -23,16 +24,24 @@ export interface TestUser {
   ask: (method: Method, path: string, body?: object) => Promise<LightMyRequestResponse>;
 }
 
-/** A whole server on a database of its own. Call it once in a test file and `close` it at the end. */
+/**
+ * A whole server on a database of its own, for the test file that opens it. The clock is right again after each
+ * test, and whatever they did to money, the books must add up in the end.
+ */
 export async function openTestServer() {
   const name = `test_${randomBytes(6).toString("hex")}`;
-  const url = inject("databaseUrl");
-  const main = openDatabase(url);
-  await main.db.execute(`CREATE DATABASE ${name} TEMPLATE ${TEMPLATE}`);
-  await main.pool.end();
-  const { db, pool } = openDatabase(withName(url, name));
-  const settings = { ...readSettings({ DATA_DIR: tmpdir() }), databaseUrl: withName(url, name) };
+  const databaseUrl = await createDatabase(inject("databaseUrl"), name, TEMPLATE);
+  const { db, pool } = openDatabase(databaseUrl);
+  const settings = { ...readSettings({ DATA_DIR: tmpdir() }), databaseUrl };
   const app = await buildApp(db, settings);
+
+  afterEach(() => setClock(null));
+  afterAll(async () => {
+    const mismatches = await findMoneyMismatches(db);
+    await app.close();
+    await pool.end();
+    assert.deepEqual(mismatches, []);
+  });
 
   const ask = (token?: string) => (method: Method, path: string, body?: object) =>
     app.inject({
@@ -53,13 +62,6 @@ export async function openTestServer() {
     ask: ask(),
     newUser: (values: Partial<Parameters<typeof createUser>[1]> = {}) => newUser(db, settings, ask, values),
     publish: (values: Parameters<typeof displayTask>[1]) => db.transaction((tx) => displayTask(tx, values)),
-    /** Whatever a test did to money, the books must add up in the end. */
-    close: async () => {
-      const mismatches = await findMoneyMismatches(db);
-      await app.close();
-      await pool.end();
-      assert.deepEqual(mismatches, []);
-    },
   };
 }
 

@@ -1,7 +1,7 @@
 import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
 import { build } from "vite";
-import { picture } from "./pictures";
+import { choose } from "./pictures";
 
 declare global {
   interface Window {
@@ -57,7 +57,7 @@ test("after the third rejection only the appeal is left", async ({ page }) => {
 
   await page.getByText("审核结果有误").click();
   await page.locator("#appealDescription").fill("我已按要求完成全部步骤，请核对截图");
-  await choose(page, "#appealUploadButton");
+  await choose(page.locator("#appealUploadButton"));
   await expect(page.locator("#appealPreviews img")).toHaveCount(1);
   await page.locator("#appealSubmit").click();
   await expect(page.locator("#appealSubmit")).toHaveText("申诉已提交");
@@ -83,15 +83,9 @@ async function addPictures(page: Page, count: number) {
   const tiles = page.locator("[data-proof-step]");
   await expect(tiles).toHaveCount(count);
   for (let position = 0; position < count; position++) {
-    await choose(page, `[data-proof-step] >> nth=${position}`);
+    await choose(tiles.nth(position));
     await expect(tiles.nth(position)).toHaveClass(/has-image/);
   }
-}
-
-async function choose(page: Page, control: string) {
-  const chooser = page.waitForEvent("filechooser");
-  await page.locator(control).click();
-  await (await chooser).setFiles(picture);
 }
 
 async function submit(page: Page) {

@@ -1,11 +1,11 @@
-import { resolve } from "node:path";
 import { test as base, type Page } from "@playwright/test";
 import { hashPassword } from "../server/account/passwords";
 import { createUser } from "../server/account/users";
-import { type Database, openDatabase } from "../server/database/connection";
-import { startLocalPostgres } from "../server/database/local-postgres";
+import type { Database } from "../server/database/connection";
+import { PASSWORD } from "../server/starting-data/sample";
 import { uploadedProof } from "../server/tasks/order-testing";
-import { newPhone, PASSWORD, type Person, personAt } from "./people";
+import { openJourneyDatabase } from "./database";
+import { keepSession, newPhone, type Person, personAt } from "./people";
 
 type NewMember = Partial<Parameters<typeof createUser>[1]>;
 
@@ -21,12 +21,9 @@ export const test = base.extend<Journey, { db: Database }>({
   db: [
     // biome-ignore lint/correctness/noEmptyPattern: the runner reads from the pattern what a fixture needs
     async ({}, use) => {
-      const local = process.env.DATABASE_URL
-        ? { url: process.env.DATABASE_URL }
-        : await startLocalPostgres(resolve("test-results/journey-data"));
-      const { db, pool } = openDatabase(local.url);
+      const { db, close } = await openJourneyDatabase();
       await use(db);
-      await pool.end();
+      await close();
     },
     { scope: "worker" },
   ],
@@ -44,10 +41,8 @@ export const test = base.extend<Journey, { db: Database }>({
     await use(async ({ session }) => {
       const page = await browser.newPage();
       pages.push(page);
-      await page.addInitScript((signedIn) => {
-        localStorage.setItem("korvel-real-auth-v1", signedIn);
-        localStorage.setItem("korvel-newbie-guide-dismissed", "1");
-      }, JSON.stringify(session));
+      await keepSession(page, session);
+      await page.addInitScript(() => localStorage.setItem("korvel-newbie-guide-dismissed", "1"));
       await page.goto("/");
       return page;
     });
@@ -55,8 +50,8 @@ export const test = base.extend<Journey, { db: Database }>({
   },
 });
 
-export const press = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true }).click();
+export const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+export const press = (page: Page, name: string | RegExp) => button(page, name).click();
 
 export const openTab = (page: Page, name: "首页" | "任务大厅" | "发现" | "我的") =>
   page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name }).click();

@@ -1,21 +1,20 @@
 import { expect, type Page } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
-import type { Database } from "../server/database/connection";
-import { newId } from "../server/ids";
-import { move } from "../server/money/move";
+import { replaceBinding } from "../server/account/payout-bindings";
+import { fund } from "../server/money/money-testing";
 import { encrypt } from "../server/secrets";
 import { readSettings } from "../server/settings";
-import { bindPayee } from "../server/starting-data/sample/people";
-import { goBack, press, test } from "./journey";
-import { codeFor, newPhone, type Person, personAt, sample } from "./people";
-import { picture } from "./pictures";
+import { phones } from "../server/starting-data/sample";
+import { button, goBack, openTab, press, test } from "./journey";
+import { codeFor, newPhone, type Person, personAt } from "./people";
+import { choose } from "./pictures";
 
 const settings = readSettings({ ...process.env, DATA_DIR: "test-results/journey-data" });
 const verified = { realNameEnc: encrypt("林小满", settings) };
 
 test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMember, openApp }) => {
   const worker = await newMember(verified);
-  await earn(db, worker, { income: 128_60 });
+  await fund({ db }, worker.session.user, { incomeCents: 128_60 });
   const page = await openMine(await openApp(worker));
   await press(page, "个人信息");
   await press(page, /^支付宝账户/);
@@ -45,7 +44,7 @@ test("whoever is not verified is led through it and back to the filled form", as
   openApp,
 }) => {
   const worker = await newMember({ identityStatus: "unverified" });
-  await earn(db, worker, { income: 50_00 });
+  await fund({ db }, worker.session.user, { incomeCents: 50_00 });
   const page = await openMine(await openApp(worker));
   await press(page, /^收益余额/);
   await press(page, "提现");
@@ -73,7 +72,7 @@ test("a recharge is credited on return, once, and an open one can be finished la
   openApp,
 }) => {
   const publisher = await newMember();
-  await earn(db, publisher, { bounty: 5_00 });
+  await fund({ db }, publisher.session.user, { bountyCents: 5_00 });
   const page = await openMine(await openApp(publisher));
   await press(page, /^悬赏余额/);
   const wallet = page.getByRole("region", { name: "悬赏钱包", exact: true });
@@ -117,7 +116,7 @@ test("a transfer whose reply is lost and that is pressed again moves the money o
   openApp,
 }) => {
   const worker = await newMember();
-  await earn(db, worker, { income: 30_07, bounty: 1 });
+  await fund({ db }, worker.session.user, { incomeCents: 30_07, bountyCents: 1 });
   const page = await openMine(await openApp(worker));
   await press(page, /^悬赏余额/);
   await press(page, "划转");
@@ -153,8 +152,9 @@ const refusals = [
 test("every refusal says why and what to do", async ({ db, newMember, openApp }) => {
   const worker = await newMember(verified);
   const { id } = worker.session.user;
-  await earn(db, worker, { income: 50_00, bounty: 50_00 });
-  const bindingId = await db.transaction((tx) => bindPayee(tx, settings, id, "alipay", newPhone()));
+  await fund({ db }, worker.session.user, { incomeCents: 50_00, bountyCents: 50_00 });
+  const alipay = { type: "alipay", status: "verified", account: newPhone() } as const;
+  const { id: bindingId } = await db.transaction((tx) => replaceBinding(tx, id, alipay, settings));
   const page = await openMine(await openApp(worker));
   for (const { wallet, form, amount, says, earlierToday = 0 } of refusals) {
     for (let time = 0; time < earlierToday; time++) {
@@ -196,9 +196,7 @@ test("who I am changes everywhere: WeChat, nickname, picture and phone", async (
   await field(page, "新昵称").fill("榕树下乘凉的人");
   await press(page, "保存昵称");
   await press(page, "更换头像");
-  const chooser = page.waitForEvent("filechooser");
-  await press(page, "我已了解，选择头像");
-  await (await chooser).setFiles(picture);
+  await choose(button(page, "我已了解，选择头像"));
   await isTold(page, "头像已保存到真实账号");
 
   const phone = newPhone();
@@ -225,21 +223,8 @@ test("who I am changes everywhere: WeChat, nickname, picture and phone", async (
   await expect(store.locator(`img[src="${avatar}"]`)).toBeVisible();
 });
 
-async function earn(db: Database, { session }: Person, wealth: { income?: number; bounty?: number }) {
-  const { income = 0, bounty = 0 } = wealth;
-  const entries = [
-    { wallet: "income", kind: "benefit_reward", amountCents: income },
-    { wallet: "bounty", kind: "recharge_confirmed", amountCents: bounty },
-  ] as const;
-  await db.transaction(async (tx) => {
-    for (const entry of entries) {
-      if (entry.amountCents) await move(tx, session.user.id, { ...entry, sourceKey: `journey:${newId()}` });
-    }
-  });
-}
-
 async function openMine(page: Page) {
-  await page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name: "我的" }).click();
+  await openTab(page, "我的");
   return page;
 }
 
@@ -253,7 +238,7 @@ const records = (page: Page) => page.locator("[data-wallet-records]");
 
 /** The administrator's word on what the person has asked for last. */
 async function decide(page: Page, what: "bindings" | "withdrawals", { session }: Person, decision: object) {
-  const administrator = await personAt(new URL(page.url()).origin, sample.administrator);
+  const administrator = await personAt(new URL(page.url()).origin, phones.administrator);
   const { items } = await administrator.get(`/admin/${what}?status=pending&limit=200`);
   const { publicId } = session.user;
   const { id } = items.find(({ user }: { user: { publicId: string } }) => user.publicId === publicId);

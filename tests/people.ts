@@ -1,11 +1,9 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
-import { type APIRequestContext, expect, type Page, request } from "@playwright/test";
+import { type APIRequestContext, type BrowserContext, expect, type Page, request } from "@playwright/test";
 import type { AuthSession } from "../contract/account";
 import { maskAccount } from "../rules/masks";
-
-export const PASSWORD = "rongfan2026";
-export const sample = { worker: "13800000001", publisher: "13800000002", administrator: "13800000003" };
+import { PASSWORD } from "../server/starting-data/sample";
 
 const log = () => readFileSync("test-results/server.log", "utf8");
 
@@ -56,6 +54,10 @@ function asking(context: APIRequestContext, base: string) {
       ask("POST", path, { idempotencyKey: crypto.randomUUID(), ...data }),
   };
 }
+
+/** Opens the app signed in, as it is after the first time. */
+export const keepSession = (page: Page | BrowserContext, session: AuthSession) =>
+  page.addInitScript((kept) => localStorage.setItem("korvel-real-auth-v1", kept), JSON.stringify(session));
 
 /** Signs in through the gate. */
 export async function signIn(page: Page, phone: string, address = "/") {

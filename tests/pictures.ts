@@ -1,13 +1,11 @@
-import { expect, type Page } from "@playwright/test";
+import { expect, type Locator, type Page } from "@playwright/test";
+import { bytesOf } from "../server/files/picture-testing";
 
 /** A small picture for a file field. */
 export const picture = {
   name: "proof.png",
   mimeType: "image/png",
-  buffer: Buffer.from(
-    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-    "base64",
-  ),
+  buffer: bytesOf("image/png"),
 };
 
 /** Two frames of a film. */
@@ -20,20 +18,16 @@ export const video = {
   ),
 };
 
-/** A picture as it travels inside a request. */
-export const jpegAddress =
-  "data:image/jpeg;base64,/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAP//////////////////////////////////////////////////////////////////////////////////////2wBDAf//////////////////////////////////////////////////////////////////////////////////////wAARCAABAAEDASIAAhEBAxEB/8QAFQABAQAAAAAAAAAAAAAAAAAAAAP/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/8QAFAEBAAAAAAAAAAAAAAAAAAAAAP/EABQRAQAAAAAAAAAAAAAAAAAAAAD/2gAMAwEAAhEDEQA/AJgA/9k=";
-
-/** Presses a button that asks for a file, and chooses one. */
-export async function choose(page: Page, button: string, file = picture) {
-  const chooser = page.waitForEvent("filechooser");
-  await page.getByRole("button", { name: button }).click();
+/** Presses what asks for a file, and chooses one. */
+export async function choose(control: Locator, file = picture) {
+  const chooser = control.page().waitForEvent("filechooser");
+  await control.click();
   await (await chooser).setFiles(file);
 }
 
 /** Chooses the proof of a step on the detail page. */
 export async function choosePicture(page: Page, step: number) {
-  const tile = `上传第${step}步验证图`;
-  await choose(page, tile);
-  await expect(page.getByRole("button", { name: tile })).toContainText("验证图已上传");
+  const tile = page.getByRole("button", { name: `上传第${step}步验证图` });
+  await choose(tile);
+  await expect(tile).toContainText("验证图已上传");
 }

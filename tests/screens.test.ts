@@ -1,8 +1,8 @@
 import { expect, type Page } from "@playwright/test";
 import axe from "axe-core";
-import type { AuthSession } from "../contract/account";
+import { phones } from "../server/starting-data/sample";
 import { goBack as back, test } from "./journey";
-import { personAt, sample } from "./people";
+import { keepSession, personAt } from "./people";
 import { choosePicture } from "./pictures";
 
 /** What can be read on a screen, and the buttons that lead there from the screen before. */
@@ -100,9 +100,10 @@ for (const [title, walk, who] of [
     const person = {
       visitor: () => null,
       newcomer: () => newMember(),
-      worker: () => personAt(`${baseURL}`, sample.worker),
+      worker: () => personAt(`${baseURL}`, phones.worker),
     };
-    await page.addInitScript(keepSession, (await person[who]())?.session);
+    const session = (await person[who]())?.session;
+    if (session) await keepSession(page, session);
     await page.goto("/");
     await page.evaluate(axe.source);
     for (const [text, ...way] of walk) {
@@ -118,10 +119,6 @@ for (const [title, walk, who] of [
       await page.setViewportSize({ width: 390, height: 844 });
     }
   });
-}
-
-function keepSession(session: AuthSession | undefined) {
-  if (session) localStorage.setItem("korvel-real-auth-v1", JSON.stringify(session));
 }
 
 async function findBarriers(): Promise<string[]> {

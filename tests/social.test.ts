@@ -1,11 +1,12 @@
 import { expect, type Page } from "@playwright/test";
 import { inArray } from "drizzle-orm";
 import { notices } from "../server/database/schema";
+import { phones } from "../server/starting-data/sample";
 import { post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask } from "../server/starting-data/task";
-import { goBack, press, review, signUp, submit, test } from "./journey";
-import { personAt, sample } from "./people";
-import { picture, video } from "./pictures";
+import { button, goBack, press, review, signUp, submit, test } from "./journey";
+import { personAt } from "./people";
+import { choose, picture, video } from "./pictures";
 
 test("worker and publisher talk: everything arrives once, in order, without a reload", async ({
   db,
@@ -54,9 +55,7 @@ test("worker and publisher talk: everything arrives once, in order, without a re
     ["视频", video],
   ] as const) {
     await press(mine, "发送图片或视频");
-    const chooser = mine.waitForEvent("filechooser");
-    await press(mine, kind);
-    await (await chooser).setFiles(file);
+    await choose(button(mine, kind), file);
     await expect(mine.getByText(`${kind}已发送`)).toBeVisible();
   }
   // The server keeps the message, but its reply never comes
@@ -152,14 +151,12 @@ test("a rating changes the store's figure, and a report reaches the administrato
   await page.getByLabel("诱导私下交易").check();
   const description = `要求在平台外交易 ${task.id}`;
   await page.getByRole("textbox", { name: "举报说明" }).fill(description);
-  const chooser = page.waitForEvent("filechooser");
-  await press(page, "上传证据截图");
-  await (await chooser).setFiles(picture);
+  await choose(button(page, "上传证据截图"));
   await expect(page.getByAltText("举报证据截图1")).toBeVisible();
   await press(page, "提交举报");
   await expect(page.getByText("举报已提交到平台真实工单")).toBeVisible();
 
-  const administrator = await personAt(`${baseURL}`, sample.administrator);
+  const administrator = await personAt(`${baseURL}`, phones.administrator);
   const { items } = await administrator.get("/admin/reports");
   const report = items.find((item: { description: string }) => item.description === description);
   expect(report).toMatchObject({ category: "诱导私下交易", evidence: [expect.any(String)] });

@@ -6,11 +6,14 @@ import type { StepDetail } from "../contract/tasks";
 import { maskAccount } from "../rules/masks";
 import type { Database } from "../server/database/connection";
 import { applications } from "../server/database/schema";
+import { jpegAddress } from "../server/files/picture-testing";
 import { endTask } from "../server/publisher/end-task";
+import { phones } from "../server/starting-data/sample";
+import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
-import { goBack, test as journey, openTab, press, review, signUp } from "./journey";
-import { beginRegistration, codeFor, newPhone, type Person, personAt, register, sample } from "./people";
-import { choose, choosePicture, jpegAddress, picture } from "./pictures";
+import { button, goBack, test as journey, openTab, press, review, signUp } from "./journey";
+import { beginRegistration, codeFor, newPhone, type Person, personAt, register } from "./people";
+import { choose, choosePicture, picture } from "./pictures";
 
 interface Begun {
   worker: Person;
@@ -47,7 +50,7 @@ test("a newcomer registers, does a task with two pictures and is paid", async ({
   await handIn(page);
 
   const { id } = await ownApplication(await personAt(`${baseURL}`, phone));
-  await review(await personAt(`${baseURL}`, sample.publisher), id, { decision: "approve" });
+  await review(await personAt(`${baseURL}`, phones.publisher), id, { decision: "approve" });
   await expectIncome(page, "1.62", "下载注册新用户");
 });
 
@@ -107,7 +110,7 @@ test("the third rejection is appealed, and the publisher sees the dispute", asyn
   await press(page, "发起申诉");
   await page.getByRole("radio", { name: "审核结果有误" }).check();
   await page.getByLabel("申诉说明").fill("订单号来自订单详情，截图里也能看到");
-  await choose(page, "上传截图");
+  await choose(button(page, /^上传截图/));
   await expect(page.getByRole("img", { name: "申诉证据截图1" })).toBeVisible();
   await press(page, "提交申诉");
   await expect(page.getByRole("button", { name: "申诉已提交" })).toBeDisabled();
@@ -144,7 +147,7 @@ test("a proof without its picture, with a broken one or after the deadline is re
   await takeTask(page);
   await press(page, /^提交任务/);
   await expect(page.getByText("第1步需要上传完成截图，请上传后再提交")).toBeVisible();
-  await choose(page, "上传第1步验证图", { ...picture, buffer: Buffer.from("no picture") });
+  await choose(button(page, "上传第1步验证图"), { ...picture, buffer: Buffer.from("no picture") });
   await expect(page.getByText("图片解析失败")).toBeVisible();
 
   await choosePicture(page, 1);
@@ -221,12 +224,6 @@ test("a synchronisation takes away nothing that is typed or chosen", async ({ be
 
 const SUBMITTED = "提交成功，手机号已脱敏并进入审核";
 
-const step = (type: StepDetail["type"]) => (instruction: string) => ({
-  type,
-  instruction,
-  proof: "",
-  asset: "",
-});
 const screenshot = step("screenshot");
 const info = step("info");
 

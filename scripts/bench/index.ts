@@ -3,6 +3,7 @@ import { build } from "vite";
 import type { AuthSession } from "../../contract/account";
 import type { ServerTask } from "../../contract/tasks";
 import { hashPassword } from "../../server/account/passwords";
+import { PASSWORD, phones } from "../../server/starting-data/sample";
 import { findChromium } from "../chromium.mjs";
 import { measurePageLoad } from "./page-load";
 import { startBenchServer } from "./server";
@@ -13,11 +14,10 @@ import { fillBusyUser, measureSynchronisation } from "./synchronisation";
 /** Every figure stands beside what it is compared with, both measured in this run. */
 const rows: { what: string; measured: string; baseline: string; aim: string }[] = [];
 
-const PASSWORD = "rongfan2026";
 const server = await startBenchServer();
 const browser = await chromium.launch({ executablePath: findChromium() });
 try {
-  const session = await signIn("13800000001");
+  const session = await signIn(phones.worker);
 
   const hall = await measureHallWith500Tasks();
   rows.push({

@@ -1,14 +1,12 @@
 import type { Browser } from "@playwright/test";
 import type { AuthSession } from "../../contract/account";
+import { keepSession } from "../../tests/people";
 
 /** From opening the page, with a session kept from last time, until the hall's list stands. */
 export async function measurePageLoad(browser: Browser, address: string, session: AuthSession, rounds = 9) {
   const times: number[] = [];
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
-  await context.addInitScript(
-    (kept) => localStorage.setItem("korvel-real-auth-v1", kept),
-    JSON.stringify(session),
-  );
+  await keepSession(context, session);
   for (let round = 0; round < rounds; round++) {
     const page = await context.newPage();
     const start = performance.now();

@@ -4,19 +4,15 @@ import { resolve } from "node:path";
 import { openDatabase } from "../../server/database/connection";
 import { startLocalPostgres } from "../../server/database/local-postgres";
 import { readSettings } from "../../server/settings";
+import { createDatabase } from "../../server/testing-database";
 
 const PORT = 3180;
-const NAME = "bench";
 
 /** A server process of its own on a new database with the sample data, and a way into that database. */
 export async function startBenchServer() {
   const dataDir = resolve("test-results/bench-data");
   const local = await startLocalPostgres(dataDir);
-  const main = openDatabase(local.url);
-  await main.db.execute(`DROP DATABASE IF EXISTS ${NAME} WITH (FORCE)`);
-  await main.db.execute(`CREATE DATABASE ${NAME}`);
-  await main.pool.end();
-  const databaseUrl = Object.assign(new URL(local.url), { pathname: NAME }).href;
+  const databaseUrl = await createDatabase(local.url, "bench");
 
   const server = spawn(process.execPath, ["--import", "tsx", "server/main.ts"], {
     env: { ...process.env, PORT: String(PORT), DATABASE_URL: databaseUrl, DATA_DIR: dataDir },

@@ -5,7 +5,7 @@ import { createUser } from "../../server/account/users";
 import type { Database } from "../../server/database/connection";
 import { tasks } from "../../server/database/schema";
 import { newId } from "../../server/ids";
-import { readSettings } from "../../server/settings";
+import type { Settings } from "../../server/settings";
 import { displayTask } from "../../server/starting-data/task";
 import type { startBenchServer } from "./server";
 
@@ -21,16 +21,19 @@ interface Worker {
 }
 
 /** Sign-ups a second, 32 workers at once: through the server, and written straight into its database. */
-export async function measureSignUps({ db, address, databaseUrl }: BenchServer) {
-  const publisher = await newWorker(db);
-  const workers = await Promise.all(Array.from({ length: CLIENTS }, () => newWorker(db)));
+export async function measureSignUps({ db, settings, address, databaseUrl }: BenchServer) {
+  const publisher = await newWorker(db, settings);
+  const workers = await Promise.all(Array.from({ length: CLIENTS }, () => newWorker(db, settings)));
   return {
     perSecond: await perSecond(workers, await newTasks(db, publisher.id), throughServer(address)),
     plainSqlPerSecond: await measurePlainSql(workers, await newTasks(db, publisher.id), databaseUrl),
   };
 }
 
-type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "address" | "databaseUrl">;
+type BenchServer = Pick<
+  Awaited<ReturnType<typeof startBenchServer>>,
+  "db" | "settings" | "address" | "databaseUrl"
+>;
 type SignUp = (worker: Worker, taskId: Id<"task">) => Promise<void>;
 
 function throughServer(address: string): SignUp {
@@ -105,10 +108,9 @@ async function perSecond(workers: Worker[], taskIds: Id<"task">[], signUp: SignU
   return done / SECONDS;
 }
 
-function newWorker(db: Database): Promise<Worker> {
+function newWorker(db: Database, settings: Settings): Promise<Worker> {
   return db.transaction(async (tx) => {
     const { id } = await createUser(tx, { phone: null, passwordHash: "" });
-    const settings = readSettings({ DATA_DIR: "test-results/bench-data" });
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
     const { token } = await openSession(tx, id, from);
     return { id, token };

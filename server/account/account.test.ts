@@ -1,21 +1,16 @@
 import { randomInt } from "node:crypto";
 import { and, eq } from "drizzle-orm";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
-import { advanceClock, setClock } from "../clock";
+import { advanceClock } from "../clock";
 import { attempts, cases, inviteRelations, notices, users, versions } from "../database/schema";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(() => server.close());
+const server = await openTestServer();
 
 /** What the development server writes for people to read. */
 const log = vi.spyOn(console, "log");
 beforeEach(() => void log.mockReset().mockImplementation(() => {}));
-afterEach(() => setClock(null));
 
 const readLog = (subject: string): string | undefined => {
   const line = log.mock.calls.map(([text]) => String(text)).findLast((text) => text.startsWith(subject));

@@ -1,16 +1,12 @@
 import { eq } from "drizzle-orm";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { audit, idempotency, notices, payoutBindings } from "../database/schema";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { jpegAddress } from "../files/picture-testing";
+import { openTestServer, type TestUser } from "../testing";
 
-let server: TestServer;
-let administrator: TestUser;
 const log = vi.spyOn(console, "log");
-beforeAll(async () => {
-  server = await openTestServer();
-  administrator = await server.newUser({ role: "admin" });
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
 
 type Reply = Awaited<ReturnType<TestUser["ask"]>>;
 const codeOf = (reply: Reply) => reply.json().error?.code;
@@ -40,10 +36,6 @@ async function verifiedUser(values: object = {}) {
 const review = (path: string, decision: "approve" | "reject", idempotencyKey = `${path}-${decision}`) =>
   administrator.ask("POST", `/admin/${path}/review`, { decision, reason: "资料不符", idempotencyKey });
 
-/** One pixel */
-const jpeg =
-  "data:image/jpeg;base64,/9j/4AAQSkZJRgABAQEAYABgAAD/2wBDAAMCAgMCAgMDAwMEAwMEBQgFBQQEBQoHBwYIDAoMDAsKCwsNDhIQDQ4RDgsLEBYQERMUFRUVDA8XGBYUGBIUFRT/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAACf/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AVN//2Q==";
-
 test.each([
   { displayName: "晓", code: "NICKNAME_INVALID" },
   { displayName: "  一二三四五六七八九十甲乙丙 ", code: "NICKNAME_INVALID" },
@@ -52,7 +44,7 @@ test.each([
   { displayName: " 一二三四五六七八九十甲乙 ", code: undefined },
   { avatarUrl: `data:image/jpeg;base64,${btoa("<svg onload=alert(1)>")}`, code: "AVATAR_INVALID" },
   { avatarUrl: "https://example.com/a.jpg", code: "AVATAR_INVALID" },
-  { avatarUrl: jpeg, code: undefined },
+  { avatarUrl: jpegAddress, code: undefined },
 ])("a profile change answers $code: $displayName$avatarUrl", async ({ code, ...change }) => {
   const user = await server.newUser();
   expect(codeOf(await user.ask("PATCH", "/profile", change))).toBe(code);

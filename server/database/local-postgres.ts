@@ -115,7 +115,7 @@ function isAlive(pid: number) {
 }
 
 /** The wished port, or another one when it is taken or 0. */
-function freePort(wished: number): Promise<number> {
+export function freePort(wished: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const probe = createServer();
     probe.once("error", () => (wished === 0 ? reject(new Error("no free port")) : resolve(freePort(0))));

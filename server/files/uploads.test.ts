@@ -1,59 +1,31 @@
-import { createHash } from "node:crypto";
 import { eq } from "drizzle-orm";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { advanceClock, setClock } from "../clock";
+import { expect, test } from "vitest";
+import type { PictureType } from "../../contract/files";
+import { advanceClock } from "../clock";
 import { files } from "../database/schema";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer } from "../testing";
 import { createDownloadLink } from "./downloads";
+import { bytesOf, onePixel, upload as uploadFile } from "./picture-testing";
 import { storePicture } from "./pictures";
 import { deleteUnusedFiles } from "./uploads";
 
-let server: TestServer;
-let worker: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  worker = await server.newUser();
-});
-afterEach(() => setClock(null));
-afterAll(() => server.close());
+const server = await openTestServer();
+const worker = await server.newUser();
 
-/** One pixel in every type */
-const pictures = {
-  "image/png":
-    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
-  "image/gif": "R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7",
-  "image/jpeg":
-    "/9j/4AAQSkZJRgABAQEAYABgAAD/2wBDAAMCAgMCAgMDAwMEAwMEBQgFBQQEBQoHBwYIDAoMDAsKCwsNDhIQDQ4RDgsLEBYQERMUFRUVDA8XGBYUGBIUFRT/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAACf/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AVN//2Q==",
-  "image/webp": "UklGRhoAAABXRUJQVlA4TA0AAAAvAAAAEAcQERGIiP4HAA==",
-} as const;
-type Type = keyof typeof pictures;
-const bytesOf = (type: Type) => Buffer.from(pictures[type], "base64");
+const upload = (type: string, bytes: Buffer, sent?: Buffer) =>
+  uploadFile(worker, "task_proof", type, bytes, sent);
 
-async function upload(type: string, bytes: Buffer, sent = bytes) {
-  const sha256 = createHash("sha256").update(bytes).digest("hex");
-  const sizeBytes = bytes.length;
-  const announced = await worker.ask("POST", "/files/sts-credentials", {
-    purpose: "task_proof",
-    originalName: "evidence.jpg",
-    contentType: type,
-    sizeBytes,
-    sha256,
-  });
-  const { fileId, upload } = announced.json();
-  const dataUrl = `data:${type};base64,${sent.toString("base64")}`;
-  const content = await worker.ask("PUT", `/files/${fileId}/content`, { ...upload, dataUrl });
-  const confirm = () => worker.ask("POST", `/files/${fileId}/confirm`, { sha256, sizeBytes });
-  return { fileId, content, confirm };
-}
-
-test.each(Object.keys(pictures) as Type[])("a whole %s is clean, a cut off one is not", async (type) => {
-  const whole = await upload(type, bytesOf(type));
-  const file = { id: whole.fileId, uploadStatus: "uploaded", scanStatus: "clean" };
-  expect((await whole.confirm()).json()).toEqual({ file });
-  expect((await whole.confirm()).json()).toEqual({ file });
-  const cutOff = await upload(type, bytesOf(type).subarray(0, -2));
-  expect((await cutOff.confirm()).json().file.scanStatus).toBe("rejected");
-});
+test.each(Object.keys(onePixel) as PictureType[])(
+  "a whole %s is clean, a cut off one is not",
+  async (type) => {
+    const whole = await upload(type, bytesOf(type));
+    const file = { id: whole.fileId, uploadStatus: "uploaded", scanStatus: "clean" };
+    expect((await whole.confirm()).json()).toEqual({ file });
+    expect((await whole.confirm()).json()).toEqual({ file });
+    const cutOff = await upload(type, bytesOf(type).subarray(0, -2));
+    expect((await cutOff.confirm()).json().file.scanStatus).toBe("rejected");
+  },
+);
 
 test.each([
   ["image/png", 16, "0000ffff0000ffff0806000000b605d950"],

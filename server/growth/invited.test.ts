@@ -1,18 +1,13 @@
 import { eq } from "drizzle-orm";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { inviteRelations } from "../database/schema";
 import { fund } from "../money/money-testing";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing";
 import { updateEligibility } from "./eligibility";
 import { readRelation } from "./relation";
 
-let server: TestServer;
-let administrator: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  administrator = await server.newUser({ role: "admin" });
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
 
 const bind = async (user: TestUser, inviterPublicId: string) => {
   const reply = (await user.ask("POST", "/invites/bind", { inviterPublicId })).json();

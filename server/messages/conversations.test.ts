@@ -1,15 +1,11 @@
 import { eq } from "drizzle-orm";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { advanceClock, setClock } from "../clock";
+import { expect, test } from "vitest";
+import { advanceClock } from "../clock";
 import { applications, tasks } from "../database/schema";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { onePixel } from "../files/picture-testing";
+import { openTestServer, type TestUser } from "../testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterEach(() => setClock(null));
-afterAll(() => server.close());
+const server = await openTestServer();
 
 let sent = 0;
 const send = (
@@ -105,8 +101,7 @@ test("a message whose reply was lost and that is sent again is one message", asy
   expect(await textsOf(publisher, id)).toEqual(["已提交，请查看"]);
 });
 
-const png =
-  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+const png = onePixel["image/png"];
 
 test("pictures and videos are kept as files and listed by name", async () => {
   const { worker, publisher, id } = await newConversation();

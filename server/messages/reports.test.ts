@@ -1,29 +1,13 @@
-import { createHash } from "node:crypto";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
+import { bytesOf, upload } from "../files/picture-testing";
 import { notifyUser } from "../notices";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(() => server.close());
-
-const png =
-  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+const server = await openTestServer();
 
 async function uploadEvidence(user: TestUser): Promise<string> {
-  const bytes = Buffer.from(png, "base64");
-  const facts = { sha256: createHash("sha256").update(bytes).digest("hex"), sizeBytes: bytes.length };
-  const announced = await user.ask("POST", "/files/sts-credentials", {
-    purpose: "report_evidence",
-    originalName: "chat-report.png",
-    contentType: "image/png",
-    ...facts,
-  });
-  const { fileId, upload } = announced.json();
-  await user.ask("PUT", `/files/${fileId}/content`, { ...upload, dataUrl: `data:image/png;base64,${png}` });
-  await user.ask("POST", `/files/${fileId}/confirm`, facts);
+  const { fileId, confirm } = await upload(user, "report_evidence", "image/png", bytesOf("image/png"));
+  await confirm();
   return fileId;
 }
 
@@ -56,7 +40,7 @@ test("a report reaches the administrators with its pictures, and its reporter le
   const [queued] = (await administrator.ask("GET", "/admin/reports")).json().items;
   expect(queued).toMatchObject({ id: report.id, reporter: { publicId: reporter.publicId } });
   const seen = await server.app.inject({ url: new URL(queued.evidence[0]).pathname });
-  expect(seen.rawPayload.toString("base64")).toBe(png);
+  expect(seen.rawPayload).toEqual(bytesOf("image/png"));
 
   const review = async (decision: string) => {
     const body = { decision, resolution: "已警告发布者" };

@@ -1,16 +1,11 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { wallets } from "../database/schema";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer } from "../testing";
 import { findMoneyMismatches } from "./invariants";
 import { newPayee } from "./money-testing";
 
-let server: TestServer;
-let administrator: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  administrator = await server.newUser({ role: "admin" });
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
 
 test("50 users at once, each request sent twice: the balances are the ledger's, and nothing is booked twice", async () => {
   const users = await Promise.all(

@@ -68,8 +68,8 @@ const orderInvariants: Record<string, SQL> = {
 /** What the books must always satisfy. Empty while they do. */
 export const findMoneyMismatches = (db: Database) => check(db, moneyInvariants);
 
-/** What sign-ups must always satisfy against their tasks. Tasks that a test only made up may not. */
-export const findOrderMismatches = (db: Database) => check(db, orderInvariants);
+/** Besides, what sign-ups must satisfy against their tasks. Tasks that a test only made up may not. */
+export const findMismatches = (db: Database) => check(db, { ...moneyInvariants, ...orderInvariants });
 
 async function check(db: Database, invariants: Record<string, SQL>): Promise<Mismatch[]> {
   const found: Mismatch[] = [];

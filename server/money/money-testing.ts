@@ -1,7 +1,6 @@
-import { eq } from "drizzle-orm";
-import { payoutBindings, users } from "../database/schema";
+import { replaceBinding } from "../account/payout-bindings";
 import { newId } from "../ids";
-import { digest, encrypt } from "../secrets";
+import { encrypt } from "../secrets";
 import type { TestServer, TestUser } from "../testing";
 import { move } from "./move";
 
@@ -9,8 +8,8 @@ export const ACCOUNT = "payee-account@example.com";
 export const NAME = "张小明";
 
 export async function fund(
-  { db }: TestServer,
-  { id }: TestUser,
+  { db }: Pick<TestServer, "db">,
+  { id }: Pick<TestUser, "id">,
   { incomeCents = 0, bountyCents = 0 }: { incomeCents?: number; bountyCents?: number },
 ) {
   await db.transaction(async (tx) => {
@@ -25,26 +24,14 @@ export async function fund(
 export async function newPayee(
   server: TestServer,
   money: Parameters<typeof fund>[2],
-  binding: Partial<typeof payoutBindings.$inferInsert> = {},
+  binding: Partial<Parameters<typeof replaceBinding>[2]> = {},
 ) {
   const { db, settings } = server;
-  const user = await server.newUser();
+  const user = await server.newUser({ identityStatus: "verified", realNameEnc: encrypt(NAME, settings) });
   const account = `${user.publicId}-${ACCOUNT}`;
-  await db
-    .update(users)
-    .set({ identityStatus: "verified", realNameEnc: encrypt(NAME, settings) })
-    .where(eq(users.id, user.id));
-  const bindingId = newId<"binding">();
-  await db.insert(payoutBindings).values({
-    id: bindingId,
-    userId: user.id,
-    type: "alipay",
-    status: "verified",
-    accountEnc: encrypt(account, settings),
-    accountDigest: digest(account, settings),
-    accountMasked: "pay****.com",
-    ...binding,
-  });
+  const { id: bindingId } = await db.transaction((tx) =>
+    replaceBinding(tx, user.id, { type: "alipay", status: "verified", account, ...binding }, settings),
+  );
   await fund(server, user, money);
   const withdraw = (
     walletType: "income" | "bounty",

@@ -1,17 +1,10 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { advanceClock, setClock } from "../clock";
+import { expect, test } from "vitest";
+import { advanceClock } from "../clock";
 import { runSweeps } from "../sweep";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing";
 import { settleExpiredPayments } from "./payments";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(async () => {
-  setClock(null);
-  await server.close();
-});
+const server = await openTestServer();
 
 const topUp = (user: TestUser, amount: string, idempotencyKey = `topup-${amount}`) =>
   user.ask("POST", "/wallet/topups", { amount, idempotencyKey });

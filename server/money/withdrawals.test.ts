@@ -1,16 +1,11 @@
 import { eq, sql } from "drizzle-orm";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { payoutBindings, revenue, users, versions } from "../database/schema";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing";
 import { ACCOUNT, NAME, newPayee } from "./money-testing";
 
-let server: TestServer;
-let administrator: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  administrator = await server.newUser({ role: "admin" });
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
 
 const balances = async (user: TestUser) => {
   const { account } = (await user.ask("GET", "/wallet")).json();

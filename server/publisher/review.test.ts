@@ -1,23 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { advanceClock, setClock } from "../clock";
+import { afterEach, expect, test } from "vitest";
+import { advanceClock } from "../clock";
 import { tasks } from "../database/schema";
-import { findMoneyMismatches, findOrderMismatches } from "../money/invariants";
+import { findMismatches } from "../money/invariants";
 import { move } from "../money/move";
 import { applyDeadlines } from "../tasks/deadlines";
 import { type Actor, openOrder, workerOn } from "../tasks/order-testing";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(() => server.close());
+const server = await openTestServer();
 afterEach(async () => {
-  setClock(null);
-  expect(await findMoneyMismatches(server.db)).toEqual([]);
-  expect(await findOrderMismatches(server.db)).toEqual([]);
+  expect(await findMismatches(server.db)).toEqual([]);
 });
 
 const income = async ({ worker }: Actor) =>

@@ -1,24 +1,17 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { DiscoverPost } from "../../contract/discover";
-import { advanceClock, setClock } from "../clock";
+import { advanceClock } from "../clock";
 import { discoverPosts } from "../database/schema";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing";
 
 const DAY_MS = 86_400_000;
 
-let server: TestServer;
-let publisher: TestUser;
-let ann: TestUser;
-let bob: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  [publisher, ann, bob] = await Promise.all([
-    server.newUser({ identityStatus: "verified" }),
-    server.newUser(),
-    server.newUser(),
-  ]);
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const [publisher, ann, bob] = await Promise.all([
+  server.newUser({ identityStatus: "verified" }),
+  server.newUser(),
+  server.newUser(),
+]);
 
 async function post(values: Partial<typeof discoverPosts.$inferInsert> = {}) {
   const [row] = await server.db
@@ -68,7 +61,6 @@ test("a barred member stays out for 30 days, counted from the last time", async 
   expect(await listed()).toMatchObject([{ id: ann.id, reason: "发布者任务风控" }]);
   advanceClock(2 * DAY_MS);
   expect(await listed()).toEqual([]);
-  setClock(null);
 });
 
 test("likes and comments are counted once, and only the author deletes a comment", async () => {

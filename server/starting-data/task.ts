@@ -8,6 +8,7 @@ import { tasks } from "../database/schema";
 import { newId } from "../ids";
 import { benefitsInForce } from "../money/benefits-in-force";
 import { move } from "../money/move";
+import { step } from "./sample/steps";
 
 type NewTask = Partial<Omit<typeof tasks.$inferInsert, "content">> & {
   publisherId: Id<"user">;
@@ -16,10 +17,6 @@ type NewTask = Partial<Omit<typeof tasks.$inferInsert, "content">> & {
   device?: "all" | "android" | "ios";
   steps?: StepDetail[];
 };
-
-export const step =
-  (type: StepDetail["type"]) =>
-  (instruction: string, asset = "", proof = ""): StepDetail => ({ type, instruction, proof, asset });
 
 export const screenshotStep = step("screenshot")("上传完成页面的截图");
 

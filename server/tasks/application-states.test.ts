@@ -1,21 +1,15 @@
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { advanceClock, setClock } from "../clock";
-import { findMoneyMismatches, findOrderMismatches } from "../money/invariants";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { afterEach, expect, test } from "vitest";
+import { advanceClock } from "../clock";
+import { jpegAddress } from "../files/picture-testing";
+import { findMismatches } from "../money/invariants";
+import { openTestServer } from "../testing";
 import { applyDeadlines } from "./deadlines";
-import { jpeg, openOrder } from "./order-testing";
+import { openOrder } from "./order-testing";
 
-let server: TestServer;
-let administrator: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  administrator = await server.newUser({ role: "admin" });
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
 afterEach(async () => {
-  setClock(null);
-  expect(await findMoneyMismatches(server.db)).toEqual([]);
-  expect(await findOrderMismatches(server.db)).toEqual([]);
+  expect(await findMismatches(server.db)).toEqual([]);
 });
 
 type Order = Awaited<ReturnType<typeof openOrder>>;
@@ -43,7 +37,7 @@ const rule =
   (decision: "approve" | "reject"): Step =>
   async ({ own, publisher }) => {
     const { appeal } = await own();
-    const statement = { statement: "截图缺少结果", evidence: [jpeg], idempotencyKey: "first" };
+    const statement = { statement: "截图缺少结果", evidence: [jpegAddress], idempotencyKey: "first" };
     await publisher.ask("POST", `/order-disputes/${appeal?.id}/arguments`, statement);
     advanceClock(24 * 3_600_000);
     await applyDeadlines(server.db);

@@ -1,19 +1,12 @@
 import { eq } from "drizzle-orm";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { advanceClock, setClock } from "../clock";
+import { afterEach, expect, test, vi } from "vitest";
+import { advanceClock } from "../clock";
 import { wallets } from "../database/schema";
-import { openTestServer, type TestServer } from "../testing";
+import { openTestServer } from "../testing";
 import { openOrder, workerOn } from "./order-testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(() => server.close());
-afterEach(() => {
-  setClock(null);
-  vi.restoreAllMocks();
-});
+const server = await openTestServer();
+afterEach(() => void vi.restoreAllMocks());
 
 test("what came due together is applied before each of many reads, whatever one broken record does", async () => {
   const first = await openOrder(server);

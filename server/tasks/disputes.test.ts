@@ -1,16 +1,11 @@
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { advanceClock, setClock } from "../clock";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
-import { jpeg, openOrder } from "./order-testing";
+import { expect, test } from "vitest";
+import { advanceClock } from "../clock";
+import { jpegAddress } from "../files/picture-testing";
+import { openTestServer, type TestUser } from "../testing";
+import { openOrder } from "./order-testing";
 
-let server: TestServer;
-let administrator: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  administrator = await server.newUser({ role: "admin" });
-});
-afterAll(() => server.close());
-afterEach(() => setClock(null));
+const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
 
 const hours = (count: number) => advanceClock(count * 3_600_000);
 
@@ -25,7 +20,7 @@ async function openDispute() {
   const argue = (user: TestUser, statement: string) =>
     user.ask("POST", `/order-disputes/${dispute.id}/arguments`, {
       statement,
-      evidence: [jpeg],
+      evidence: [jpegAddress],
       idempotencyKey: statement,
     });
   return { ...order, dispute, argue };
@@ -45,7 +40,7 @@ test("both sides speak twice, then the platform decides", async () => {
   });
   const repeated = await worker.ask("POST", `/order-disputes/${dispute.id}/arguments`, {
     statement: "请看第二张截图",
-    evidence: [jpeg],
+    evidence: [jpegAddress],
     idempotencyKey: "another key",
   });
   expect(repeated.json().dispute.myTurnsUsed).toBe(1);

@@ -3,12 +3,9 @@ import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { Database } from "../database/connection";
 import { files } from "../database/schema";
+import { jpegAddress } from "../files/picture-testing";
 import { newId } from "../ids";
 import type { TestServer, TestUser } from "../testing";
-
-/** One pixel */
-export const jpeg =
-  "data:image/jpeg;base64,/9j/4AAQSkZJRgABAQEAYABgAAD/2wBDAAMCAgMCAgMDAwMEAwMEBQgFBQQEBQoHBwYIDAoMDAsKCwsNDhIQDQ4RDgsLEBYQERMUFRUVDA8XGBYUGBIUFRT/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAACf/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AVN//2Q==";
 
 /** An uploaded and checked picture. */
 export async function uploadedProof(db: Database, ownerId: Id<"user">): Promise<Id<"file">> {
@@ -73,14 +70,14 @@ export async function workerOn(server: TestServer, publisher: TestUser, taskId: 
       write(worker, "/applications/:id/disputes", {
         category: "审核结果有误",
         reason: "审核结果有误：截图里能看到全部要求的内容",
-        evidence: [jpeg],
+        evidence: [jpegAddress],
       }),
     approve: () => write(publisher, "/publisher/applications/:id/review", { decision: "approve" }),
     reject: () =>
       write(publisher, "/publisher/applications/:id/review", {
         decision: "reject",
         reason: "截图不完整",
-        evidence: [jpeg],
+        evidence: [jpegAddress],
       }),
   };
   return { worker, own, ...steps };

@@ -1,13 +1,8 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { expect, test } from "vitest";
+import { openTestServer, type TestUser } from "../testing";
 
-let server: TestServer;
-let publisher: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  publisher = await server.newUser();
-});
-afterAll(() => server.close());
+const server = await openTestServer();
+const publisher = await server.newUser();
 
 const signUp = (worker: TestUser, taskId: string, idempotencyKey = "acquire-1", expectedTaskVersion = 1) =>
   worker.ask("POST", `/tasks/${taskId}/applications`, { idempotencyKey, expectedTaskVersion });

@@ -1,27 +1,17 @@
 import { eq } from "drizzle-orm";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import type { StepDetail } from "../../contract/tasks";
+import { expect, test } from "vitest";
 import { files } from "../database/schema";
-import { openTestServer, type TestServer } from "../testing";
+import { step } from "../starting-data/sample/steps";
+import { openTestServer } from "../testing";
 import { openOrder, uploadedProof, workerOn } from "./order-testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(() => server.close());
+const server = await openTestServer();
 
-const step = (type: StepDetail["type"], instruction: string): StepDetail => ({
-  type,
-  instruction,
-  proof: "",
-  asset: "",
-});
 const steps = [
-  step("text", "打开应用"),
-  step("info", "昵称"),
-  step("phone", "手机号"),
-  step("screenshot", "截图"),
+  step("text")("打开应用"),
+  step("info")("昵称"),
+  step("phone")("手机号"),
+  step("screenshot")("截图"),
 ];
 const values = [
   { stepNumber: 2, value: "小舟" },

@@ -1,16 +1,11 @@
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { ServerTask } from "../../contract/tasks";
 import { addMinutes } from "../../rules/deadlines";
 import { hallScore } from "../../rules/hall";
 import { setClock } from "../clock";
-import { openTestServer, type TestServer } from "../testing";
+import { openTestServer } from "../testing";
 
-let server: TestServer;
-beforeAll(async () => {
-  server = await openTestServer();
-});
-afterAll(() => server.close());
-afterEach(() => setClock(null));
+const server = await openTestServer();
 
 test("the list is ordered by the score that the app knows, and among equals the newest comes first", async () => {
   const { id: publisherId } = await server.newUser();

@@ -1,19 +1,10 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { advanceClock, setClock } from "../clock";
-import { openTestServer, type TestServer, type TestUser } from "../testing";
+import { expect, test } from "vitest";
+import { advanceClock } from "../clock";
+import { openTestServer } from "../testing";
 
-let server: TestServer;
-let publisher: TestUser;
-let worker: TestUser;
-beforeAll(async () => {
-  server = await openTestServer();
-  publisher = await server.newUser();
-  worker = await server.newUser();
-});
-afterAll(() => {
-  setClock(null);
-  return server.close();
-});
+const server = await openTestServer();
+const publisher = await server.newUser();
+const worker = await server.newUser();
 
 const titles = async (path: string) =>
   (await worker.ask("GET", path)).json().items.map(({ title }: { title: string }) => title);

@@ -1,9 +1,12 @@
 import type { TaskCategory } from "../../../contract/common";
 import type { StepDetail } from "../../../contract/tasks";
-import { step } from "../task";
 
 /** A step whose `asset` still names a drawing, or the address that a QR picture holds. */
 export type DraftStep = StepDetail;
+
+export const step =
+  (type: StepDetail["type"]) =>
+  (instruction: string, asset = "", proof = ""): DraftStep => ({ type, instruction, proof, asset });
 
 const open = step("url");
 const scan = step("qr");

@@ -1,0 +1,17 @@
+import { resolve } from "node:path";
+import { openDatabase } from "../server/database/connection";
+import { startLocalPostgres } from "../server/database/local-postgres";
+
+/** The database of the server that the journeys use. */
+export async function openJourneyDatabase() {
+  const { DATABASE_URL } = process.env;
+  const local = DATABASE_URL ? null : await startLocalPostgres(resolve("test-results/journey-data"));
+  const { db, pool } = openDatabase(DATABASE_URL ?? (local?.url as string));
+  return {
+    db,
+    close: async () => {
+      await pool.end();
+      await local?.stop();
+    },
+  };
+}
