@@ -11,15 +11,12 @@ import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges"
 
 const LIFE_MINUTES = 5;
 
-export async function createCaptcha(
-  tx: Tx,
-  { body, deviceId, settings }: Asked<typeof CreateCaptcha, Visitor>,
-) {
+export async function createCaptcha(tx: Tx, { body, settings }: Asked<typeof CreateCaptcha, Visitor>) {
   const secret = newCaptchaCode();
   const captchaId = await openChallenge(
     tx,
     "captcha",
-    { purpose: body.purpose, deviceId, secret, minutes: LIFE_MINUTES },
+    { purpose: body.purpose, secret, minutes: LIFE_MINUTES },
     settings,
   );
   // Journeys and people at the command line read it where they read the SMS code.

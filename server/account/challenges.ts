@@ -20,7 +20,6 @@ interface NewChallenge {
   purpose?: ProofPurpose;
   phone?: string;
   userId?: Id<"user"> | null;
-  deviceId?: string | null;
   secret: string;
   minutes: number;
 }

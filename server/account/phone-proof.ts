@@ -45,7 +45,7 @@ async function sendCode(
   const smsChallengeId = await openChallenge(
     tx,
     "sms",
-    { purpose, phone, userId, deviceId, secret, minutes: CODE_MINUTES },
+    { purpose, phone, userId, secret, minutes: CODE_MINUTES },
     settings,
   );
   // The reply must not tell who has an account, so a number without one is answered in the same way.

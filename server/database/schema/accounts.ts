@@ -85,7 +85,6 @@ export const challenges = pgTable(
     purpose: words(),
     phone: text(),
     userId: id<"user">().references(() => users.id),
-    deviceId: text(),
     secretHash: bytes().notNull(),
     status: text().notNull().default("pending"),
     tries: count(),
@@ -93,11 +92,7 @@ export const challenges = pgTable(
     usedAt: at(),
     createdAt: createdAt(),
   },
-  (table) => [
-    ...valueChecks(table),
-    index().on(table.phone, table.createdAt),
-    index().on(table.deviceId, table.createdAt),
-  ],
+  (table) => valueChecks(table),
 );
 
 /** How often something was tried, such as a password from one address. */
@@ -118,7 +113,6 @@ export const identityChecks = pgTable(
       .notNull()
       .default("pending"),
     provider: text().notNull(),
-    providerRef: text(),
     nameEnc: bytes().notNull(),
     numberEnc: bytes().notNull(),
     identityDigest: bytes().notNull(),
