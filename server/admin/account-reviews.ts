@@ -13,7 +13,7 @@ import { whoColumns } from "../account/user-reference";
 import { lockUser } from "../account/users";
 import type { Routes } from "../app";
 import { type Asked, limitOf } from "../asked";
-import { record } from "../audit";
+import { recordDecision } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { identityChecks, payoutBindings, users } from "../database/schema";
@@ -71,24 +71,26 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
     where: and(eq(identityChecks.id, found.id), eq(identityChecks.status, "pending")),
   });
   if (!check) throw conflict("该认证已处理");
-  const isApproved = body.decision === "approve";
-  if (isApproved && (await isIdentityTaken(tx, check.userId, check.identityDigest))) {
+  const { status, reason } = outcomeOf(body);
+  if (status === "verified" && (await isIdentityTaken(tx, check.userId, check.identityDigest))) {
     throw conflict("该身份信息已用于其他账号，只能驳回");
   }
-  const status = isApproved ? "verified" : "rejected";
-  const reason = body.decision === "reject" ? body.reason : "";
   await decideIdentity(tx, check, { status, reason, decidedBy: user.id }, settings);
-  await record(tx, {
-    source: "admin_action",
-    action: `identity-${body.decision}`,
+  await recordDecision(tx, user.id, {
     entityType: "identity_verification",
     entityId: check.id,
-    actorId: user.id,
+    decision: body.decision,
+    from: check.status,
+    to: status,
     reason,
-    before: { status: "pending" },
-    after: { status },
   });
   return { replayed: false };
+}
+
+function outcomeOf(body: Asked<typeof ReviewIdentity>["body"]) {
+  return body.decision === "approve"
+    ? { status: "verified" as const, reason: "" }
+    : { status: "rejected" as const, reason: body.reason };
 }
 
 async function listBindings(db: Database, { query, settings }: Asked<typeof ListBindingsToReview>) {
@@ -123,9 +125,7 @@ async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof Review
   const found = await tx.query.payoutBindings.findFirst({ where: eq(payoutBindings.id, params.id) });
   if (!found) throw notFound("该账户已更换或不存在");
   await lockUser(tx, found.userId);
-  const isApproved = body.decision === "approve";
-  const status = isApproved ? "verified" : "rejected";
-  const reason = body.decision === "reject" ? body.reason : "";
+  const { status, reason } = outcomeOf(body);
   const [binding] = await tx
     .update(payoutBindings)
     .set({ status, reason, updatedAt: clock.now() })
@@ -135,21 +135,19 @@ async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof Review
   await updateEligibility(tx, binding.userId);
   await notifyUser(tx, binding.userId, {
     type: "binding",
-    severity: isApproved ? "success" : "warning",
-    title: isApproved ? "收款账户已通过核验" : "收款账户未通过核验",
+    severity: status === "verified" ? "success" : "warning",
+    title: status === "verified" ? "收款账户已通过核验" : "收款账户未通过核验",
     body: reason || `${binding.accountMasked} 可以用于提现。`,
     entityType: "binding",
     entityId: binding.id,
   });
-  await record(tx, {
-    source: "admin_action",
-    action: `binding-${body.decision}`,
+  await recordDecision(tx, user.id, {
     entityType: "binding",
     entityId: binding.id,
-    actorId: user.id,
+    decision: body.decision,
+    from: found.status,
+    to: status,
     reason,
-    before: { status: "pending" },
-    after: { status },
   });
   return { replayed: false };
 }

@@ -3,7 +3,7 @@ import { type Appeal, ListAppeals, ReviewAppeal } from "../../contract/admin";
 import { administrator } from "../access";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import { record } from "../audit";
+import { recordDecision } from "../audit";
 import type { Database, Tx } from "../database/connection";
 import { cases } from "../database/schema";
 import { absoluteAddress } from "../files/picture-address";
@@ -80,15 +80,13 @@ async function decideDispute(tx: Tx, { user, params, body }: Asked<typeof Review
     detail: { decision },
     actorId: user.id,
   });
-  await record(tx, {
-    source: "admin_action",
-    action: `appeal-${decision}`,
+  await recordDecision(tx, user.id, {
     entityType: "order_dispute",
     entityId: dispute.id,
-    actorId: user.id,
+    decision,
+    from: dispute.status,
+    to: "resolved",
     reason: resolution,
     detail: { taskId: locked.task.id, applicationId: locked.application.id },
-    before: { status: dispute.status },
-    after: { status: "resolved" },
   });
 }

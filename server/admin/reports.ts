@@ -5,7 +5,7 @@ import { administrator } from "../access";
 import { whoColumns } from "../account/user-reference";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import { record } from "../audit";
+import { recordDecision } from "../audit";
 import { lockCase, updateCase } from "../cases";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
@@ -54,12 +54,12 @@ async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewR
     decidedBy: user.id,
     decidedAt: clock.now(),
   });
-  await record(tx, {
-    source: "admin_action",
-    action: `report_${body.decision}`,
+  await recordDecision(tx, user.id, {
     entityType: "report",
     entityId: report.id,
-    actorId: user.id,
+    decision: body.decision,
+    from: report.status,
+    to: body.decision,
     reason: body.resolution,
   });
   await notifyUser(tx, report.userId, {

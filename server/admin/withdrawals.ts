@@ -5,7 +5,7 @@ import { administrator } from "../access";
 import { whoColumns } from "../account/user-reference";
 import type { Routes } from "../app";
 import type { Asked } from "../asked";
-import { record } from "../audit";
+import { recordDecision } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { payoutBindings, revenue, users, withdrawals } from "../database/schema";
@@ -85,12 +85,12 @@ export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typ
     .where(eq(withdrawals.id, row.id));
   if (isPaid) await bookPayout(tx, row, body.providerReference);
   else await giveBack(tx, row, body.reason);
-  await record(tx, {
-    source: "admin_action",
-    action: isPaid ? "withdrawal.paid" : "withdrawal.rejected",
+  await recordDecision(tx, user.id, {
     entityType: "withdrawal",
     entityId: row.id,
-    actorId: user.id,
+    decision: body.decision,
+    from: row.status,
+    to: isPaid ? "paid" : "rejected",
     reason: isPaid ? "" : body.reason,
     detail: { amountCents: row.amountCents, ...(isPaid && { providerReference: body.providerReference }) },
   });

@@ -5,7 +5,7 @@ import type { Id } from "../../contract/common";
 import type { AppealDeviceCase } from "../../contract/invites";
 import { whoColumns } from "../account/user-reference";
 import type { Asked } from "../asked";
-import { record } from "../audit";
+import { recordDecision } from "../audit";
 import { type Case, lockCase, updateCase } from "../cases";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -107,15 +107,13 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
     entityType: "device_case",
     entityId: device.id,
   });
-  await record(tx, {
-    source: "admin_action",
-    action: `appeal-${decision}`,
+  await recordDecision(tx, user.id, {
     entityType: "device_case",
     entityId: device.id,
-    actorId: user.id,
+    decision,
+    from: latest.status,
+    to: status,
     reason: resolution,
-    before: { status: "pending" },
-    after: { status },
   });
 }
 
