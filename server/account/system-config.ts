@@ -25,7 +25,7 @@ async function readConfig(db: Database, _asked: Asked<typeof ReadSystemConfig, V
   return { settings: await systemSettings(db) };
 }
 
-export function systemSettings(db: Database | Tx): Promise<SystemSettings> {
+function systemSettings(db: Database | Tx): Promise<SystemSettings> {
   return configured(db, "system_config");
 }
 

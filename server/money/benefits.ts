@@ -8,7 +8,7 @@ import type { Routes } from "../app";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configured } from "../configuration";
-import type { Database, Tx } from "../database/connection";
+import type { Database } from "../database/connection";
 import { applications, payoutBindings, rewards, tasks, users, withdrawals } from "../database/schema";
 import type { BenefitMission } from "../starting-data/benefit-missions";
 import { read } from "../transact";
@@ -17,12 +17,8 @@ export const benefitRoutes: Routes = async (app) => {
   app.get("/benefits", { schema: ListBenefits }, read(listBenefits));
 };
 
-async function listBenefits(db: Database, { user }: Asked<typeof ListBenefits>) {
-  return { items: await benefitsOf(db, user.id) };
-}
-
 /** Every mission with how far the user has come today. */
-export async function benefitsOf(db: Database | Tx, userId: Id<"user">): Promise<Benefit[]> {
+async function listBenefits(db: Database, { user: { id: userId } }: Asked<typeof ListBenefits>) {
   const now = clock.now();
   const missions = await configured<BenefitMission[]>(db, "benefit_missions");
   const keys = missions.map((mission) => claimKey(mission, userId, now));
@@ -42,7 +38,7 @@ export async function benefitsOf(db: Database | Tx, userId: Id<"user">): Promise
   const claimOf = (mission: BenefitMission) =>
     claims.find(({ key }) => key === claimKey(mission, userId, now));
 
-  return missions.map((mission) => {
+  const items = missions.map((mission): Benefit => {
     const { after, requiredBindingType = null, ...shown } = mission;
     const claim = claimOf(mission);
     const previous = missions.find(({ id }) => id === after);
@@ -65,14 +61,15 @@ export async function benefitsOf(db: Database | Tx, userId: Id<"user">): Promise
       requiredBindingType,
     };
   });
+  return { items };
 }
 
 /** The key of a claim's reward: a newcomer mission is paid once, a daily one once a day. */
-export function claimKey({ id, type }: BenefitMission, userId: Id<"user">, now: Date): string {
+function claimKey({ id, type }: BenefitMission, userId: Id<"user">, now: Date): string {
   return type === "daily" ? `mission:${id}:${userId}:${chinaDay(now)}` : `mission:${id}:${userId}`;
 }
 
-function approvedToday(db: Database | Tx, userId: Id<"user">, now: Date) {
+function approvedToday(db: Database, userId: Id<"user">, now: Date) {
   return db
     .select({
       unitRewardMicros: applications.unitRewardMicros,
@@ -100,7 +97,7 @@ const counts =
     (conditionType !== "featured_tasks" || featured);
 
 /** Money that was topped up and paid out again does not count, so only the income wallet does. */
-async function countAlipayWithdrawals(db: Database | Tx, userId: Id<"user">): Promise<number> {
+async function countAlipayWithdrawals(db: Database, userId: Id<"user">): Promise<number> {
   const [paid] = await db
     .select({ count: sql<number>`count(*)::int` })
     .from(withdrawals)

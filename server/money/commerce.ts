@@ -16,7 +16,6 @@ import { configurations } from "../configuration";
 import type { Database } from "../database/connection";
 import { memberships, productOrders, stock, stockMoves } from "../database/schema";
 import type { ConfiguredProduct } from "../starting-data/products";
-import { isoOrNull } from "../tasks/task-reply";
 import { read } from "../transact";
 import { benefitsInForce } from "./benefits-in-force";
 
@@ -110,8 +109,8 @@ async function readCommerce(db: Database, { user }: Asked<typeof ReadCommerce>) 
     membership: {
       planId: membership?.planId ?? "free",
       productId: membership?.productId ?? null,
-      startsAt: isoOrNull(membership?.startsAt ?? null),
-      expiresAt: isoOrNull(membership?.expiresAt ?? null),
+      startsAt: membership?.startsAt?.toISOString() ?? null,
+      expiresAt: membership?.expiresAt?.toISOString() ?? null,
       benefitSnapshot: membership?.benefits ?? {},
       benefitConfigVersion: membership?.benefits?.configVersion ?? null,
     },
@@ -129,7 +128,7 @@ async function readCommerce(db: Database, { user }: Asked<typeof ReadCommerce>) 
   };
 }
 
-export function orderReply(order: typeof productOrders.$inferSelect): ProductOrder {
+function orderReply(order: typeof productOrders.$inferSelect): ProductOrder {
   const { type, name, version, quantity, durationDays } = order.product;
   return {
     id: order.id,

@@ -2,7 +2,7 @@ import { type SQL, sql } from "drizzle-orm";
 import type { Database } from "../database/connection";
 
 /** Two figures that must always be the same, and are not. */
-export interface Mismatch {
+interface Mismatch {
   invariant: string;
   /** The user or task, and where it has several figures, which one */
   subject: string;

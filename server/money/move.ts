@@ -7,7 +7,7 @@ import { Refusal } from "../refusal";
 
 type Entry = typeof ledger.$inferInsert;
 
-export interface Movement
+interface Movement
   extends Pick<Entry, "taskId" | "applicationId" | "refId" | "calculationMicros" | "roundingMicros"> {
   wallet: "income" | "bounty";
   /** The app titles the row by it. */

@@ -50,7 +50,7 @@ async function topUp(tx: Tx, { user, body, origin, settings }: Asked<typeof TopU
 }
 
 /** Opens an outside payment. The user pays it on the provider's page, to which the reply leads. */
-export async function openPayment(
+async function openPayment(
   tx: Tx,
   values: Pick<typeof payments.$inferInsert, "userId" | "type" | "amountCents" | "orderId">,
   origin: string,

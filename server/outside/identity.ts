@@ -3,7 +3,7 @@ import { Refusal } from "../refusal";
 import type { Settings } from "../settings";
 
 /** What the server needs of a service that knows who people are. */
-export interface IdentityProvider {
+interface IdentityProvider {
   name: string;
   /** Whether a name and an identity number belong together. `pending` leaves it to an administrator. */
   check: (person: { name: string; idNumber: string }) => Promise<Verification["status"]>;

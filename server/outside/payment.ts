@@ -10,7 +10,7 @@ interface Order {
 }
 
 /** What the server needs of a payment provider. */
-export interface PaymentProvider {
+interface PaymentProvider {
   name: string;
   /** Opens an order there, and gives the page on which the user pays it. */
   open: (order: Order, returnAddress: string) => Promise<{ providerOrderId: string; paymentUrl: string }>;

@@ -9,7 +9,7 @@ export interface WechatAccount {
 }
 
 /** What the server needs of the platform's WeChat official account. */
-export interface WechatChannel {
+interface WechatChannel {
   /** Where users agree. WeChat leads them on to `returnAddress`, with the state and, if they agreed, a code. */
   authorizationUrl: (returnAddress: string, state: string) => string;
   /** Who agreed. A code serves once. */

@@ -29,7 +29,7 @@ export async function endTask(tx: Tx, task: Task, actorId?: Id<"user">): Promise
 }
 
 /** One ledger entry for everything that was paid in and neither used nor refunded. */
-export async function refundUnused(tx: Tx, task: Task, reason: string): Promise<number> {
+async function refundUnused(tx: Tx, task: Task, reason: string): Promise<number> {
   const { totalCents, rewardCents, feeCents } = unusedFunds(task);
   if (totalCents === 0) return 0;
   await tx

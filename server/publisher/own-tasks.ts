@@ -14,7 +14,7 @@ import { whoColumns } from "../account/user-reference";
 import type { Routes } from "../app";
 import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import type { Database } from "../database/connection";
 import { applications, audit, dataExports, schedulePlans, tasks, users } from "../database/schema";
 import { notFound } from "../refusal";
 import { deadlinesFirst } from "../tasks/deadlines";
@@ -62,7 +62,7 @@ async function readSettings(db: Database, { user, params }: Asked<typeof ReadTas
   return { settings: settingsReply(await readOwnTask(db, params.id, user.id)) };
 }
 
-export function settingsReply({ settings, expiryPauseAt, recommendationUntil }: Task): TaskSettings {
+function settingsReply({ settings, expiryPauseAt, recommendationUntil }: Task): TaskSettings {
   return {
     ...settings,
     expiryPauseAt: isoOrNull(expiryPauseAt),
@@ -103,7 +103,7 @@ async function listPlans(db: Database, { user, params }: Asked<typeof ListSchedu
   return { items: rows.map(planReply) };
 }
 
-export function planReply(plan: typeof schedulePlans.$inferSelect): SchedulePlan {
+function planReply(plan: typeof schedulePlans.$inferSelect): SchedulePlan {
   const { taskId, createdAt, ...rest } = plan;
   return {
     ...rest,
@@ -136,7 +136,7 @@ async function listExports(db: Database, { user, query }: Asked<typeof ListExpor
 }
 
 /** Somebody else's task answers as if it did not exist. */
-export async function readOwnTask(db: Database | Tx, id: Id<"task">, userId: Id<"user">): Promise<Task> {
+async function readOwnTask(db: Database, id: Id<"task">, userId: Id<"user">): Promise<Task> {
   const [task] = await db
     .select()
     .from(tasks)

@@ -19,7 +19,7 @@ type TaskRow = typeof tasks.$inferSelect & {
 };
 
 /** Until somebody has signed up, the picture of a QR step is the publisher's secret. */
-export type QrPictures = "shown" | "hidden";
+type QrPictures = "shown" | "hidden";
 
 export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures): TaskSnapshot {
   const { content } = task;
