@@ -33,18 +33,18 @@ export const AuthSession = Type.Object({
 });
 export type AuthSession = Static<typeof AuthSession>;
 
-export const Phone = Type.String({
+const Phone = Type.String({
   pattern: "^1\\d{10}$",
   message: "请输入正确的手机号",
 });
 
-export const NewPassword = Type.String({
+const NewPassword = Type.String({
   minLength: 8,
   maxLength: 128,
   message: "密码须为8—128个字符",
 });
 /** A wrong length is a wrong password, which only the comparison may say. */
-export const KnownPassword = Type.String({ maxLength: 1000 });
+const KnownPassword = Type.String({ maxLength: 1000 });
 
 export const ProofPurpose = Type.Enum(["register", "reset_password", "change_phone"]);
 export type ProofPurpose = Static<typeof ProofPurpose>;

@@ -2,13 +2,11 @@ import { type Static, Type } from "typebox";
 import {
   Cents,
   Empty,
-  ExpectedVersion,
   IdempotencyKey,
   Iso,
   idOf,
   Limit,
   listOf,
-  Micros,
   nullable,
   Offset,
   pathId,
@@ -16,38 +14,19 @@ import {
 } from "./common";
 import { PayChannel } from "./profile";
 import { ReportTarget } from "./reports";
-import { StepDetail } from "./tasks";
 import { WalletType } from "./wallet";
 
-export const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
-export type ReviewStatus = Static<typeof ReviewStatus>;
+const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
 
-export const ReviewTask = Type.Object({
-  id: idOf<"task">(),
-  version: Type.Integer(),
-  title: Type.String(),
-  bountyName: Type.String(),
-  category: Type.String(),
-  totalSlots: Type.Integer(),
-  unitRewardMicros: Micros,
-  description: Type.String(),
-  publisher: Who,
-  taskUrl: Type.String(),
-  stepDetails: Type.Array(StepDetail),
-  proofRequirements: Type.Array(Type.String()),
-});
-export type ReviewTask = Static<typeof ReviewTask>;
-
-export const IdentityItem = Type.Object({
+const IdentityItem = Type.Object({
   id: Type.String(),
   status: ReviewStatus,
   provider: Type.String(),
   createdAt: Iso,
   user: Type.Object({ ...Who.properties, realNameMasked: Type.String() }),
 });
-export type IdentityItem = Static<typeof IdentityItem>;
 
-export const BindingItem = Type.Object({
+const BindingItem = Type.Object({
   id: idOf<"binding">(),
   status: ReviewStatus,
   type: PayChannel,
@@ -57,7 +36,6 @@ export const BindingItem = Type.Object({
   updatedAt: Iso,
   user: Who,
 });
-export type BindingItem = Static<typeof BindingItem>;
 
 export const AdminWithdrawal = Type.Object({
   id: idOf<"withdrawal">(),
@@ -117,23 +95,6 @@ export const Appeal = Type.Object({
 export type Appeal = Static<typeof Appeal>;
 
 const Text = Type.String({ minLength: 1, maxLength: 2000 });
-
-export const ListTasksToReview = { response: { 200: listOf(ReviewTask) } };
-
-const seenVersion = { expectedVersion: Type.Optional(ExpectedVersion) };
-
-export const ReviewListing = {
-  params: Type.Object({ taskId: idOf<"task">() }),
-  body: Type.Union([
-    Type.Object({ decision: Type.Literal("approve"), ...seenVersion }),
-    Type.Object({
-      decision: Type.Literal("reject"),
-      reason: Type.String({ minLength: 2, maxLength: 2000 }),
-      ...seenVersion,
-    }),
-  ]),
-  response: { 200: Empty },
-};
 
 const reviewPage = Type.Object({
   status: Type.Optional(ReviewStatus),

@@ -1,6 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Bps, Cents, ExpectedVersion, IdempotencyKey, Iso, idOf, listOf, nullable } from "./common";
-import { Payment } from "./wallet";
+import { Bps, Cents, Iso, idOf, listOf, nullable } from "./common";
 
 export const ProductType = Type.Enum([
   "refresh_pack",
@@ -70,9 +69,8 @@ export const ProductOrder = Type.Object({
 export type ProductOrder = Static<typeof ProductOrder>;
 
 export const Tool = Type.Enum(["refresh", "top", "expedite", "recommend"]);
-export type Tool = Static<typeof Tool>;
 
-export const CommerceState = Type.Object({
+const CommerceState = Type.Object({
   membership: Type.Object({
     planId: Type.String(),
     productId: nullable(Type.String()),
@@ -92,7 +90,6 @@ export const CommerceState = Type.Object({
   }),
   orders: Type.Array(ProductOrder),
 });
-export type CommerceState = Static<typeof CommerceState>;
 
 export const ListProducts = { response: { 200: listOf(Product) } };
 
@@ -101,16 +98,3 @@ export const ListMembershipPlans = {
 };
 
 export const ReadCommerce = { response: { 200: CommerceState } };
-
-export const OrderProduct = {
-  body: Type.Object({
-    productId: Type.String({ minLength: 1, maxLength: 200 }),
-    paymentMethod: Type.Enum(["external", "wallet"]),
-    expectedVersion: Type.Optional(ExpectedVersion),
-    idempotencyKey: IdempotencyKey,
-  }),
-  /** a payment only when it is made outside */
-  response: {
-    200: Type.Object({ order: ProductOrder, payment: Type.Optional(Payment) }),
-  },
-};

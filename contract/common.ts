@@ -22,7 +22,6 @@ export const Who = Type.Object({
   publicId: Type.String(),
   displayName: Type.String(),
 });
-export type Who = Static<typeof Who>;
 
 export const UserRef = Type.Object({
   id: idOf<"user">(),

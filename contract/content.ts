@@ -1,8 +1,7 @@
 import { type Static, Type } from "typebox";
 import { Iso, idOf, listOf } from "./common";
 
-export const ContentType = Type.Enum(["announcement", "rule", "violation_notice"]);
-export type ContentType = Static<typeof ContentType>;
+const ContentType = Type.Enum(["announcement", "rule", "violation_notice"]);
 
 export const ContentItem = Type.Object({
   id: idOf<"content">(),

@@ -10,12 +10,11 @@ export type PictureType = Static<typeof PictureType>;
 export const FilePurpose = Type.Enum(["task_proof", "report_evidence", "support_attachment"]);
 export type FilePurpose = Static<typeof FilePurpose>;
 
-export const ManagedFile = Type.Object({
+const ManagedFile = Type.Object({
   id: idOf<"file">(),
   uploadStatus: Type.Enum(["waiting", "uploaded"]),
   scanStatus: Type.Enum(["pending", "clean", "rejected"]),
 });
-export type ManagedFile = Static<typeof ManagedFile>;
 
 const SizeBytes = Type.Integer({
   minimum: 1,

@@ -1,8 +1,7 @@
 import { type Static, Type } from "typebox";
-import { Cents, listOf } from "./common";
+import { listOf } from "./common";
 
-export const JumpKey = Type.Enum(["newbie", "reward", "invite", "daily", "hall", "promotion-ranking"]);
-export type JumpKey = Static<typeof JumpKey>;
+const JumpKey = Type.Enum(["newbie", "reward", "invite", "daily", "hall", "promotion-ranking"]);
 
 export const HomeBanner = Type.Object({
   id: Type.String(),
@@ -50,12 +49,11 @@ export const HomeConfiguration = Type.Object({
 });
 export type HomeConfiguration = Static<typeof HomeConfiguration>;
 
-export const GameTrialProvider = Type.Object({
+const GameTrialProvider = Type.Object({
   id: Type.Literal("provider-a"),
   name: Type.String(),
   runtimeReady: Type.Boolean(),
 });
-export type GameTrialProvider = Static<typeof GameTrialProvider>;
 
 export const ReadHomeConfig = {
   response: { 200: Type.Object({ config: HomeConfiguration }) },
@@ -63,8 +61,4 @@ export const ReadHomeConfig = {
 
 export const ListGameTrialProviders = {
   response: { 200: listOf(GameTrialProvider) },
-};
-
-export const ReadGameTrialIncome = {
-  response: { 200: Type.Object({ monthIncomeCents: Cents }) },
 };

@@ -30,20 +30,18 @@ export const CommissionReason = Type.Enum([
 export type CommissionReason = Static<typeof CommissionReason>;
 
 /** Whether the caller's inviter earns commission on the caller's income */
-export const CommissionEligibility = Type.Object({
+const CommissionEligibility = Type.Object({
   eligible: Type.Boolean(),
   reasonCode: nullable(CommissionReason),
   eligibleFrom: nullable(Iso),
 });
-export type CommissionEligibility = Static<typeof CommissionEligibility>;
 
-export const InviteStats = Type.Object({
+const InviteStats = Type.Object({
   level1Count: Type.Integer(),
   level2Count: Type.Integer(),
   totalCount: Type.Integer(),
   rewardCents: Cents,
 });
-export type InviteStats = Static<typeof InviteStats>;
 
 export const InviteRecord = Type.Object({
   level: Type.Enum([1, 2]),
@@ -69,23 +67,21 @@ export const GrowthTier = Type.Object({
 });
 export type GrowthTier = Static<typeof GrowthTier>;
 
-export const GrowthProgress = Type.Object({
+const GrowthProgress = Type.Object({
   completedLevel1Count: Type.Integer(),
   totalRewardCents: Cents,
   claimedTargets: Type.Array(Type.Integer()),
   tiers: Type.Array(GrowthTier),
 });
-export type GrowthProgress = Static<typeof GrowthProgress>;
 
-export const PromotionReward = Type.Object({
+const PromotionReward = Type.Object({
   status: Type.Enum(["claimable", "claimed", "pending_review", "rejected", "expired"]),
   /** YYYY-MM */
   periodKey: Type.String(),
   rewardCents: Cents,
 });
-export type PromotionReward = Static<typeof PromotionReward>;
 
-export const LeaderApplication = Type.Object({
+const LeaderApplication = Type.Object({
   /** absent only while not_applied */
   id: Type.Optional(Type.String()),
   status: Type.Enum(["not_applied", "assessing", "qualified", "active", "expired"]),
@@ -97,9 +93,8 @@ export const LeaderApplication = Type.Object({
   targetLevel1Count: Type.Integer(),
   rewardQualifiedLevel1Count: Type.Integer(),
 });
-export type LeaderApplication = Static<typeof LeaderApplication>;
 
-export const LeaderSubsidyPeriod = Type.Object({
+const LeaderSubsidyPeriod = Type.Object({
   periodKey: Type.String(),
   status: Type.Enum([
     "waiting",
@@ -117,9 +112,8 @@ export const LeaderSubsidyPeriod = Type.Object({
   /** exclusive */
   expiresAt: Iso,
 });
-export type LeaderSubsidyPeriod = Static<typeof LeaderSubsidyPeriod>;
 
-export const LoginRedPacket = Type.Object({
+const LoginRedPacket = Type.Object({
   id: idOf<"reward">(),
   status: Type.Enum(["pending", "claimed", "pending_review", "expired", "rejected", "frozen"]),
   /** only once claimed: a waiting packet does not give its amount away */
@@ -127,16 +121,14 @@ export const LoginRedPacket = Type.Object({
   createdAt: Iso,
   expiresAt: Iso,
 });
-export type LoginRedPacket = Static<typeof LoginRedPacket>;
 
-export const LoginRedPacketState = Type.Object({
+const LoginRedPacketState = Type.Object({
   /** yuan */
   maximumReward: Type.Number(),
   pendingCount: Type.Integer(),
   pendingPackets: Type.Array(LoginRedPacket),
   packets: Type.Array(LoginRedPacket),
 });
-export type LoginRedPacketState = Static<typeof LoginRedPacketState>;
 
 export const InviteProgramConfiguration = Type.Object({
   newcomerLevel1Cents: Cents,

@@ -21,7 +21,7 @@ export const Severity = Type.Enum(["info", "success", "warning", "critical"]);
 export type Severity = Static<typeof Severity>;
 
 /** A message from platform staff to one user */
-export const OfficialMessage = Type.Object({
+const OfficialMessage = Type.Object({
   id: idOf<"notice">(),
   type: MessageType,
   title: Type.String(),
@@ -30,7 +30,6 @@ export const OfficialMessage = Type.Object({
   /** absent while unread */
   readAt: Type.Optional(Iso),
 });
-export type OfficialMessage = Static<typeof OfficialMessage>;
 
 export const Notification = Type.Object({
   ...OfficialMessage.properties,

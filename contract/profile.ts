@@ -1,10 +1,9 @@
 import { type Static, Type } from "typebox";
 import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf } from "./common";
 
-export const RealNameStatus = Type.Enum(["unverified", "pending", "verified", "rejected", "failed"]);
-export type RealNameStatus = Static<typeof RealNameStatus>;
+const RealNameStatus = Type.Enum(["unverified", "pending", "verified", "rejected", "failed"]);
 
-export const Profile = Type.Object({
+const Profile = Type.Object({
   displayName: Type.String(),
   avatarUrl: Type.String(),
   publicId: Type.String(),
@@ -13,7 +12,6 @@ export const Profile = Type.Object({
   realNameMasked: Type.String(),
   createdAt: Iso,
 });
-export type Profile = Static<typeof Profile>;
 
 export const Verification = Type.Object({
   id: Type.String(),
@@ -22,7 +20,6 @@ export const Verification = Type.Object({
 export type Verification = Static<typeof Verification>;
 
 export const PayChannel = Type.Enum(["wechat", "alipay", "bank_card"]);
-export type PayChannel = Static<typeof PayChannel>;
 
 export const PayoutBinding = Type.Object({
   id: idOf<"binding">(),
@@ -37,11 +34,10 @@ export const PayoutBinding = Type.Object({
 });
 export type PayoutBinding = Static<typeof PayoutBinding>;
 
-export const WechatBindingRequest = Type.Object({
+const WechatBindingRequest = Type.Object({
   id: Type.String(),
   status: Type.Enum(["pending", "completed", "failed", "expired"]),
 });
-export type WechatBindingRequest = Static<typeof WechatBindingRequest>;
 
 export const ReadProfile = {
   response: { 200: Type.Object({ profile: Profile }) },
@@ -65,7 +61,7 @@ export const ChangeProfile = {
 export const ListBindings = { response: { 200: listOf(PayoutBinding) } };
 
 /** A mobile number or an e-mail address */
-export const AlipayAccount = Type.String({
+const AlipayAccount = Type.String({
   minLength: 5,
   maxLength: 50,
   pattern: "^(1\\d{10}|[^\\s@]+@[^\\s@]+\\.[^\\s@]+)$",

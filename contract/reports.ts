@@ -2,7 +2,6 @@ import { type Static, Type } from "typebox";
 import { IdempotencyKey, Iso, idOf, listOf } from "./common";
 
 export const ReportTarget = Type.Enum(["task", "conversation"]);
-export type ReportTarget = Static<typeof ReportTarget>;
 
 export const Report = Type.Object({
   id: idOf<"case">(),

@@ -3,7 +3,7 @@ import { Cents, listOf } from "./common";
 
 const ActivityType = Type.Enum(["task", "game", "promotion"]);
 
-export const RewardBoardRow = Type.Object({
+const RewardBoardRow = Type.Object({
   rank: Type.Integer(),
   publicId: Type.String(),
   /** masked */
@@ -13,7 +13,6 @@ export const RewardBoardRow = Type.Object({
   prizeCents: Cents,
   rewardQualifiedCount: Type.Optional(Type.Integer()),
 });
-export type RewardBoardRow = Static<typeof RewardBoardRow>;
 
 export const RewardBoard = Type.Object({
   activityType: ActivityType,

@@ -2,13 +2,12 @@ import { type Static, Type } from "typebox";
 import { Empty, Iso, idOf, listOf, pathId, UserRef } from "./common";
 import { ServerTask } from "./tasks";
 
-export const StoreUser = Type.Object({
+const StoreUser = Type.Object({
   ...UserRef.properties,
   bio: Type.String(),
   /** percent, one decimal */
   reputationScore: Type.Number(),
 });
-export type StoreUser = Static<typeof StoreUser>;
 
 export const ServerStore = Type.Object({
   user: StoreUser,
@@ -18,14 +17,13 @@ export const ServerStore = Type.Object({
 });
 export type ServerStore = Static<typeof ServerStore>;
 
-export const BlacklistEntry = Type.Object({
+const BlacklistEntry = Type.Object({
   id: idOf<"user">(),
   publicId: Type.String(),
   displayName: Type.String(),
   reason: Type.String(),
   createdAt: Iso,
 });
-export type BlacklistEntry = Static<typeof BlacklistEntry>;
 
 export const ReadStore = {
   params: pathId<"user">(),

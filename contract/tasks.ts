@@ -17,7 +17,7 @@ import {
 export type { ServerApplication } from "./applications";
 export type { OrderDispute } from "./disputes";
 
-export const TaskStatus = Type.Enum([
+const TaskStatus = Type.Enum([
   "draft",
   "platform_review",
   "rejected",
@@ -26,10 +26,8 @@ export const TaskStatus = Type.Enum([
   "ended",
   "violated",
 ]);
-export type TaskStatus = Static<typeof TaskStatus>;
 
-export const StepType = Type.Enum(["url", "qr", "image", "text", "copy", "screenshot", "info", "phone"]);
-export type StepType = Static<typeof StepType>;
+const StepType = Type.Enum(["url", "qr", "image", "text", "copy", "screenshot", "info", "phone"]);
 
 export const StepDetail = Type.Object({
   type: StepType,
@@ -41,15 +39,13 @@ export const StepDetail = Type.Object({
 });
 export type StepDetail = Static<typeof StepDetail>;
 
-export const ReviewMode = Type.Enum(["standard", "quick"]);
-export type ReviewMode = Static<typeof ReviewMode>;
-export const QuickReviewMinutes = Type.Enum([5, 30, 60]);
+const ReviewMode = Type.Enum(["standard", "quick"]);
+const QuickReviewMinutes = Type.Enum([5, 30, 60]);
 export const RepeatMode = Type.Enum(["once", "daily", "unlimited"]);
 export type RepeatMode = Static<typeof RepeatMode>;
 export const Device = Type.Enum(["all", "android", "ios"]);
 export type Device = Static<typeof Device>;
-export const RegionMode = Type.Enum(["all", "specified"]);
-export type RegionMode = Static<typeof RegionMode>;
+const RegionMode = Type.Enum(["all", "specified"]);
 
 /** What every viewer gets of a task, and what a sign-up freezes. */
 export const TaskSnapshot = Type.Object({
@@ -149,18 +145,16 @@ export const FavoriteTask = Type.Object({
 });
 export type FavoriteTask = Static<typeof FavoriteTask>;
 
-export const TaskBlock = Type.Object({
+const TaskBlock = Type.Object({
   taskId: idOf<"task">(),
   title: Type.String(),
 });
-export type TaskBlock = Static<typeof TaskBlock>;
 
-export const ProjectName = Type.Object({
+const ProjectName = Type.Object({
   id: idOf<"projectName">(),
   name: Type.String(),
   status: Type.Literal("approved"),
 });
-export type ProjectName = Static<typeof ProjectName>;
 
 export const ListTasks = {
   querystring: Type.Object({ limit: Type.Optional(Limit) }),

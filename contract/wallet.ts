@@ -63,8 +63,7 @@ export const Withdrawal = Type.Object({
 });
 export type Withdrawal = Static<typeof Withdrawal>;
 
-export const PaymentStatus = Type.Enum(["created", "pending", "paid", "failed", "closed", "refunded"]);
-export type PaymentStatus = Static<typeof PaymentStatus>;
+const PaymentStatus = Type.Enum(["created", "pending", "paid", "failed", "closed", "refunded"]);
 
 export const Payment = Type.Object({
   id: idOf<"payment">(),

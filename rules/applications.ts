@@ -37,7 +37,7 @@ export const openStatuses = ["doing", "pending", "member_rejected", "appealed"] 
 
 export const MOST_REJECTIONS = 3;
 
-export interface Standing {
+interface Standing {
   status: ApplicationStatus;
   locked: boolean;
   rejectionCount: number;

@@ -1,5 +1,5 @@
 /** How the hall orders tasks, the same on the server, which sends the best first, and in the app. */
-export interface Ranked {
+interface Ranked {
   createdAt: string;
   approvedAt: string | null;
   refreshedAt: string | null;

@@ -18,7 +18,7 @@ export function serviceFeeCents(rewardCents: number, feeBps: number): number {
   return Math.floor((rewardCents * feeBps + 5_000) / 10_000);
 }
 
-export interface TaskFunds {
+interface TaskFunds {
   rewardBudgetCents: number;
   serviceFeeCents: number;
   usedRewardCents: number;

@@ -1,4 +1,4 @@
-export interface Ratings {
+interface Ratings {
   ratings: number;
   /** Those with 4 or 5 stars */
   goodRatings: number;
