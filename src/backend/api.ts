@@ -30,7 +30,7 @@ export interface RequestOptions<E extends Endpoint = Endpoint> {
 }
 
 export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
-export const serverRoot = apiBase.slice(0, -"/api/v1".length);
+const serverRoot = apiBase.slice(0, -"/api/v1".length);
 
 /** Sends one request to the server and gives its reply: `api<typeof SignUp>("/tasks/…/applications", …)`. */
 export async function api<E extends Endpoint = Endpoint>(
@@ -156,7 +156,7 @@ async function checkSwitch(method: string, path: string, body: unknown) {
   throw new ApiError(message, code, 503, { error: { code, message } });
 }
 
-export function switchOf(method: string, path: string, body: unknown): Switch | null {
+function switchOf(method: string, path: string, body: unknown): Switch | null {
   if (method !== "POST") return null;
   if (path === "/auth/register") return "registrationEnabled";
   if (path === "/auth/sms/send" || path === "/auth/sms/verify") {

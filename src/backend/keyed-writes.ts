@@ -21,7 +21,7 @@ export function requestKey(prefix: string): string {
   return `${prefix}-${Date.now()}-${randomHex(4).replace(/^0+(?=.)/, "")}`;
 }
 
-export interface KeyedWrite {
+interface KeyedWrite {
   /** Names the operation: "withdraw", "acquire-task". */
   prefix: string;
   /** What tells two operations of the kind apart: the record, the amount, the text. */

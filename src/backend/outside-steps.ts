@@ -2,7 +2,7 @@ import { readStoredJson, store } from "../common/storage";
 import { session } from "./session";
 
 /** Something that the user finishes outside the app. It is asked for when the user is back. */
-export type OutsideStep = (Payment | Verification) & { openedAt: number; lastCheckedAt: number };
+type OutsideStep = (Payment | Verification) & { openedAt: number; lastCheckedAt: number };
 
 interface Payment {
   kind: "topup" | "product";

@@ -31,7 +31,7 @@ export async function payOutside(
   }
 }
 
-export type PaymentEnd = "paid" | "failed" | "closed";
+type PaymentEnd = "paid" | "failed" | "closed";
 
 /** How a payment has ended; null while it is open. */
 export async function paymentEnd(id: string): Promise<PaymentEnd | null> {

@@ -99,7 +99,7 @@ function whole<Value>(reply: Value): Value {
 
 type Parts = typeof parts;
 export type PlatformPart = keyof Parts;
-export type Platform = { [Name in PlatformPart]: Parts[Name]["empty"] };
+type Platform = { [Name in PlatformPart]: Parts[Name]["empty"] };
 
 const names = Object.keys(parts) as PlatformPart[];
 
@@ -114,7 +114,7 @@ export const isRead = (name: PlatformPart) => readParts.has(name);
 let booking: Promise<unknown> | null = null;
 
 /** Has the server book what invitations have earned since. Whatever shows it is read afterwards. */
-export function bookEarnings(): Promise<unknown> {
+function bookEarnings(): Promise<unknown> {
   booking ??= api<typeof ReconcileInvites>("/invites/reconcile", { method: "POST" })
     .catch(() => {})
     .finally(() => {

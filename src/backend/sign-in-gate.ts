@@ -5,7 +5,7 @@ import { whenSessionEnds } from "./session";
 import { prepareRegistration } from "./sign-in-actions";
 
 /** The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
-export type Mode = "login" | "register";
+type Mode = "login" | "register";
 
 /** The number of whoever sent the invitation link. */
 export const inviterPublicId =

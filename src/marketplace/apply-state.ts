@@ -3,7 +3,7 @@ import { countdownText } from "../common/time-text";
 import { reviewLabel } from "./resubmissions";
 
 /** What the button under a task does; null when there is nothing to do. */
-export type ApplyAction = "signUp" | "submit" | "showSteps" | "revise" | "appeal" | null;
+type ApplyAction = "signUp" | "submit" | "showSteps" | "revise" | "appeal" | null;
 
 export interface ApplySituation {
   isOwn: boolean;

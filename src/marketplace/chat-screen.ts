@@ -56,20 +56,16 @@ export async function openConversation(conversationId: string) {
   await rememberTaskOf(conversationId).catch(() => {});
 }
 
-/** The conversation about a task with its publisher, or for the publisher with one of its workers. */
-export async function openChatAbout(taskId: ServerTask["id"], peerId: ServerTask["publisherId"]) {
+export async function openChatWithPublisher(taskId: string) {
+  const task = taskById(taskId);
+  if (!task) return;
   const { conversation } = await api<typeof OpenConversation>("/conversations", {
     method: "POST",
-    body: { taskId, peerId },
+    body: { taskId: task.id, peerId: task.publisherId },
   });
   const others = platform.conversations.filter(({ id }) => id !== conversation.id);
   platform.conversations = [conversation, ...others];
   await openConversation(conversation.id);
-}
-
-export async function openChatWithPublisher(taskId: string) {
-  const task = taskById(taskId);
-  if (task) await openChatAbout(task.id, task.publisherId);
 }
 
 /** What is typed in the composer. The server refuses barred words too. */

@@ -24,7 +24,7 @@ export function conversationList(): Markup {
 }
 
 /** A conversation in a list. It looks the same everywhere, and a press opens it. */
-export function taskConversationRow({
+function taskConversationRow({
   id,
   peer,
   taskTitle,

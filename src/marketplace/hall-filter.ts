@@ -67,7 +67,7 @@ export function tasksToTake(): ServerTask[] {
   );
 }
 
-export function isVisible(task: ServerTask): boolean {
+function isVisible(task: ServerTask): boolean {
   return (
     task.availableSlots > 0 &&
     !platform.taskBlocks.some(({ taskId }) => taskId === task.id) &&

@@ -27,7 +27,7 @@ export function maybeShowNewbieGuide() {
   openLayer(byId("newbieGuide"));
 }
 
-export function showRuleModal(title: string, text: string) {
+function showRuleModal(title: string, text: string) {
   byId("ruleModalTitle").textContent = title;
   byId("ruleModalText").textContent = text;
   openLayer(byId("ruleModal"));

@@ -30,7 +30,7 @@ export function startPendingCenter() {
   byId("hallMyOrders").addEventListener("click", () => openApplicationsPage("doing"));
 }
 
-export function openPendingCenter() {
+function openPendingCenter() {
   openLayer(byId("pendingCenterPage"));
   byId("pendingCenterBody").scrollTop = 0;
   // What was written since the last synchronisation

@@ -2,7 +2,7 @@ import type { StepDetail } from "../../contract/tasks";
 import { askedSteps, type TaskSteps } from "./plain-steps";
 
 /** A proof picture: kept as a file, shown by a short address, uploaded once. */
-export interface ProofPicture {
+interface ProofPicture {
   file: Blob;
   previewUrl: string;
   fileId?: string;

@@ -2,7 +2,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { html, type Markup } from "../common/markup";
 
 /** The pictures that the app carries for users without one of their own. */
-export const avatars = Array.from({ length: 8 }, (_, index) => `./avatars/${index + 1}.svg`);
+const avatars = Array.from({ length: 8 }, (_, index) => `./avatars/${index + 1}.svg`);
 
 /** A user without a picture always gets the same one of ours. */
 export function avatarOf(user: { id: string; avatarUrl: string }): string {

@@ -2,7 +2,7 @@ import { redraw } from "../shell/redraw";
 import { taskAt } from "./tasks";
 
 /** How workers rated publishers, as far as this page knows: given by its host, or rated since it was opened. */
-export interface ApplicationRating {
+interface ApplicationRating {
   ratingId: string;
   applicationId: string;
   taskIndex: number;
@@ -36,7 +36,7 @@ export function getApplicationRatings(): ApplicationRating[] {
 }
 
 /** The rating with everything it lacks filled in; null when it names no sign-up, no publisher or no whole stars. */
-export function normalizeApplicationRating(item: unknown): ApplicationRating | null {
+function normalizeApplicationRating(item: unknown): ApplicationRating | null {
   const given = (item ?? {}) as { [Name in keyof ApplicationRating]?: unknown };
   const stars = Number(given.stars);
   const publisherIndex = finite(given.publisherIndex) ?? finite(given.taskIndex);

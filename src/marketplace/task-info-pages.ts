@@ -1,5 +1,5 @@
 /** What the menu of a task explains. The page or shell that holds the app may put its own texts in place. */
-export interface TaskMenuPage {
+interface TaskMenuPage {
   title: string;
   mark?: string;
   intro?: string;

@@ -56,7 +56,7 @@ let activeInfoPage = "";
 
 export const isReportOpen = () => activeInfoPage === "report-task";
 
-export function openTaskInfoPage(name: string) {
+function openTaskInfoPage(name: string) {
   const page = taskMenuPageSettings[name];
   if (!page) return;
   activeInfoPage = name;

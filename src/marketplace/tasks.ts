@@ -1,4 +1,3 @@
-import type { Id } from "../../contract/common";
 import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
@@ -8,8 +7,6 @@ import { serverNow } from "../common/server-time";
 import { memberPayoutBps, ownUserId } from "../mine/account";
 import { redraw } from "../shell/redraw";
 import { applicationOf } from "./applications";
-
-export type TaskId = Id<"task">;
 
 /** The tasks on offer, in the server's order. Only the home and hall lists read it. */
 export let publicTasks: ServerTask[] = [];

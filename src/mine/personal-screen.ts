@@ -16,7 +16,7 @@ const views = {
   alipay: { title: "支付宝绑定", draw: alipayView },
   payee: { title: "实名认证", draw: realNameView },
 };
-export type PersonalView = keyof typeof views;
+type PersonalView = keyof typeof views;
 
 let view: PersonalView = "overview";
 /** Set while the user came for the real name only, from a form that waits behind this page. */

@@ -6,7 +6,7 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
 
 /** A screen of the Mine area that has no page of its own. */
-export interface ServiceScreen {
+interface ServiceScreen {
   title: string;
   /** What it shows of the record that it was opened with, from what the app holds. */
   draw: (id: string) => Markup;

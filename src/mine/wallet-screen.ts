@@ -22,7 +22,7 @@ import {
 } from "./wallet-forms";
 import { drawRecords, overview, showFirstRecords, startRecords, type WalletTab } from "./wallet-overview";
 
-export type WalletMode = "overview" | "withdraw" | "recharge" | "bounty-withdraw" | "transfer";
+type WalletMode = "overview" | "withdraw" | "recharge" | "bounty-withdraw" | "transfer";
 
 /** The two wallets: what is in them, where it came from, and the forms that move it. */
 export function startWallet() {

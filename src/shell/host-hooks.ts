@@ -1,5 +1,5 @@
 /** An example picture that a worker has opened. */
-export interface OpenedExample {
+interface OpenedExample {
   taskIndex: number;
   taskNo: string;
   stepNo: number;
@@ -8,7 +8,7 @@ export interface OpenedExample {
 }
 
 /** The QR codes that a worker may see from now on, because of a sign-up. */
-export interface WantedQrCodes {
+interface WantedQrCodes {
   taskIndex: number;
   taskNo: string;
   stepNos: number[];

@@ -1,6 +1,6 @@
 import { byId } from "../common/dom";
 import { draw, type Markup } from "../common/markup";
-import { closeLayer, closesBy, openLayer } from "./layers";
+import { closesBy, openLayer } from "./layers";
 
 /** The bottom sheet for small matters that need no page. */
 export function startMineSheet() {
@@ -11,8 +11,4 @@ export function openMineSheet(title: string, markup: Markup) {
   byId("mineSheetTitle").textContent = title;
   draw(byId("mineSheetBody"), markup);
   openLayer(byId("mineSheet"));
-}
-
-export function closeMineSheet() {
-  closeLayer(byId("mineSheet"));
 }

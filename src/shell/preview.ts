@@ -8,7 +8,7 @@ export function startPreview() {
   window.addEventListener("resize", syncDesktopPreview);
 }
 
-export function syncDesktopPreview() {
+function syncDesktopPreview() {
   const { style } = document.documentElement;
   if (window.innerWidth < 700) {
     for (const name of ["scale", "stage-width", "stage-height"]) style.removeProperty(`--preview-${name}`);
@@ -20,6 +20,6 @@ export function syncDesktopPreview() {
   style.setProperty("--preview-stage-height", `${(HEIGHT * scale).toFixed(2)}px`);
 }
 
-export function previewScale(viewWidth: number, viewHeight: number): number {
+function previewScale(viewWidth: number, viewHeight: number): number {
   return Math.min(1, Math.max(1, viewWidth - GUTTER) / WIDTH, Math.max(1, viewHeight - GUTTER) / HEIGHT);
 }
