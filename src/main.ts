@@ -1,19 +1,10 @@
-import "./look/tokens.css";
-import "./look/components.css";
-import "./look/surfaces.css";
-import "./look/chat.css";
-import "./look/social.css";
-import "./look/detail.css";
-import "./look/applications.css";
-import "./look/personal.css";
-import "./look/wallet.css";
-import "./look/home.css";
-import { addActions, startActions } from "./backend/actions";
+import "./look/look.css";
+import { startActions } from "./backend/actions";
 import { applicationActions } from "./backend/application-actions";
 import { messageActions } from "./backend/message-actions";
 import { startOutsideSteps } from "./backend/outside-steps";
 import { personalActions } from "./backend/personal-actions";
-import { signInActions, startSignInForm } from "./backend/sign-in-actions";
+import { signInActions } from "./backend/sign-in-actions";
 import { startSignInGate } from "./backend/sign-in-gate";
 import { socialActions } from "./backend/social-actions";
 import { startSynchronisation } from "./backend/synchronise";
@@ -21,30 +12,9 @@ import { walletActions } from "./backend/wallet-actions";
 import { wechatActions } from "./backend/wechat-actions";
 import { workerActions } from "./backend/worker-actions";
 import { startDemonstration } from "./demonstration";
-import { startAnnouncements } from "./marketplace/announcements-screen";
-import { startAppealPage } from "./marketplace/appeal-screen";
-import { startApplicationsPage } from "./marketplace/applications-screen";
-import { startChatReport } from "./marketplace/chat-report-screen";
-import { startChat } from "./marketplace/chat-screen";
-import { startDetail } from "./marketplace/detail-screen";
-import { startArticles } from "./marketplace/discover-article";
-import { startDiscover } from "./marketplace/discover-screen";
-import { startFavorites } from "./marketplace/favorites-page";
-import { startHall } from "./marketplace/hall-screen";
-import { startHome } from "./marketplace/home-screen";
-import { startNewbieGuide } from "./marketplace/newbie-guide";
-import { startPendingCenter } from "./marketplace/pending-center-screen";
-import { startPictureViewer } from "./marketplace/picture-viewer";
-import { startSignUpPrompt } from "./marketplace/sign-up-prompts";
-import { startStore } from "./marketplace/store-screen";
-import { startSubmitDialogs } from "./marketplace/submit-dialogs";
-import { startTaskMenu } from "./marketplace/task-menu";
+import { startMarketplace } from "./marketplace/start";
 import { entryActions } from "./mine/entries";
-import { startMessageCenter } from "./mine/message-center";
-import { startMine } from "./mine/mine-screen";
-import { startPersonalPage } from "./mine/personal-screen";
-import { startServicePage } from "./mine/service-page";
-import { startWallet } from "./mine/wallet-screen";
+import { startMine } from "./mine/start";
 import { publishHostInterface } from "./shell/host-interface";
 import { startMineSheet } from "./shell/mine-sheet";
 import { startPreview } from "./shell/preview";
@@ -53,45 +23,26 @@ import { startTabs } from "./shell/tabs";
 
 if (__DEMONSTRATION__) startDemonstration();
 publishHostInterface();
+
 startPreview();
 startTabs();
-startHome();
-startAnnouncements();
-startHall();
-startSignInGate();
-startSignInForm();
-startChat();
-startChatReport();
-startServicePage();
-startMessageCenter();
-startDiscover();
-startArticles();
-startStore();
-startFavorites();
 startMineSheet();
-startDetail();
-startSignUpPrompt();
-startSubmitDialogs();
-startAppealPage();
-startPictureViewer();
-startTaskMenu();
-startNewbieGuide();
-startApplicationsPage();
-startPendingCenter();
-startPersonalPage();
-startMine();
-startWallet();
 
-addActions(signInActions);
-addActions(workerActions);
-addActions(messageActions);
-addActions(socialActions);
-addActions(applicationActions);
-addActions(personalActions);
-addActions(wechatActions);
-addActions(walletActions);
-addActions(entryActions);
-startActions();
+startSignInGate();
+startMarketplace();
+startMine();
+
+startActions([
+  ...signInActions,
+  ...workerActions,
+  ...applicationActions,
+  ...messageActions,
+  ...socialActions,
+  ...personalActions,
+  ...wechatActions,
+  ...walletActions,
+  ...entryActions,
+]);
 startOutsideSteps();
 
 redraw();

@@ -12,14 +12,11 @@ export interface Action {
   run: (control: HTMLElement) => unknown;
 }
 
-const table: Action[] = [];
+let table: Action[] = [];
 
-export function addActions(actions: Action[]) {
-  table.push(...actions);
-}
-
-/** Looks up every click, submit and change before any screen sees it. */
-export function startActions() {
+/** Looks up every click, submit and change before any screen sees it. The first action that fits is taken. */
+export function startActions(actions: Action[]) {
+  table = actions;
   for (const type of ["click", "submit", "change"] as const) {
     document.addEventListener(type, (event) => dispatch(type, event), { capture: true });
   }

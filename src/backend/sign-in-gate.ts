@@ -2,7 +2,7 @@ import { byId, hide, isShown, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { legalTexts } from "../mine/agreements";
 import { whenSessionEnds } from "./session";
-import { prepareRegistration } from "./sign-in-actions";
+import { prepareRegistration, startSignInForm } from "./sign-in-actions";
 
 /** The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
 type Mode = "login" | "register";
@@ -21,6 +21,7 @@ export function startSignInGate() {
   onInside(gate(), "click", "[data-auth-mode]", ({ dataset }) => setAuthMode(dataset.authMode as Mode));
   onInside(gate(), "click", "[data-auth-legal]", ({ dataset }) => showAuthLegal(dataset.authLegal ?? ""));
   onInside(gate(), "click", "[data-auth-legal-close]", hideAuthLegal);
+  startSignInForm();
   setAuthMode(inviterPublicId ? "register" : "login");
 }
 

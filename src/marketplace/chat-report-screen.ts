@@ -88,7 +88,7 @@ function drawEvidence() {
     byId("chatReportPreviews"),
     html`${evidence.map(
       ({ preview }, position) =>
-        html`<div class="tile"><img src="${preview}" alt="举报证据${position + 1}"><button type="button" data-report-remove="${position}" aria-label="删除证据">${icon("close", "small")}</button></div>`,
+        html`<div class="tile"><img src="${preview}" alt="举报证据${position + 1}"><button type="button" class="remove" data-report-remove="${position}" aria-label="删除证据">${icon("close", "small")}</button></div>`,
     )}`,
   );
   (evidence.length < MOST_PICTURES ? show : hide)(byId("chatReportUploadButton"));

@@ -9,7 +9,7 @@ import { unreadBadge, unreadInConversations } from "./unread-counts";
 import { balanceText, syncWallet } from "./wallet";
 
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
-export function startMine() {
+export function startMineTab() {
   drawsItself(byId("mine"), drawMine);
   // Shows at once what is known. A reward may have arrived since.
   document.querySelector('[data-page="mine"]')?.addEventListener("click", () => {
