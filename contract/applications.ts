@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { ratingTags } from "../rules/choices";
 import { BenefitSnapshot } from "./commerce";
 import {
   Bps,
@@ -137,17 +138,7 @@ export const CancelApplication = {
   response: { 200: Empty },
 };
 
-export const RatingTag = Type.Enum([
-  "审核快",
-  "悬赏主态度好",
-  "任务简单",
-  "要求明确",
-  "要求不明确",
-  "超时风险",
-  "审核久",
-  "截图不好截",
-  "态度恶劣",
-]);
+export const RatingTag = Type.Enum([...ratingTags]);
 export type RatingTag = Static<typeof RatingTag>;
 
 export const RatePublisher = {

@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { taskCategories } from "../rules/choices";
 
 declare const kind: unique symbol;
 
@@ -43,16 +44,7 @@ export const InlineJpeg = Type.String({
 /** The reply of a write of which only success is read. */
 export const Empty = Type.Object({});
 
-export const TaskCategory = Type.Enum([
-  "下载体验",
-  "认证绑卡",
-  "电商相关",
-  "游戏试玩",
-  "简单帮忙",
-  "网页注册",
-  "后续回收",
-  "其他",
-]);
+export const TaskCategory = Type.Enum([...taskCategories]);
 export type TaskCategory = Static<typeof TaskCategory>;
 
 export const PublicId = Type.String({ pattern: "^\\d{6}$", message: "请输入6位用户号" });

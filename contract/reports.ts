@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { chatReportReasons, taskReportReasons } from "../rules/choices";
 import { IdempotencyKey, Iso, idOf, listOf } from "./common";
 
 export const ReportTarget = Type.Enum(["task", "conversation"]);
@@ -25,7 +26,7 @@ export const FileReport = {
     Type.Object({
       targetType: Type.Literal("conversation"),
       targetId: idOf<"conversation">(),
-      category: Type.Enum(["违规引流", "私下交易", "辱骂骚扰", "违法违规", "其他"]),
+      category: Type.Enum([...chatReportReasons]),
       description: description(200),
       evidence: screenshots(2),
       idempotencyKey: IdempotencyKey,
@@ -34,17 +35,7 @@ export const FileReport = {
       targetType: Type.Literal("task"),
       targetId: idOf<"task">(),
       // The chat's own categories too: a chat whose conversation is unknown reports the task.
-      category: Type.Enum([
-        "任务内容违规",
-        "诱导私下交易",
-        "虚假或欺诈",
-        "其他问题",
-        "违规引流",
-        "私下交易",
-        "辱骂骚扰",
-        "违法违规",
-        "其他",
-      ]),
+      category: Type.Enum([...taskReportReasons, ...chatReportReasons]),
       description: description(300),
       evidence: screenshots(3),
       idempotencyKey: IdempotencyKey,

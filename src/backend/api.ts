@@ -98,12 +98,15 @@ export function trustedApiBase(pageAddress: string, builtIn = ""): string {
   const wanted = page.searchParams.get("api");
   const address = wanted && parsedAddress(wanted, pageAddress);
   if (!address) return fallback;
-  const isLocal = ["127.0.0.1", "localhost", "[::1]"].includes(address.hostname);
   const isTrusted =
     /^https?:$/.test(address.protocol) &&
     /\/api\/v1\/?$/.test(address.pathname) &&
-    (isLocal || address.origin === ownOrigin);
+    (isOnThisDevice(address) || address.origin === ownOrigin);
   return isTrusted ? address.origin + address.pathname.replace(/\/$/, "") : fallback;
+}
+
+export function isOnThisDevice({ hostname }: URL): boolean {
+  return ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
 }
 
 /** An address that may come from outside; null when it is none. */

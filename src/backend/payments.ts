@@ -1,6 +1,6 @@
 import type { Id } from "../../contract/common";
 import type { Payment, ReconcilePayment } from "../../contract/wallet";
-import { api, parsedAddress } from "./api";
+import { api, isOnThisDevice, parsedAddress } from "./api";
 import { addOutsideStep } from "./outside-steps";
 
 /**
@@ -55,8 +55,7 @@ function openBlankWindow(): Window | null {
 export function trustedAddress(address: string | undefined, provider: string, base = location.href): string {
   const parsed = address && parsedAddress(address, base);
   if (!parsed) throw new Error(`${provider}未返回可用地址`);
-  const { protocol, hostname, href } = parsed;
-  const isLocal = ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
-  if (protocol === "https:" || (protocol === "http:" && isLocal)) return href;
+  const { protocol, href } = parsed;
+  if (protocol === "https:" || (protocol === "http:" && isOnThisDevice(parsed))) return href;
   throw new Error(`${provider}返回了不安全的跳转地址`);
 }

@@ -12,6 +12,7 @@ import { api } from "./api";
 import { keyedWrite } from "./keyed-writes";
 import { addOutsideStep, checkOutsideSteps } from "./outside-steps";
 import { type PlatformPart, platform, syncPlatformState } from "./platform";
+import { isPhone } from "./sign-in-actions";
 import { syncOwnUser } from "./synchronise";
 import { compressPicture } from "./uploads";
 
@@ -31,7 +32,6 @@ export const personalActions: Action[] = [
 ];
 
 const textOf = (id: string) => byId<HTMLInputElement>(id).value.trim();
-const isPhone = (text: string) => /^1\d{10}$/.test(text);
 
 /** The signed-in user names themselves in other places too. */
 const syncPerson = () => Promise.all([syncOwnUser().catch(() => {}), syncPlatformState(["profile"])]);
@@ -51,16 +51,11 @@ async function saveNickname() {
 async function saveAvatar(picker: HTMLInputElement) {
   const [picture] = picker.files ?? [];
   if (!picture) return;
-  try {
-    const avatarUrl = await compressPicture(picture, "evidence");
-    const { profile } = await api<typeof ChangeProfile>("/profile", { method: "PATCH", body: { avatarUrl } });
-    platform.profile = profile;
-    redraw();
-    showToast("头像已保存到真实账号");
-  } finally {
-    // The same picture can be chosen again.
-    picker.value = "";
-  }
+  const avatarUrl = await compressPicture(picture, "evidence");
+  const { profile } = await api<typeof ChangeProfile>("/profile", { method: "PATCH", body: { avatarUrl } });
+  platform.profile = profile;
+  redraw();
+  showToast("头像已保存到真实账号");
 }
 
 /** How far the proof of the new number has come */

@@ -38,7 +38,7 @@ export const signInActions: Action[] = [
 const proof = { captchaId: "", smsChallengeId: "", token: "" };
 
 const phoneText = () => gateField("phone").value.trim();
-const isPhone = (text: string) => /^1\d{10}$/.test(text);
+export const isPhone = (text: string) => /^1\d{10}$/.test(text);
 const startsWith = (error: unknown, kind: string) => error instanceof ApiError && error.code.startsWith(kind);
 
 export function startSignInForm() {

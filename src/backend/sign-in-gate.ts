@@ -58,9 +58,8 @@ export function setAuthMode(mode: Mode) {
     tab.classList.toggle("on", tab.dataset.authMode === mode);
     tab.toggleAttribute("aria-current", tab.dataset.authMode === mode);
   }
-  for (const part of gate().querySelectorAll("[data-register-only]"))
-    part.classList.toggle("hidden", !registers);
-  for (const part of gate().querySelectorAll("[data-login-only]")) part.classList.toggle("hidden", registers);
+  for (const part of gate().querySelectorAll("[data-register-only]")) show(part, registers);
+  for (const part of gate().querySelectorAll("[data-login-only]")) show(part, !registers);
   gateField("smsCode").required = registers;
   gateField("password").autocomplete = registers ? "new-password" : "current-password";
   (gate().querySelector(".kvl-auth-submit") as HTMLElement).textContent = registers ? "注册并登录" : "登录";

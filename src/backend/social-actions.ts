@@ -4,7 +4,6 @@ import type { RemoveFavorite } from "../../contract/tasks";
 import { openDetail, openTask } from "../marketplace/detail-screen";
 import { openComments } from "../marketplace/discover-comments";
 import { isFollowed, openStore, readStore, storeOwnerId } from "../marketplace/store-screen";
-import { syncTask, taskById } from "../marketplace/tasks";
 import { closeServiceScreen, openServiceScreen } from "../mine/service-page";
 import { showTab } from "../shell/tabs";
 import { notify } from "../shell/toast";
@@ -32,7 +31,7 @@ export const socialActions: Action[] = [
 
   {
     control: "[data-real-favorite-open]",
-    run: ({ dataset }) => openFavorite(dataset.realFavoriteOpen ?? ""),
+    run: ({ dataset }) => openDetail(dataset.realFavoriteOpen ?? ""),
   },
   { control: "[data-real-favorite-remove]", run: removeFavorite },
   { control: "[data-kvl-favorites-hall]", run: goToHall },
@@ -93,12 +92,6 @@ async function deleteComment({ dataset }: HTMLElement) {
   await syncPlatformState(["discoverPosts"]);
   await openComments(dataset.postId ?? "");
   notify("评论已删除");
-}
-
-/** Favourites stay listed when their task is no longer on offer, so the task may have to be read first. */
-async function openFavorite(taskId: string) {
-  if (!taskById(taskId)) await syncTask(taskId);
-  openDetail(taskId);
 }
 
 async function removeFavorite({ dataset }: HTMLElement) {

@@ -5,6 +5,8 @@ import type {
   PictureType,
   UploadContent,
 } from "../../contract/files";
+import { byId } from "../common/dom";
+import { showToast } from "../shell/toast";
 import { api } from "./api";
 import { session } from "./session";
 
@@ -18,6 +20,21 @@ export interface UploadedPicture {
 
 const pictureTypes: PictureType[] = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 const MAX_BYTES = 8 * 1024 * 1024;
+
+/** Has the user choose a file, also the same one again. */
+export function openPicker(id: string) {
+  const picker = byId<HTMLInputElement>(id);
+  picker.value = "";
+  picker.click();
+}
+
+/** The chosen screenshots, as many as there is room for; none when one is too large. */
+export function chosenScreenshots(picker: HTMLInputElement, room: number): File[] {
+  const files = [...(picker.files ?? [])].slice(0, room);
+  if (files.every(({ size }) => size <= MAX_BYTES)) return files;
+  showToast("单张截图不能超过8MB");
+  return [];
+}
 
 /** Uploads a chosen file or a data address, and resolves once the server has found the picture clean. */
 export async function uploadPicture(

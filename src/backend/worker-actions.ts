@@ -2,7 +2,7 @@ import type { ServerApplication, SignUp, SubmitProof } from "../../contract/appl
 import type { Id } from "../../contract/common";
 import type { OpenDispute } from "../../contract/disputes";
 import type { ServerTask } from "../../contract/tasks";
-import { limitText } from "../common/time-text";
+import { hoursText } from "../common/time-text";
 import { appealForm, scrollAppealToTop } from "../marketplace/appeal-screen";
 import { applicationOf, isDoneProject, lastSignUp, syncApplications } from "../marketplace/applications";
 import { isProofComplete, openApplyState, showSteps } from "../marketplace/apply-button";
@@ -101,7 +101,7 @@ async function submitProof() {
 function submittedText({ taskSnapshot: task, rejectionCount }: ServerApplication): string {
   const limit = task.expeditedReview
     ? `${task.quickReviewLimitMinutes}分钟`
-    : limitText(task.reviewLimitMinutes * 60);
+    : hoursText(task.reviewLimitMinutes);
   const label = reviewLabel(rejectionCount);
   const done = label ? `${label}提交成功，原资料已保留并同步更新` : "提交成功，资料已进入审核";
   return `${done}；悬赏主未在${limit}内处理将自动通过。`;

@@ -7,12 +7,12 @@ export function byId<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   return element as Kind;
 }
 
-export function show(element: HTMLElement) {
-  element.classList.remove("hidden");
+export function show(element: Element, isShown = true) {
+  element.classList.toggle("hidden", !isShown);
 }
 
-export function hide(element: HTMLElement) {
-  element.classList.add("hidden");
+export function hide(element: Element) {
+  show(element, false);
 }
 
 export function isShown(element: HTMLElement): boolean {

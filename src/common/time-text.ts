@@ -2,16 +2,14 @@ import { serverNow } from "./server-time";
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-/** 3600 → "1小时", 5400 → "90分钟" */
-export function limitText(seconds: number): string {
-  return seconds % 3600 === 0 ? `${seconds / 3600}小时` : `${Math.ceil(seconds / 60)}分钟`;
+/** 2880 → "48小时", 90 → "90分钟" */
+export function hoursText(minutes: number): string {
+  return minutes % 60 === 0 ? `${minutes / 60}小时` : `${minutes}分钟`;
 }
 
-/** 1440 → "1天", 120 → "2小时", 90 → "90分钟" */
-export function minutesText(minutes: number): string {
-  const whole = Math.max(1, Math.round(minutes || 60));
-  if (whole % 1440 === 0) return `${whole / 1440}天`;
-  return whole % 60 === 0 ? `${whole / 60}小时` : `${whole}分钟`;
+/** 2880 → "2天", shorter ones in hours or minutes */
+export function daysText(minutes: number): string {
+  return minutes % 1440 === 0 ? `${minutes / 1440}天` : hoursText(minutes);
 }
 
 /** The time left until a moment, "25时00分09秒"; never below zero. */
@@ -34,4 +32,36 @@ export function localDayKey(date = new Date()): string {
 /** "08/18 10:30" */
 export function shortTimeText(iso: string | null | undefined): string {
   return dateTimeText(iso).slice(5).replace("-", "/");
+}
+
+/** "2026年08月18日 10时30分05秒" in the device's time zone */
+export function fullTimeText(iso: string): string {
+  const date = new Date(iso);
+  const day = `${date.getFullYear()}年${two(date.getMonth() + 1)}月${two(date.getDate())}日`;
+  return `${day} ${two(date.getHours())}时${two(date.getMinutes())}分${two(date.getSeconds())}秒`;
+}
+
+/** "今天 13:53", "昨天 09:10", "08-18 21:06" */
+export function viewTimeText(iso: string, now = new Date()): string {
+  const date = new Date(iso);
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
+  const day = localDayKey(date);
+  const names = { [localDayKey(now)]: "今天", [localDayKey(yesterday)]: "昨天" };
+  return `${names[day] ?? day.slice(5)} ${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
+// One formatter for all rows of a list: making one takes longer than using it.
+const secondFormat = new Intl.DateTimeFormat("zh-CN", {
+  year: "numeric",
+  month: "numeric",
+  day: "numeric",
+  hour: "2-digit",
+  minute: "2-digit",
+  second: "2-digit",
+  hourCycle: "h23",
+});
+
+/** "2026/8/18 10:30:05"; "" for what is no time */
+export function secondText(iso: string): string {
+  return Number.isNaN(Date.parse(iso)) ? "" : secondFormat.format(new Date(iso));
 }

@@ -1,7 +1,7 @@
 import type { HomeAnnouncement } from "../../contract/home";
 import { firstAnnouncements } from "../../rules/home";
 import { platform } from "../backend/platform";
-import { byId, icon, onInside } from "../common/dom";
+import { byId, icon, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
@@ -18,10 +18,10 @@ export function startAnnouncements() {
   });
   byId("homeNotice").addEventListener("click", openAnnouncementPage);
   onInside(byId("announcementBody"), "click", "[data-announcement-index]", ({ dataset }) => {
-    show(announcements()[Number(dataset.announcementIndex)] ?? null);
+    turnTo(announcements()[Number(dataset.announcementIndex)] ?? null);
   });
   byId("announcementBack").addEventListener("click", () => {
-    if (opened) return show(null);
+    if (opened) return turnTo(null);
     closeLayer(byId("announcementPage"));
     restart();
   });
@@ -29,7 +29,7 @@ export function startAnnouncements() {
 
 export function openAnnouncementPage() {
   openLayer(byId("announcementPage"));
-  show(null);
+  turnTo(null);
 }
 
 /** Turned on without end; what is shown is the remainder. */
@@ -50,7 +50,7 @@ function drawNotice(fadeMs = 0) {
   const all = announcements();
   const { title = "" } = all[position % all.length] ?? {};
   const [notice, text] = [byId("homeNotice"), byId("homeNoticeText")];
-  notice.classList.toggle("hidden", all.length === 0);
+  show(notice, all.length > 0);
   if (text.textContent === title) return;
   clearTimeout(fading);
   text.classList.toggle("changing", fadeMs > 0);
@@ -63,7 +63,7 @@ function drawNotice(fadeMs = 0) {
   else change();
 }
 
-function show(announcement: HomeAnnouncement | null) {
+function turnTo(announcement: HomeAnnouncement | null) {
   opened = announcement;
   redrawNow();
   byId("announcementBody").scrollTop = 0;

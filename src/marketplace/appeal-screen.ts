@@ -1,8 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import { payoutCents, yuanText } from "../../rules/money";
 import { platform } from "../backend/platform";
-import { blobOf, compressPicture } from "../backend/uploads";
-import { byId, icon, onInside } from "../common/dom";
+import { blobOf, chosenScreenshots, compressPicture, openPicker } from "../backend/uploads";
+import { byId, icon, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
@@ -17,7 +17,6 @@ interface Evidence {
 }
 
 const MAX_PICTURES = 3;
-const MAX_BYTES = 8 * 1024 * 1024;
 
 let openId = "";
 let evidence: Evidence[] = [];
@@ -47,8 +46,7 @@ export function startAppealPage() {
   descriptionField().addEventListener("input", countDescription);
   onInside(page, "click", "#appealUploadButton", () => {
     if (evidence.length >= MAX_PICTURES) return showToast("最多上传3张补充截图");
-    picker().value = "";
-    picker().click();
+    openPicker("appealUpload");
   });
   onInside(page, "click", "[data-appeal-remove]", ({ dataset }) => {
     const [removed] = evidence.splice(Number(dataset.appealRemove), 1);
@@ -80,7 +78,7 @@ function drawAppeal() {
 <p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason || "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>`,
   );
   draw(byId("appealPreviews"), isFiled ? filedEvidence(application) : chosenEvidence());
-  byId("appealStatus").classList.toggle("hidden", !isFiled);
+  show(byId("appealStatus"), isFiled);
   byId("appealSubmit").textContent = isFiled ? "申诉已提交" : "提交申诉";
   for (const control of [...reasonChoices(), descriptionField(), byId<HTMLButtonElement>("appealSubmit")]) {
     control.disabled = isFiled;
@@ -98,8 +96,7 @@ function filedEvidence({ appeal }: ServerApplication) {
 }
 
 async function addChosenPictures() {
-  const chosen = [...(picker().files ?? [])].slice(0, MAX_PICTURES - evidence.length);
-  if (chosen.some(({ size }) => size > MAX_BYTES)) return showToast("单张截图不能超过8MB");
+  const chosen = chosenScreenshots(picker(), MAX_PICTURES - evidence.length);
   const appealId = openId;
   try {
     for (const file of chosen) {

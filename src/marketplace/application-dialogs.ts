@@ -1,9 +1,10 @@
 import type { ServerApplication } from "../../contract/applications";
 import { byId } from "../common/dom";
 import { html } from "../common/markup";
+import { fullTimeText } from "../common/time-text";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { openMineSheet } from "../shell/mine-sheet";
-import { fullTimeText, nameOf, pillText } from "./application-texts";
+import { nameOf, pillText } from "./application-texts";
 import { applications } from "./applications";
 
 /** What lies over 我的报名: giving up a sign-up, and why one was rejected. */

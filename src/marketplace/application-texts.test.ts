@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ServerApplication } from "../../contract/applications";
-import { cardActions, deadlineText, hintText, pillText, statusOf, viewTimeText } from "./application-texts";
+import { viewTimeText } from "../common/time-text";
+import { cardActions, deadlineText, hintText, pillText, statusOf } from "./application-texts";
 import { beginRevision } from "./resubmissions";
 
 const now = Date.parse("2026-08-18T02:00:00Z");

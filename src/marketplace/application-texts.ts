@@ -2,7 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { ViewSource } from "../../contract/tasks";
 import { payoutCents, yuanText } from "../../rules/money";
 import { serverNow } from "../common/server-time";
-import { countdownText, localDayKey } from "../common/time-text";
+import { countdownText } from "../common/time-text";
 import { isRevising, reviewLabel } from "./resubmissions";
 
 /** What a sign-up says about itself, worked out from the server's record whenever it is drawn. */
@@ -128,21 +128,3 @@ export const viewSources: Record<ViewSource, string> = {
   discovery: "发现",
   history: "浏览记录",
 };
-
-const two = (value: number) => String(value).padStart(2, "0");
-
-/** "2026年08月18日 10时30分05秒" in the device's time zone */
-export function fullTimeText(iso: string): string {
-  const date = new Date(iso);
-  const day = `${date.getFullYear()}年${two(date.getMonth() + 1)}月${two(date.getDate())}日`;
-  return `${day} ${two(date.getHours())}时${two(date.getMinutes())}分${two(date.getSeconds())}秒`;
-}
-
-/** "今天 13:53", "昨天 09:10", "08-18 21:06" */
-export function viewTimeText(iso: string, now = new Date()): string {
-  const date = new Date(iso);
-  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
-  const day = localDayKey(date);
-  const names = { [localDayKey(now)]: "今天", [localDayKey(yesterday)]: "昨天" };
-  return `${names[day] ?? day.slice(5)} ${two(date.getHours())}:${two(date.getMinutes())}`;
-}

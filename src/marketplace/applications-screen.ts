@@ -1,6 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
-import { byId, closest, hide, icon, onInside, pressWithKeys, show } from "../common/dom";
+import { byId, closest, icon, onInside, pressWithKeys, show } from "../common/dom";
 import { draw, html, type Markup } from "../common/markup";
+import { fullTimeText } from "../common/time-text";
 import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
@@ -9,7 +10,6 @@ import { askToCancel, openRejectReason, startApplicationDialogs } from "./applic
 import {
   cardActions,
   deadlineText,
-  fullTimeText,
   hintText,
   nameOf,
   pillText,
@@ -20,7 +20,7 @@ import {
 } from "./application-texts";
 import { applications, areApplicationsRead, syncApplications } from "./applications";
 import { revise } from "./apply-button";
-import { type BrowseTab, browseList, browseTabs, openBrowsed } from "./browsing-history";
+import { type BrowseTab, browseList, browseTabs } from "./browsing-history";
 import { openDetail } from "./detail-screen";
 import { publisherAvatar } from "./publishers";
 import { openRating, startRatingDialog } from "./rating-dialog";
@@ -51,12 +51,14 @@ export function startApplicationsPage() {
   onInside(byId("applicationsTabs"), "click", "[data-application-browse-tab]", ({ dataset }) => {
     turnTo(() => (browseTab = dataset.applicationBrowseTab as BrowseTab));
   });
-  onInside(body, "click", "[data-application-history-index]", ({ dataset }) => openBrowsed(dataset.taskId));
+  onInside(body, "click", "[data-application-history-index]", ({ dataset }) => {
+    openDetail(dataset.taskId ?? "", { source: "history" });
+  });
   pressWithKeys(body);
 
   onInside(body, "click", "[data-application-action]", ({ dataset }) => {
     const application = applications.find(({ id }) => id === dataset.applicationId);
-    if (application) act(dataset.applicationAction as keyof typeof acts, application);
+    if (application) acts[dataset.applicationAction as keyof typeof acts](application);
   });
   onInside(body, "click", "[data-application-card]", (card, { target }) => {
     if (!closest(target, "button")) openDetail(card.dataset.taskId ?? "");
@@ -90,10 +92,6 @@ const acts = {
   },
 };
 
-function act(action: keyof typeof acts, application: ServerApplication) {
-  acts[action](application);
-}
-
 function openTaskOf({ taskId }: ServerApplication) {
   openDetail(taskId);
 }
@@ -108,7 +106,7 @@ function drawPage() {
   const browses = mode === "browse";
   byId("applicationsPageTitle").textContent = browses ? "浏览记录" : "我的报名";
   byId("applicationsTabs").setAttribute("aria-label", browses ? "记录类型" : "报名状态");
-  (browses ? hide : show)(byId("applicationsBrowseLink"));
+  show(byId("applicationsBrowseLink"), !browses);
   draw(byId("applicationsTabs"), browses ? browseTabs(browseTab) : statusTabs());
   draw(byId("applicationsPageBody"), browses ? browseList(browseTab) : statusList());
   writeCountdowns();

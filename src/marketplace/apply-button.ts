@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
-import { byId, onInside } from "../common/dom";
+import { byId, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
@@ -65,7 +65,7 @@ export function drawApplyButton() {
     .map((piece, position, { length }) => piece + (position < length - 1 ? " · " : ""));
   draw(byId("applyActionText"), html`${pieces.map((piece) => html`<span>${piece}</span>`)}`);
   draw(byId("applyReward"), html`${rewardText(task)}`);
-  byId("applyRewardWrap").classList.toggle("hidden", !isFree);
+  show(byId("applyRewardWrap"), isFree);
   button.classList.toggle("registered", !isFree);
   button.disabled = action === null;
   button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";

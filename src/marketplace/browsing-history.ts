@@ -4,13 +4,13 @@ import { platform, syncPlatformState } from "../backend/platform";
 import { session } from "../backend/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { secondText, viewTimeText } from "../common/time-text";
 import { currentTab, type Tab } from "../shell/tabs";
 import { notify } from "../shell/toast";
-import { endings, nameOf, viewSources, viewTimeText } from "./application-texts";
+import { endings, nameOf, viewSources } from "./application-texts";
 import { applications } from "./applications";
-import { openDetail } from "./detail-screen";
 import { avatarOf, publisherAvatar } from "./publishers";
-import { syncTask, taskById } from "./tasks";
+import { taskById } from "./tasks";
 
 /** 浏览记录: the tasks that the worker has opened, and the sign-ups that ended without a reward. */
 export type BrowseTab = "history" | "cancelled";
@@ -68,7 +68,7 @@ function closedRows(): BrowseRow[] {
       const ending = endings[application.status];
       if (!ending) return [];
       const { taskId, taskSnapshot, reviewedAt, registeredAt } = application;
-      const time = new Date(reviewedAt ?? registeredAt).toLocaleString("zh-CN", { hourCycle: "h23" });
+      const time = secondText(reviewedAt ?? registeredAt);
       const [source, tag] = ending;
       const avatar = publisherAvatar(taskSnapshot);
       return [{ taskId, name: nameOf(application), avatar, time, source, tag }];
@@ -78,16 +78,6 @@ function closedRows(): BrowseRow[] {
 
 function browseRow({ taskId, name, avatar, time, source, tag }: BrowseRow, position: number): Markup {
   return html`<div class="row" role="button" tabindex="0" data-application-history-index="${position}" data-task-id="${taskId}"><i class="avatar"><img src="${avatar}" alt="" loading="lazy"></i><span><b>${name}</b><small><span>${time} ·</span> <span>${source}</span></small></span><i class="pill">${tag}</i></div>`;
-}
-
-/** A task opened long ago may be on offer no more: then it is read on its own. */
-export async function openBrowsed(taskId = "") {
-  try {
-    if (!taskById(taskId)) await syncTask(taskId);
-    openDetail(taskId, { source: "history" });
-  } catch (error) {
-    notify(statusMessage(error));
-  }
 }
 
 const sourceOfTab: Record<Tab, ViewSource> = {

@@ -1,18 +1,24 @@
 import type { Id } from "../../contract/common";
 import type { FileReport } from "../../contract/reports";
+import type { chatReportReasons } from "../../rules/choices";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { syncPlatformState } from "../backend/platform";
-import { compressPicture, type UploadedPicture, uploadPicture } from "../backend/uploads";
-import { byId, hide, icon, onInside, show } from "../common/dom";
+import {
+  chosenScreenshots,
+  compressPicture,
+  openPicker,
+  type UploadedPicture,
+  uploadPicture,
+} from "../backend/uploads";
+import { byId, icon, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself } from "../shell/redraw";
-import { notify, showToast } from "../shell/toast";
+import { notify } from "../shell/toast";
 import { thread } from "./chat";
 
 const MOST_PICTURES = 2;
-const MAX_BYTES = 8 * 1024 * 1024;
 
 let evidence: UploadedPicture[] = [];
 
@@ -27,11 +33,7 @@ export function startChatReport() {
   });
   byId("chatReportBack").addEventListener("click", () => closeLayer(page));
   byId("chatReportText").addEventListener("input", countCharacters);
-  byId("chatReportUploadButton").addEventListener("click", () => {
-    const picker = byId<HTMLInputElement>("chatReportUpload");
-    picker.value = "";
-    picker.click();
-  });
+  byId("chatReportUploadButton").addEventListener("click", () => openPicker("chatReportUpload"));
   onInside(page, "click", "[data-report-remove]", ({ dataset }) => {
     evidence = evidence.filter((_picture, position) => position !== Number(dataset.reportRemove));
     drawEvidence();
@@ -39,8 +41,7 @@ export function startChatReport() {
 }
 
 export async function addEvidence(picker: HTMLInputElement) {
-  const files = [...(picker.files ?? [])].slice(0, MOST_PICTURES - evidence.length);
-  if (files.some(({ size }) => size > MAX_BYTES)) return showToast("单张截图不能超过8MB");
+  const files = chosenScreenshots(picker, MOST_PICTURES - evidence.length);
   const button = byId("chatReportUploadButton");
   button.classList.add("busy");
   try {
@@ -75,7 +76,7 @@ export async function reportChat() {
   notify("举报已提交到平台真实工单");
 }
 
-type Category = "违规引流" | "私下交易" | "辱骂骚扰" | "违法违规" | "其他";
+type Category = (typeof chatReportReasons)[number];
 
 const form = () => byId<HTMLFormElement>("chatReportForm");
 
@@ -91,5 +92,5 @@ function drawEvidence() {
         html`<div class="tile"><img src="${preview}" alt="举报证据${position + 1}"><button type="button" class="remove" data-report-remove="${position}" aria-label="删除证据">${icon("close", "small")}</button></div>`,
     )}`,
   );
-  (evidence.length < MOST_PICTURES ? show : hide)(byId("chatReportUploadButton"));
+  show(byId("chatReportUploadButton"), evidence.length < MOST_PICTURES);
 }

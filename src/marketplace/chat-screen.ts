@@ -4,8 +4,8 @@ import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import { api } from "../backend/api";
 import { platform } from "../backend/platform";
 import { session } from "../backend/session";
-import { dataUrlOf } from "../backend/uploads";
-import { byId, hide, icon, isShown, onInside, show } from "../common/dom";
+import { dataUrlOf, openPicker } from "../backend/uploads";
+import { byId, icon, isShown, onInside, show } from "../common/dom";
 import { draw, html, type Markup } from "../common/markup";
 import { localDayKey, shortTimeText } from "../common/time-text";
 import { ownUserId } from "../mine/account";
@@ -32,9 +32,7 @@ export function startChat() {
   for (const kind of ["Image", "Video"]) {
     byId(`chatPick${kind}`).addEventListener("click", () => {
       showMediaMenu(false);
-      const picker = byId<HTMLInputElement>(`chat${kind}Upload`);
-      picker.value = "";
-      picker.click();
+      openPicker(`chat${kind}Upload`);
     });
   }
   followEnd();
@@ -152,7 +150,7 @@ function markShown() {
 }
 
 function showMediaMenu(isOpen: boolean) {
-  (isOpen ? show : hide)(byId("chatMediaMenu"));
+  show(byId("chatMediaMenu"), isOpen);
   byId("chatImageButton").setAttribute("aria-expanded", String(isOpen));
   scrollToEnd();
 }

@@ -1,20 +1,21 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
+import { statusMessage } from "../backend/api";
 import { session } from "../backend/session";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw, html } from "../common/markup";
-import { limitText, minutesText } from "../common/time-text";
+import { daysText, hoursText } from "../common/time-text";
 import { copyText } from "../shell/copy";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
-import { showToast } from "../shell/toast";
+import { notify, showToast } from "../shell/toast";
 import { applicationOf, completedCount, isSignedUpOrPaid } from "./applications";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { recordTaskView } from "./browsing-history";
 import { descriptions } from "./category-texts";
 import { drawSteps, startSteps } from "./detail-steps";
 import { deviceLabel } from "./device-limit";
-import { tasksToTake } from "./hall-filter";
+import { anyTaskToTake } from "./hall-filter";
 import { maybeShowNewbieGuide } from "./newbie-guide";
 import { memberBadge, publisherAvatar } from "./publishers";
 import { repeatLimitLabel } from "./repeat-limit";
@@ -27,16 +28,22 @@ export function openTask(): ServerTask | undefined {
   return taskById(openTaskId);
 }
 
-export function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
-  if (!taskById(taskId)) return;
+/** Lists of the past also name tasks that are no longer on offer: those may have to be read first. */
+export async function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
+  const isKnown = taskById(taskId) !== undefined;
+  try {
+    if (!isKnown) await syncTask(taskId);
+  } catch (error) {
+    return notify(statusMessage(error));
+  }
   openTaskId = taskId;
   openLayer(byId("detail"));
   void recordTaskView(taskId, source);
   maybeShowNewbieGuide();
   document.querySelector("#detail .detail-body")?.scrollTo(0, 0);
-  // A task that is no longer on offer is known only from the day of its sign-up.
+  // What is known of a task that is no longer on offer may be from the day of its sign-up.
   const isOnOffer = publicTasks.some(({ id }) => id === taskId);
-  if (!isOnOffer && session()) syncTask(taskId).catch(() => {});
+  if (isKnown && !isOnOffer && session()) syncTask(taskId).catch(() => {});
 }
 
 export function closeDetail() {
@@ -97,9 +104,9 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
 <dl class="stats boxed">
   <div><dt>平均审核</dt><dd id="detailAverage">${terms.reviewLimitMinutes}分钟</dd></div>
   <div><dt>人均用时</dt><dd><span id="detailUsage">6</span>分钟</dd></div>
-  <div><dt>提交时间</dt><dd id="detailSubmitLimit">${limitText(terms.submitLimitMinutes * 60)}</dd></div>
+  <div><dt>提交时间</dt><dd id="detailSubmitLimit">${hoursText(terms.submitLimitMinutes)}</dd></div>
 </dl>
-<p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${minutesText(terms.reviewLimitMinutes)}内审核`}</span></p>
+<p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${daysText(terms.reviewLimitMinutes)}内审核`}</span></p>
 <p class="fine"><span id="repeatLimitText">${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax }, { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) })}</span> <span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span></p>
 <div class="row last">
   <span><small>任务编号 <b id="detailTaskNo">${taskDisplayNo(task.id)}</b></small></span>
@@ -109,8 +116,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
 }
 
 function switchTask() {
-  const others = tasksToTake().filter(({ id }) => id !== openTaskId);
-  const next = others[Math.floor(Math.random() * others.length)];
+  const next = anyTaskToTake(openTaskId);
   if (!next) return showToast("暂无其他在线且有名额的任务", { center: true });
   openDetail(next.id);
   showToast("已为你更换其他任务");

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, StepDetail } from "../../contract/tasks";
-import { blobOf, compressPicture } from "../backend/uploads";
+import { blobOf, compressPicture, openPicker } from "../backend/uploads";
 import { byId, icon, onInside } from "../common/dom";
 import { draw, html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
@@ -89,9 +89,7 @@ function pickProof(step: number) {
   if (!canEdit) return kept && openPicture(kept.previewUrl, `第${step}步验证图`);
   if (picking?.isBusy) return;
   picking = { applicationId: application.id, step, isBusy: false };
-  const picker = byId<HTMLInputElement>("proofUpload");
-  picker.value = "";
-  picker.click();
+  openPicker("proofUpload");
 }
 
 async function keepChosenPicture() {

@@ -1,5 +1,5 @@
-import type { TaskCategory } from "../../contract/common";
 import type { ServerTask } from "../../contract/tasks";
+import { taskCategories } from "../../rules/choices";
 import { effectiveAt, hallScore } from "../../rules/hall";
 import { platform } from "../backend/platform";
 import { serverNow } from "../common/server-time";
@@ -7,17 +7,7 @@ import { readStored, store } from "../common/storage";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
 import { isOwnTask, isRecommended, publicTasks, rewardText } from "./tasks";
 
-export const categories = [
-  "全部",
-  "下载体验",
-  "认证绑卡",
-  "电商相关",
-  "游戏试玩",
-  "简单帮忙",
-  "网页注册",
-  "后续回收",
-  "其他",
-] as const satisfies (TaskCategory | "全部")[];
+export const categories = ["全部", ...taskCategories] as const;
 export const sorts = ["综合", "最新", "简单", "高价", "精选"] as const;
 
 /** What the worker has chosen in the hall. It lasts as long as the page. */
@@ -56,7 +46,7 @@ export function hallTasks(): ServerTask[] {
 }
 
 /** What the worker could sign up for right now. */
-export function tasksToTake(): ServerTask[] {
+function tasksToTake(): ServerTask[] {
   return publicTasks.filter(
     (task) =>
       isVisible(task) &&
@@ -65,6 +55,12 @@ export function tasksToTake(): ServerTask[] {
       !applicationOf(task.id) &&
       !hasReachedRepeatLimit(task),
   );
+}
+
+/** One of them by chance, and not the one named. */
+export function anyTaskToTake(exceptId?: string): ServerTask | undefined {
+  const tasks = tasksToTake().filter(({ id }) => id !== exceptId);
+  return tasks[Math.floor(Math.random() * tasks.length)];
 }
 
 function isVisible(task: ServerTask): boolean {

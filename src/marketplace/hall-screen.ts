@@ -32,7 +32,7 @@ export function startHall() {
     choose({ sort: dataset.sort as typeof filter.sort });
   });
   onInside(byId("hallSorts"), "click", "#typeBtn", () => {
-    isShown(byId("cats")) ? hide(byId("cats")) : show(byId("cats"));
+    show(byId("cats"), !isShown(byId("cats")));
     redrawNow();
   });
   onInside(byId("cats"), "click", "[data-cat]", ({ dataset }) => {

@@ -1,7 +1,7 @@
 import type { HomeBanner, HomeFeatureEntry } from "../../contract/home";
 import { firstHomeConfiguration } from "../../rules/home";
 import { platform } from "../backend/platform";
-import { byId, icon, onInside } from "../common/dom";
+import { byId, icon, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { drawsItself } from "../shell/redraw";
 import { showTab } from "../shell/tabs";
@@ -62,7 +62,7 @@ function openPage(jumpKey = "") {
 function drawPosters() {
   const banners = configuration().banners.filter(isEnabled);
   const carousel = byId("homeCarousel");
-  carousel.classList.toggle("hidden", banners.length === 0);
+  show(carousel, banners.length > 0);
   draw(
     carousel,
     html`${banners.map(poster)}

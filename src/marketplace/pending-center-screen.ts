@@ -1,6 +1,6 @@
 import { startOfChinaDay } from "../../rules/china-time";
 import { platform, syncPlatformState } from "../backend/platform";
-import { byId, icon, onInside } from "../common/dom";
+import { byId, icon, onInside, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { syncUnreadCounts } from "../mine/unread-counts";
@@ -12,7 +12,7 @@ import { applications, isOpen } from "./applications";
 import { openApplicationsPage } from "./applications-screen";
 import { conversationList } from "./conversations";
 import { openDetail, openTask } from "./detail-screen";
-import { tasksToTake } from "./hall-filter";
+import { anyTaskToTake } from "./hall-filter";
 
 /** The buttons that float over home and hall, and 待处理中心, to which one of them leads. */
 export function startPendingCenter() {
@@ -41,10 +41,7 @@ let nothingToEarn: number | undefined;
 
 /** Opens any task that the worker could take now, but not the last one again while there is another. */
 function earnQuickly() {
-  const tasks = tasksToTake();
-  const others = tasks.filter(({ id }) => id !== openTask()?.id);
-  const pool = others.length > 0 ? others : tasks;
-  const task = pool[Math.floor(Math.random() * pool.length)];
+  const task = anyTaskToTake(openTask()?.id) ?? anyTaskToTake();
   if (task) return openDetail(task.id);
   const label = byId("homeQuickEarnText");
   label.textContent = "暂无任务";
@@ -78,7 +75,7 @@ const DAY_MS = 86_400_000;
 function setCount(badgeId: string, count: number) {
   const badge = byId(badgeId);
   badge.textContent = countText(count);
-  badge.classList.toggle("hidden", count < 1);
+  show(badge, count > 0);
 }
 
 const countText = (count: number) => (count > 99 ? "99+" : String(count));

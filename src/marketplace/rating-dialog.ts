@@ -1,4 +1,5 @@
 import type { RatingTag, ServerApplication } from "../../contract/applications";
+import { ratingTags } from "../../rules/choices";
 import { byId, onInside } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
@@ -7,17 +8,6 @@ import { applications } from "./applications";
 import { publisherAvatar } from "./publishers";
 import { starsOf } from "./ratings";
 
-const tagOptions: RatingTag[] = [
-  "审核快",
-  "悬赏主态度好",
-  "任务简单",
-  "要求明确",
-  "要求不明确",
-  "超时风险",
-  "审核久",
-  "截图不好截",
-  "态度恶劣",
-];
 const TAGS_MAX = 3;
 
 const nothingChosen = { applicationId: "", stars: 5, tags: [] as RatingTag[] };
@@ -66,7 +56,7 @@ function choose(choice: Partial<typeof chosen>) {
   );
   draw(
     byId("applicationsRatingTags"),
-    html`${tagOptions.map((tag) => html`<button type="button" class="${tags.includes(tag) && "on"}" aria-pressed="${String(tags.includes(tag))}" data-rating-tag="${tag}">${tag}</button>`)}`,
+    html`${ratingTags.map((tag) => html`<button type="button" class="${tags.includes(tag) && "on"}" aria-pressed="${String(tags.includes(tag))}" data-rating-tag="${tag}">${tag}</button>`)}`,
   );
   byId<HTMLButtonElement>("applicationsRatingSubmit").disabled = tags.length === 0;
 }

@@ -6,7 +6,8 @@ import { startRotation } from "./rotation";
 
 beforeEach(() => {
   vi.useFakeTimers();
-  document.body.innerHTML = '<nav class="bottom"></nav><section id="cover"></section>';
+  const pages = ["home", "hall", "discover", "mine", "cover"].map((id) => `<section id="${id}"></section>`);
+  document.body.innerHTML = `<nav class="bottom"></nav>${pages.join("")}`;
   return () => vi.useRealTimers();
 });
 

@@ -1,6 +1,6 @@
 import { byId } from "../common/dom";
 import { draw, html } from "../common/markup";
-import { closeLayer, openLayer } from "../shell/layers";
+import { closeLayer, closesBy, openLayer } from "../shell/layers";
 
 /** What customer service wants a worker to read before signing up, by the task's title. */
 interface SignUpPrompt {
@@ -68,9 +68,7 @@ let askedTaskId = "";
 export const promptedTaskId = () => askedTaskId;
 
 export function startSignUpPrompt() {
-  byId("signupPrompt").addEventListener("click", ({ target }) => {
-    if (target === byId("signupPrompt") || target === byId("signupPromptCancel")) closeSignUpPrompt();
-  });
+  closesBy(byId("signupPrompt"), "#signupPromptCancel", closeSignUpPrompt);
 }
 
 export function openSignUpPrompt(task: { id: string; title: string }, { title, items }: SignUpPrompt) {

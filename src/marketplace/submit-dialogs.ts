@@ -1,13 +1,11 @@
 import { byId, hide, show } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { readStored, store } from "../common/storage";
-import { closeLayer, openLayer } from "../shell/layers";
+import { closeLayer, closesBy, openLayer } from "../shell/layers";
 
 /** What stands between a complete proof and its submission, and what follows it. */
 export function startSubmitDialogs() {
-  byId("submitConfirm").addEventListener("click", ({ target }) => {
-    if (target === byId("submitConfirm") || target === byId("submitConfirmCancel")) closeSubmitConfirm();
-  });
+  closesBy(byId("submitConfirm"), "#submitConfirmCancel");
 }
 
 const DISMISSED_KEY = "korvel-submit-confirm-dismissed";

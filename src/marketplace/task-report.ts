@@ -1,6 +1,13 @@
 import type { Id } from "../../contract/common";
+import { taskReportReasons } from "../../rules/choices";
 import { statusMessage } from "../backend/api";
-import { compressPicture, type UploadedPicture, uploadPicture } from "../backend/uploads";
+import {
+  chosenScreenshots,
+  compressPicture,
+  openPicker,
+  type UploadedPicture,
+  uploadPicture,
+} from "../backend/uploads";
 import { byId, icon, onInside } from "../common/dom";
 import { draw, html, type Markup } from "../common/markup";
 import { showToast } from "../shell/toast";
@@ -11,8 +18,6 @@ let evidence: UploadedPicture[] = [];
 let report = {};
 
 const PICTURES_MAX = 3;
-const BYTES_MAX = 8 * 1024 * 1024;
-const reasons = ["任务内容违规", "诱导私下交易", "虚假或欺诈", "其他问题"] as const;
 
 export function startTaskReport() {
   const body = byId("taskInfoBody");
@@ -22,19 +27,18 @@ export function startTaskReport() {
   });
   onInside(body, "click", "#taskReportUploadButton", () => {
     if (evidence.length >= PICTURES_MAX) return showToast("最多上传3张证据截图");
-    picker.value = "";
-    picker.click();
+    openPicker("taskReportUpload");
   });
   onInside(body, "click", "[data-task-report-remove]", ({ dataset }) => {
     evidence = evidence.filter((_, position) => position !== Number(dataset.taskReportRemove));
     drawPreviews();
   });
-  picker.addEventListener("change", () => addEvidence([...(picker.files ?? [])]));
+  picker.addEventListener("change", () => addEvidence(picker));
 }
 
 export function reportForm(): Markup {
   return html`<fieldset class="card rows"><legend class="must">选择举报原因（必填）</legend>
-${reasons.map((reason) => html`<label class="row"><span>${reason}</span><input type="radio" class="radio" name="taskReportReason" value="${reason}"></label>`)}</fieldset>
+${taskReportReasons.map((reason) => html`<label class="row"><span>${reason}</span><input type="radio" class="radio" name="taskReportReason" value="${reason}"></label>`)}</fieldset>
 <section class="card">
   <label class="field">举报说明<textarea id="taskReportDescription" maxlength="300" placeholder="举报说明为必填项，请填写具体情况（至少5个字）"></textarea></label>
   <small class="counter"><span id="taskReportCount">0</span>/300</small>
@@ -61,15 +65,14 @@ export function clearReport() {
 /** What was filled in, once it is enough for a report. */
 export function reportToSend() {
   const form = new FormData(byId<HTMLFormElement>("taskInfoBody"));
-  const category = reasons.find((reason) => reason === form.get("taskReportReason"));
+  const category = taskReportReasons.find((reason) => reason === form.get("taskReportReason"));
   const description = byId<HTMLTextAreaElement>("taskReportDescription").value.trim();
   if (!category || description.length < 5 || evidence.length === 0) return null;
   return { category, description, evidence: evidence.map(({ fileId }) => fileId as Id<"file">) };
 }
 
-async function addEvidence(picked: File[]) {
-  const files = picked.slice(0, PICTURES_MAX - evidence.length);
-  if (files.some(({ size }) => size > BYTES_MAX)) return showToast("单张截图不能超过8MB");
+async function addEvidence(picker: HTMLInputElement) {
+  const files = chosenScreenshots(picker, PICTURES_MAX - evidence.length);
   const current = report;
   const button = byId("taskReportUploadButton");
   button.classList.add("busy");

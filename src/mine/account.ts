@@ -7,12 +7,16 @@ import { serverNow } from "../common/server-time";
 
 export const ownUserId = () => session()?.user.id ?? "";
 
+export function liveMembership() {
+  const membership = platform.commerce?.membership;
+  return Date.parse(membership?.expiresAt ?? "") > serverNow() ? membership : undefined;
+}
+
 /** The benefits in force: those frozen with a live membership, else those of the free plan. */
 export function benefitsInForce(): Partial<BenefitSnapshot> {
-  const membership = platform.commerce?.membership;
-  const isLive = Date.parse(membership?.expiresAt ?? "") > serverNow();
-  if (isLive && membership?.benefitSnapshot.planId) return membership.benefitSnapshot;
-  const planId = isLive ? membership?.planId : "free";
+  const membership = liveMembership();
+  if (membership?.benefitSnapshot.planId) return membership.benefitSnapshot;
+  const planId = membership?.planId ?? "free";
   const plan = platform.membershipPlans.find((row) => row.planId === planId);
   return plan?.benefits ?? {};
 }

@@ -1,5 +1,6 @@
 import type { LedgerDetail, LedgerEntry, Withdrawal } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
+import { secondText } from "../common/time-text";
 
 /** A line of one of the wallet's lists. */
 export interface WalletRecord {
@@ -44,7 +45,7 @@ export function ledgerRecord(entry: LedgerEntry): WalletRecord {
     kind: entry.kind,
     title: kinds[entry.kind] ?? "钱包流水",
     meta: ledgerMeta(entry),
-    time: timeText(entry.created_at),
+    time: secondText(entry.created_at),
     amount: signedYuan(entry.amount_cents),
     status: "已入账",
   };
@@ -55,25 +56,13 @@ export function withdrawalRecord({ amountCents, status, createdAt }: Withdrawal)
     kind: "withdrawal",
     title: "账户提现",
     meta: ["真实提现申请", status],
-    time: timeText(createdAt),
+    time: secondText(createdAt),
     amount: `-${yuanText(amountCents)}`,
     status,
   };
 }
 
 const signedYuan = (cents: number) => (cents < 0 ? "" : "+") + yuanText(cents);
-
-// One formatter for all rows: making one takes longer than using it.
-const clockTime = new Intl.DateTimeFormat("zh-CN", {
-  year: "numeric",
-  month: "numeric",
-  day: "numeric",
-  hour: "2-digit",
-  minute: "2-digit",
-  second: "2-digit",
-  hourCycle: "h23",
-});
-const timeText = (iso: string) => (Number.isNaN(Date.parse(iso)) ? "" : clockTime.format(new Date(iso)));
 
 const yuan = (cents: unknown) => `¥${yuanText(Number(cents))}`;
 const percent = (value: unknown) => `${value}%`;

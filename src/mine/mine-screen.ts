@@ -3,8 +3,9 @@ import { session } from "../backend/session";
 import { byId, icon } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { localDayKey } from "../common/time-text";
-import { avatarOf, memberBadge } from "../marketplace/publishers";
+import { avatarOf, memberBadge, shownPublicId } from "../marketplace/publishers";
 import { drawsItself } from "../shell/redraw";
+import { liveMembership } from "./account";
 import { unreadBadge, unreadInConversations } from "./unread-counts";
 import { balanceText, syncWallet } from "./wallet";
 
@@ -33,7 +34,7 @@ function whoIAm() {
   const { displayName = "", publicId = "" } = user ?? {};
   const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: platform.profile?.avatarUrl ?? "" });
   return html`<button type="button" class="avatar large" data-mine-action="profile" aria-label="个人信息"><img id="mineAvatar" src="${avatar}" alt="">${memberBadge(livePlan(), "mineMemberBadge")}</button>
-<div><h2 id="mineNickname">${platform.profile?.displayName ?? displayName}</h2><small>ID：${/^\d{6}$/.test(publicId) ? publicId : "------"}</small></div>
+<div><h2 id="mineNickname">${platform.profile?.displayName ?? displayName}</h2><small>ID：${shownPublicId({ publicId })}</small></div>
 <button type="button" class="btn small" data-mine-action="my-store">${icon("store", "small")}我的店铺</button>`;
 }
 
@@ -45,9 +46,8 @@ function walletCard(side: "income" | "bounty", name: string, purpose: string) {
 }
 
 function livePlan(): string | null {
-  const membership = platform.commerce?.membership;
-  const isLive = Date.parse(membership?.expiresAt ?? "") > Date.now();
-  return isLive && membership?.planId !== "free" ? (membership?.planId ?? null) : null;
+  const planId = liveMembership()?.planId ?? "free";
+  return planId === "free" ? null : planId;
 }
 
 const planNames: Record<string, string> = {

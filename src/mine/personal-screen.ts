@@ -1,7 +1,8 @@
 import { platform, syncPlatformState } from "../backend/platform";
+import { openPicker } from "../backend/uploads";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw, html, type Markup } from "../common/markup";
-import { closeLayer, openLayer } from "../shell/layers";
+import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { inviterView } from "./inviter-view";
 import { alipayView, phoneView, realNameView, wechatView } from "./personal-forms";
@@ -34,11 +35,10 @@ export function startPersonalPage() {
     else if (action === "alipay") showPersonalView(isVerified() ? "alipay" : "payee");
     else if (action in views) showPersonalView(action as PersonalView);
   });
-  onInside(page(), "click", "[data-personal-dialog]", ({ dataset }) => {
-    if (dataset.personalDialog === "choose-avatar") byId("personalAvatarUpload").click();
-    closePersonalDialog();
+  onInside(dialog(), "click", '[data-personal-dialog="choose-avatar"]', () => {
+    openPicker("personalAvatarUpload");
   });
-  dialog().addEventListener("click", ({ target }) => target === dialog() && closePersonalDialog());
+  closesBy(dialog(), "[data-personal-dialog]");
 }
 
 /**

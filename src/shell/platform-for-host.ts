@@ -1,4 +1,5 @@
 import { platform } from "../backend/platform";
+import { liveMembership } from "../mine/account";
 import { unreadInConversations, unreadTotal } from "../mine/unread-counts";
 
 /** The platform state as host pages know it, in names and shape. It is a copy: a host may change it without harm. */
@@ -20,9 +21,7 @@ export function platformForHost() {
     content: { announcement: announcements, rule: rules, violation_notice: violationNotices },
     commerce: {
       ...others,
-      membership: membership
-        ? { ...membership, active: Date.parse(membership.expiresAt ?? "") > Date.now() }
-        : null,
+      membership: membership ? { ...membership, active: liveMembership() !== undefined } : null,
       // {"refresh":3,"top":12}
       inventory: Object.fromEntries(inventory.map(({ type, quantity }) => [type, quantity])),
     },

@@ -1,3 +1,5 @@
+import { isShown } from "../common/dom";
+
 /**
  * Screens register how they draw themselves; whoever changes what the app knows calls `redraw`. Each shown
  * screen is then drawn once, however many changes came together. A drawing reads the models and nothing else.
@@ -17,5 +19,5 @@ export function redraw() {
 
 export function redrawNow() {
   planned = false;
-  for (const { screen, draw } of drawings) if (!screen.classList.contains("hidden")) draw();
+  for (const { screen, draw } of drawings) if (isShown(screen)) draw();
 }

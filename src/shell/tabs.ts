@@ -1,4 +1,4 @@
-import { hide, onInside, show } from "../common/dom";
+import { byId, onInside, show } from "../common/dom";
 import { redrawNow } from "./redraw";
 
 const tabs = ["home", "hall", "discover", "mine"] as const;
@@ -19,10 +19,7 @@ export function showTab(tab: Tab) {
     button.classList.toggle("on", isCurrent);
     button.toggleAttribute("aria-current", isCurrent);
   }
-  for (const name of tabs) {
-    const page = document.getElementById(name);
-    if (page) name === tab ? show(page) : hide(page);
-  }
+  for (const name of tabs) show(byId(name), name === tab);
   redrawNow();
 }
 
