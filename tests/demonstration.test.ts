@@ -65,6 +65,27 @@ test("after the third rejection only the appeal is left", async ({ page }) => {
   await expect(apply).toContainText("申诉处理中");
 });
 
+test("a rating is told to the host, once, and stays", async ({ page }) => {
+  const told = page.evaluate(
+    () => new Promise((resolve) => (window.korvelOnRatingSubmitted = (rating) => resolve(rating))),
+  );
+  const openPaid = async () => {
+    await page.locator('[data-page="mine"]').click();
+    await page.locator('[data-mine-action="applications"]').click();
+    await page.locator('[data-application-tab="completed"]').click();
+  };
+  await openPaid();
+  await page.getByRole("button", { name: "评价", exact: true }).first().click();
+  await page.getByRole("radio", { name: "4星" }).click();
+  await page.getByRole("button", { name: "任务简单" }).click();
+  await page.locator("#applicationsRatingSubmit").click();
+  expect(await told).toMatchObject({ taskIndex: 7, taskNo: "8369877", stars: 4, tags: ["任务简单"] });
+
+  await page.reload();
+  await openPaid();
+  await expect(page.getByRole("button", { name: "已评价 · 4星" })).toBeDisabled();
+});
+
 const SUCCESS_SHOWN_MS = 2600;
 
 async function openTask(page: Page, title: string) {

@@ -5,7 +5,7 @@ import { closeApplicationsCancel, pendingCancel } from "../marketplace/applicati
 import { syncApplications } from "../marketplace/applications";
 import { closeDetail, openTask } from "../marketplace/detail-screen";
 import { closeApplicationRating, ratingToSend } from "../marketplace/rating-dialog";
-import { rememberRating } from "../marketplace/ratings";
+import { rememberOwnRating } from "../marketplace/ratings";
 import {
   closeTaskBlockConfirm,
   closeTaskInfoPage,
@@ -13,7 +13,7 @@ import {
   isReportOpen,
 } from "../marketplace/task-menu";
 import { reportToSend } from "../marketplace/task-report";
-import { syncPublicTasks, taskIndexOf } from "../marketplace/tasks";
+import { syncPublicTasks } from "../marketplace/tasks";
 import { notify, showToast } from "../shell/toast";
 import type { Action } from "./actions";
 import { api } from "./api";
@@ -60,14 +60,7 @@ async function ratePublisher() {
     method: "POST",
     body: { rating: stars, tags, content: "真实任务完成评价" },
   });
-  const { id: applicationId, taskId, taskSnapshot } = application;
-  rememberRating({
-    applicationId,
-    taskIndex: taskIndexOf(taskId),
-    publisherId: taskSnapshot.publisherId,
-    stars,
-    tags,
-  });
+  rememberOwnRating(application, stars, tags);
   closeApplicationRating();
   await syncApplications();
   notify(__DEMONSTRATION__ ? "评价成功" : "评价已提交到真实后端");

@@ -20,9 +20,10 @@ import { memberships } from "../../server/starting-data/memberships";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { payIncome, sampleUser } from "../mine/demonstration";
+import { tellHost } from "../shell/host-hooks";
 import { hasReachedRepeatLimit, isDoneProject, isOpen } from "./applications";
 import { demonstrationTasks } from "./demonstration-tasks";
-import { getApplicationRatings, rememberRating, setApplicationRatings } from "./ratings";
+import { getApplicationRatings, rememberOwnRating, setApplicationRatings } from "./ratings";
 
 /** Tasks and sign-ups without a server: the worker's way by the server's rules, its outcomes by the page's host. */
 export const taskAnswers = {
@@ -257,12 +258,10 @@ export function showKeptRatings() {
 }
 
 function ratePublisher({ id, body }: Asked<typeof RatePublisher>) {
-  const { taskId, taskSnapshot } = applicationOf(id);
-  const taskIndex = demonstrationTasks.findIndex((task) => task.id === taskId);
-  const { rating: stars, tags } = body;
-  rememberRating({ applicationId: id, taskIndex, publisherId: taskSnapshot.publisherId, stars, tags });
-  const ratings = getApplicationRatings().map((rating) => [rating.applicationId, rating]);
-  store(RATINGS_KEY, JSON.stringify(Object.fromEntries(ratings)));
+  rememberOwnRating(applicationOf(id), body.rating, body.tags);
+  const ratings = Object.fromEntries(getApplicationRatings().map((rating) => [rating.applicationId, rating]));
+  store(RATINGS_KEY, JSON.stringify(ratings));
+  tellHost("korvel:task-rated", ratings[id], window.korvelOnRatingSubmitted);
 }
 
 type Past = [hoursAgo: number, event: ApplicationEvent];

@@ -1,5 +1,7 @@
+import type { ServerApplication } from "../../contract/applications";
+import { ownUserId } from "../mine/account";
 import { redraw } from "../shell/redraw";
-import { taskAt } from "./tasks";
+import { taskAt, taskDisplayNo, taskIndexOf } from "./tasks";
 
 /** How workers rated publishers, as far as this page knows: given by its host, or rated since it was opened. */
 interface ApplicationRating {
@@ -20,9 +22,24 @@ const excluded = ["invalid", "revoked", "deleted", "rejected"];
 
 export const starsOf = (applicationId: string) => ratings.get(applicationId)?.stars;
 
-export function rememberRating(rating: unknown) {
+function rememberRating(rating: unknown) {
   const accepted = normalizeApplicationRating(rating);
   if (accepted) ratings.set(accepted.applicationId, accepted);
+}
+
+/** Keeps what the worker has just said about a paid sign-up. */
+export function rememberOwnRating(application: ServerApplication, stars: number, tags: string[]) {
+  const { id: applicationId, taskId, taskSnapshot } = application;
+  rememberRating({
+    applicationId,
+    taskIndex: taskIndexOf(taskId),
+    taskNo: taskDisplayNo(taskId),
+    publisherId: taskSnapshot.publisherId,
+    publisherName: taskSnapshot.publisherDisplayName,
+    raterUserId: ownUserId(),
+    stars,
+    tags,
+  });
 }
 
 export function setApplicationRatings(items: unknown) {

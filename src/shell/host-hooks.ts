@@ -1,3 +1,5 @@
+import type { ApplicationRating } from "../marketplace/ratings";
+
 /** An example picture that a worker has opened. */
 interface OpenedExample {
   taskIndex: number;
@@ -21,6 +23,8 @@ declare global {
   interface Window {
     korvelOnTaskExampleOpened?: (example: OpenedExample) => void;
     korvelRequestProtectedTaskContent?: (wanted: WantedQrCodes) => void;
+    /** Only in the build without a server: a server keeps the ratings itself. */
+    korvelOnRatingSubmitted?: (rating?: ApplicationRating) => void;
     /** Runs once, when the worker leaves the task detail. */
     korvelTaskDetailReturn?: (() => void) | null;
   }

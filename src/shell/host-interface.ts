@@ -11,6 +11,7 @@ import { setTaskConversations } from "../marketplace/conversations";
 import { outcomes } from "../marketplace/demonstration-review";
 import { refreshTypedTaskSteps } from "../marketplace/detail-screen";
 import { setTaskDeviceSettings } from "../marketplace/device-limit";
+import { openComments } from "../marketplace/discover-comments";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "../marketplace/ratings";
 import { repeatLimitLabel } from "../marketplace/repeat-limit";
 import { getTaskAuditSpecialPrompts, setTaskAuditSpecialPrompts } from "../marketplace/sign-up-prompts";
@@ -57,6 +58,7 @@ const hostInterface = {
   __kvlHandleAndroidBack: handleAndroidBack,
   korvelTaskDisplayNo: taskDisplayNo,
   korvelSetTaskConversations: setTaskConversations,
+  korvelOpenDiscoverComments: openComments,
   korvelRepeatLimitLabel: repeatLimitLabel,
   korvelRefreshTypedTaskSteps: refreshTypedTaskSteps,
   getTaskAuditSpecialPrompts,
