@@ -24,11 +24,24 @@ const entries: Partial<Record<string, Open>> = {
   "bind-wechat": () => openPersonalPage("wechat"),
 };
 
+/** Ways outside the Mine tab whose pages are still to come */
+const waysToCome = [
+  "[data-publish-entry]",
+  "#hallDailyBenefit",
+  '[data-pending-center="reviews"]',
+  "[data-phase6-security-open]",
+].join();
+
 export const entryActions: Action[] = [
   { control: "[data-mine-action]", run: ({ dataset }) => openEntry(dataset.mineAction ?? "") },
+  { control: waysToCome, run: tellItIsToCome },
 ];
 
 export function openEntry(key: string, returnTo?: () => void) {
   const open = entries[key];
-  return open ? open(returnTo) : showToast("该功能即将开放，敬请期待");
+  return open ? open(returnTo) : tellItIsToCome();
+}
+
+function tellItIsToCome() {
+  showToast("该功能即将开放，敬请期待");
 }
