@@ -45,7 +45,7 @@ async function saveNickname() {
   await api<typeof ChangeProfile>("/profile", { method: "PATCH", body: { displayName } });
   await syncPerson();
   closePersonalDialog();
-  showToast("昵称已保存到真实账号");
+  showToast(__DEMONSTRATION__ ? "昵称已更新" : "昵称已保存到真实账号");
 }
 
 async function saveAvatar(picker: HTMLInputElement) {
@@ -55,7 +55,7 @@ async function saveAvatar(picker: HTMLInputElement) {
   const { profile } = await api<typeof ChangeProfile>("/profile", { method: "PATCH", body: { avatarUrl } });
   platform.profile = profile;
   redraw();
-  showToast("头像已保存到真实账号");
+  showToast(__DEMONSTRATION__ ? "头像已更新" : "头像已保存到真实账号");
 }
 
 /** How far the proof of the new number has come */

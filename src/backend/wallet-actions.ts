@@ -38,7 +38,7 @@ async function transfer() {
   showToast(`已划转 ¥${amount} 到悬赏钱包`);
 }
 
-const CREDITED = "充值已由服务端确认到账";
+const CREDITED = __DEMONSTRATION__ ? "充值成功" : "充值已由服务端确认到账";
 
 async function recharge() {
   const amount = amountIn("walletRechargeInput");

@@ -2,11 +2,18 @@ import type { AuthUser, LogIn, ReadOwnUser } from "../../contract/account";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { Reply } from "../../contract/endpoint";
-import type { ListBindings, ReadProfile } from "../../contract/profile";
-import type { LedgerEntry, ListWithdrawals, ReadWallet, Withdrawal } from "../../contract/wallet";
+import type { ChangeProfile, ListBindings, Profile, ReadProfile } from "../../contract/profile";
+import type {
+  LedgerEntry,
+  ListWithdrawals,
+  ReadWallet,
+  TopUp,
+  TransferIncome,
+  Withdrawal,
+} from "../../contract/wallet";
 import { addHours } from "../../rules/deadlines";
-import { bountyWithdrawalFee } from "../../rules/money";
-import { newId } from "../backend/demonstration";
+import { bountyWithdrawalFee, centsOfYuanText } from "../../rules/money";
+import { type Asked, newId, refusal } from "../backend/demonstration";
 import { saveSession } from "../backend/session";
 import { readStoredJson, store } from "../common/storage";
 
@@ -20,6 +27,16 @@ export const sampleUser: AuthUser = {
   membership: { active: false, planId: "free", expiresAt: null },
 };
 
+const profile: Profile = {
+  displayName: sampleUser.displayName,
+  avatarUrl: "./avatars/1.svg",
+  publicId: sampleUser.publicId,
+  phoneMasked: sampleUser.phone,
+  realNameStatus: "unverified",
+  realNameMasked: "",
+  createdAt: "2026-08-15T07:20:00.000Z",
+};
+
 const session = { token: "demonstration", user: sampleUser };
 
 export function signInSampleUser() {
@@ -31,17 +48,8 @@ export const accountAnswers = {
   "POST /auth/login": (): Reply<typeof LogIn> => session,
   "POST /auth/logout": () => ({}),
   "GET /auth/me": (): Reply<typeof ReadOwnUser> => ({ user: sampleUser }),
-  "GET /profile": (): Reply<typeof ReadProfile> => ({
-    profile: {
-      displayName: sampleUser.displayName,
-      avatarUrl: "./avatars/1.svg",
-      publicId: sampleUser.publicId,
-      phoneMasked: sampleUser.phone,
-      realNameStatus: "unverified",
-      realNameMasked: "",
-      createdAt: "2026-08-15T07:20:00.000Z",
-    },
-  }),
+  "GET /profile": (): Reply<typeof ReadProfile> => ({ profile }),
+  "PATCH /profile": changeProfile,
   "GET /profile/bindings": (): Reply<typeof ListBindings> => ({
     items: [
       { id: newId<"binding">(), type: "alipay", status: "verified", accountMasked: sampleUser.phone },
@@ -58,7 +66,19 @@ export const accountAnswers = {
   }),
   "GET /wallet": (): Reply<typeof ReadWallet> => wallet(),
   "GET /wallet/withdrawals": (): Reply<typeof ListWithdrawals> => ({ items: withdrawals() }),
+  "POST /wallet/transfers/income-to-bounty": transfer,
+  "POST /wallet/topups": topUp,
 };
+
+/** Lasts as long as the page. */
+function changeProfile({ body }: Asked<typeof ChangeProfile>): Reply<typeof ChangeProfile> {
+  if (/官方|客服|管理员|\d{7}/.test(body.displayName ?? "")) {
+    throw refusal("昵称不能冒充平台身份或包含联系方式");
+  }
+  Object.assign(profile, body);
+  sampleUser.displayName = profile.displayName;
+  return { profile };
+}
 
 const WALLET_KEY = "korvel-mine-config-v1";
 let current: Reply<typeof ReadWallet> | null = null;
@@ -72,17 +92,35 @@ function wallet(): Reply<typeof ReadWallet> {
 
 /** Books the reward of an approved sign-up. */
 export function payIncome({ payoutCents, memberPayoutRateBps, taskSnapshot: task }: ServerApplication) {
-  const { account, ledger } = wallet();
   const amount = payoutCents ?? 0;
-  account.income_balance_cents += amount;
-  ledger.unshift({
-    kind: "task_reward_received",
-    amount_cents: amount,
-    created_at: new Date().toISOString(),
+  wallet().account.income_balance_cents += amount;
+  book("task_reward_received", amount, {
     detail: { taskTitle: task.title, payoutRate: memberPayoutRateBps / 100 },
     task_id: task.id,
     task_title: task.title,
   });
+}
+
+function transfer({ body }: Asked<typeof TransferIncome>): Reply<typeof TransferIncome> {
+  const { account } = wallet();
+  const cents = centsOfYuanText(body.amount) ?? 0;
+  if (cents > account.income_balance_cents) throw refusal("请输入不超过收益钱包余额的金额");
+  account.income_balance_cents -= cents;
+  account.bounty_balance_cents += cents;
+  book("income_to_bounty", cents, { detail: "由收益钱包转入 · 免手续费" });
+  return { account };
+}
+
+/** There is nobody to pay: the money is there at once. */
+function topUp({ body }: Asked<typeof TopUp>): Reply<typeof TopUp> {
+  const cents = centsOfYuanText(body.amount) ?? 0;
+  wallet().account.bounty_balance_cents += cents;
+  book("recharge_confirmed", cents, { detail: "支付宝充值" });
+  return { payment: { id: newId<"payment">(), status: "paid" } };
+}
+
+function book(kind: string, amount_cents: number, about: Partial<LedgerEntry>) {
+  wallet().ledger.unshift({ kind, amount_cents, created_at: new Date().toISOString(), ...about });
   store(WALLET_KEY, JSON.stringify(wallet()));
 }
 
