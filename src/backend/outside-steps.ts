@@ -50,6 +50,8 @@ export function startOutsideSteps() {
 export function addOutsideStep(step: Payment | Verification) {
   const added = { ...step, openedAt: Date.now(), lastCheckedAt: 0 };
   keep([...steps.filter((earlier) => nameOf(earlier) !== nameOf(added)), added]);
+  // Nobody has left the app for a verification, so nobody comes back from it either.
+  if (step.kind === "real-name") plan();
 }
 
 /** A payment may be ordered again; of verifications only the last one counts. */
