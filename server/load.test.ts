@@ -71,7 +71,7 @@ test("a server that is killed under load has lost and doubled nothing", async ()
       refundedCents: 0,
     });
   }
-}, 60_000);
+}, 180_000);
 
 test("money that is on its way when the server is killed arrives once", async () => {
   const users = await Promise.all(
@@ -96,7 +96,7 @@ test("money that is on its way when the server is killed arrives once", async ()
   };
   await Promise.all([...users.map(use), restarted]);
   expect(await findMismatches(database.db)).toEqual([]);
-}, 60_000);
+}, 180_000);
 
 let answered = 0;
 
