@@ -92,7 +92,8 @@ async function measureHallWith500Tasks() {
     const id = `${task.id.slice(0, -3)}${String(place).padStart(3, "0")}` as ServerTask["id"];
     return { ...task, id, unitRewardMicros: String((place + 10) * 100_000) };
   });
-  const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+  // The page takes no scripts but its own.
+  const page = await browser.newPage({ viewport: { width: 390, height: 844 }, bypassCSP: true });
   await page.route("**/api/v1/tasks?*", (route) => route.fulfill({ json: { items: tasks } }));
   await page.goto(server.address);
   await page.evaluate(() => {
