@@ -4,7 +4,7 @@ import { redraw } from "../shell/redraw";
 import { taskAt, taskDisplayNo, taskIndexOf } from "./tasks";
 
 /** How workers rated publishers, as far as this page knows: given by its host, or rated since it was opened. */
-interface ApplicationRating {
+export interface ApplicationRating {
   ratingId: string;
   applicationId: string;
   taskIndex: number;
