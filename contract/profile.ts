@@ -3,7 +3,7 @@ import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf } from "./common";
 
 const RealNameStatus = Type.Enum(["unverified", "pending", "verified", "rejected", "failed"]);
 
-const Profile = Type.Object({
+export const Profile = Type.Object({
   displayName: Type.String(),
   avatarUrl: Type.String(),
   publicId: Type.String(),
@@ -12,6 +12,7 @@ const Profile = Type.Object({
   realNameMasked: Type.String(),
   createdAt: Iso,
 });
+export type Profile = Static<typeof Profile>;
 
 export const Verification = Type.Object({
   id: Type.String(),
