@@ -145,8 +145,24 @@ async function persist(path: string, request?: RequestInit): Promise<string> {
   }
 }
 
+test("a second server on the same port ends and names the port", async () => {
+  const second = spawnServer();
+  const complaint = once(second.stderr as NonNullable<ChildProcess["stderr"]>, "data");
+  expect(await once(second, "exit")).toEqual([1, null]);
+  expect(String(await complaint)).toContain(`Port ${port} is taken`);
+}, 60_000);
+
 async function start() {
-  running = spawn(process.execPath, ["--import", "tsx", "server/main.ts"], {
+  running = spawnServer();
+  running.stderr?.pipe(process.stderr);
+  await Promise.race([
+    once(running.stdout as NonNullable<ChildProcess["stdout"]>, "data"),
+    once(running, "exit").then(() => Promise.reject(new Error("the server did not start"))),
+  ]);
+}
+
+function spawnServer() {
+  return spawn(process.execPath, ["--import", "tsx", "server/main.ts"], {
     env: {
       ...process.env,
       NODE_ENV: "",
@@ -157,12 +173,8 @@ async function start() {
       ENCRYPTION_KEY: database.settings.encryptionKey.toString("hex"),
       DATA_DIR: dataDir,
     },
-    stdio: ["ignore", "pipe", "inherit"],
+    stdio: ["ignore", "pipe", "pipe"],
   });
-  await Promise.race([
-    once(running.stdout as NonNullable<ChildProcess["stdout"]>, "data"),
-    once(running, "exit").then(() => Promise.reject(new Error("the server did not start"))),
-  ]);
 }
 
 async function kill() {

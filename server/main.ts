@@ -6,7 +6,10 @@ const processes = startProcesses(settings.processes);
 // Loaded only now, while the first of those processes loads too.
 const { prepareDatabase } = await import("./prepare");
 const database = await prepareDatabase(settings);
-await processes.serve(database.databaseUrl);
+if (!(await processes.serve(database.databaseUrl))) {
+  await database.close();
+  process.exit(1);
+}
 console.log(`榕帆集 http://127.0.0.1:${settings.port}\n${database.howToSignIn}`);
 
 let stopping = false;

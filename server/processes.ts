@@ -12,16 +12,22 @@ export function startProcesses(count: number) {
   const first = load();
   let stopping = false;
   return {
-    async serve(databaseUrl: string) {
+    /** False when not even the first one can answer. */
+    async serve(databaseUrl: string): Promise<boolean> {
+      const process = await first;
+      const listens = once(process, "listening").then(() => true);
+      const ends = once(process, "exit").then(() => false);
+      process.send(databaseUrl);
+      if (!(await Promise.race([listens, ends]))) return false;
+
       const add = async () => (await load()).send(databaseUrl);
       cluster.on("exit", ({ process }) => {
         if (stopping) return;
         console.error(`process ${process.pid} ended, another takes its place`);
         void add();
       });
-      (await first).send(databaseUrl);
-      await once(await first, "listening");
       for (let others = 1; others < count; others++) void add();
+      return true;
     },
     async stop() {
       stopping = true;

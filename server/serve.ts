@@ -10,7 +10,11 @@ process.send?.("loaded", () => {});
 const [databaseUrl] = await once(process, "message");
 const { db, pool } = openDatabase(databaseUrl);
 const app = await buildApp(db, settings, true);
-await app.listen({ port: settings.port, host: settings.host });
+await app.listen({ port: settings.port, host: settings.host }).catch((error) => {
+  const isTaken = error.code === "EADDRINUSE";
+  console.error(isTaken ? `Port ${settings.port} is taken: end the other program or set PORT.` : error);
+  process.exit(1);
+});
 
 process.on("SIGTERM", async () => {
   await app.close();
