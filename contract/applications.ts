@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { ratingTags } from "../rules/choices";
+import { applicationStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
   Bps,
@@ -17,18 +18,7 @@ import {
 import { DisputeStatus } from "./disputes";
 import { TaskSnapshot } from "./tasks";
 
-export const ApplicationStatus = Type.Enum([
-  "doing",
-  "pending",
-  "approved",
-  "member_rejected",
-  "appealed",
-  "cancelled",
-  "resubmit_expired",
-  "expired",
-  "final_rejected",
-  "appeal_rejected",
-]);
+export const ApplicationStatus = Type.Enum(applicationStatuses);
 export type ApplicationStatus = Static<typeof ApplicationStatus>;
 
 /** A worker's sign-up, the same record for the worker and for the task's publisher */

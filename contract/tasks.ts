@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { taskStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
   Bps,
@@ -17,15 +18,7 @@ import {
 export type { ServerApplication } from "./applications";
 export type { OrderDispute } from "./disputes";
 
-const TaskStatus = Type.Enum([
-  "draft",
-  "platform_review",
-  "rejected",
-  "active",
-  "paused",
-  "ended",
-  "violated",
-]);
+const TaskStatus = Type.Enum(taskStatuses);
 
 const StepType = Type.Enum(["url", "qr", "image", "text", "copy", "screenshot", "info", "phone"]);
 

@@ -18,6 +18,7 @@ import type { BenefitSnapshot } from "../../../contract/commerce";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { SchedulePlan, TaskSettings } from "../../../contract/publisher";
 import type { ServerTask, StepDetail } from "../../../contract/tasks";
+import { applicationStatuses, taskStatuses } from "../../../rules/statuses";
 import { users } from "./accounts";
 import { amount, at, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
 
@@ -64,11 +65,7 @@ export const tasks = pgTable(
     version: integer().notNull().default(1),
     /** The version at which the members' terms last changed. */
     termsVersion: integer().notNull().default(1),
-    status: text({
-      enum: ["draft", "platform_review", "rejected", "active", "paused", "ended", "violated"],
-    })
-      .notNull()
-      .default("draft"),
+    status: text({ enum: taskStatuses }).notNull().default("draft"),
     /** The status before a takedown. */
     statusBefore: text().$type<ServerTask["status"]>(),
     title: text().notNull(),
@@ -179,22 +176,7 @@ export const applications = pgTable(
     memberId: id<"user">()
       .notNull()
       .references(() => users.id),
-    status: text({
-      enum: [
-        "doing",
-        "pending",
-        "approved",
-        "member_rejected",
-        "appealed",
-        "cancelled",
-        "expired",
-        "resubmit_expired",
-        "final_rejected",
-        "appeal_rejected",
-      ],
-    })
-      .notNull()
-      .default("doing"),
+    status: text({ enum: applicationStatuses }).notNull().default("doing"),
     revision: count(),
     taskVersion: integer().notNull(),
     taskSnapshot: jsonb().$type<ServerTask>().notNull(),
