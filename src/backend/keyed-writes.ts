@@ -35,7 +35,7 @@ export function keyedWrite<Result>(
   { prefix, scope, version = 0 }: KeyedWrite,
   run: (idempotencyKey: string, expectedVersion: number) => Promise<Result>,
 ): Promise<Result> {
-  const id = `${session()?.user.id ?? "anonymous"}:${prefix}:${shortened(JSON.stringify(scope))}`;
+  const id = `${session()?.user.id ?? "anonymous"}:${prefix}:${fingerprint(JSON.stringify(scope))}`;
   const already = running.get(id) as Promise<Result> | undefined;
   if (already) return already;
 
@@ -72,9 +72,8 @@ function save() {
   store(PENDING_KEY, JSON.stringify(pending), sessionStorage);
 }
 
-/** Pictures may be part of a scope: of a long text a fingerprint is kept. */
-function shortened(text: string): string {
-  if (text.length <= 200) return text;
+/** Names, identity numbers and pictures may be part of a scope: none of them is stored. */
+function fingerprint(text: string): string {
   let [a, b] = [0x811c9dc5, 0x01000193];
   for (let i = 0; i < text.length; i++) {
     a = Math.imul(a ^ text.charCodeAt(i), 0x01000193);

@@ -74,6 +74,15 @@ test("a write without an answer is repeated with its key and version, any answer
   expect(third?.[1]).toBe(2);
 });
 
+test("a write that waits for its answer leaves nothing readable of what it is about", async () => {
+  fetch.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  const scope = ["李雷", "11010119900307888X"];
+  await expect(keyedWrite({ prefix: "real-name", scope }, () => api("/profile"))).rejects.toThrow();
+  const stored = JSON.stringify({ ...sessionStorage });
+  expect(stored).toContain("real-name");
+  expect(stored).not.toMatch(/李雷|11010119900307888X/);
+});
+
 test("of overlapping reads only the newest is applied, and none after the user has changed", async () => {
   const applied: string[] = [];
   const answers: (() => void)[] = [];
