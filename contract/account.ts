@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Empty, Iso, idOf, listOf, nullable, PublicId, pathId } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const AuthUser = Type.Object({
   id: idOf<"user">(),
@@ -53,13 +54,15 @@ export type ProofPurpose = Static<typeof ProofPurpose>;
 const Secret = Type.String({ maxLength: 2000 });
 
 export const CreateCaptcha = {
+  route: "POST /auth/captcha",
   body: Type.Object({ purpose: ProofPurpose }),
   response: {
     200: Type.Object({ captchaId: Type.String(), imageDataUrl: Type.String() }),
   },
-};
+} satisfies Endpoint;
 
 export const SendSmsCode = {
+  route: "POST /auth/sms/send",
   body: Type.Object({
     phone: Phone,
     captchaId: Secret,
@@ -72,9 +75,10 @@ export const SendSmsCode = {
       retryAfterSeconds: Type.Integer(),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const VerifySmsCode = {
+  route: "POST /auth/sms/verify",
   body: Type.Object({
     phone: Phone,
     smsChallengeId: Secret,
@@ -82,9 +86,10 @@ export const VerifySmsCode = {
     purpose: ProofPurpose,
   }),
   response: { 200: Type.Object({ smsVerificationToken: Type.String() }) },
-};
+} satisfies Endpoint;
 
 export const Register = {
+  route: "POST /auth/register",
   body: Type.Object({
     phone: Phone,
     password: NewPassword,
@@ -95,32 +100,39 @@ export const Register = {
     inviterPublicId: Type.Optional(PublicId),
   }),
   response: { 200: AuthSession },
-};
+} satisfies Endpoint;
 
 export const LogIn = {
+  route: "POST /auth/login",
   body: Type.Object({
     phone: Type.String({ maxLength: 40 }),
     password: KnownPassword,
   }),
   response: { 200: AuthSession },
-};
+} satisfies Endpoint;
 
-export const LogOut = { response: { 200: Empty } };
+export const LogOut = {
+  route: "POST /auth/logout",
+  response: { 200: Empty },
+} satisfies Endpoint;
 
 export const ReadOwnUser = {
+  route: "GET /auth/me",
   response: { 200: Type.Object({ user: AuthUser }) },
-};
+} satisfies Endpoint;
 
 export const ResetPassword = {
+  route: "POST /auth/password/reset",
   body: Type.Object({
     phone: Phone,
     newPassword: NewPassword,
     smsVerificationToken: Secret,
   }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 export const ChangePassword = {
+  route: "POST /auth/password/change",
   body: Type.Object({
     currentPassword: KnownPassword,
     newPassword: NewPassword,
@@ -129,23 +141,29 @@ export const ChangePassword = {
   response: {
     200: Type.Object({ token: Type.String(), session: LoginSession }),
   },
-};
+} satisfies Endpoint;
 
-export const ListSessions = { response: { 200: listOf(LoginSession) } };
+export const ListSessions = {
+  route: "GET /auth/sessions",
+  response: { 200: listOf(LoginSession) },
+} satisfies Endpoint;
 
 export const EndSession = {
+  route: "DELETE /auth/sessions/:id",
   params: pathId<"session">(),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 export const EndOtherSessions = {
+  route: "POST /auth/sessions/revoke-others",
   response: { 200: Type.Object({ revokedCount: Type.Integer() }) },
-};
+} satisfies Endpoint;
 
 export const ChangePhone = {
+  route: "POST /profile/phone",
   body: Type.Object({ phone: Phone, smsVerificationToken: Secret }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 export const SystemSettings = Type.Object({
   platformName: Type.String({ minLength: 2, maxLength: 40 }),
@@ -159,8 +177,9 @@ export const SystemSettings = Type.Object({
 export type SystemSettings = Static<typeof SystemSettings>;
 
 export const ReadSystemConfig = {
+  route: "GET /system/config",
   response: { 200: Type.Object({ settings: SystemSettings }) },
-};
+} satisfies Endpoint;
 
 export const AgreementRecord = Type.Object({
   type: Type.Enum(["user_agreement", "privacy_policy"]),

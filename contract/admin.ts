@@ -12,6 +12,7 @@ import {
   pathId,
   Who,
 } from "./common";
+import type { Endpoint } from "./endpoint";
 import { PayChannel } from "./profile";
 import { ReportTarget } from "./reports";
 import { WalletType } from "./wallet";
@@ -119,6 +120,7 @@ const accountReview = {
 };
 
 export const ListIdentityChecks = {
+  route: "GET /admin/identity-verifications",
   querystring: reviewPage,
   response: {
     200: Type.Object({
@@ -126,27 +128,35 @@ export const ListIdentityChecks = {
       total: Type.Integer(),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const ReviewIdentity = {
+  route: "POST /admin/identity-verifications/:id/review",
   params: Type.Object({ id: Type.String() }),
   ...accountReview,
-};
+} satisfies Endpoint;
 
 export const ListBindingsToReview = {
+  route: "GET /admin/bindings",
   querystring: reviewPage,
   response: {
     200: Type.Object({ items: Type.Array(BindingItem), total: Type.Integer() }),
   },
-};
+} satisfies Endpoint;
 
-export const ReviewBinding = { params: pathId<"binding">(), ...accountReview };
+export const ReviewBinding = {
+  route: "POST /admin/bindings/:id/review",
+  params: pathId<"binding">(),
+  ...accountReview,
+} satisfies Endpoint;
 
 export const ListWithdrawalRequests = {
+  route: "GET /admin/withdrawals",
   response: { 200: listOf(AdminWithdrawal) },
-};
+} satisfies Endpoint;
 
 export const ReviewWithdrawal = {
+  route: "POST /admin/withdrawals/:id/review",
   params: pathId<"withdrawal">(),
   body: Type.Union([
     Type.Object({ decision: Type.Literal("reject"), reason: Text }),
@@ -156,26 +166,34 @@ export const ReviewWithdrawal = {
     }),
   ]),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
-export const ListReports = { response: { 200: listOf(AdminReport) } };
+export const ListReports = {
+  route: "GET /admin/reports",
+  response: { 200: listOf(AdminReport) },
+} satisfies Endpoint;
 
 export const ReviewReport = {
+  route: "POST /admin/reports/:id/review",
   params: pathId<"case">(),
   body: Type.Object({
     decision: Type.Enum(["resolved", "rejected"]),
     resolution: Text,
   }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
-export const ListAppeals = { response: { 200: listOf(Appeal) } };
+export const ListAppeals = {
+  route: "GET /admin/appeals",
+  response: { 200: listOf(Appeal) },
+} satisfies Endpoint;
 
 export const ReviewAppeal = {
+  route: "POST /admin/appeals/:id/review",
   params: pathId<"case">(),
   body: Type.Object({
     decision: Type.Enum(["approve", "reject"]),
     resolution: Text,
   }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;

@@ -16,6 +16,7 @@ import {
   pathId,
 } from "./common";
 import { DisputeStatus } from "./disputes";
+import type { Endpoint } from "./endpoint";
 import { TaskSnapshot } from "./tasks";
 
 export const ApplicationStatus = Type.Enum(applicationStatuses);
@@ -89,19 +90,22 @@ export type ServerApplication = Static<typeof ServerApplication>;
 const application = { 200: Type.Object({ application: ServerApplication }) };
 
 export const SignUp = {
+  route: "POST /tasks/:id/applications",
   params: pathId<"task">(),
   body: Type.Object({
     expectedTaskVersion: ExpectedVersion,
     idempotencyKey: IdempotencyKey,
   }),
   response: application,
-};
+} satisfies Endpoint;
 
 export const ListOwnApplications = {
+  route: "GET /applications/mine",
   response: { 200: listOf(ServerApplication) },
-};
+} satisfies Endpoint;
 
 export const SubmitProof = {
+  route: "POST /applications/:id/submissions",
   params: pathId<"application">(),
   body: Type.Object({
     proofs: Type.Array(idOf<"file">(), { maxItems: 200 }),
@@ -117,21 +121,23 @@ export const SubmitProof = {
     idempotencyKey: IdempotencyKey,
   }),
   response: application,
-};
+} satisfies Endpoint;
 
 export const CancelApplication = {
+  route: "POST /applications/:id/cancel",
   params: pathId<"application">(),
   body: Type.Object({
     expectedRevision: ExpectedVersion,
     idempotencyKey: IdempotencyKey,
   }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 export const RatingTag = Type.Enum([...ratingTags]);
 export type RatingTag = Static<typeof RatingTag>;
 
 export const RatePublisher = {
+  route: "POST /applications/:id/review",
   params: pathId<"application">(),
   body: Type.Object({
     rating: Type.Integer({ minimum: 1, maximum: 5 }),
@@ -139,7 +145,7 @@ export const RatePublisher = {
     content: Type.String({ maxLength: 1000 }),
   }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 const decision = {
   expectedRevision: ExpectedVersion,
@@ -147,6 +153,7 @@ const decision = {
 };
 
 export const ReviewSubmission = {
+  route: "POST /publisher/applications/:id/review",
   params: pathId<"application">(),
   // The rejection first: a refusal is worded by the first schema that does not fit.
   body: Type.Union([
@@ -163,9 +170,10 @@ export const ReviewSubmission = {
     Type.Object({ decision: Type.Literal("approve"), ...decision }),
   ]),
   response: application,
-};
+} satisfies Endpoint;
 
 export const ApproveSubmissions = {
+  route: "POST /publisher/applications/batch-review",
   body: Type.Object({
     items: Type.Array(
       Type.Object({
@@ -177,9 +185,10 @@ export const ApproveSubmissions = {
     idempotencyKey: IdempotencyKey,
   }),
   response: { 200: listOf(ServerApplication) },
-};
+} satisfies Endpoint;
 
 export const CreateProofLink = {
+  route: "POST /publisher/applications/:id/proofs/:n/token",
   params: Type.Object({
     id: idOf<"application">(),
     n: Type.Integer({ minimum: 0 }),
@@ -191,4 +200,4 @@ export const CreateProofLink = {
   response: {
     200: Type.Object({ singleUse: Type.Literal(true), url: Type.String() }),
   },
-};
+} satisfies Endpoint;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Cents, Iso, listOf, nullable } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const Benefit = Type.Object({
   id: Type.String(),
@@ -25,4 +26,7 @@ export const Benefit = Type.Object({
 });
 export type Benefit = Static<typeof Benefit>;
 
-export const ListBenefits = { response: { 200: listOf(Benefit) } };
+export const ListBenefits = {
+  route: "GET /benefits",
+  response: { 200: listOf(Benefit) },
+} satisfies Endpoint;

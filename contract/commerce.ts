@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Bps, Cents, Iso, idOf, listOf, nullable } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const ProductType = Type.Enum([
   "refresh_pack",
@@ -91,10 +92,17 @@ const CommerceState = Type.Object({
   orders: Type.Array(ProductOrder),
 });
 
-export const ListProducts = { response: { 200: listOf(Product) } };
+export const ListProducts = {
+  route: "GET /products",
+  response: { 200: listOf(Product) },
+} satisfies Endpoint;
 
 export const ListMembershipPlans = {
+  route: "GET /membership-plans",
   response: { 200: listOf(MembershipPlan) },
-};
+} satisfies Endpoint;
 
-export const ReadCommerce = { response: { 200: CommerceState } };
+export const ReadCommerce = {
+  route: "GET /commerce/mine",
+  response: { 200: CommerceState },
+} satisfies Endpoint;

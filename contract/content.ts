@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Iso, idOf, listOf } from "./common";
+import type { Endpoint } from "./endpoint";
 
 const ContentType = Type.Enum(["announcement", "rule", "violation_notice"]);
 
@@ -15,6 +16,7 @@ export const ContentItem = Type.Object({
 export type ContentItem = Static<typeof ContentItem>;
 
 export const ListContent = {
+  route: "GET /content",
   querystring: Type.Object({ type: ContentType }),
   response: { 200: listOf(ContentItem) },
-};
+} satisfies Endpoint;

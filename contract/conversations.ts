@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Empty, IdempotencyKey, Iso, idOf, listOf, pathId, UserRef } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const TaskConversation = Type.Object({
   id: idOf<"conversation">(),
@@ -31,24 +32,29 @@ export const ConversationMessage = Type.Object({
 export type ConversationMessage = Static<typeof ConversationMessage>;
 
 export const ListConversations = {
+  route: "GET /conversations",
   response: { 200: listOf(TaskConversation) },
-};
+} satisfies Endpoint;
 
 export const OpenConversation = {
+  route: "POST /conversations",
   body: Type.Object({ taskId: idOf<"task">(), peerId: idOf<"user">() }),
   response: { 200: Type.Object({ conversation: TaskConversation }) },
-};
+} satisfies Endpoint;
 
 export const CountUnreadMessages = {
+  route: "GET /conversations/unread-count",
   response: { 200: Type.Object({ count: Type.Integer() }) },
-};
+} satisfies Endpoint;
 
 export const ListMessages = {
+  route: "GET /conversations/:id/messages",
   params: pathId<"conversation">(),
   response: { 200: listOf(ConversationMessage) },
-};
+} satisfies Endpoint;
 
 export const SendMessage = {
+  route: "POST /conversations/:id/messages",
   params: pathId<"conversation">(),
   body: Type.Object({
     type: ConversationMessage.properties.type,
@@ -57,10 +63,11 @@ export const SendMessage = {
     clientRequestId: IdempotencyKey,
   }),
   response: { 200: Type.Object({ message: ConversationMessage }) },
-};
+} satisfies Endpoint;
 
 export const MarkConversationRead = {
+  route: "POST /conversations/:id/read",
   params: pathId<"conversation">(),
   body: Type.Object({ throughMessageId: Type.Optional(idOf<"message">()) }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Empty, IdempotencyKey, Iso, idOf, Limit, listOf, pathId, UserRef } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const DiscoverPost = Type.Object({
   id: idOf<"post">(),
@@ -44,11 +45,13 @@ export const DiscoverComment = Type.Object({
 export type DiscoverComment = Static<typeof DiscoverComment>;
 
 export const ListPosts = {
+  route: "GET /discover/posts",
   querystring: Type.Object({ limit: Type.Optional(Limit) }),
   response: { 200: listOf(DiscoverPost) },
-};
+} satisfies Endpoint;
 
 export const ReadPost = {
+  route: "GET /discover/posts/:id",
   params: pathId<"post">(),
   response: {
     200: Type.Object({
@@ -56,21 +59,28 @@ export const ReadPost = {
       relatedTasks: Type.Array(Type.Object({ id: idOf<"task">() })),
     }),
   },
-};
+} satisfies Endpoint;
 
-export const LikePost = { params: pathId<"post">(), response: { 200: Empty } };
-
-export const UnlikePost = {
+export const LikePost = {
+  route: "PUT /discover/posts/:id/like",
   params: pathId<"post">(),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
+
+export const UnlikePost = {
+  route: "DELETE /discover/posts/:id/like",
+  params: pathId<"post">(),
+  response: { 200: Empty },
+} satisfies Endpoint;
 
 export const ListComments = {
+  route: "GET /discover/posts/:id/comments",
   params: pathId<"post">(),
   response: { 200: listOf(DiscoverComment) },
-};
+} satisfies Endpoint;
 
 export const WriteComment = {
+  route: "POST /discover/posts/:id/comments",
   params: pathId<"post">(),
   body: Type.Object({
     content: Type.String({
@@ -81,9 +91,10 @@ export const WriteComment = {
     clientRequestId: IdempotencyKey,
   }),
   response: { 200: Type.Object({ comment: DiscoverComment }) },
-};
+} satisfies Endpoint;
 
 export const DeleteComment = {
+  route: "DELETE /discover/comments/:id",
   params: pathId<"message">(),
   response: { 200: Empty },
-};
+} satisfies Endpoint;

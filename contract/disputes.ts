@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf, pathId } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const DisputeStatus = Type.Enum([
   "awaiting_defense",
@@ -49,6 +50,7 @@ export type OrderDispute = Static<typeof OrderDispute>;
 const dispute = { 200: Type.Object({ dispute: OrderDispute }) };
 
 export const OpenDispute = {
+  route: "POST /applications/:id/disputes",
   params: pathId<"application">(),
   body: Type.Object({
     category: Type.Enum(["已按要求完成", "审核结果有误", "补充验证材料", "其他原因"]),
@@ -65,18 +67,24 @@ export const OpenDispute = {
     idempotencyKey: IdempotencyKey,
   }),
   response: dispute,
-};
+} satisfies Endpoint;
 
 export const ListDisputes = {
+  route: "GET /order-disputes",
   querystring: Type.Object({
     direction: Type.Optional(Type.Enum(["all", "involved", "sent"])),
   }),
   response: { 200: listOf(OrderDispute) },
-};
+} satisfies Endpoint;
 
-export const ReadDispute = { params: pathId<"case">(), response: dispute };
+export const ReadDispute = {
+  route: "GET /order-disputes/:id",
+  params: pathId<"case">(),
+  response: dispute,
+} satisfies Endpoint;
 
 export const ArgueDispute = {
+  route: "POST /order-disputes/:id/arguments",
   params: pathId<"case">(),
   body: Type.Object({
     statement: Type.String({ minLength: 1, maxLength: 1000 }),
@@ -89,13 +97,14 @@ export const ArgueDispute = {
       automaticallyResolved: Type.Boolean(),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const EndDispute = {
+  route: "POST /order-disputes/:id/actions",
   params: pathId<"case">(),
   body: Type.Object({
     action: Type.Enum(["publisher_approve", "member_abandon"]),
     idempotencyKey: IdempotencyKey,
   }),
   response: dispute,
-};
+} satisfies Endpoint;

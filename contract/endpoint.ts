@@ -1,7 +1,11 @@
 import type { Static, TSchema } from "typebox";
 
-/** One endpoint's schemas, in the form that the server's routes take. */
+export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+
+/** One endpoint: where it is asked, with what, and what it answers. */
 export interface Endpoint {
+  /** Below `/api/v1`: "POST /applications/:id/cancel" */
+  route: `${Method} /${string}`;
   params?: TSchema;
   querystring?: TSchema;
   body?: TSchema;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Empty, idOf } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const PictureType = Type.Enum(["image/jpeg", "image/png", "image/webp", "image/gif"], {
   message: "请选择 JPG、PNG、WebP 或 GIF 图片",
@@ -26,6 +27,7 @@ const Sha256 = Type.String({ pattern: "^[0-9a-f]{64}$" });
 const fileId = Type.Object({ fileId: idOf<"file">() });
 
 export const AnnounceUpload = {
+  route: "POST /files/sts-credentials",
   body: Type.Object({
     purpose: FilePurpose,
     originalName: Type.String({ maxLength: 300 }),
@@ -39,9 +41,10 @@ export const AnnounceUpload = {
       upload: Type.Object({ uploadToken: Type.String() }),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const UploadContent = {
+  route: "PUT /files/:fileId/content",
   params: fileId,
   body: Type.Object({
     uploadToken: Type.String({ maxLength: 2000 }),
@@ -50,17 +53,22 @@ export const UploadContent = {
     }),
   }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 export const ConfirmUpload = {
+  route: "POST /files/:fileId/confirm",
   params: fileId,
   body: Type.Object({ sha256: Sha256, sizeBytes: SizeBytes }),
   response: { 200: Type.Object({ file: ManagedFile }) },
-};
+} satisfies Endpoint;
 
 /** Answers with the bytes, as the next one does. */
-export const DownloadFile = { params: Type.Object({ token: Type.String() }) };
+export const DownloadFile = {
+  route: "GET /files/downloads/:token",
+  params: Type.Object({ token: Type.String() }),
+} satisfies Endpoint;
 
 export const ReadPicture = {
+  route: "GET /files/pictures/:pictureId",
   params: Type.Object({ pictureId: Type.String() }),
-};
+} satisfies Endpoint;

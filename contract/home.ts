@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { listOf } from "./common";
+import type { Endpoint } from "./endpoint";
 
 const JumpKey = Type.Enum(["newbie", "reward", "invite", "daily", "hall", "promotion-ranking"]);
 
@@ -56,9 +57,11 @@ const GameTrialProvider = Type.Object({
 });
 
 export const ReadHomeConfig = {
+  route: "GET /ui/home-config",
   response: { 200: Type.Object({ config: HomeConfiguration }) },
-};
+} satisfies Endpoint;
 
 export const ListGameTrialProviders = {
+  route: "GET /game-trials/providers",
   response: { 200: listOf(GameTrialProvider) },
-};
+} satisfies Endpoint;

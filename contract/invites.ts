@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Bps, Cents, Empty, IdempotencyKey, Iso, idOf, nullable, PublicId, Who } from "./common";
+import type { Endpoint } from "./endpoint";
 
 const DuplicateDevice = Type.Literal("DUPLICATE_REGISTRATION_DEVICE");
 
@@ -170,11 +171,18 @@ export const InviteProgramState = Type.Object({
 });
 export type InviteProgramState = Static<typeof InviteProgramState>;
 
-export const ReconcileInvites = { response: { 200: Empty } };
+export const ReconcileInvites = {
+  route: "POST /invites/reconcile",
+  response: { 200: Empty },
+} satisfies Endpoint;
 
-export const ReadInvites = { response: { 200: InviteProgramState } };
+export const ReadInvites = {
+  route: "GET /invites/mine",
+  response: { 200: InviteProgramState },
+} satisfies Endpoint;
 
 export const BindInviter = {
+  route: "POST /invites/bind",
   body: Type.Object({ inviterPublicId: PublicId }),
   response: {
     200: Type.Object({
@@ -182,9 +190,10 @@ export const BindInviter = {
       reasonCode: InviteRelation.properties.reasonCode,
     }),
   },
-};
+} satisfies Endpoint;
 
 export const AppealDeviceCase = {
+  route: "POST /invites/risk-cases/:riskCaseId/appeal",
   params: Type.Object({ riskCaseId: idOf<"case">() }),
   body: Type.Object({
     reason: Type.String({
@@ -195,4 +204,4 @@ export const AppealDeviceCase = {
     idempotencyKey: IdempotencyKey,
   }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;

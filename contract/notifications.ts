@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Iso, idOf, Limit, nullable, pathId } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const MessageType = Type.Enum([
   "security",
@@ -38,6 +39,7 @@ export const Notification = Type.Object({
 export type Notification = Static<typeof Notification>;
 
 export const ListNotifications = {
+  route: "GET /notifications",
   querystring: Type.Object({
     status: Type.Optional(Type.Enum(["all", "unread", "read"])),
     limit: Type.Optional(Limit),
@@ -49,22 +51,26 @@ export const ListNotifications = {
       nextBefore: nullable(Type.String()),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const CountUnreadNotifications = {
+  route: "GET /notifications/unread-count",
   response: { 200: Type.Object({ count: Type.Integer() }) },
-};
+} satisfies Endpoint;
 
 export const MarkNotificationRead = {
+  route: "POST /notifications/:id/read",
   params: pathId<"notice">(),
   response: { 200: Type.Object({ notification: Notification }) },
-};
+} satisfies Endpoint;
 
 export const MarkAllNotificationsRead = {
+  route: "POST /notifications/read-all",
   response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
-};
+} satisfies Endpoint;
 
 export const ListOfficialMessages = {
+  route: "GET /official-messages",
   querystring: Type.Object({ limit: Type.Optional(Limit) }),
   response: {
     200: Type.Object({
@@ -72,14 +78,16 @@ export const ListOfficialMessages = {
       unreadCount: Type.Integer(),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const ReadOfficialMessage = {
+  route: "GET /official-messages/:id",
   params: pathId<"notice">(),
   response: { 200: Type.Object({ message: OfficialMessage }) },
-};
+} satisfies Endpoint;
 
 export const MarkOfficialMessageRead = {
+  route: "POST /official-messages/:id/read",
   params: pathId<"notice">(),
   response: { 200: Type.Object({ readAt: Iso }) },
-};
+} satisfies Endpoint;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf } from "./common";
+import type { Endpoint } from "./endpoint";
 
 const RealNameStatus = Type.Enum(["unverified", "pending", "verified", "rejected", "failed"]);
 
@@ -41,10 +42,12 @@ const WechatBindingRequest = Type.Object({
 });
 
 export const ReadProfile = {
+  route: "GET /profile",
   response: { 200: Type.Object({ profile: Profile }) },
-};
+} satisfies Endpoint;
 
 export const ChangeProfile = {
+  route: "PATCH /profile",
   body: Type.Object({
     displayName: Type.Optional(
       Type.String({
@@ -57,9 +60,12 @@ export const ChangeProfile = {
     avatarUrl: Type.Optional(Type.String({ ...InlineJpeg, code: "AVATAR_INVALID" })),
   }),
   response: { 200: Type.Object({ profile: Profile }) },
-};
+} satisfies Endpoint;
 
-export const ListBindings = { response: { 200: listOf(PayoutBinding) } };
+export const ListBindings = {
+  route: "GET /profile/bindings",
+  response: { 200: listOf(PayoutBinding) },
+} satisfies Endpoint;
 
 /** A mobile number or an e-mail address */
 const AlipayAccount = Type.String({
@@ -71,11 +77,13 @@ const AlipayAccount = Type.String({
 });
 
 export const BindAlipay = {
+  route: "PUT /profile/bindings/alipay",
   body: Type.Object({ account: AlipayAccount }),
   response: { 200: Type.Object({ binding: PayoutBinding }) },
-};
+} satisfies Endpoint;
 
 export const VerifyRealName = {
+  route: "POST /profile/real-name",
   body: Type.Object({
     name: Type.String({
       minLength: 2,
@@ -90,9 +98,10 @@ export const VerifyRealName = {
     idempotencyKey: IdempotencyKey,
   }),
   response: { 200: Type.Object({ verification: Verification }) },
-};
+} satisfies Endpoint;
 
 export const StartWechatBinding = {
+  route: "POST /auth/wechat/official-account/bind/start",
   response: {
     200: Type.Object({
       bindingRequest: Type.Object({ id: Type.String() }),
@@ -100,17 +109,19 @@ export const StartWechatBinding = {
       qrCodeDataUrl: Type.String(),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const ReadWechatBinding = {
+  route: "GET /auth/wechat/official-account/bind/:requestId",
   params: Type.Object({ requestId: Type.String() }),
   response: { 200: Type.Object({ bindingRequest: WechatBindingRequest }) },
-};
+} satisfies Endpoint;
 
 /** Answers with a page. Who declines comes back without a code. */
 export const FinishWechatBinding = {
+  route: "GET /auth/wechat/official-account/callback",
   querystring: Type.Object({
     code: Type.Optional(Type.String()),
     state: Type.Optional(Type.String()),
   }),
-};
+} satisfies Endpoint;

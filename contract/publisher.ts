@@ -1,6 +1,7 @@
 import { type Static, Type } from "typebox";
 import { ServerApplication } from "./applications";
 import { Iso, idOf, Limit, listOf, nullable, pathId, Who } from "./common";
+import type { Endpoint } from "./endpoint";
 import { ServerTask } from "./tasks";
 
 export const TaskSettings = Type.Object({
@@ -75,32 +76,38 @@ const _task = { 200: Type.Object({ task: ServerTask }) };
 const limited = Type.Object({ limit: Type.Optional(Limit) });
 
 export const ListOwnTasks = {
+  route: "GET /publisher/tasks",
   querystring: limited,
   response: { 200: listOf(ServerTask) },
-};
+} satisfies Endpoint;
 
 export const ListTaskApplications = {
+  route: "GET /publisher/tasks/:id/applications",
   params: pathId<"task">(),
   response: { 200: listOf(ServerApplication) },
-};
+} satisfies Endpoint;
 
 export const ReadTaskSettings = {
+  route: "GET /publisher/tasks/:id/settings",
   params: pathId<"task">(),
   response: { 200: Type.Object({ settings: TaskSettings }) },
-};
+} satisfies Endpoint;
 
 export const ListTaskOperations = {
+  route: "GET /publisher/tasks/:id/operations",
   params: pathId<"task">(),
   querystring: limited,
   response: { 200: listOf(TaskOperation) },
-};
+} satisfies Endpoint;
 
 export const ListSchedulePlans = {
+  route: "GET /publisher/tasks/:id/schedule-plans",
   params: pathId<"task">(),
   response: { 200: listOf(SchedulePlan) },
-};
+} satisfies Endpoint;
 
 export const ListExports = {
+  route: "GET /publisher/application-exports",
   querystring: limited,
   response: { 200: listOf(ApplicationExport) },
-};
+} satisfies Endpoint;

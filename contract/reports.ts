@@ -1,6 +1,7 @@
 import { type Static, Type } from "typebox";
 import { chatReportReasons, taskReportReasons } from "../rules/choices";
 import { IdempotencyKey, Iso, idOf, listOf } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const ReportTarget = Type.Enum(["task", "conversation"]);
 
@@ -22,6 +23,7 @@ const screenshots = (maxItems: number) =>
   Type.Array(idOf<"file">(), { minItems: 1, maxItems, message: `请上传1—${maxItems}张举报截图` });
 
 export const FileReport = {
+  route: "POST /reports",
   body: Type.Union([
     Type.Object({
       targetType: Type.Literal("conversation"),
@@ -42,6 +44,9 @@ export const FileReport = {
     }),
   ]),
   response: { 200: Type.Object({ report: Report }) },
-};
+} satisfies Endpoint;
 
-export const ListOwnReports = { response: { 200: listOf(Report) } };
+export const ListOwnReports = {
+  route: "GET /reports/mine",
+  response: { 200: listOf(Report) },
+} satisfies Endpoint;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Cents, listOf } from "./common";
+import type { Endpoint } from "./endpoint";
 
 const ActivityType = Type.Enum(["task", "game", "promotion"]);
 
@@ -43,6 +44,7 @@ export const RewardConfiguration = Type.Object({
 export type RewardConfiguration = Static<typeof RewardConfiguration>;
 
 export const ReadLeaderboards = {
+  route: "GET /leaderboards/rewards",
   response: {
     200: Type.Object({
       boards: Type.Object({
@@ -53,8 +55,9 @@ export const ReadLeaderboards = {
       period: Type.String(),
     }),
   },
-};
+} satisfies Endpoint;
 
 export const ListRewardConfigurations = {
+  route: "GET /reward-configurations",
   response: { 200: listOf(RewardConfiguration) },
-};
+} satisfies Endpoint;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Empty, Iso, idOf, listOf, pathId, UserRef } from "./common";
+import type { Endpoint } from "./endpoint";
 import { ServerTask } from "./tasks";
 
 const StoreUser = Type.Object({
@@ -26,33 +27,49 @@ const BlacklistEntry = Type.Object({
 });
 
 export const ReadStore = {
+  route: "GET /users/:id/store",
   params: pathId<"user">(),
   response: { 200: Type.Object({ store: ServerStore }) },
-};
+} satisfies Endpoint;
 
 export const ListFollowing = {
+  route: "GET /users/:id/following",
   params: pathId<"user">(),
   response: { 200: listOf(UserRef) },
-};
+} satisfies Endpoint;
 
 export const ListFollowers = {
+  route: "GET /users/:id/followers",
   params: pathId<"user">(),
   response: { 200: listOf(UserRef) },
-};
+} satisfies Endpoint;
 
-export const Follow = { params: pathId<"user">(), response: { 200: Empty } };
+export const Follow = {
+  route: "POST /users/:id/follow",
+  params: pathId<"user">(),
+  response: { 200: Empty },
+} satisfies Endpoint;
 
-export const Unfollow = { params: pathId<"user">(), response: { 200: Empty } };
+export const Unfollow = {
+  route: "DELETE /users/:id/follow",
+  params: pathId<"user">(),
+  response: { 200: Empty },
+} satisfies Endpoint;
 
-export const ListBlacklist = { response: { 200: listOf(BlacklistEntry) } };
+export const ListBlacklist = {
+  route: "GET /blacklist",
+  response: { 200: listOf(BlacklistEntry) },
+} satisfies Endpoint;
 
 export const BarMember = {
+  route: "PUT /blacklist/:id",
   params: pathId<"user">(),
   body: Type.Object({ reason: Type.String({ maxLength: 200 }) }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 export const ReadmitMember = {
+  route: "DELETE /blacklist/:id",
   params: pathId<"user">(),
   response: { 200: Empty },
-};
+} satisfies Endpoint;

@@ -14,6 +14,7 @@ import {
   pathId,
   TaskCategory,
 } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export type { ServerApplication } from "./applications";
 export type { OrderDispute } from "./disputes";
@@ -150,37 +151,58 @@ const ProjectName = Type.Object({
 });
 
 export const ListTasks = {
+  route: "GET /tasks",
   querystring: Type.Object({ limit: Type.Optional(Limit) }),
   response: { 200: listOf(ServerTask) },
-};
+} satisfies Endpoint;
 
 export const ReadTask = {
+  route: "GET /tasks/:id",
   params: pathId<"task">(),
   response: { 200: Type.Object({ task: ServerTask }) },
-};
+} satisfies Endpoint;
 
 export const RecordTaskView = {
+  route: "POST /tasks/:id/views",
   params: pathId<"task">(),
   body: Type.Object({ source: ViewSource }),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
-export const ListTaskViews = { response: { 200: listOf(TaskView) } };
+export const ListTaskViews = {
+  route: "GET /task-views/mine",
+  response: { 200: listOf(TaskView) },
+} satisfies Endpoint;
 
 export const AddFavorite = {
+  route: "PUT /tasks/:id/favorite",
   params: pathId<"task">(),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
 export const RemoveFavorite = {
+  route: "DELETE /tasks/:id/favorite",
   params: pathId<"task">(),
   response: { 200: Empty },
-};
+} satisfies Endpoint;
 
-export const ListFavorites = { response: { 200: listOf(FavoriteTask) } };
+export const ListFavorites = {
+  route: "GET /task-favorites/mine",
+  response: { 200: listOf(FavoriteTask) },
+} satisfies Endpoint;
 
-export const BlockTask = { params: pathId<"task">(), response: { 200: Empty } };
+export const BlockTask = {
+  route: "PUT /tasks/:id/block",
+  params: pathId<"task">(),
+  response: { 200: Empty },
+} satisfies Endpoint;
 
-export const ListTaskBlocks = { response: { 200: listOf(TaskBlock) } };
+export const ListTaskBlocks = {
+  route: "GET /task-blocks/mine",
+  response: { 200: listOf(TaskBlock) },
+} satisfies Endpoint;
 
-export const ListProjectNames = { response: { 200: listOf(ProjectName) } };
+export const ListProjectNames = {
+  route: "GET /project-names",
+  response: { 200: listOf(ProjectName) },
+} satisfies Endpoint;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { Bps, Cents, IdempotencyKey, Iso, idOf, listOf, pathId } from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const WalletType = Type.Enum(["income", "bounty"]);
 export type WalletType = Static<typeof WalletType>;
@@ -74,17 +75,22 @@ export const Payment = Type.Object({
 export type Payment = Static<typeof Payment>;
 
 export const ReadWallet = {
+  route: "GET /wallet",
   response: {
     200: Type.Object({
       account: WalletAccount,
       ledger: Type.Array(LedgerEntry),
     }),
   },
-};
+} satisfies Endpoint;
 
-export const ListWithdrawals = { response: { 200: listOf(Withdrawal) } };
+export const ListWithdrawals = {
+  route: "GET /wallet/withdrawals",
+  response: { 200: listOf(Withdrawal) },
+} satisfies Endpoint;
 
 export const Withdraw = {
+  route: "POST /wallet/withdrawals",
   body: Type.Object({
     walletType: WalletType,
     bindingId: idOf<"binding">(),
@@ -93,9 +99,10 @@ export const Withdraw = {
     idempotencyKey: IdempotencyKey,
   }),
   response: { 200: Type.Object({ withdrawal: Withdrawal }) },
-};
+} satisfies Endpoint;
 
 export const TransferIncome = {
+  route: "POST /wallet/transfers/income-to-bounty",
   body: Type.Object({
     amount: Type.String({
       pattern: "^\\d{1,10}(\\.\\d{1,2})?$",
@@ -105,9 +112,10 @@ export const TransferIncome = {
     idempotencyKey: IdempotencyKey,
   }),
   response: { 200: Type.Object({ account: WalletAccount }) },
-};
+} satisfies Endpoint;
 
 export const TopUp = {
+  route: "POST /wallet/topups",
   body: Type.Object({
     amount: Type.String({
       pattern: "^\\d{1,10}(\\.\\d{1,2})?$",
@@ -117,19 +125,21 @@ export const TopUp = {
     idempotencyKey: IdempotencyKey,
   }),
   response: { 200: Type.Object({ payment: Payment }) },
-};
+} satisfies Endpoint;
 
 export const ReconcilePayment = {
+  route: "POST /payments/:id/reconcile",
   params: pathId<"payment">(),
   response: {
     200: Type.Object({ payment: Type.Object({ status: PaymentStatus }) }),
   },
-};
+} satisfies Endpoint;
 
 /** Answers with a page; only the test page sends a result. */
 export const ReturnFromPayment = {
+  route: "GET /payments/:id/return",
   params: pathId<"payment">(),
   querystring: Type.Object({
     result: Type.Optional(Type.Enum(["paid", "closed"])),
   }),
-};
+} satisfies Endpoint;

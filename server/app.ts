@@ -15,21 +15,11 @@ import Fastify, {
 import { checkAccess } from "./access";
 import type { Database } from "./database/connection";
 import { withoutValues } from "./database/query-error";
-import { folderStorage, type Storage } from "./files/storage";
+import { folderStorage } from "./files/storage";
 import { notFound, Refusal, rateLimited } from "./refusal";
 import { routes } from "./routes";
 import type { Settings } from "./settings";
 import { checkRequests } from "./validation";
-
-declare module "fastify" {
-  interface FastifyInstance {
-    db: Database;
-    settings: Settings;
-    storage: Storage;
-  }
-}
-
-export type Routes = (app: FastifyInstance) => Promise<void>;
 
 const MEGABYTE = 1_000_000;
 

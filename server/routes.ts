@@ -14,7 +14,7 @@ import { accountReviewRoutes } from "./admin/account-reviews";
 import { appealRoutes } from "./admin/appeals";
 import { reportReviewRoutes } from "./admin/reports";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
-import type { Routes } from "./app";
+import type { Routes } from "./answer";
 import { deleteOldAttempts } from "./attempts";
 import { publishedTextRoutes } from "./content/published-texts";
 import { downloadRoutes } from "./files/downloads";

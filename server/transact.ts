@@ -1,6 +1,7 @@
 import { and, eq, lt } from "drizzle-orm";
-import type { FastifyRequest, RouteHandlerMethod } from "fastify";
+import type { FastifyRequest } from "fastify";
 import { addHours } from "../rules/deadlines";
+import type { Handler } from "./answer";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
 import { clock } from "./clock";
 import type { Database, Tx } from "./database/connection";
@@ -12,9 +13,7 @@ import { digest } from "./secrets";
  * A write: one transaction, in which a request that comes again with the key of one that succeeded
  * gets the first reply and changes nothing.
  */
-export function transact<A extends AnyAsked>(
-  run: (tx: Tx, asked: A) => Promise<ReplyTo<A>>,
-): RouteHandlerMethod {
+export function transact<A extends AnyAsked>(run: (tx: Tx, asked: A) => Promise<ReplyTo<A>>): Handler {
   return async (request) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
@@ -29,9 +28,7 @@ export function transact<A extends AnyAsked>(
 }
 
 /** A read, outside any transaction of its own. */
-export function read<A extends AnyAsked>(
-  run: (db: Database, asked: A) => Promise<ReplyTo<A>>,
-): RouteHandlerMethod {
+export function read<A extends AnyAsked>(run: (db: Database, asked: A) => Promise<ReplyTo<A>>): Handler {
   return async (request) => {
     return run(request.server.db, askedOf(request) as A);
   };

@@ -2,7 +2,7 @@ import { and, eq, ne } from "drizzle-orm";
 import { ChangePassword, ResetPassword } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
 import { only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
@@ -15,8 +15,8 @@ import { loginSession } from "./session-list";
 import { endSessions, openSession } from "./sessions";
 
 export const passwordChangeRoutes: Routes = async (app) => {
-  app.post("/auth/password/reset", { schema: ResetPassword, ...anyone }, transact(resetPassword));
-  app.post("/auth/password/change", { schema: ChangePassword }, transact(changePassword));
+  answer(app, ResetPassword, transact(resetPassword), anyone);
+  answer(app, ChangePassword, transact(changePassword));
 };
 
 async function resetPassword(tx: Tx, asked: Asked<typeof ResetPassword, Visitor>) {

@@ -2,7 +2,7 @@ import { and, eq, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users } from "../database/schema";
@@ -16,8 +16,8 @@ import { read, transact } from "../transact";
 import { lockUser } from "./users";
 
 export const payoutBindingRoutes: Routes = async (app) => {
-  app.get("/profile/bindings", { schema: ListBindings }, read(listBindings));
-  app.put("/profile/bindings/alipay", { schema: BindAlipay }, transact(bindAlipay));
+  answer(app, ListBindings, read(listBindings));
+  answer(app, BindAlipay, transact(bindAlipay));
 };
 
 type Binding = typeof payoutBindings.$inferSelect;

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { ChangePhone } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
@@ -14,7 +14,7 @@ import { endSessions } from "./sessions";
 import { hasAccount } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
-  app.post("/profile/phone", { schema: ChangePhone }, transact(changePhone));
+  answer(app, ChangePhone, transact(changePhone));
 };
 
 async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof ChangePhone>) {

@@ -4,7 +4,7 @@ import { CreateCaptcha, type ProofPurpose, SendSmsCode, VerifySmsCode } from "..
 import type { Id } from "../../contract/common";
 import { addMinutes } from "../../rules/deadlines";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
 import { countAttempt, endOfToday } from "../attempts";
 import { clock } from "../clock";
@@ -21,9 +21,9 @@ import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
 export const phoneProofRoutes: Routes = async (app) => {
-  app.post("/auth/captcha", { schema: CreateCaptcha, ...anyone }, transact(createCaptcha));
-  app.post("/auth/sms/send", { schema: SendSmsCode, ...anyone }, transact(sendCode));
-  app.post("/auth/sms/verify", { schema: VerifySmsCode, ...anyone }, transact(verifyCode));
+  answer(app, CreateCaptcha, transact(createCaptcha), anyone);
+  answer(app, SendSmsCode, transact(sendCode), anyone);
+  answer(app, VerifySmsCode, transact(verifyCode), anyone);
 };
 
 const CODE_MINUTES = 5;

@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ChangeProfile, ReadProfile } from "../../contract/profile";
 import { maskAccount, maskName } from "../../rules/masks";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { AnyAsked, Asked } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
@@ -15,12 +15,12 @@ import { decrypt } from "../secrets";
 import { read, transact } from "../transact";
 
 export const profileRoutes: Routes = async (app) => {
-  app.get(
-    "/profile",
-    { schema: ReadProfile },
+  answer(
+    app,
+    ReadProfile,
     read((db, asked: Asked<typeof ReadProfile>) => readProfile(db, asked)),
   );
-  app.patch("/profile", { schema: ChangeProfile }, transact(changeProfile));
+  answer(app, ChangeProfile, transact(changeProfile));
 };
 
 type Reader = Pick<AnyAsked, "user" | "origin" | "settings">;

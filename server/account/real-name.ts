@@ -1,7 +1,7 @@
 import { and, eq, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type Verification, VerifyRealName } from "../../contract/profile";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { countAttempt, endOfToday } from "../attempts";
 import { clock } from "../clock";
@@ -18,7 +18,7 @@ import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
 import { lockUser } from "./users";
 
 export const realNameRoutes: Routes = async (app) => {
-  app.post("/profile/real-name", { schema: VerifyRealName }, transact(verifyRealName));
+  answer(app, VerifyRealName, transact(verifyRealName));
 };
 
 type Check = typeof identityChecks.$inferSelect;

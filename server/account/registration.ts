@@ -1,7 +1,7 @@
 import { Register } from "../../contract/account";
 import { arePublished } from "../../rules/agreements";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
 import type { Tx } from "../database/connection";
 import { agreements } from "../database/schema";
@@ -15,7 +15,7 @@ import { checkSwitch } from "./system-config";
 import { createUser, hasAccount } from "./users";
 
 export const registrationRoutes: Routes = async (app) => {
-  app.post("/auth/register", { schema: Register, ...anyone }, transact(register));
+  answer(app, Register, transact(register), anyone);
 };
 
 async function register(tx: Tx, asked: Asked<typeof Register, Visitor>) {

@@ -1,7 +1,7 @@
 import { and, desc, eq, gt, isNull } from "drizzle-orm";
 import { EndOtherSessions, EndSession, ListSessions, type LoginSession } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -11,9 +11,9 @@ import { read, transact } from "../transact";
 import { endSessions } from "./sessions";
 
 export const sessionListRoutes: Routes = async (app) => {
-  app.get("/auth/sessions", { schema: ListSessions }, read(listSessions));
-  app.delete("/auth/sessions/:id", { schema: EndSession }, transact(endSession));
-  app.post("/auth/sessions/revoke-others", { schema: EndOtherSessions }, transact(endOtherSessions));
+  answer(app, ListSessions, read(listSessions));
+  answer(app, EndSession, transact(endSession));
+  answer(app, EndOtherSessions, transact(endOtherSessions));
 };
 
 async function listSessions(db: Database, { user }: Asked<typeof ListSessions>) {

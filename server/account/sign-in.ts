@@ -4,7 +4,7 @@ import { type AuthUser, LogIn, LogOut, ReadOwnUser } from "../../contract/accoun
 import type { Id } from "../../contract/common";
 import { maskAccount } from "../../rules/masks";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { AnyAsked, Asked, Visitor } from "../asked";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
@@ -16,9 +16,9 @@ import { checkPassword } from "./password-check";
 import { deviceNameOf, endSessions, openSession } from "./sessions";
 
 export const signInRoutes: Routes = async (app) => {
-  app.post("/auth/login", { schema: LogIn, ...anyone }, transact(logIn));
-  app.post("/auth/logout", { schema: LogOut, ...anyone }, transact(logOut));
-  app.get("/auth/me", { schema: ReadOwnUser }, read(readOwnUser));
+  answer(app, LogIn, transact(logIn), anyone);
+  answer(app, LogOut, transact(logOut), anyone);
+  answer(app, ReadOwnUser, read(readOwnUser));
 };
 
 async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>) {

@@ -1,7 +1,7 @@
 import { ReadSystemConfig, type SystemSettings } from "../../contract/account";
 import { type Switch, switches } from "../../rules/switches";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
 import { configured } from "../configuration";
 import type { Database, Tx } from "../database/connection";
@@ -9,16 +9,11 @@ import { Refusal } from "../refusal";
 import { read } from "../transact";
 
 export const systemConfigRoutes: Routes = async (app) => {
-  app.get(
-    "/system/config",
-    {
-      schema: ReadSystemConfig,
-      ...anyone,
-      // The app asks right before a guarded write: an older answer would let it through.
-      onRequest: async (_request, reply) => void reply.header("Cache-Control", "no-store"),
-    },
-    read(readConfig),
-  );
+  answer(app, ReadSystemConfig, read(readConfig), {
+    ...anyone,
+    // The app asks right before a guarded write: an older answer would let it through.
+    onRequest: async (_request, reply) => void reply.header("Cache-Control", "no-store"),
+  });
 };
 
 async function readConfig(db: Database, _asked: Asked<typeof ReadSystemConfig, Visitor>) {

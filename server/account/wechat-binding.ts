@@ -4,7 +4,7 @@ import { toDataURL } from "qrcode";
 import { Type } from "typebox";
 import { FinishWechatBinding, ReadWechatBinding, StartWechatBinding } from "../../contract/profile";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { AnyAsked, Asked } from "../asked";
 import type { Database, Tx } from "../database/connection";
 import { challenges } from "../database/schema";
@@ -21,11 +21,11 @@ const VALID_MINUTES = 10;
 
 /** The user starts in the app, agrees in WeChat, perhaps on another phone, and the app asks how it went. */
 export const wechatBindingRoutes: Routes = async (app) => {
-  app.post(`${PATH}/bind/start`, { schema: StartWechatBinding }, transact(startBinding));
-  app.get(`${PATH}/bind/:requestId`, { schema: ReadWechatBinding }, read(readBinding));
-  app.get<{ Querystring: { code?: string; state?: string } }>(
-    `${PATH}/callback`,
-    { schema: FinishWechatBinding, ...anyone },
+  answer(app, StartWechatBinding, transact(startBinding));
+  answer(app, ReadWechatBinding, read(readBinding));
+  answer(
+    app,
+    FinishWechatBinding,
     async ({ query: { code, state = "" }, server: { db, settings, storage } }, reply) => {
       // Asked for before anything is locked: the answer may take long, and a code serves once.
       const account = code
@@ -38,6 +38,7 @@ export const wechatBindingRoutes: Routes = async (app) => {
       );
       return reply.type("text/html; charset=utf-8").send(outsidePage(title, text, WAY_BACK));
     },
+    anyone,
   );
   app.get<{ Querystring: { state: string } }>(
     `${PATH}/callback/stand-in`,

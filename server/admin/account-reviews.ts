@@ -11,7 +11,7 @@ import { administrator } from "../access";
 import { decideIdentity, isIdentityTaken } from "../account/real-name";
 import { whoColumns } from "../account/user-reference";
 import { lockUser } from "../account/users";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { recordDecision } from "../audit";
 import { clock } from "../clock";
@@ -25,15 +25,10 @@ import { read, transact } from "../transact";
 
 /** Real names and payout accounts that wait for an administrator. */
 export const accountReviewRoutes: Routes = async (app) => {
-  const checks = "/admin/identity-verifications";
-  app.get(checks, { schema: ListIdentityChecks, ...administrator }, read(listChecks));
-  app.post(`${checks}/:id/review`, { schema: ReviewIdentity, ...administrator }, transact(reviewIdentity));
-  app.get("/admin/bindings", { schema: ListBindingsToReview, ...administrator }, read(listBindings));
-  app.post(
-    "/admin/bindings/:id/review",
-    { schema: ReviewBinding, ...administrator },
-    transact(reviewBinding),
-  );
+  answer(app, ListIdentityChecks, read(listChecks), administrator);
+  answer(app, ReviewIdentity, transact(reviewIdentity), administrator);
+  answer(app, ListBindingsToReview, read(listBindings), administrator);
+  answer(app, ReviewBinding, transact(reviewBinding), administrator);
 };
 
 const MOST_SHOWN = 200;

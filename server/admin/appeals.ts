@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { type Appeal, ListAppeals, ReviewAppeal } from "../../contract/admin";
 import { administrator } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { recordDecision } from "../audit";
 import type { Database, Tx } from "../database/connection";
@@ -14,8 +14,8 @@ import { readDisputes } from "../tasks/dispute-reply";
 import { read, transact } from "../transact";
 
 export const appealRoutes: Routes = async (app) => {
-  app.get("/admin/appeals", { schema: ListAppeals, ...administrator }, read(listAppeals));
-  app.post("/admin/appeals/:id/review", { schema: ReviewAppeal, ...administrator }, transact(reviewAppeal));
+  answer(app, ListAppeals, read(listAppeals), administrator);
+  answer(app, ReviewAppeal, transact(reviewAppeal), administrator);
 };
 
 /** A kind of case that comes before the platform as an appeal. */

@@ -3,7 +3,7 @@ import { type AdminReport, ListReports, ReviewReport } from "../../contract/admi
 import type { Id } from "../../contract/common";
 import { administrator } from "../access";
 import { whoColumns } from "../account/user-reference";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { recordDecision } from "../audit";
 import { lockCase, updateCase } from "../cases";
@@ -17,8 +17,8 @@ import { conflict } from "../refusal";
 import { transact } from "../transact";
 
 export const reportReviewRoutes: Routes = async (app) => {
-  app.get("/admin/reports", { schema: ListReports, ...administrator }, transact(listReports));
-  app.post("/admin/reports/:id/review", { schema: ReviewReport, ...administrator }, transact(reviewReport));
+  answer(app, ListReports, transact(listReports), administrator);
+  answer(app, ReviewReport, transact(reviewReport), administrator);
 };
 
 /** Undecided ones, the oldest first. Their pictures can be looked at for an hour. */

@@ -3,7 +3,7 @@ import { type AdminWithdrawal, ListWithdrawalRequests, ReviewWithdrawal } from "
 import { MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { administrator } from "../access";
 import { whoColumns } from "../account/user-reference";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { recordDecision } from "../audit";
 import { clock } from "../clock";
@@ -19,12 +19,8 @@ import type { Settings } from "../settings";
 import { read, transact } from "../transact";
 
 export const withdrawalReviewRoutes: Routes = async (app) => {
-  app.get("/admin/withdrawals", { schema: ListWithdrawalRequests, ...administrator }, read(listRequests));
-  app.post(
-    "/admin/withdrawals/:id/review",
-    { schema: ReviewWithdrawal, ...administrator },
-    transact(reviewWithdrawal),
-  );
+  answer(app, ListWithdrawalRequests, read(listRequests), administrator);
+  answer(app, ReviewWithdrawal, transact(reviewWithdrawal), administrator);
 };
 
 const MOST_SHOWN = 200;

@@ -1,7 +1,7 @@
 import { and, asc, desc, eq, inArray, isNull, lte, or, sql } from "drizzle-orm";
 import { type ContentItem, ListContent } from "../../contract/content";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
 import { clock } from "../clock";
 import type { Database } from "../database/connection";
@@ -9,7 +9,7 @@ import { contentItems } from "../database/schema";
 import { read } from "../transact";
 
 export const publishedTextRoutes: Routes = async (app) => {
-  app.get("/content", { schema: ListContent, ...anyone }, read(listContent));
+  answer(app, ListContent, read(listContent), anyone);
 };
 
 async function listContent(db: Database, { query }: Asked<typeof ListContent, Visitor>) {

@@ -5,7 +5,7 @@ import type { Id } from "../../contract/common";
 import { DownloadFile, ReadPicture } from "../../contract/files";
 import { addMinutes } from "../../rules/deadlines";
 import { anyone, tokenHash } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { downloadTokens, files } from "../database/schema";
@@ -16,10 +16,10 @@ import type { Piece } from "./storage";
 /** Picture elements send no headers, so both addresses are the permission themselves. */
 export const downloadRoutes: Routes = async (app) => {
   // Without HEAD: only who gets the bytes may use up a download.
-  app.get("/files/downloads/:token", { schema: DownloadFile, exposeHeadRoute: false, ...anyone }, download);
+  answer(app, DownloadFile, download, { exposeHeadRoute: false, ...anyone });
   // A screen full of pictures must not use up what a network address may ask.
   const config = { ...anyone.config, rateLimit: false as const };
-  app.get("/files/pictures/:pictureId", { schema: ReadPicture, config }, sendPicture);
+  answer(app, ReadPicture, sendPicture, { config });
 };
 
 interface Permission {

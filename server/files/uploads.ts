@@ -4,7 +4,7 @@ import type { Id } from "../../contract/common";
 import { AnnounceUpload, ConfirmUpload, UploadContent } from "../../contract/files";
 import { addHours, addMinutes } from "../../rules/deadlines";
 import { tokenHash } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -18,13 +18,9 @@ import type { Storage } from "./storage";
 
 /** Pictures that the server keeps as files: announced, sent, then checked. Records name them by their id. */
 export const uploadRoutes: Routes = async (app) => {
-  app.post("/files/sts-credentials", { schema: AnnounceUpload }, transact(announceUpload));
-  app.put(
-    "/files/:fileId/content",
-    { schema: UploadContent, bodyLimit: CONTENT_BODY_BYTES },
-    transact(receiveContent),
-  );
-  app.post("/files/:fileId/confirm", { schema: ConfirmUpload }, transact(confirmUpload));
+  answer(app, AnnounceUpload, transact(announceUpload));
+  answer(app, UploadContent, transact(receiveContent), { bodyLimit: CONTENT_BODY_BYTES });
+  answer(app, ConfirmUpload, transact(confirmUpload));
 };
 
 /** The greatest picture in base64, with its line breaks */

@@ -1,9 +1,14 @@
 import { ListGameTrialProviders } from "../../contract/home";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 
 export const gameTrialRoutes: Routes = async (app) => {
-  app.get("/game-trials/providers", { schema: ListGameTrialProviders, ...anyone }, async () => ({
-    items: [{ id: "provider-a", name: "试玩合作方", runtimeReady: false }],
-  }));
+  answer(
+    app,
+    ListGameTrialProviders,
+    async () => ({
+      items: [{ id: "provider-a", name: "试玩合作方", runtimeReady: false }],
+    }),
+    anyone,
+  );
 };

@@ -1,7 +1,7 @@
 import { type HomeConfiguration, ReadHomeConfig } from "../../contract/home";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
 import { configured } from "../configuration";
 import { publishedTexts } from "../content/published-texts";
@@ -9,7 +9,7 @@ import type { Database } from "../database/connection";
 import { read } from "../transact";
 
 export const homeConfigurationRoutes: Routes = async (app) => {
-  app.get("/ui/home-config", { schema: ReadHomeConfig, ...anyone }, read(readHomeConfiguration));
+  answer(app, ReadHomeConfig, read(readHomeConfiguration), anyone);
 };
 
 async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHomeConfig, Visitor>) {

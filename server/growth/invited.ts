@@ -1,7 +1,7 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AppealDeviceCase, BindInviter } from "../../contract/invites";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { countAttempt, endOfToday } from "../attempts";
 import { only, type Tx } from "../database/connection";
@@ -13,12 +13,8 @@ import { bindInviter, findInviter, isInvitedBy, lockRelation } from "./inviter";
 
 /** What a user does about who invited them. */
 export const invitedRoutes: Routes = async (app) => {
-  app.post("/invites/bind", { schema: BindInviter }, transact(bind));
-  app.post(
-    "/invites/risk-cases/:riskCaseId/appeal",
-    { schema: AppealDeviceCase },
-    transact(appealDeviceCase),
-  );
+  answer(app, BindInviter, transact(bind));
+  answer(app, AppealDeviceCase, transact(appealDeviceCase));
 };
 
 const TRIES_A_DAY = 10;

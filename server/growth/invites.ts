@@ -8,7 +8,7 @@ import {
   ReconcileInvites,
 } from "../../contract/invites";
 import { chinaMonth } from "../../rules/china-time";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configured } from "../configuration";
@@ -19,8 +19,8 @@ import { read } from "../transact";
 import { readRelation } from "./relation";
 
 export const inviteRoutes: Routes = async (app) => {
-  app.post("/invites/reconcile", { schema: ReconcileInvites }, async () => ({}));
-  app.get("/invites/mine", { schema: ReadInvites }, read(readInvites));
+  answer(app, ReconcileInvites, async () => ({}));
+  answer(app, ReadInvites, read(readInvites));
 };
 
 const LEADER_TARGET = 10;

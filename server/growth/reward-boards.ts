@@ -7,7 +7,7 @@ import {
   type RewardConfiguration,
 } from "../../contract/rewards";
 import { chinaMonth } from "../../rules/china-time";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configured } from "../configuration";
@@ -16,8 +16,8 @@ import { rankings, users } from "../database/schema";
 import { read } from "../transact";
 
 export const rewardBoardRoutes: Routes = async (app) => {
-  app.get("/leaderboards/rewards", { schema: ReadLeaderboards }, read(readBoards));
-  app.get("/reward-configurations", { schema: ListRewardConfigurations }, read(listConfigurations));
+  answer(app, ReadLeaderboards, read(readBoards));
+  answer(app, ListRewardConfigurations, read(listConfigurations));
 };
 
 /** Everyone sees the first hundred, and the list goes on to the user's own rank. */

@@ -6,7 +6,7 @@ import {
   MarkConversationRead,
   OpenConversation,
 } from "../../contract/conversations";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, conversations, messages, tasks } from "../database/schema";
@@ -16,10 +16,10 @@ import { read, transact } from "../transact";
 import { conversationReplies, isTakingPart, unreadMessages } from "./conversation-reply";
 
 export const conversationRoutes: Routes = async (app) => {
-  app.get("/conversations", { schema: ListConversations }, read(listConversations));
-  app.post("/conversations", { schema: OpenConversation }, transact(openConversation));
-  app.get("/conversations/unread-count", { schema: CountUnreadMessages }, read(countUnreadMessages));
-  app.post("/conversations/:id/read", { schema: MarkConversationRead }, transact(markRead));
+  answer(app, ListConversations, read(listConversations));
+  answer(app, OpenConversation, transact(openConversation));
+  answer(app, CountUnreadMessages, read(countUnreadMessages));
+  answer(app, MarkConversationRead, transact(markRead));
 };
 
 async function listConversations(db: Database, { user, origin }: Asked<typeof ListConversations>) {

@@ -10,7 +10,7 @@ import {
   type Notification,
   ReadOfficialMessage,
 } from "../../contract/notifications";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -20,13 +20,13 @@ import { read, transact } from "../transact";
 
 /** Notices of events, and messages from platform staff: the same rows in two channels. */
 export const notificationRoutes: Routes = async (app) => {
-  app.get("/notifications", { schema: ListNotifications }, read(listNotifications));
-  app.get("/notifications/unread-count", { schema: CountUnreadNotifications }, read(countUnread));
-  app.post("/notifications/:id/read", { schema: MarkNotificationRead }, transact(markNotificationRead));
-  app.post("/notifications/read-all", { schema: MarkAllNotificationsRead }, transact(markAllRead));
-  app.get("/official-messages", { schema: ListOfficialMessages }, read(listOfficialMessages));
-  app.get("/official-messages/:id", { schema: ReadOfficialMessage }, read(readOfficialMessage));
-  app.post("/official-messages/:id/read", { schema: MarkOfficialMessageRead }, transact(markOfficialRead));
+  answer(app, ListNotifications, read(listNotifications));
+  answer(app, CountUnreadNotifications, read(countUnread));
+  answer(app, MarkNotificationRead, transact(markNotificationRead));
+  answer(app, MarkAllNotificationsRead, transact(markAllRead));
+  answer(app, ListOfficialMessages, read(listOfficialMessages));
+  answer(app, ReadOfficialMessage, read(readOfficialMessage));
+  answer(app, MarkOfficialMessageRead, transact(markOfficialRead));
 };
 
 type Channel = "user" | "official";

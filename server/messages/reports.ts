@@ -1,7 +1,7 @@
 import { and, desc, eq, isNull } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { FileReport, ListOwnReports, type Report } from "../../contract/reports";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
 import type { Case } from "../cases";
@@ -15,8 +15,8 @@ import { read, transact } from "../transact";
 import { isTakingPart } from "./conversation-reply";
 
 export const reportRoutes: Routes = async (app) => {
-  app.post("/reports", { schema: FileReport, ...thirtyAMinute }, transact(fileReport));
-  app.get("/reports/mine", { schema: ListOwnReports }, read(listOwnReports));
+  answer(app, FileReport, transact(fileReport), thirtyAMinute);
+  answer(app, ListOwnReports, read(listOwnReports));
 };
 
 async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {

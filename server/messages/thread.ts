@@ -2,7 +2,7 @@ import { and, desc, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
 import { clock } from "../clock";
@@ -17,12 +17,8 @@ import { read, transact } from "../transact";
 import { isTakingPart, messageReply } from "./conversation-reply";
 
 export const threadRoutes: Routes = async (app) => {
-  app.get("/conversations/:id/messages", { schema: ListMessages }, read(listMessages));
-  app.post(
-    "/conversations/:id/messages",
-    { schema: SendMessage, bodyLimit: BODY_BYTES, ...thirtyAMinute },
-    transact(sendMessage),
-  );
+  answer(app, ListMessages, read(listMessages));
+  answer(app, SendMessage, transact(sendMessage), { bodyLimit: BODY_BYTES, ...thirtyAMinute });
 };
 
 /** The greatest video in base64 */

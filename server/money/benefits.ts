@@ -4,7 +4,7 @@ import type { Id } from "../../contract/common";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { MICROS_PER_CENT } from "../../rules/money";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configured } from "../configuration";
@@ -14,7 +14,7 @@ import type { BenefitMission } from "../starting-data/benefit-missions";
 import { read } from "../transact";
 
 export const benefitRoutes: Routes = async (app) => {
-  app.get("/benefits", { schema: ListBenefits }, read(listBenefits));
+  answer(app, ListBenefits, read(listBenefits));
 };
 
 /** Every mission with how far the user has come today. */

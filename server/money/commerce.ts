@@ -9,7 +9,7 @@ import {
   Tool,
 } from "../../contract/commerce";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configurations } from "../configuration";
@@ -20,9 +20,9 @@ import { read } from "../transact";
 import { benefitsInForce } from "./benefits-in-force";
 
 export const commerceRoutes: Routes = async (app) => {
-  app.get("/products", { schema: ListProducts }, read(listProducts));
-  app.get("/membership-plans", { schema: ListMembershipPlans }, read(listPlans));
-  app.get("/commerce/mine", { schema: ReadCommerce }, read(readCommerce));
+  answer(app, ListProducts, read(listProducts));
+  answer(app, ListMembershipPlans, read(listPlans));
+  answer(app, ReadCommerce, read(readCommerce));
 };
 
 async function listProducts(db: Database, _asked: Asked<typeof ListProducts>) {

@@ -5,7 +5,7 @@ import { ReconcilePayment, ReturnFromPayment, TopUp } from "../../contract/walle
 import { addMinutes } from "../../rules/deadlines";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
@@ -22,15 +22,16 @@ import { move } from "./move";
 import { paymentPage } from "./payment-page";
 
 export const paymentRoutes: Routes = async (app) => {
-  app.post("/wallet/topups", { schema: TopUp }, transact(topUp));
-  app.post("/payments/:id/reconcile", { schema: ReconcilePayment }, read(reconcile));
-  app.get<{ Params: { id: Id<"payment"> }; Querystring: { result?: "paid" | "closed" } }>(
-    "/payments/:id/return",
-    { schema: ReturnFromPayment, ...anyone },
+  answer(app, TopUp, transact(topUp));
+  answer(app, ReconcilePayment, read(reconcile));
+  answer(
+    app,
+    ReturnFromPayment,
     async ({ params, query, server }, reply) => {
       const payment = await settle(server, params.id, query.result);
       return reply.type("text/html; charset=utf-8").send(paymentPage(payment));
     },
+    anyone,
   );
 };
 

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { TransferIncome } from "../../contract/wallet";
 import { centsOfYuanText } from "../../rules/money";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { only, type Tx } from "../database/connection";
 import { wallets } from "../database/schema";
@@ -12,7 +12,7 @@ import { move } from "./move";
 import { accountReply } from "./wallet";
 
 export const transferRoutes: Routes = async (app) => {
-  app.post("/wallet/transfers/income-to-bounty", { schema: TransferIncome }, transact(transferIncome));
+  answer(app, TransferIncome, transact(transferIncome));
 };
 
 async function transferIncome(tx: Tx, { user, body }: Asked<typeof TransferIncome>) {

@@ -1,7 +1,7 @@
 import { and, desc, eq, ne, or, sql } from "drizzle-orm";
 import { type LedgerEntry, ReadWallet, type WalletAccount } from "../../contract/wallet";
 import { bountyWithdrawalFee } from "../../rules/money";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import type { Database } from "../database/connection";
 import { ledger, wallets, withdrawals } from "../database/schema";
@@ -10,7 +10,7 @@ import { deadlinesFirst } from "../tasks/deadlines";
 import { read } from "../transact";
 
 export const walletRoutes: Routes = async (app) => {
-  app.get("/wallet", { schema: ReadWallet, ...deadlinesFirst }, read(readWallet));
+  answer(app, ReadWallet, read(readWallet), deadlinesFirst);
 };
 
 /** What the user is shown: each transfer once, and of a paid withdrawal the payout instead of the freeze. */

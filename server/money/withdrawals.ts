@@ -4,7 +4,7 @@ import { ListWithdrawals, type WalletType, Withdraw, type Withdrawal } from "../
 import { startOfChinaDay } from "../../rules/china-time";
 import { centsOfYuanText, withdrawalFeeCents, yuanText } from "../../rules/money";
 import { checkSwitch } from "../account/system-config";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
@@ -19,8 +19,8 @@ import { read, transact } from "../transact";
 import { move } from "./move";
 
 export const withdrawalRoutes: Routes = async (app) => {
-  app.get("/wallet/withdrawals", { schema: ListWithdrawals }, read(listWithdrawals));
-  app.post("/wallet/withdrawals", { schema: Withdraw }, transact(withdraw));
+  answer(app, ListWithdrawals, read(listWithdrawals));
+  answer(app, Withdraw, transact(withdraw));
 };
 
 const MOST_A_DAY = 3;

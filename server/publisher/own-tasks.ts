@@ -11,7 +11,7 @@ import {
   type TaskSettings,
 } from "../../contract/publisher";
 import { whoColumns } from "../account/user-reference";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database } from "../database/connection";
@@ -24,16 +24,12 @@ import { read } from "../transact";
 import { submissionReplies } from "./submission-reply";
 
 export const ownTaskRoutes: Routes = async (app) => {
-  app.get("/publisher/tasks", { schema: ListOwnTasks, ...deadlinesFirst }, read(listTasks));
-  app.get(
-    "/publisher/tasks/:id/applications",
-    { schema: ListTaskApplications, ...deadlinesFirst },
-    read(listApplications),
-  );
-  app.get("/publisher/tasks/:id/settings", { schema: ReadTaskSettings }, read(readSettings));
-  app.get("/publisher/tasks/:id/operations", { schema: ListTaskOperations }, read(listOperations));
-  app.get("/publisher/tasks/:id/schedule-plans", { schema: ListSchedulePlans }, read(listPlans));
-  app.get("/publisher/application-exports", { schema: ListExports }, read(listExports));
+  answer(app, ListOwnTasks, read(listTasks), deadlinesFirst);
+  answer(app, ListTaskApplications, read(listApplications), deadlinesFirst);
+  answer(app, ReadTaskSettings, read(readSettings));
+  answer(app, ListTaskOperations, read(listOperations));
+  answer(app, ListSchedulePlans, read(listPlans));
+  answer(app, ListExports, read(listExports));
 };
 
 async function listTasks(db: Database, { user, query, origin }: Asked<typeof ListOwnTasks>) {

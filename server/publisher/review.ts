@@ -1,7 +1,7 @@
 import { eq, inArray } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
 import { standingAfter } from "../../rules/applications";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
@@ -19,17 +19,9 @@ import { transact } from "../transact";
 import { latestSubmissions, submissionReplies } from "./submission-reply";
 
 export const reviewRoutes: Routes = async (app) => {
-  app.post(
-    "/publisher/applications/:id/review",
-    { schema: ReviewSubmission, ...deadlinesFirst },
-    transact(review),
-  );
-  app.post(
-    "/publisher/applications/batch-review",
-    { schema: ApproveSubmissions, ...deadlinesFirst },
-    transact(approveMany),
-  );
-  app.post("/publisher/applications/:id/proofs/:n/token", { schema: CreateProofLink }, transact(linkProof));
+  answer(app, ReviewSubmission, transact(review), deadlinesFirst);
+  answer(app, ApproveSubmissions, transact(approveMany), deadlinesFirst);
+  answer(app, CreateProofLink, transact(linkProof));
 };
 
 export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {

@@ -1,7 +1,7 @@
 import { and, desc, eq, gte } from "drizzle-orm";
 import { BarMember, ListBlacklist, ReadmitMember } from "../../contract/stores";
 import { findUser } from "../account/users";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -12,9 +12,9 @@ import { barredSince } from "../tasks/sign-up";
 import { read, transact } from "../transact";
 
 export const blacklistRoutes: Routes = async (app) => {
-  app.get("/blacklist", { schema: ListBlacklist }, read(listBlacklist));
-  app.put("/blacklist/:id", { schema: BarMember }, transact(barMember));
-  app.delete("/blacklist/:id", { schema: ReadmitMember }, transact(readmitMember));
+  answer(app, ListBlacklist, read(listBlacklist));
+  answer(app, BarMember, transact(barMember));
+  answer(app, ReadmitMember, transact(readmitMember));
 };
 
 async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>) {

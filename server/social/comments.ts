@@ -1,7 +1,7 @@
 import { and, desc, eq, isNull } from "drizzle-orm";
 import { DeleteComment, type DiscoverComment, ListComments, WriteComment } from "../../contract/discover";
 import { userReference, userReferenceColumns } from "../account/user-reference";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
 import { clock } from "../clock";
@@ -13,13 +13,9 @@ import { read, transact } from "../transact";
 import { checkPost } from "./posts";
 
 export const commentRoutes: Routes = async (app) => {
-  app.get("/discover/posts/:id/comments", { schema: ListComments }, read(listComments));
-  app.post(
-    "/discover/posts/:id/comments",
-    { schema: WriteComment, ...thirtyAMinute },
-    transact(writeComment),
-  );
-  app.delete("/discover/comments/:id", { schema: DeleteComment }, transact(deleteComment));
+  answer(app, ListComments, read(listComments));
+  answer(app, WriteComment, transact(writeComment), thirtyAMinute);
+  answer(app, DeleteComment, transact(deleteComment));
 };
 
 async function listComments(db: Database, { params, origin }: Asked<typeof ListComments>) {

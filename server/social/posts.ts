@@ -2,7 +2,7 @@ import { and, count, desc, eq, inArray, isNull, lte, or, type SQL, sql } from "d
 import type { Id } from "../../contract/common";
 import { type DiscoverPost, LikePost, ListPosts, ReadPost, UnlikePost } from "../../contract/discover";
 import { userReference, userReferenceColumns } from "../account/user-reference";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -13,10 +13,10 @@ import { isOnOffer } from "../tasks/task-list";
 import { read, transact } from "../transact";
 
 export const postRoutes: Routes = async (app) => {
-  app.get("/discover/posts", { schema: ListPosts }, read(listPosts));
-  app.get("/discover/posts/:id", { schema: ReadPost }, read(readPost));
-  app.put("/discover/posts/:id/like", { schema: LikePost }, transact(like));
-  app.delete("/discover/posts/:id/like", { schema: UnlikePost }, transact(unlike));
+  answer(app, ListPosts, read(listPosts));
+  answer(app, ReadPost, read(readPost));
+  answer(app, LikePost, transact(like));
+  answer(app, UnlikePost, transact(unlike));
 };
 
 /** What a card shows of a text. The whole text comes with the single post. */

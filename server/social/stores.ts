@@ -3,7 +3,7 @@ import { Follow, ListFollowers, ListFollowing, ReadStore, Unfollow } from "../..
 import { reputationScore } from "../../rules/reputation";
 import { userReference, userReferenceColumns } from "../account/user-reference";
 import { findUser } from "../account/users";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -15,11 +15,11 @@ import { taskColumns, taskReply } from "../tasks/task-reply";
 import { read, transact } from "../transact";
 
 export const storeRoutes: Routes = async (app) => {
-  app.get("/users/:id/store", { schema: ReadStore }, read(readStore));
-  app.get("/users/:id/following", { schema: ListFollowing }, read(listFollowing));
-  app.get("/users/:id/followers", { schema: ListFollowers }, read(listFollowers));
-  app.post("/users/:id/follow", { schema: Follow }, transact(follow));
-  app.delete("/users/:id/follow", { schema: Unfollow }, transact(unfollow));
+  answer(app, ReadStore, read(readStore));
+  answer(app, ListFollowing, read(listFollowing));
+  answer(app, ListFollowers, read(listFollowers));
+  answer(app, Follow, transact(follow));
+  answer(app, Unfollow, transact(unfollow));
 };
 
 async function readStore(db: Database, { user, params, origin }: Asked<typeof ReadStore>) {

@@ -4,7 +4,7 @@ import { ArgueDispute, EndDispute, ListDisputes, OpenDispute, ReadDispute } from
 import { standingAfter } from "../../rules/applications";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import { arguingStatuses, disputeAfterStatement, MOST_STATEMENTS } from "../../rules/disputes";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { updateCase } from "../cases";
 import { clock } from "../clock";
@@ -26,11 +26,11 @@ import { disputeReply, isAccused, isParty, readDisputes, readStatements } from "
 import { lockOrder } from "./locks";
 
 export const disputeRoutes: Routes = async (app) => {
-  app.post("/applications/:id/disputes", { schema: OpenDispute, ...deadlinesFirst }, transact(openDispute));
-  app.get("/order-disputes", { schema: ListDisputes, ...deadlinesFirst }, read(list));
-  app.get("/order-disputes/:id", { schema: ReadDispute, ...deadlinesFirst }, read(readOne));
-  app.post("/order-disputes/:id/arguments", { schema: ArgueDispute, ...deadlinesFirst }, transact(argue));
-  app.post("/order-disputes/:id/actions", { schema: EndDispute, ...deadlinesFirst }, transact(end));
+  answer(app, OpenDispute, transact(openDispute), deadlinesFirst);
+  answer(app, ListDisputes, read(list), deadlinesFirst);
+  answer(app, ReadDispute, read(readOne), deadlinesFirst);
+  answer(app, ArgueDispute, transact(argue), deadlinesFirst);
+  answer(app, EndDispute, transact(end), deadlinesFirst);
 };
 
 export async function openDispute(

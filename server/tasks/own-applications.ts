@@ -1,7 +1,7 @@
 import { desc, eq, sql } from "drizzle-orm";
 import { CancelApplication, ListOwnApplications, RatePublisher } from "../../contract/applications";
 import { standingAfter } from "../../rules/applications";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -14,9 +14,9 @@ import { checkRevision, lockApplication, lockOrder } from "./locks";
 import { close } from "./settle";
 
 export const ownApplicationRoutes: Routes = async (app) => {
-  app.get("/applications/mine", { schema: ListOwnApplications, ...deadlinesFirst }, read(listOwn));
-  app.post("/applications/:id/cancel", { schema: CancelApplication, ...deadlinesFirst }, transact(cancel));
-  app.post("/applications/:id/review", { schema: RatePublisher, ...deadlinesFirst }, transact(rate));
+  answer(app, ListOwnApplications, read(listOwn), deadlinesFirst);
+  answer(app, CancelApplication, transact(cancel), deadlinesFirst);
+  answer(app, RatePublisher, transact(rate), deadlinesFirst);
 };
 
 async function listOwn(db: Database, { user, origin }: Asked<typeof ListOwnApplications>) {

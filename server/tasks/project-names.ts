@@ -1,13 +1,13 @@
 import { asc, eq } from "drizzle-orm";
 import { ListProjectNames } from "../../contract/tasks";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import type { Database } from "../database/connection";
 import { projectNames } from "../database/schema";
 import { read } from "../transact";
 
 export const projectNameRoutes: Routes = async (app) => {
-  app.get("/project-names", { schema: ListProjectNames }, read(listProjectNames));
+  answer(app, ListProjectNames, read(listProjectNames));
 };
 
 async function listProjectNames(db: Database, _asked: Asked<typeof ListProjectNames>) {

@@ -4,7 +4,7 @@ import type { Id } from "../../contract/common";
 import { openStatuses } from "../../rules/applications";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours, addMinutes } from "../../rules/deadlines";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
@@ -18,7 +18,7 @@ import { isDisplayedAt } from "./task-list";
 import { taskColumns, taskReply } from "./task-reply";
 
 export const signUpRoutes: Routes = async (app) => {
-  app.post("/tasks/:id/applications", { schema: SignUp, ...deadlinesFirst }, transact(signUp));
+  answer(app, SignUp, transact(signUp), deadlinesFirst);
 };
 
 const BARRED_DAYS = 30;

@@ -3,7 +3,7 @@ import { SubmitProof } from "../../contract/applications";
 import type { StepDetail } from "../../contract/tasks";
 import { isOverdue, standingAfter } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
@@ -18,11 +18,7 @@ import { deadlinesFirst } from "./deadlines";
 import { checkRevision, lockApplication } from "./locks";
 
 export const submissionRoutes: Routes = async (app) => {
-  app.post(
-    "/applications/:id/submissions",
-    { schema: SubmitProof, ...deadlinesFirst },
-    transact(submitProof),
-  );
+  answer(app, SubmitProof, transact(submitProof), deadlinesFirst);
 };
 
 export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<typeof SubmitProof>) {

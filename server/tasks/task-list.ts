@@ -4,7 +4,7 @@ import { ListTasks, ReadTask } from "../../contract/tasks";
 import { openStatuses } from "../../rules/applications";
 import { chinaClock } from "../../rules/china-time";
 import { anyone } from "../access";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import { type Asked, limitOf, type SignedInUser, type Visitor } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -15,8 +15,8 @@ import { deadlinesFirst } from "./deadlines";
 import { ownTaskReply, taskColumns, taskReply } from "./task-reply";
 
 export const taskListRoutes: Routes = async (app) => {
-  app.get("/tasks", { schema: ListTasks, ...anyone, ...deadlinesFirst }, read(listTasks));
-  app.get("/tasks/:id", { schema: ReadTask, ...deadlinesFirst }, read(readTask));
+  answer(app, ListTasks, read(listTasks), { ...anyone, ...deadlinesFirst });
+  answer(app, ReadTask, read(readTask), deadlinesFirst);
 };
 
 async function listTasks(db: Database, { user, query, origin }: Asked<typeof ListTasks, Visitor>) {

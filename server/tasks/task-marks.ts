@@ -10,7 +10,7 @@ import {
   type ViewSource,
 } from "../../contract/tasks";
 import { addHours } from "../../rules/deadlines";
-import type { Routes } from "../app";
+import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
@@ -22,13 +22,13 @@ import { findTask } from "./task-list";
 
 /** What a member has marked among the tasks: seen, kept, hidden. */
 export const taskMarkRoutes: Routes = async (app) => {
-  app.post("/tasks/:id/views", { schema: RecordTaskView }, transact(recordView));
-  app.get("/task-views/mine", { schema: ListTaskViews }, read(listViews));
-  app.put("/tasks/:id/favorite", { schema: AddFavorite }, transact(addFavorite));
-  app.delete("/tasks/:id/favorite", { schema: RemoveFavorite }, transact(removeFavorite));
-  app.get("/task-favorites/mine", { schema: ListFavorites }, read(listFavorites));
-  app.put("/tasks/:id/block", { schema: BlockTask }, transact(block));
-  app.get("/task-blocks/mine", { schema: ListTaskBlocks }, read(listBlocks));
+  answer(app, RecordTaskView, transact(recordView));
+  answer(app, ListTaskViews, read(listViews));
+  answer(app, AddFavorite, transact(addFavorite));
+  answer(app, RemoveFavorite, transact(removeFavorite));
+  answer(app, ListFavorites, read(listFavorites));
+  answer(app, BlockTask, transact(block));
+  answer(app, ListTaskBlocks, read(listBlocks));
 };
 
 const VIEWS_SHOWN = 100;

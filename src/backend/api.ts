@@ -1,5 +1,6 @@
 import type { SystemSettings } from "../../contract/account";
-import type { Body, Endpoint, Reply } from "../../contract/endpoint";
+import type { Body, Method, Query, Reply } from "../../contract/endpoint";
+import type { Endpoints, Route } from "../../contract/routes";
 import { type Switch, switches } from "../../rules/switches";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
@@ -23,21 +24,53 @@ export class ApiError extends Error {
 export const isNetworkFailure = (error: unknown) =>
   error instanceof ApiError && error.code === "NETWORK_ERROR";
 
-export interface RequestOptions<E extends Endpoint = Endpoint> {
-  method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
-  body?: Body<E>;
-  headers?: Record<string, string>;
-}
-
 export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
 const serverRoot = apiBase.slice(0, -"/api/v1".length);
 
-/** Sends one request to the server and gives its reply: `api<typeof SignUp>("/tasks/…/applications", …)`. */
-export async function api<E extends Endpoint = Endpoint>(
+export type ReplyOf<R extends Route> = Reply<Endpoints[R]>;
+
+/** The blanks of a route: "id" and "n" in "POST /publisher/applications/:id/proofs/:n/token" */
+type Blanks<R> = R extends `${string}:${infer Rest}`
+  ? Rest extends `${infer Name}/${infer Further}`
+    ? Name | Blanks<Further>
+    : Rest
+  : never;
+
+/** What a request is made of: a value for each blank of its route, its query and its body. */
+type Request<R extends Route> = Record<Blanks<R>, string | number> & {
+  query?: { [Name in keyof Query<Endpoints[R]>]: Query<Endpoints[R]>[Name] | undefined };
+} & (Body<Endpoints[R]> extends undefined ? unknown : { body: Body<Endpoints[R]> });
+
+/** Sends one request and gives its reply: `api("POST /applications/:id/cancel", { id, body })`. */
+export function api<R extends Route>(
+  route: R,
+  ...[request]: object extends Request<R> ? [Request<R>?] : [Request<R>]
+): Promise<ReplyOf<R>> {
+  const {
+    query = {},
+    body,
+    ...blanks
+  } = (request ?? {}) as { query?: object; body?: unknown; [blank: string]: unknown };
+  const [method, pattern] = route.split(" ") as [Method, string];
+  const path = pattern.replace(/:(\w+)/g, (_blank, name) => encodeURIComponent(String(blanks[name])));
+  const search = String(
+    new URLSearchParams(Object.entries(query).filter(([, value]) => value !== undefined)),
+  );
+  return send(search ? `${path}?${search}` : path, { method, body }) as Promise<ReplyOf<R>>;
+}
+
+export interface RequestOptions {
+  method?: Method;
+  body?: unknown;
+  headers?: Record<string, string>;
+}
+
+/** A request by its bare address, as host pages send it. The app itself names routes. */
+export async function send(
   path: string,
-  { method = "GET", body, headers }: RequestOptions<E> = {},
-): Promise<Reply<E>> {
-  if (__DEMONSTRATION__) return answer(method, path, body) as Promise<Reply<E>>;
+  { method = "GET", body, headers }: RequestOptions = {},
+): Promise<unknown> {
+  if (__DEMONSTRATION__) return answer(method, path, body);
   await checkSwitch(method, path, body);
   const token = session()?.token;
   const { response, text } = await reach(apiBase + path, {
@@ -53,7 +86,7 @@ export async function api<E extends Endpoint = Endpoint>(
   });
   const isJson = response.headers.get("Content-Type")?.includes("application/json");
   const payload: unknown = isJson ? JSON.parse(text) : text;
-  if (response.ok) return payload as Reply<E>;
+  if (response.ok) return payload;
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
   // A late refusal of an older token must not end the session that has replaced it.

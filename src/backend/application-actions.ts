@@ -1,6 +1,3 @@
-import type { CancelApplication, RatePublisher } from "../../contract/applications";
-import type { FileReport } from "../../contract/reports";
-import type { AddFavorite, BlockTask } from "../../contract/tasks";
 import { closeApplicationsCancel, pendingCancel } from "../marketplace/application-dialogs";
 import { syncApplications } from "../marketplace/applications";
 import { closeDetail, openTask } from "../marketplace/detail-screen";
@@ -39,10 +36,7 @@ async function cancelApplication() {
     await keyedWrite(
       { prefix: "cancel-application", scope: [id], version: revision },
       (idempotencyKey, expectedRevision) =>
-        api<typeof CancelApplication>(`/applications/${id}/cancel`, {
-          method: "POST",
-          body: { expectedRevision, idempotencyKey },
-        }),
+        api("POST /applications/:id/cancel", { id, body: { expectedRevision, idempotencyKey } }),
     );
     closeApplicationsCancel();
   } finally {
@@ -56,8 +50,8 @@ async function ratePublisher() {
   const rating = ratingToSend();
   if (!rating) return;
   const { application, stars, tags } = rating;
-  await api<typeof RatePublisher>(`/applications/${application.id}/review`, {
-    method: "POST",
+  await api("POST /applications/:id/review", {
+    id: application.id,
     body: { rating: stars, tags, content: "真实任务完成评价" },
   });
   rememberOwnRating(application, stars, tags);
@@ -71,7 +65,7 @@ async function toggleFavorite() {
   const task = openTask();
   if (!task) return notify("未找到真实任务");
   const isKept = platform.favorites.some(({ taskId }) => taskId === task.id);
-  await api<typeof AddFavorite>(`/tasks/${task.id}/favorite`, { method: isKept ? "DELETE" : "PUT" });
+  await api(isKept ? "DELETE /tasks/:id/favorite" : "PUT /tasks/:id/favorite", { id: task.id });
   await syncPlatformState(["favorites"]);
   notify(isKept ? "已取消收藏" : __DEMONSTRATION__ ? "任务已收藏" : "任务已收藏到真实账号");
 }
@@ -82,7 +76,7 @@ async function blockTask() {
   if (!session()) return showAuth("请先登录后再屏蔽任务");
   const task = openTask();
   if (!task) return notify("未找到可屏蔽的真实任务");
-  await api<typeof BlockTask>(`/tasks/${task.id}/block`, { method: "PUT" });
+  await api("PUT /tasks/:id/block", { id: task.id });
   await syncPlatformState(["taskBlocks"]);
   closeTaskBlockConfirm();
   showToast(`已屏蔽“${task.title}”`);
@@ -94,10 +88,7 @@ async function reportTask() {
   const report = reportToSend();
   if (!task || !report) return notify("请选择举报原因，填写说明并上传证据");
   await keyedWrite({ prefix: "report", scope: [task.id, report] }, (idempotencyKey) =>
-    api<typeof FileReport>("/reports", {
-      method: "POST",
-      body: { targetType: "task", targetId: task.id, ...report, idempotencyKey },
-    }),
+    api("POST /reports", { body: { targetType: "task", targetId: task.id, ...report, idempotencyKey } }),
   );
   await syncPlatformState(["reports"]);
   closeTaskInfoPage();

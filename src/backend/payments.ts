@@ -1,5 +1,4 @@
-import type { Id } from "../../contract/common";
-import type { Payment, ReconcilePayment } from "../../contract/wallet";
+import type { Payment } from "../../contract/wallet";
 import { api, isOnThisDevice, parsedAddress } from "./api";
 import { addOutsideStep } from "./outside-steps";
 
@@ -35,9 +34,7 @@ type PaymentEnd = "paid" | "failed" | "closed";
 
 /** How a payment has ended; null while it is open. */
 export async function paymentEnd(id: string): Promise<PaymentEnd | null> {
-  const { payment } = await api<typeof ReconcilePayment>(`/payments/${id as Id<"payment">}/reconcile`, {
-    method: "POST",
-  });
+  const { payment } = await api("POST /payments/:id/reconcile", { id });
   if (payment.status === "created" || payment.status === "pending") return null;
   return payment.status === "refunded" ? "failed" : payment.status;
 }

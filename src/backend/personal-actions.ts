@@ -1,6 +1,3 @@
-import type { ChangePhone, CreateCaptcha, SendSmsCode, VerifySmsCode } from "../../contract/account";
-import type { AppealDeviceCase, BindInviter } from "../../contract/invites";
-import type { BindAlipay, ChangeProfile, VerifyRealName } from "../../contract/profile";
 import { byId } from "../common/dom";
 import { payoutAccount } from "../mine/payout-accounts";
 import { showCaptcha } from "../mine/personal-forms";
@@ -42,7 +39,7 @@ const identityParts: PlatformPart[] = ["profile", "bindings", "invite"];
 async function saveNickname() {
   const displayName = textOf("personalNicknameInput");
   if (displayName.length < 2 || displayName.length > 12) return showToast("昵称须为2—12个字符");
-  await api<typeof ChangeProfile>("/profile", { method: "PATCH", body: { displayName } });
+  await api("PATCH /profile", { body: { displayName } });
   await syncPerson();
   closePersonalDialog();
   showToast(__DEMONSTRATION__ ? "昵称已更新" : "昵称已保存到真实账号");
@@ -52,7 +49,7 @@ async function saveAvatar(picker: HTMLInputElement) {
   const [picture] = picker.files ?? [];
   if (!picture) return;
   const avatarUrl = await compressPicture(picture, "evidence");
-  const { profile } = await api<typeof ChangeProfile>("/profile", { method: "PATCH", body: { avatarUrl } });
+  const { profile } = await api("PATCH /profile", { body: { avatarUrl } });
   platform.profile = profile;
   redraw();
   showToast(__DEMONSTRATION__ ? "头像已更新" : "头像已保存到真实账号");
@@ -68,10 +65,7 @@ async function openPhoneChange() {
 }
 
 async function loadCaptcha() {
-  const { captchaId, imageDataUrl } = await api<typeof CreateCaptcha>("/auth/captcha", {
-    method: "POST",
-    body: { purpose },
-  });
+  const { captchaId, imageDataUrl } = await api("POST /auth/captcha", { body: { purpose } });
   proof.captchaId = captchaId;
   showCaptcha(imageDataUrl);
   redraw();
@@ -82,8 +76,7 @@ async function sendCode() {
   const captchaCode = textOf("personalPhoneCaptchaCode");
   if (!isPhone(phone) || !captchaCode) return showToast("请先填写新手机号和图形验证码");
   try {
-    const { smsChallengeId } = await api<typeof SendSmsCode>("/auth/sms/send", {
-      method: "POST",
+    const { smsChallengeId } = await api("POST /auth/sms/send", {
       body: { phone, captchaId: proof.captchaId, captchaCode, purpose },
     });
     proof.smsChallengeId = smsChallengeId;
@@ -99,11 +92,10 @@ async function changePhone() {
   const phone = textOf("personalPhoneInput");
   const smsCode = textOf("personalPhoneCode");
   if (!isPhone(phone) || !smsCode) return showToast("请填写正确手机号和短信验证码");
-  const { smsVerificationToken } = await api<typeof VerifySmsCode>("/auth/sms/verify", {
-    method: "POST",
+  const { smsVerificationToken } = await api("POST /auth/sms/verify", {
     body: { phone, smsChallengeId: proof.smsChallengeId, smsCode, purpose },
   });
-  await api<typeof ChangePhone>("/profile/phone", { method: "POST", body: { phone, smsVerificationToken } });
+  await api("POST /profile/phone", { body: { phone, smsVerificationToken } });
   await syncPerson();
   showPersonalView("overview");
   showToast("手机号已安全更换");
@@ -115,7 +107,7 @@ const isAlipayAccount = (text: string) =>
 async function saveAlipay() {
   const account = textOf("personalAlipayInput");
   if (!isAlipayAccount(account)) return showToast("请输入有效账户信息");
-  await api<typeof BindAlipay>("/profile/bindings/alipay", { method: "PUT", body: { account } });
+  await api("PUT /profile/bindings/alipay", { body: { account } });
   await syncPlatformState(identityParts);
   showPersonalView("overview");
   showToast("账户资料已提交，等待平台核验");
@@ -132,10 +124,7 @@ async function verifyRealName() {
   const { verification } = await keyedWrite(
     { prefix: "real-name", scope: [name, idNumber, alipayAccount] },
     (idempotencyKey) =>
-      api<typeof VerifyRealName>("/profile/real-name", {
-        method: "POST",
-        body: { name, idNumber, alipayAccount, idempotencyKey },
-      }),
+      api("POST /profile/real-name", { body: { name, idNumber, alipayAccount, idempotencyKey } }),
   );
   if (verification.status === "pending") {
     addOutsideStep({ kind: "real-name", verificationId: verification.id, expectsAlipay: true });
@@ -169,10 +158,7 @@ checkOutsideSteps("real-name", async ({ expectsAlipay }) => {
 async function bindInviter() {
   const inviterPublicId = textOf("personalInviterInput");
   if (!/^\d{6}$/.test(inviterPublicId)) return showToast("请输入6位邀请人用户号");
-  const { relationStatus, reasonCode } = await api<typeof BindInviter>("/invites/bind", {
-    method: "POST",
-    body: { inviterPublicId },
-  });
+  const { relationStatus, reasonCode } = await api("POST /invites/bind", { body: { inviterPublicId } });
   await syncPlatformState(["invite"]);
   if (relationStatus === "bound") showToast("邀请关系已保存");
   else if (reasonCode) showToast("检测到设备重复，当前邀请人为官方，可提交申诉");
@@ -185,10 +171,7 @@ async function appealDeviceCase() {
   if (!reason || !riskCaseId) return;
   if (reason.length < 10) return showToast("申诉原因不少于10个字");
   await keyedWrite({ prefix: "invite-risk-appeal", scope: [riskCaseId, reason] }, (idempotencyKey) =>
-    api<typeof AppealDeviceCase>(`/invites/risk-cases/${riskCaseId}/appeal`, {
-      method: "POST",
-      body: { reason, idempotencyKey },
-    }),
+    api("POST /invites/risk-cases/:riskCaseId/appeal", { riskCaseId, body: { reason, idempotencyKey } }),
   );
   await syncPlatformState(["invite"]);
   showToast("申诉已提交，等待人工核验");

@@ -6,7 +6,7 @@ import type { ListPosts } from "../../contract/discover";
 import type { ListDisputes } from "../../contract/disputes";
 import type { Endpoint, Reply } from "../../contract/endpoint";
 import type { ReadHomeConfig } from "../../contract/home";
-import type { ReadInvites, ReconcileInvites } from "../../contract/invites";
+import type { ReadInvites } from "../../contract/invites";
 import type { CountUnreadNotifications, ListOfficialMessages } from "../../contract/notifications";
 import type { ListBindings, ReadProfile } from "../../contract/profile";
 import type { ListOwnReports } from "../../contract/reports";
@@ -15,7 +15,7 @@ import type { ListBlacklist, ListFollowing } from "../../contract/stores";
 import type { ListFavorites, ListProjectNames, ListTaskBlocks, ListTaskViews } from "../../contract/tasks";
 import type { ListWithdrawals } from "../../contract/wallet";
 import { redraw } from "../shell/redraw";
-import { api } from "./api";
+import { api, send } from "./api";
 import { newest } from "./newest";
 import { session } from "./session";
 
@@ -115,7 +115,7 @@ let booking: Promise<unknown> | null = null;
 
 /** Has the server book what invitations have earned since. Whatever shows it is read afterwards. */
 function bookEarnings(): Promise<unknown> {
-  booking ??= api<typeof ReconcileInvites>("/invites/reconcile", { method: "POST" })
+  booking ??= api("POST /invites/reconcile")
     .catch(() => {})
     .finally(() => {
       booking = null;
@@ -133,7 +133,7 @@ export async function syncPlatformState(wanted: PlatformPart[] = names) {
 }
 
 function readPart(name: PlatformPart) {
-  const read = () => api(parts[name].path());
+  const read = () => send(parts[name].path());
   return newest(
     name,
     () => (showEarnings.has(name) ? bookEarnings().then(read) : read()),

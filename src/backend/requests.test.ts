@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
-import { api, trustedApiBase } from "./api";
+import { send, trustedApiBase } from "./api";
 import { keyedWrite } from "./keyed-writes";
 import { dropRunningReads, newest } from "./newest";
 import { saveSession, session } from "./session";
@@ -27,13 +27,13 @@ test.each([
 
 test("a write that the platform has switched off is refused before it is sent", async () => {
   fetch.mockImplementation(async () => reply({ settings: { taskPublishingEnabled: false } }));
-  await expect(api("/tasks", { method: "POST", body: {} as never })).rejects.toMatchObject({
+  await expect(send("/tasks", { method: "POST", body: {} })).rejects.toMatchObject({
     status: 503,
     code: "TASK_PUBLISHING_DISABLED",
     message: "任务发布功能当前已暂停",
   });
   expect(fetch.mock.calls.map(([address]) => address)).toEqual([expect.stringMatching(/\/system\/config$/)]);
-  await api("/tasks");
+  await send("/tasks");
   expect(fetch).toHaveBeenCalledTimes(2);
 });
 
@@ -43,9 +43,9 @@ test("a refused token ends the session only while it is the one in use", async (
     saveSession(signedInWith("new"));
     return reply({ error: { code: "UNAUTHORIZED", message: "登录已失效，请重新登录" } }, 401);
   });
-  await expect(api("/profile")).rejects.toThrow("登录已失效");
+  await expect(send("/profile")).rejects.toThrow("登录已失效");
   expect(session()?.token).toBe("new");
-  await expect(api("/profile")).rejects.toThrow("登录已失效");
+  await expect(send("/profile")).rejects.toThrow("登录已失效");
   expect(session()).toBeNull();
 });
 
@@ -54,7 +54,7 @@ test("a write without an answer is repeated with its key and version, any answer
   const write = (version: number) =>
     keyedWrite({ prefix: "acquire-task", scope: ["task"], version }, (key, expected) => {
       sent.push([key, expected]);
-      return api("/applications");
+      return send("/applications");
     });
   const brokenOff = new ReadableStream({ start: (stream) => stream.error(new Error("connection lost")) });
   fetch.mockResolvedValueOnce(new Response(brokenOff));
@@ -77,7 +77,7 @@ test("a write without an answer is repeated with its key and version, any answer
 test("a write that waits for its answer leaves nothing readable of what it is about", async () => {
   fetch.mockRejectedValueOnce(new TypeError("Failed to fetch"));
   const scope = ["李雷", "11010119900307888X"];
-  await expect(keyedWrite({ prefix: "real-name", scope }, () => api("/profile"))).rejects.toThrow();
+  await expect(keyedWrite({ prefix: "real-name", scope }, () => send("/profile"))).rejects.toThrow();
   const stored = JSON.stringify({ ...sessionStorage });
   expect(stored).toContain("real-name");
   expect(stored).not.toMatch(/李雷|11010119900307888X/);

@@ -1,12 +1,4 @@
-import type {
-  AuthSession,
-  CreateCaptcha,
-  LogIn,
-  LogOut,
-  Register,
-  SendSmsCode,
-  VerifySmsCode,
-} from "../../contract/account";
+import type { AuthSession } from "../../contract/account";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import { byId, isShown } from "../common/dom";
 import { syncPublicTasks } from "../marketplace/tasks";
@@ -66,10 +58,7 @@ async function loadCaptcha() {
   gateField("captchaCode").value = "";
   setStatus("正在加载图形验证码…", "news");
   try {
-    const { captchaId, imageDataUrl } = await api<typeof CreateCaptcha>("/auth/captcha", {
-      method: "POST",
-      body: { purpose: "register" },
-    });
+    const { captchaId, imageDataUrl } = await api("POST /auth/captcha", { body: { purpose: "register" } });
     if (!captchaId || !imageDataUrl) throw new Error("图形验证码返回格式不正确");
     proof.captchaId = captchaId;
     picture.src = imageDataUrl;
@@ -100,8 +89,7 @@ async function sendSms() {
   setStatus("正在发送短信验证码…", "news");
   byId("kvlSmsSend").textContent = "正在发送…";
   try {
-    const { smsChallengeId, retryAfterSeconds } = await api<typeof SendSmsCode>("/auth/sms/send", {
-      method: "POST",
+    const { smsChallengeId, retryAfterSeconds } = await api("POST /auth/sms/send", {
       body: { phone: phoneText(), captchaId: proof.captchaId, captchaCode, purpose: "register" },
     });
     if (!smsChallengeId) throw new Error("短信验证返回格式不正确");
@@ -136,11 +124,7 @@ async function submit() {
   setStatus(registers ? "正在验证并注册…" : "正在登录…", "news");
   try {
     const account = { phone: phoneText(), password: gateField("password").value };
-    enter(
-      registers
-        ? await register(account)
-        : await api<typeof LogIn>("/auth/login", { method: "POST", body: account }),
-    );
+    enter(registers ? await register(account) : await api("POST /auth/login", { body: account }));
   } catch (error) {
     if (startsWith(error, "SMS_")) proof.token = "";
     return setStatus(statusMessage(error));
@@ -151,8 +135,7 @@ async function submit() {
 
 async function register(account: { phone: string; password: string }): Promise<AuthSession> {
   proof.token ||= await verifySms(account.phone);
-  return api<typeof Register>("/auth/register", {
-    method: "POST",
+  return api("POST /auth/register", {
     body: {
       ...account,
       smsVerificationToken: proof.token,
@@ -168,8 +151,7 @@ async function verifySms(phone: string): Promise<string> {
   const smsCode = gateField("smsCode").value.trim();
   const { smsChallengeId } = proof;
   if (!smsCode || !smsChallengeId) throw new Error("请先获取并输入短信验证码");
-  const { smsVerificationToken } = await api<typeof VerifySmsCode>("/auth/sms/verify", {
-    method: "POST",
+  const { smsVerificationToken } = await api("POST /auth/sms/verify", {
     body: { phone, smsChallengeId, smsCode, purpose: "register" },
   });
   if (!smsVerificationToken) throw new Error("短信验证结果无效，请重新获取验证码");
@@ -189,7 +171,7 @@ function enter(next: AuthSession) {
 
 /** Signs out on this device in any case, and tells whether the server has ended the session too. */
 export async function logoutCurrentAccount(): Promise<{ serverRevoked: boolean; error: unknown }> {
-  const request = session() ? api<typeof LogOut>("/auth/logout", { method: "POST" }) : Promise.resolve();
+  const request = session() ? api("POST /auth/logout") : Promise.resolve();
   const error: unknown = await request.then(
     () => null,
     (reason) => reason,

@@ -1,6 +1,3 @@
-import type { DeleteComment, LikePost, UnlikePost, WriteComment } from "../../contract/discover";
-import type { Follow, Unfollow } from "../../contract/stores";
-import type { RemoveFavorite } from "../../contract/tasks";
 import { openDetail, openTask } from "../marketplace/detail-screen";
 import { openComments } from "../marketplace/discover-comments";
 import { isFollowed, openStore, readStore, storeOwnerId } from "../marketplace/store-screen";
@@ -52,9 +49,7 @@ async function followAuthor(authorId: string) {
 /** Tells whether the user is followed now. */
 async function toggleFollow(userId: string): Promise<boolean> {
   const follows = !isFollowed(userId);
-  await api<typeof Follow | typeof Unfollow>(`/users/${userId}/follow`, {
-    method: follows ? "POST" : "DELETE",
-  });
+  await api(follows ? "POST /users/:id/follow" : "DELETE /users/:id/follow", { id: userId });
   await syncPlatformState(["following"]);
   return follows;
 }
@@ -62,8 +57,8 @@ async function toggleFollow(userId: string): Promise<boolean> {
 async function likePost(postId: string) {
   const post = platform.discoverPosts.find(({ id }) => id === postId);
   if (!post) throw new Error("未找到真实动态");
-  await api<typeof LikePost | typeof UnlikePost>(`/discover/posts/${postId}/like`, {
-    method: post.likedByMe ? "DELETE" : "PUT",
+  await api(post.likedByMe ? "DELETE /discover/posts/:id/like" : "PUT /discover/posts/:id/like", {
+    id: postId,
   });
   await syncPlatformState(["discoverPosts"]);
   notify(post.likedByMe ? "已取消点赞" : __DEMONSTRATION__ ? "已点赞" : "点赞已保存到真实后端");
@@ -75,10 +70,7 @@ async function writeComment(control: HTMLElement) {
   const content = String(new FormData(form).get("content")).trim();
   if (!content) throw new Error("请输入评论内容");
   await keyedWrite({ prefix: "discover-comment", scope: [postId, content] }, (clientRequestId) =>
-    api<typeof WriteComment>(`/discover/posts/${postId}/comments`, {
-      method: "POST",
-      body: { content, clientRequestId },
-    }),
+    api("POST /discover/posts/:id/comments", { id: postId, body: { content, clientRequestId } }),
   );
   form.reset();
   await syncPlatformState(["discoverPosts"]);
@@ -88,14 +80,14 @@ async function writeComment(control: HTMLElement) {
 
 async function deleteComment({ dataset }: HTMLElement) {
   if (!confirm("确认删除这条评论吗？")) return;
-  await api<typeof DeleteComment>(`/discover/comments/${dataset.realCommentDelete}`, { method: "DELETE" });
+  await api("DELETE /discover/comments/:id", { id: dataset.realCommentDelete ?? "" });
   await syncPlatformState(["discoverPosts"]);
   await openComments(dataset.postId ?? "");
   notify("评论已删除");
 }
 
 async function removeFavorite({ dataset }: HTMLElement) {
-  await api<typeof RemoveFavorite>(`/tasks/${dataset.realFavoriteRemove}/favorite`, { method: "DELETE" });
+  await api("DELETE /tasks/:id/favorite", { id: dataset.realFavoriteRemove ?? "" });
   await syncPlatformState(["favorites"]);
   notify("已取消收藏");
 }

@@ -1,4 +1,3 @@
-import type { ReadOwnUser } from "../../contract/account";
 import { store } from "../common/storage";
 import { forgetApplications, syncApplications } from "../marketplace/applications";
 import { setApplicationRatings } from "../marketplace/ratings";
@@ -87,7 +86,7 @@ export function forgetUser() {
 export async function syncOwnUser() {
   await newest(
     "own-user",
-    () => api<typeof ReadOwnUser>("/auth/me"),
+    () => api("GET /auth/me"),
     ({ user }) => {
       const current = session();
       if (current) saveSession({ ...current, user });

@@ -1,10 +1,4 @@
-import type {
-  AnnounceUpload,
-  ConfirmUpload,
-  FilePurpose,
-  PictureType,
-  UploadContent,
-} from "../../contract/files";
+import type { FilePurpose, PictureType } from "../../contract/files";
 import { byId } from "../common/dom";
 import { showToast } from "../shell/toast";
 import { api } from "./api";
@@ -53,13 +47,11 @@ export async function uploadPicture(
   const name = (file instanceof File && file.name) || originalName;
   const dataUrl = typeof source === "string" ? source : await dataUrlOf(file);
   const announced = { sizeBytes: file.size, sha256: await sha256Of(file) };
-  const { fileId, upload } = await api<typeof AnnounceUpload>("/files/sts-credentials", {
-    method: "POST",
+  const { fileId, upload } = await api("POST /files/sts-credentials", {
     body: { purpose, originalName: name.slice(0, 300), contentType, ...announced },
   });
-  const path = `/files/${encodeURIComponent(fileId)}`;
-  await api<typeof UploadContent>(`${path}/content`, { method: "PUT", body: { ...upload, dataUrl } });
-  const checked = await api<typeof ConfirmUpload>(`${path}/confirm`, { method: "POST", body: announced });
+  await api("PUT /files/:fileId/content", { fileId, body: { ...upload, dataUrl } });
+  const checked = await api("POST /files/:fileId/confirm", { fileId, body: announced });
   if (checked.file.uploadStatus !== "uploaded" || checked.file.scanStatus !== "clean") {
     throw new Error("图片未通过安全扫描");
   }

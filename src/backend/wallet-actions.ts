@@ -1,4 +1,4 @@
-import type { TopUp, TransferIncome, WalletType, Withdraw } from "../../contract/wallet";
+import type { WalletType } from "../../contract/wallet";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { byId } from "../common/dom";
 import { finishPublisherRecharge, publisherRecharge } from "../mine/publisher-recharge";
@@ -28,10 +28,7 @@ async function transfer() {
   if (!cents) return showToast("请输入正确的划转金额");
   const amount = yuanText(cents);
   await keyedWrite({ prefix: "wallet-transfer", scope: [amount] }, (idempotencyKey) =>
-    api<typeof TransferIncome>("/wallet/transfers/income-to-bounty", {
-      method: "POST",
-      body: { amount, idempotencyKey },
-    }),
+    api("POST /wallet/transfers/income-to-bounty", { body: { amount, idempotencyKey } }),
   );
   await syncWallet();
   showWalletList("bounty");
@@ -46,7 +43,7 @@ async function recharge() {
   const returningToPublisher = publisherRecharge() !== null;
   const order = () =>
     keyedWrite({ prefix: "topup", scope: [amount] }, (idempotencyKey) =>
-      api<typeof TopUp>("/wallet/topups", { method: "POST", body: { amount, idempotencyKey } }),
+      api("POST /wallet/topups", { body: { amount, idempotencyKey } }),
     );
   try {
     if (!(await payOutside(order, "topup", { returningToPublisher }))) {
@@ -89,8 +86,7 @@ async function withdraw(walletType: WalletType) {
   const amount = amountIn(walletType === "income" ? "walletWithdrawAmount" : "walletBountyWithdrawAmount");
   try {
     await keyedWrite({ prefix: "withdraw", scope: [walletType, binding.id, amount] }, (idempotencyKey) =>
-      api<typeof Withdraw>("/wallet/withdrawals", {
-        method: "POST",
+      api("POST /wallet/withdrawals", {
         body: { walletType, bindingId: binding.id, amount, idempotencyKey },
       }),
     );

@@ -1,4 +1,3 @@
-import type { ReadWechatBinding, StartWechatBinding } from "../../contract/profile";
 import { html, type Markup } from "../common/markup";
 import { payoutAccount } from "../mine/payout-accounts";
 import {
@@ -39,9 +38,8 @@ const isInsideWechat = () => /MicroMessenger/i.test(navigator.userAgent);
 async function startBinding() {
   const question = "重新授权会把当前微信账号换成这次授权的微信，确认继续吗？";
   if (payoutAccount("wechat").status === "verified" && !confirm(question)) return;
-  const { bindingRequest, authorizationUrl, qrCodeDataUrl } = await api<typeof StartWechatBinding>(
-    "/auth/wechat/official-account/bind/start",
-    { method: "POST" },
+  const { bindingRequest, authorizationUrl, qrCodeDataUrl } = await api(
+    "POST /auth/wechat/official-account/bind/start",
   );
   if (!bindingRequest?.id || !authorizationUrl || !qrCodeDataUrl) throw new Error("微信授权服务返回不完整");
   const dialog = codeDialog(qrCodeDataUrl);
@@ -65,8 +63,8 @@ function follow(request: Request, inMs: number) {
 }
 
 async function statusOf({ id }: Request) {
-  const path = `/auth/wechat/official-account/bind/${encodeURIComponent(id)}`;
-  return (await api<typeof ReadWechatBinding>(path)).bindingRequest.status;
+  return (await api("GET /auth/wechat/official-account/bind/:requestId", { requestId: id })).bindingRequest
+    .status;
 }
 
 /** The user may have gone on to another view or dialog meanwhile, which then stays. */

@@ -1,6 +1,5 @@
-import type { ServerApplication, SignUp, SubmitProof } from "../../contract/applications";
+import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import type { OpenDispute } from "../../contract/disputes";
 import type { ServerTask } from "../../contract/tasks";
 import { hoursText } from "../common/time-text";
 import { appealForm, scrollAppealToTop } from "../marketplace/appeal-screen";
@@ -63,10 +62,7 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
       // Once an unanswered sign-up has shown up in the list, the next one is another.
       { prefix: "acquire-task", scope: [task.id, lastSignUp(task.id)?.id], version: task.version },
       (idempotencyKey, expectedTaskVersion) =>
-        api<typeof SignUp>(`/tasks/${task.id}/applications`, {
-          method: "POST",
-          body: { expectedTaskVersion, idempotencyKey },
-        }),
+        api("POST /tasks/:id/applications", { id: task.id, body: { expectedTaskVersion, idempotencyKey } }),
     ));
   } finally {
     // After a refusal too: it mostly means that the task has changed meanwhile.
@@ -118,8 +114,8 @@ async function sendProof({ id, revision, taskSnapshot }: ServerApplication) {
   const told = values.filter(({ type }) => type === "info").map(({ value }) => value);
   draft.submissionKey ||= requestKey("application-submission");
   try {
-    await api<typeof SubmitProof>(`/applications/${id}/submissions`, {
-      method: "POST",
+    await api("POST /applications/:id/submissions", {
+      id,
       body: {
         proofs: pictures.map(({ fileId }) => fileId as Id<"file">),
         note: told.join("；") || "已按任务步骤完成并提交验证资料",
@@ -145,8 +141,8 @@ async function fileAppeal() {
   }
   const reason = `${category}：${description}`;
   await keyedWrite({ prefix: "order-dispute", scope: [application.id, reason, evidence] }, (idempotencyKey) =>
-    api<typeof OpenDispute>(`/applications/${application.id}/disputes`, {
-      method: "POST",
+    api("POST /applications/:id/disputes", {
+      id: application.id,
       body: { category: category as "其他原因", reason, evidence, idempotencyKey },
     }),
   );

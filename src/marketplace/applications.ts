@@ -1,4 +1,4 @@
-import type { ListOwnApplications, ServerApplication } from "../../contract/applications";
+import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { projectKey } from "../../rules/projects";
 import { api } from "../backend/api";
@@ -21,7 +21,7 @@ const open = new Set<ServerApplication["status"]>(["doing", "pending", "member_r
 export async function syncApplications() {
   await newest(
     "applications",
-    () => api<typeof ListOwnApplications>("/applications/mine"),
+    () => api("GET /applications/mine"),
     ({ items }) => {
       areApplicationsRead = true;
       setApplications(items);

@@ -1,4 +1,4 @@
-import type { RecordTaskView, ViewSource } from "../../contract/tasks";
+import type { ViewSource } from "../../contract/tasks";
 import { api, statusMessage } from "../backend/api";
 import { platform, syncPlatformState } from "../backend/platform";
 import { session } from "../backend/session";
@@ -91,7 +91,7 @@ const sourceOfTab: Record<Tab, ViewSource> = {
 export async function recordTaskView(taskId: string, source = sourceOfTab[currentTab()]) {
   if (!session()) return;
   try {
-    await api<typeof RecordTaskView>(`/tasks/${taskId}/views`, { method: "POST", body: { source } });
+    await api("POST /tasks/:id/views", { id: taskId, body: { source } });
     await syncPlatformState(["views"]);
   } catch (error) {
     notify(statusMessage(error));

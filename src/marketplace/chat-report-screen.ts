@@ -1,5 +1,4 @@
 import type { Id } from "../../contract/common";
-import type { FileReport } from "../../contract/reports";
 import type { chatReportReasons } from "../../rules/choices";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
@@ -69,7 +68,7 @@ export async function reportChat() {
     evidence: evidence.map(({ fileId }) => fileId as Id<"file">),
   };
   await keyedWrite({ prefix: "report", scope: Object.values(report) }, (idempotencyKey) =>
-    api<typeof FileReport>("/reports", { method: "POST", body: { ...report, idempotencyKey } }),
+    api("POST /reports", { body: { ...report, idempotencyKey } }),
   );
   await syncPlatformState(["reports"]);
   closeLayer(byId("chatReportPage"));

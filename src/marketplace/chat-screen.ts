@@ -1,4 +1,3 @@
-import type { OpenConversation } from "../../contract/conversations";
 import type { ServerTask } from "../../contract/tasks";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import { api } from "../backend/api";
@@ -57,8 +56,7 @@ export async function openConversation(conversationId: string) {
 export async function openChatWithPublisher(taskId: string) {
   const task = taskById(taskId);
   if (!task) return;
-  const { conversation } = await api<typeof OpenConversation>("/conversations", {
-    method: "POST",
+  const { conversation } = await api("POST /conversations", {
     body: { taskId: task.id, peerId: task.publisherId },
   });
   const others = platform.conversations.filter(({ id }) => id !== conversation.id);

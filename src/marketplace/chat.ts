@@ -1,10 +1,5 @@
 import type { Id } from "../../contract/common";
-import type {
-  ConversationMessage,
-  ListMessages,
-  MarkConversationRead,
-  SendMessage,
-} from "../../contract/conversations";
+import type { ConversationMessage } from "../../contract/conversations";
 import { api, isNetworkFailure } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { newest } from "../backend/newest";
@@ -28,7 +23,7 @@ const isOwn = ({ senderId }: ConversationMessage) => senderId === ownUserId();
 export async function readThread(conversationId: string, apply = keepMessages) {
   await newest(
     `messages:${conversationId}`,
-    () => api<typeof ListMessages>(`/conversations/${encodeURIComponent(conversationId)}/messages`),
+    () => api("GET /conversations/:id/messages", { id: conversationId }),
     ({ items }) => apply(conversationId, items),
   );
 }
@@ -90,8 +85,8 @@ export async function send(type: ConversationMessage["type"], content: string, f
   const { message } = await keyedWrite(
     { prefix: "chat", scope: [conversationId, type, fingerprint, lastOwnMessageId()] },
     (clientRequestId) =>
-      api<typeof SendMessage>(`/conversations/${conversationId}/messages`, {
-        method: "POST",
+      api("POST /conversations/:id/messages", {
+        id: conversationId,
         body: { type, content, clientRequestId },
       }),
   );
@@ -110,8 +105,8 @@ export async function markSeen() {
   const before = opened.seenThrough;
   opened.seenThrough = last.id;
   try {
-    await api<typeof MarkConversationRead>(`/conversations/${opened.conversationId}/read`, {
-      method: "POST",
+    await api("POST /conversations/:id/read", {
+      id: opened.conversationId,
       body: { throughMessageId: last.id },
     });
     await syncPlatformState(["conversations"]);

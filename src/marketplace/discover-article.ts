@@ -13,7 +13,7 @@ export function startArticles() {
   addServiceScreen("discover-article", {
     title: "文章详情",
     read: async (postId) => {
-      shown = await api<typeof ReadPost>(`/discover/posts/${encodeURIComponent(postId)}`);
+      shown = await api("GET /discover/posts/:id", { id: postId });
     },
     draw: () => (shown ? articlePage(shown) : html``),
   });

@@ -1,4 +1,4 @@
-import type { DiscoverComment, ListComments } from "../../contract/discover";
+import type { DiscoverComment } from "../../contract/discover";
 import { api } from "../backend/api";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
@@ -7,7 +7,7 @@ import { openMineSheet } from "../shell/mine-sheet";
 import { shownPublicId } from "./publishers";
 
 export async function openComments(postId: string) {
-  const { items } = await api<typeof ListComments>(`/discover/posts/${encodeURIComponent(postId)}/comments`);
+  const { items } = await api("GET /discover/posts/:id/comments", { id: postId });
   openMineSheet("动态评论", commentsSheet(postId, items));
 }
 

@@ -1,5 +1,5 @@
 import type { UserRef } from "../../contract/common";
-import type { ListFollowers, ListFollowing, ReadStore, ServerStore } from "../../contract/stores";
+import type { ServerStore } from "../../contract/stores";
 import { api } from "../backend/api";
 import { platform } from "../backend/platform";
 import { byId, onInside, pressWithKeys } from "../common/dom";
@@ -43,7 +43,7 @@ export async function openStore(userId: string | undefined) {
 export const storeOwnerId = () => store?.user.id;
 
 export async function readStore(userId: string) {
-  const reply = await api<typeof ReadStore>(`/users/${encodeURIComponent(userId)}/store`);
+  const reply = await api("GET /users/:id/store", { id: userId });
   if (store?.user.id !== reply.store.user.id) following = fans = [];
   store = reply.store;
   rememberTasks(store.tasks);
@@ -54,8 +54,8 @@ export async function readStore(userId: string) {
 /** The store stands without these two lists; they come when they come. */
 async function readPeople(userId: string) {
   const lists = await Promise.all([
-    api<typeof ListFollowing>(`/users/${userId}/following`),
-    api<typeof ListFollowers>(`/users/${userId}/followers`),
+    api("GET /users/:id/following", { id: userId }),
+    api("GET /users/:id/followers", { id: userId }),
   ]).catch(() => [{ items: [] }, { items: [] }]);
   if (store?.user.id !== userId) return;
   [following, fans] = lists.map(({ items }) => items) as [UserRef[], UserRef[]];

@@ -1,4 +1,4 @@
-import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
+import type { ServerTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
 import { api } from "../backend/api";
@@ -34,7 +34,7 @@ export async function syncPublicTasks() {
   if (publicTasksAre === "out of reach") expectTasks();
   await newest(
     "public-tasks",
-    () => api<typeof ListTasks>("/tasks?limit=100"),
+    () => api("GET /tasks", { query: { limit: 100 } }),
     ({ items }) => {
       publicTasks = items;
       const before = [...known.values()];
@@ -58,7 +58,7 @@ function expectTasks() {
 
 /** Reads one task anew, also one that is no longer on offer. */
 export async function syncTask(id: string) {
-  const { task } = await api<typeof ReadTask>(`/tasks/${encodeURIComponent(id)}`);
+  const { task } = await api("GET /tasks/:id", { id });
   rememberTasks([task]);
   redraw();
 }

@@ -11,7 +11,7 @@ export let wallet: Reply<typeof ReadWallet> | null = null;
 export async function syncWallet() {
   await newest(
     "wallet",
-    () => api<typeof ReadWallet>("/wallet"),
+    () => api("GET /wallet"),
     (reply) => {
       wallet = reply;
       redraw();

@@ -1,4 +1,4 @@
-import { api, apiBase, type RequestOptions, statusMessage } from "../backend/api";
+import { apiBase, send, statusMessage } from "../backend/api";
 import { syncPlatformState } from "../backend/platform";
 import { session } from "../backend/session";
 import { logoutCurrentAccount } from "../backend/sign-in-actions";
@@ -34,7 +34,7 @@ const hostInterface = {
   /** False only in the build that runs without a server. */
   __kvlRealBackendMode: !__DEMONSTRATION__,
   /** Sends a request as the signed-in user: `korvelApi("/tasks/…", { method: "POST", body: {…} })`. */
-  korvelApi: (path: string, options?: RequestOptions) => api(path, options),
+  korvelApi: send,
   korvelCurrentUserId: ownUserId,
   korvelRealApi: {
     baseUrl: apiBase,

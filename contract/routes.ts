@@ -1,0 +1,30 @@
+import type { Endpoint } from "./endpoint";
+
+type EndpointsOf<Domain> = Extract<Domain[keyof Domain], Endpoint>;
+
+type AnyEndpoint =
+  | EndpointsOf<typeof import("./account")>
+  | EndpointsOf<typeof import("./admin")>
+  | EndpointsOf<typeof import("./applications")>
+  | EndpointsOf<typeof import("./benefits")>
+  | EndpointsOf<typeof import("./commerce")>
+  | EndpointsOf<typeof import("./content")>
+  | EndpointsOf<typeof import("./conversations")>
+  | EndpointsOf<typeof import("./discover")>
+  | EndpointsOf<typeof import("./disputes")>
+  | EndpointsOf<typeof import("./files")>
+  | EndpointsOf<typeof import("./home")>
+  | EndpointsOf<typeof import("./invites")>
+  | EndpointsOf<typeof import("./notifications")>
+  | EndpointsOf<typeof import("./profile")>
+  | EndpointsOf<typeof import("./publisher")>
+  | EndpointsOf<typeof import("./reports")>
+  | EndpointsOf<typeof import("./rewards")>
+  | EndpointsOf<typeof import("./stores")>
+  | EndpointsOf<typeof import("./tasks")>
+  | EndpointsOf<typeof import("./wallet")>;
+
+/** Every endpoint by its route: `Endpoints["POST /applications/:id/cancel"]` */
+export type Endpoints = { [E in AnyEndpoint as E["route"]]: E };
+
+export type Route = keyof Endpoints;
