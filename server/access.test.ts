@@ -1,26 +1,15 @@
 import { createHash } from "node:crypto";
-import Fastify from "fastify";
 import { expect, test } from "vitest";
 import { cases } from "./database/schema";
 import { bytesOf, jpegAddress } from "./files/picture-testing";
-import { routes } from "./routes";
 import { openOrder } from "./tasks/order-testing";
-import { openTestServer, type TestUser } from "./testing";
+import { allRoutes, openTestServer, type TestUser } from "./testing";
 
 const server = await openTestServer();
 
 type Route = `${"GET" | "POST" | "PUT" | "PATCH" | "DELETE"} ${string}`;
 
-/** Every route there is, in the words of the framework itself. */
-async function allRoutes(): Promise<Route[]> {
-  const app = Fastify({ exposeHeadRoutes: false });
-  app.setValidatorCompiler(() => () => true);
-  const found: Route[] = [];
-  app.addHook("onRoute", ({ method, url }) => void found.push(`${method} ${url}` as Route));
-  for (const part of routes) await app.register(part);
-  await app.ready();
-  return found;
-}
+const routes = (await allRoutes()).map(({ method, url }) => `${method} ${url}` as Route);
 
 function askRoute(user: Pick<TestUser, "ask">, route: Route, body?: object) {
   const [method, path] = route.split(" ") as Parameters<TestUser["ask"]>;
@@ -51,7 +40,7 @@ test("without a token only the public routes answer, and /admin only to administ
   const member = await server.newUser();
   const open: Route[] = [];
   const openToMembers: Route[] = [];
-  for (const route of await allRoutes()) {
+  for (const route of routes) {
     if ((await askRoute(server, route)).statusCode !== 401) open.push(route);
     if (!route.includes(" /admin/")) continue;
     if ((await askRoute(member, route)).statusCode !== 403) openToMembers.push(route);
@@ -130,7 +119,7 @@ test("somebody else's record answers as if it did not exist", async () => {
     ["/publisher/tasks/", publisher, task.id],
   ];
   const stranger = await server.newUser();
-  for (const route of await allRoutes()) {
+  for (const route of routes) {
     const isPrivate = !["/admin/", ...shared].some((start) => route.includes(` ${start}`));
     if (!route.includes("/:") || !isPrivate || forAnyone.includes(route)) continue;
     const [, owner, id] = records.find(([start]) => route.includes(` ${start}`)) ?? [];

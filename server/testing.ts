@@ -1,16 +1,17 @@
 import assert from "node:assert";
 import { randomBytes, randomInt } from "node:crypto";
 import { tmpdir } from "node:os";
-import type { LightMyRequestResponse } from "fastify";
+import Fastify, { type LightMyRequestResponse, type RouteOptions } from "fastify";
 import { afterAll, afterEach, inject } from "vitest";
 import type { Id } from "../contract/common";
 import { openSession } from "./account/sessions";
 import { createUser } from "./account/users";
 import { buildApp } from "./app";
 import { setClock } from "./clock";
-import { type Database, openDatabase } from "./database/connection";
+import { openDatabase } from "./database/connection";
 import { findMoneyMismatches } from "./money/invariants";
-import { readSettings, type Settings } from "./settings";
+import { routes } from "./routes";
+import { readSettings } from "./settings";
 import { displayTask } from "./starting-data/task";
 import { createDatabase, TEMPLATE } from "./testing-database";
 
@@ -28,11 +29,11 @@ export interface TestUser {
  * A whole server on a database of its own, for the test file that opens it. The clock is right again after each
  * test, and whatever they did to money, the books must add up in the end.
  */
-export async function openTestServer() {
+export async function openTestServer({ template = TEMPLATE, environment = {} } = {}) {
   const name = `test_${randomBytes(6).toString("hex")}`;
-  const databaseUrl = await createDatabase(inject("databaseUrl"), name, TEMPLATE);
+  const databaseUrl = await createDatabase(inject("databaseUrl"), name, template);
   const { db, pool } = openDatabase(databaseUrl);
-  const settings = { ...readSettings({ DATA_DIR: tmpdir() }), databaseUrl };
+  const settings = { ...readSettings({ DATA_DIR: tmpdir(), ...environment }), databaseUrl };
   const app = await buildApp(db, settings);
 
   afterEach(() => setClock(null));
@@ -54,30 +55,36 @@ export async function openTestServer() {
       ...(body && { payload: body }),
     });
 
+  async function signIn({ id, publicId }: Pick<TestUser, "id" | "publicId">): Promise<TestUser> {
+    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
+    const { token } = await db.transaction((tx) => openSession(tx, id, from));
+    return { id, publicId, token, ask: ask(token) };
+  }
+
   return {
     app,
     db,
     settings,
     /** Without a token */
     ask: ask(),
-    newUser: (values: Partial<Parameters<typeof createUser>[1]> = {}) => newUser(db, settings, ask, values),
+    signIn,
+    newUser: async (values: Partial<Parameters<typeof createUser>[1]> = {}) => {
+      const phone = `139${String(randomInt(100_000_000)).padStart(8, "0")}`;
+      return signIn(await db.transaction((tx) => createUser(tx, { phone, passwordHash: "", ...values })));
+    },
     publish: (values: Parameters<typeof displayTask>[1]) => db.transaction((tx) => displayTask(tx, values)),
   };
 }
 
 export type TestServer = Awaited<ReturnType<typeof openTestServer>>;
 
-async function newUser(
-  db: Database,
-  settings: Settings,
-  ask: (token: string) => TestUser["ask"],
-  values: Partial<Parameters<typeof createUser>[1]>,
-): Promise<TestUser> {
-  return db.transaction(async (tx) => {
-    const phone = `139${String(randomInt(100_000_000)).padStart(8, "0")}`;
-    const user = await createUser(tx, { phone, passwordHash: "", ...values });
-    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
-    const { token } = await openSession(tx, user.id, from);
-    return { id: user.id, publicId: user.publicId, token, ask: ask(token) };
-  });
+/** Every route there is, in the words of the framework itself. */
+export async function allRoutes(): Promise<RouteOptions[]> {
+  const app = Fastify({ exposeHeadRoutes: false });
+  app.setValidatorCompiler(() => () => true);
+  const found: RouteOptions[] = [];
+  app.addHook("onRoute", (route) => void found.push(route));
+  for (const part of routes) await app.register(part);
+  await app.ready();
+  return found;
 }

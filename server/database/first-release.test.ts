@@ -1,0 +1,81 @@
+import { readFileSync } from "node:fs";
+import { gunzipSync } from "node:zlib";
+import { eq, max } from "drizzle-orm";
+import type { RouteOptions } from "fastify";
+import { expect, test } from "vitest";
+import { setClock } from "../clock";
+import { findMismatches } from "../money/invariants";
+import { fillStartingData } from "../starting-data";
+import { phones } from "../starting-data/sample";
+import { allRoutes, openTestServer } from "../testing";
+import { migrateDatabase, only } from "./connection";
+import { sessions, users } from "./schema";
+
+// The sample as the first release stored it, with these keys. The file is never made anew: when this test fails,
+// a migration or a default is missing, and so it would be on every server that is already running.
+const dump = gunzipSync(readFileSync(new URL("first-release.sql.gz", import.meta.url))).toString();
+const environment = { ENCRYPTION_KEY: "00".repeat(32), DIGEST_KEY: "00".repeat(32) };
+
+const server = await openTestServer({ template: "template0", environment });
+const { db } = server;
+await db.$client.query(dump);
+const { madeAt } = await only(db.select({ madeAt: max(sessions.createdAt) }).from(sessions));
+await migrateDatabase(db);
+await fillStartingData(db);
+
+/** They answer with a page, for whoever comes back from another site. */
+const isPage = ({ url }: RouteOptions) => /\/(callback|return)\b/.test(url);
+const reads = (await allRoutes()).filter((route) => route.method === "GET" && !isPage(route));
+const lists = reads.filter(({ url }) => !url.includes("/:"));
+const singles = reads.filter(({ url }) => url.includes("/:") && url.lastIndexOf("/:") === url.indexOf("/:"));
+
+test.each(Object.entries(phones))(
+  "the %s reads every list of a database of the first release, and every record in it",
+  async (role, phone) => {
+    setClock(madeAt);
+    const user = await server.signIn(await only(db.select().from(users).where(eq(users.phone, phone))));
+    const failures: string[] = [];
+    const idsByList = new Map<string, string[]>([["/users", [user.id]]]);
+
+    async function read(route: RouteOptions, path: string): Promise<string[]> {
+      const ids = new Set<string>();
+      for (const query of queriesOf(route)) {
+        const reply = await user.ask("GET", `${path}?${query}`);
+        if (reply.statusCode !== 200) failures.push(`${reply.statusCode} ${route.url}?${query}`);
+        else for (const { id } of reply.json().items ?? []) if (id) ids.add(id);
+      }
+      return [...ids];
+    }
+
+    for (const list of lists) {
+      if (list.url.startsWith("/admin/") && role !== "administrator") continue;
+      idsByList.set(list.url.replace(/\/mine$/, ""), await read(list, list.url));
+    }
+    for (const single of singles) {
+      const [list = ""] = single.url.split("/:");
+      for (const id of idsByList.get(list) ?? []) await read(single, single.url.replace(/:\w+/, id));
+    }
+    expect([...new Set(failures)]).toEqual([]);
+    expect(idsByList.get("/tasks")).not.toEqual([]);
+  },
+  60_000,
+);
+
+test("its books add up by the present rules", async () => {
+  expect(await findMismatches(db)).toEqual([]);
+});
+
+interface QuerySchema {
+  properties?: Record<string, { enum?: string[] }>;
+  required?: string[];
+}
+
+/** The least that a route must be asked with, and then each of its choices once. */
+function queriesOf({ schema }: RouteOptions): Set<string> {
+  const { properties = {}, required = [] }: QuerySchema = schema?.querystring ?? {};
+  const least = Object.fromEntries(required.map((name) => [name, properties[name]?.enum?.[0] ?? "1"]));
+  const choices = Object.entries(properties).flatMap(([name, member]) =>
+    (member.enum ?? []).map((choice) => ({ ...least, [name]: choice })),
+  );
+  return new Set([least, ...choices].map((query) => String(new URLSearchParams(query))));
+}
