@@ -36,7 +36,6 @@ export const HomeAnnouncement = Type.Object({
   title: Type.String(),
   summary: Type.String(),
   content: Type.String(),
-  jumpKey: Type.Optional(Type.String()),
 });
 export type HomeAnnouncement = Static<typeof HomeAnnouncement>;
 

@@ -26,7 +26,6 @@ export const CommissionReason = Type.Enum([
   "WECHAT_REAL_NAME_NOT_VERIFIED",
   "ALIPAY_IDENTITY_NOT_VERIFIED",
   "IDENTITY_BINDINGS_MISMATCH",
-  "SOURCE_BEFORE_COMMISSION_ELIGIBLE",
 ]);
 export type CommissionReason = Static<typeof CommissionReason>;
 
@@ -49,8 +48,6 @@ export const InviteRecord = Type.Object({
   publicId: Type.String(),
   displayName: Type.String(),
   boundAt: Iso,
-  relationshipLabel: Type.Optional(Type.String()),
-  statusText: Type.Optional(Type.String()),
   qualificationStatus: Type.Optional(Type.Enum(["qualified", "pending_review", "not_qualified"])),
   qualificationReasonCode: Type.Optional(Type.String()),
 });

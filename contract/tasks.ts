@@ -100,9 +100,6 @@ export const ServerTask = Type.Object({
   /** empty on a draft */
   publisherBenefitSnapshot: Type.Optional(Type.Partial(BenefitSnapshot)),
   viewCount: Type.Optional(Type.Integer()),
-  scheduledPublishAt: Type.Optional(Type.Null()),
-  scheduledEndAt: Type.Optional(Type.Null()),
-  autoRefreshIntervalMinutes: Type.Optional(Type.Literal(0)),
 });
 export type ServerTask = Static<typeof ServerTask>;
 

@@ -1,4 +1,5 @@
-import { migrateDatabase, openDatabase } from "./database/connection";
+import { addPhoneDigests } from "./account/one-person";
+import { type Database, migrateDatabase, openDatabase } from "./database/connection";
 import { startLocalPostgres } from "./database/local-postgres";
 import { folderStorage } from "./files/storage";
 import { deleteUnusedFiles } from "./files/uploads";
@@ -15,9 +16,8 @@ export async function prepareDatabase(settings: Settings) {
   const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
   const databaseUrl = settings.databaseUrl ?? (local?.url as string);
   const { db, pool } = openDatabase(databaseUrl);
-  await migrateDatabase(db);
+  await bringUpToDate(db, settings);
   if (settings.production) await refuseSample(db);
-  await fillStartingData(db);
   const howToSignIn = settings.production ? "" : await fillSample(db, settings);
   await createFirstAdministrator(db, settings);
   const stopSweeps = startSweeps(db, [
@@ -34,4 +34,11 @@ export async function prepareDatabase(settings: Settings) {
       await local?.stop();
     },
   };
+}
+
+/** Gives a database, whether new or of an earlier release, all that the present code counts on. */
+export async function bringUpToDate(db: Database, settings: Settings) {
+  await migrateDatabase(db);
+  await addPhoneDigests(db, settings);
+  await fillStartingData(db);
 }

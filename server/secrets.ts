@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
 import type { Settings } from "./settings";
 
-type Keys = Pick<Settings, "encryptionKey" | "digestKey">;
+export type Keys = Pick<Settings, "encryptionKey" | "digestKey">;
 
 /** For `…Enc` columns: names, identity numbers and accounts rest encrypted. */
 export function encrypt(text: string, { encryptionKey }: Keys): Buffer {

@@ -70,7 +70,9 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     signIn,
     newUser: async (values: Partial<Parameters<typeof createUser>[1]> = {}) => {
       const phone = `139${String(randomInt(100_000_000)).padStart(8, "0")}`;
-      return signIn(await db.transaction((tx) => createUser(tx, { phone, passwordHash: "", ...values })));
+      return signIn(
+        await db.transaction((tx) => createUser(tx, { phone, passwordHash: "", ...values }, settings)),
+      );
     },
     publish: (values: Parameters<typeof displayTask>[1]) => db.transaction((tx) => displayTask(tx, values)),
   };

@@ -1,11 +1,17 @@
 import { resolve } from "node:path";
 import { openDatabase } from "../server/database/connection";
 import { startLocalPostgres } from "../server/database/local-postgres";
+import { readSettings } from "../server/settings";
+
+const dataDir = resolve("test-results/journey-data");
+
+/** The keys of the server that the journeys use. */
+export const journeySettings = () => readSettings({ DATA_DIR: dataDir });
 
 /** The database of the server that the journeys use. */
 export async function openJourneyDatabase() {
   const { DATABASE_URL } = process.env;
-  const local = DATABASE_URL ? null : await startLocalPostgres(resolve("test-results/journey-data"));
+  const local = DATABASE_URL ? null : await startLocalPostgres(dataDir);
   const { db, pool } = openDatabase(DATABASE_URL ?? (local?.url as string));
   return {
     db,

@@ -4,7 +4,7 @@ import { createUser } from "../server/account/users";
 import type { Database } from "../server/database/connection";
 import { PASSWORD } from "../server/starting-data/sample";
 import { uploadedProof } from "../server/tasks/order-testing";
-import { openJourneyDatabase } from "./database";
+import { journeySettings, openJourneyDatabase } from "./database";
 import { keepSession, newPhone, type Person, personAt } from "./people";
 
 type NewMember = Partial<Parameters<typeof createUser>[1]>;
@@ -32,7 +32,7 @@ export const test = base.extend<Journey, { db: Database }>({
       const phone = newPhone();
       const passwordHash = await hashPassword(PASSWORD);
       const identity = { phone, passwordHash, identityStatus: "verified" as const, ...values };
-      await db.transaction((tx) => createUser(tx, identity));
+      await db.transaction((tx) => createUser(tx, identity, journeySettings()));
       return personAt(`${baseURL}`, phone);
     });
   },

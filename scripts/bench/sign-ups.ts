@@ -110,7 +110,7 @@ async function perSecond(workers: Worker[], taskIds: Id<"task">[], signUp: SignU
 
 function newWorker(db: Database, settings: Settings): Promise<Worker> {
   return db.transaction(async (tx) => {
-    const { id } = await createUser(tx, { phone: null, passwordHash: "" });
+    const { id } = await createUser(tx, { phone: null, passwordHash: "" }, settings);
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
     const { token } = await openSession(tx, id, from);
     return { id, token };

@@ -22,8 +22,8 @@ export async function fillBusyUser(db: Database, settings: Settings, identity: N
   const storage = folderStorage(settings);
   const proof = await keepDrawing(storage, "proof-profile");
   return db.transaction(async (tx) => {
-    const publisher = await createUser(tx, { phone: `${identity.phone}-p`, passwordHash: "" });
-    const user = await createUser(tx, identity);
+    const publisher = await createUser(tx, { phone: `${identity.phone}-p`, passwordHash: "" }, settings);
+    const user = await createUser(tx, identity, settings);
     const orders = ordersIn(tx, askingIn(tx, storage, settings), proof);
     for (let number = 0; number < SIGN_UPS; number++) {
       const task = await displayTask(tx, { publisherId: publisher.id, title: `体验任务 ${number}` });

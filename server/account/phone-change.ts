@@ -3,15 +3,16 @@ import { ChangePhone } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
-import { only, type Tx } from "../database/connection";
+import type { Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { notifyUser } from "../notices";
 import { smsChannel } from "../outside/sms";
 import { Refusal } from "../refusal";
 import { transact } from "../transact";
+import { withPhone } from "./one-person";
 import { unusable, useProof } from "./phone-proof";
 import { endSessions } from "./sessions";
-import { hasAccount } from "./users";
+import { hasAccount, lockUser } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
   answer(app, ChangePhone, transact(changePhone));
@@ -21,11 +22,14 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
   const { phone, smsVerificationToken: token } = body;
   const proof = { token, purpose: "change_phone", phone, userId: user.id } as const;
   if (!(await useProof(tx, proof, settings))) throw unusable();
-  const account = await only(tx.select().from(users).where(eq(users.id, user.id)));
+  const account = await lockUser(tx, user.id);
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
   if (await hasAccount(tx, phone)) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
 
-  await tx.update(users).set({ phone }).where(eq(users.id, user.id));
+  await tx
+    .update(users)
+    .set(await withPhone(tx, account, phone, settings))
+    .where(eq(users.id, user.id));
   await endSessions(tx, user.id, { except: user.sessionId });
   const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系客服。`;
   await notifyUser(tx, user.id, {

@@ -14,6 +14,7 @@ import { Refusal } from "../refusal";
 import { decrypt, digest, encrypt } from "../secrets";
 import type { Settings } from "../settings";
 import { transact } from "../transact";
+import { withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
 import { lockUser } from "./users";
 
@@ -66,7 +67,7 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
 export async function isIdentityTaken(tx: Tx, userId: Id<"user">, identityDigest: Buffer): Promise<boolean> {
   const holder = await tx.query.users.findFirst({
     columns: { id: true },
-    where: and(eq(users.identityDigest, identityDigest), ne(users.id, userId)),
+    where: and(eq(users.identityDigest, identityDigest), ne(users.id, userId), ne(users.status, "deleted")),
   });
   return holder !== undefined;
 }
@@ -101,7 +102,11 @@ export async function decideIdentity(tx: Tx, check: Check, decision: Decision, s
     .update(identityChecks)
     .set({ ...decision, decidedAt: now })
     .where(eq(identityChecks.id, id));
-  const person = status === "verified" && { realNameEnc: nameEnc, identityDigest, verifiedAt: now };
+  const person = status === "verified" && {
+    ...(await withIdentity(tx, await lockUser(tx, userId), identityDigest)),
+    realNameEnc: nameEnc,
+    verifiedAt: now,
+  };
   await tx
     .update(users)
     .set({ identityStatus: status, ...person })

@@ -29,7 +29,7 @@ async function register(tx: Tx, asked: Asked<typeof Register, Visitor>) {
     throw new Refusal("PHONE_REGISTERED", "该手机号已注册，请直接登录");
 
   const passwordHash = await hashPassword(password);
-  const user = await createUser(tx, { phone, passwordHash, deviceId: asked.deviceId });
+  const user = await createUser(tx, { phone, passwordHash, deviceId: asked.deviceId }, asked.settings);
   const source = "注册确认";
   await tx.insert(agreements).values([
     { userId: user.id, type: "user_agreement", version: accepted.userAgreementVersion, source },

@@ -1,14 +1,14 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
-import { eq, max } from "drizzle-orm";
+import { eq, isNull, max } from "drizzle-orm";
 import type { RouteOptions } from "fastify";
 import { expect, test } from "vitest";
 import { setClock } from "../clock";
 import { findMismatches } from "../money/invariants";
-import { fillStartingData } from "../starting-data";
+import { bringUpToDate } from "../prepare";
 import { phones } from "../starting-data/sample";
 import { allRoutes, openTestServer } from "../testing";
-import { migrateDatabase, only } from "./connection";
+import { only } from "./connection";
 import { sessions, users } from "./schema";
 
 // The sample as the first release stored it, with these keys. The file is never made anew: when this test fails,
@@ -20,8 +20,7 @@ const server = await openTestServer({ template: "template0", environment });
 const { db } = server;
 await db.$client.query(dump);
 const { madeAt } = await only(db.select({ madeAt: max(sessions.createdAt) }).from(sessions));
-await migrateDatabase(db);
-await fillStartingData(db);
+await bringUpToDate(db, server.settings);
 
 /** They answer with a page, for whoever comes back from another site. */
 const isPage = ({ url }: RouteOptions) => /\/(callback|return)\b/.test(url);
@@ -61,7 +60,8 @@ test.each(Object.entries(phones))(
   60_000,
 );
 
-test("its books add up by the present rules", async () => {
+test("its books add up by the present rules, and every account is known by its number", async () => {
+  expect(await db.$count(users, isNull(users.phoneDigest))).toBe(0);
   expect(await findMismatches(db)).toEqual([]);
 });
 

@@ -1,5 +1,6 @@
 import { and, eq, gt, like, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
+import type { GrowthTier } from "../../contract/invites";
 import {
   type InviteProgramConfiguration,
   type InviteProgramState,
@@ -14,9 +15,10 @@ import { clock } from "../clock";
 import { configured } from "../configuration";
 import type { Database } from "../database/connection";
 import { ledger } from "../database/schema";
-import type { ConfiguredGrowthTier } from "../starting-data/invitations";
 import { read } from "../transact";
 import { readRelation } from "./relation";
+
+export type ConfiguredGrowthTier = Pick<GrowthTier, "targetCount" | "rewardCents" | "enabled" | "sortOrder">;
 
 export const inviteRoutes: Routes = async (app) => {
   answer(app, ReconcileInvites, async () => ({}));

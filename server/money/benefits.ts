@@ -10,8 +10,25 @@ import { clock } from "../clock";
 import { configured } from "../configuration";
 import type { Database } from "../database/connection";
 import { applications, payoutBindings, rewards, tasks, users, withdrawals } from "../database/schema";
-import type { BenefitMission } from "../starting-data/benefit-missions";
 import { read } from "../transact";
+
+/** What a benefit mission asks for and pays; how far a user has come is counted. */
+export type BenefitMission = Pick<
+  Benefit,
+  | "id"
+  | "type"
+  | "title"
+  | "description"
+  | "rewardCents"
+  | "target"
+  | "validityDays"
+  | "conditionType"
+  | "minTaskRewardCents"
+> & {
+  /** The mission that has to be claimed before this one. */
+  after?: string;
+  requiredBindingType?: "alipay" | "wechat";
+};
 
 export const benefitRoutes: Routes = async (app) => {
   answer(app, ListBenefits, read(listBenefits));

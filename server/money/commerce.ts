@@ -15,9 +15,9 @@ import { clock } from "../clock";
 import { configurations } from "../configuration";
 import type { Database } from "../database/connection";
 import { memberships, productOrders, stock, stockMoves } from "../database/schema";
-import type { ConfiguredProduct } from "../starting-data/products";
 import { read } from "../transact";
 import { benefitsInForce } from "./benefits-in-force";
+import type { ConfiguredProduct } from "./configured-product";
 
 export const commerceRoutes: Routes = async (app) => {
   answer(app, ListProducts, read(listProducts));

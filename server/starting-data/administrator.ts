@@ -7,16 +7,13 @@ import type { Settings } from "../settings";
 import { inTransaction } from "../transact";
 
 /** Somebody has to be there who can review tasks and identities. */
-export async function createFirstAdministrator(
-  db: Database,
-  { firstAdministrator }: Pick<Settings, "firstAdministrator">,
-) {
-  if (!firstAdministrator) return;
-  const { phone, password } = firstAdministrator;
+export async function createFirstAdministrator(db: Database, settings: Settings) {
+  if (!settings.firstAdministrator) return;
+  const { phone, password } = settings.firstAdministrator;
   const passwordHash = await hashPassword(password);
   // Of several processes that start at once, the second sees the first one's administrator when it tries again.
   await inTransaction(db, async (tx) => {
     if (await tx.query.users.findFirst({ where: eq(users.role, "admin") })) return;
-    await createUser(tx, { phone, passwordHash, role: "admin", displayName: "平台运营" });
+    await createUser(tx, { phone, passwordHash, role: "admin", displayName: "平台运营" }, settings);
   });
 }

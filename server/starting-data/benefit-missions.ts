@@ -1,23 +1,5 @@
-import type { Benefit } from "../../contract/benefits";
+import type { BenefitMission } from "../money/benefits";
 import type { FirstVersion } from "./first-versions";
-
-/** What a benefit mission asks for and pays; how far a user has come is counted. */
-export type BenefitMission = Pick<
-  Benefit,
-  | "id"
-  | "type"
-  | "title"
-  | "description"
-  | "rewardCents"
-  | "target"
-  | "validityDays"
-  | "conditionType"
-  | "minTaskRewardCents"
-> & {
-  /** The mission that has to be claimed before this one. */
-  after?: string;
-  requiredBindingType?: "alipay" | "wechat";
-};
 
 const newcomer = { type: "newcomer", validityDays: 7 } as const;
 const daily = {

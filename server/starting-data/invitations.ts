@@ -1,4 +1,5 @@
-import type { GrowthTier, InviteProgramConfiguration } from "../../contract/invites";
+import type { InviteProgramConfiguration } from "../../contract/invites";
+import type { ConfiguredGrowthTier } from "../growth/invites";
 import type { FirstVersion } from "./first-versions";
 
 const program: InviteProgramConfiguration = {
@@ -15,8 +16,6 @@ const program: InviteProgramConfiguration = {
   loginPacketMaximumCents: 990,
   leaderAssessmentDays: 30,
 };
-
-export type ConfiguredGrowthTier = Pick<GrowthTier, "targetCount" | "rewardCents" | "enabled" | "sortOrder">;
 
 const tiers: ConfiguredGrowthTier[] = [
   { targetCount: 3, rewardCents: 10_00, enabled: true, sortOrder: 1 },

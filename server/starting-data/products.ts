@@ -1,20 +1,5 @@
-import type { ProductType } from "../../contract/commerce";
+import type { ConfiguredProduct } from "../money/configured-product";
 import type { FirstVersion } from "./first-versions";
-
-/** A version of a product, under its id. */
-export interface ConfiguredProduct {
-  type: ProductType;
-  name: string;
-  version: number;
-  enabled: boolean;
-  priceCents: number;
-  /** refreshes, or top hours */
-  quantity: number;
-  /** only of memberships */
-  durationDays: number | null;
-  sortOrder: number;
-  metadata: Record<string, unknown>;
-}
 
 type NewProduct = Omit<ConfiguredProduct, "version" | "enabled" | "metadata">;
 

@@ -45,7 +45,11 @@ export const users = pgTable(
       .notNull()
       .default("unverified"),
     realNameEnc: bytes(),
-    identityDigest: bytes().unique(),
+    /** Both digests outlive a deletion, so that whoever comes back is known. */
+    identityDigest: bytes(),
+    phoneDigest: bytes(),
+    /** The first account of the same person: what can be had once counts by it. */
+    personId: id<"user">().notNull(),
     verifiedAt: at(),
     /** X-Device-Id of the registration */
     deviceId: text(),
@@ -55,7 +59,14 @@ export const users = pgTable(
     preferences: jsonb().$type<NotificationPreferences>().notNull().default(defaultPreferences),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), index().on(table.deviceId)],
+  (table) => [
+    ...valueChecks(table),
+    uniqueIndex("users_living_identity").on(table.identityDigest).where(sql`${table.status} <> 'deleted'`),
+    index().on(table.identityDigest),
+    index().on(table.phoneDigest),
+    index().on(table.personId),
+    index().on(table.deviceId),
+  ],
 );
 
 export const sessions = pgTable(

@@ -1,5 +1,6 @@
 import { sql } from "drizzle-orm";
 import { boolean, index, integer, jsonb, pgSequence, pgTable, text, unique } from "drizzle-orm/pg-core";
+import type { ContentItem } from "../../../contract/content";
 import type { DiscoverPost } from "../../../contract/discover";
 import type { MessageType, Severity } from "../../../contract/notifications";
 import type { TicketCategory } from "../../../contract/support";
@@ -75,6 +76,8 @@ export const notices = pgTable(
     entityType: text(),
     entityId: text(),
     readAt: at(),
+    /** Of a notice that the clock causes, so that it comes once: event, record and time */
+    key: text().unique(),
     createdAt: createdAt(),
   },
   (table) => [
@@ -83,6 +86,11 @@ export const notices = pgTable(
     index("notices_unread").on(table.userId, table.channel).where(sql`${table.readAt} is null`),
   ],
 );
+
+type TextVersion = Pick<ContentItem, "audience" | "title" | "summary" | "content"> & {
+  published: boolean;
+  version: number;
+};
 
 export const contentItems = pgTable(
   "content_items",
@@ -101,6 +109,8 @@ export const contentItems = pgTable(
     scheduledAt: at(),
     publishedAt: at(),
     version: integer().notNull().default(1),
+    /** What readers see while the newest version waits for its time */
+    inForce: jsonb().$type<TextVersion>(),
     updatedAt: updatedAt(),
     createdAt: createdAt(),
   },

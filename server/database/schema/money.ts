@@ -215,7 +215,7 @@ export const stockMoves = pgTable(
     type: text({ enum: stockTypes }).notNull(),
     delta: amount().notNull(),
     reason: text({
-      enum: ["purchase", "gift", "correction", "use", "free", "return", "lapse"],
+      enum: ["purchase", "gift", "correction", "use", "free", "plan", "return", "lapse"],
     }).notNull(),
     taskId: id<"task">().references(() => tasks.id),
     createdAt: createdAt(),

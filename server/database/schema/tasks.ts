@@ -103,6 +103,8 @@ export const tasks = pgTable(
     recommendationUntil: at(),
     pausedAt: at(),
     expiryPauseAt: at(),
+    /** When the task was paused because that time had come */
+    expiryPausedAt: at(),
     endedAt: at(),
     removedAt: at(),
     settings: jsonb().$type<StoredTaskSettings>().notNull().default(defaultSettings),
@@ -153,6 +155,8 @@ export const schedulePlans = pgTable(
     enabled: boolean().notNull().default(true),
     lastStatus: text().$type<SchedulePlan["lastStatus"]>().notNull().default("scheduled"),
     lastMessage: words(),
+    /** Since it was last saved: without any, a period that has passed is a failure. */
+    runs: count(),
     createdAt: createdAt(),
   },
   (table) => [

@@ -8,11 +8,11 @@ import { configuration } from "../../configuration";
 import type { Tx } from "../../database/connection";
 import { memberships, productOrders, stock, stockMoves } from "../../database/schema";
 import { newId } from "../../ids";
+import type { ConfiguredProduct } from "../../money/configured-product";
 import { move } from "../../money/move";
 import { digest, encrypt } from "../../secrets";
 import type { Settings } from "../../settings";
 import { newOrderNo } from "../../tasks/sign-up";
-import type { ConfiguredProduct } from "../products";
 
 export const publishers = {
   青禾工作室: { plan: "yearly", avatar: "avatar-leaf" },
@@ -47,13 +47,17 @@ export async function verifiedUser(
   values: Parameters<typeof createUser>[1] & { realName: string },
 ) {
   const { realName, ...columns } = values;
-  return createUser(tx, {
-    identityStatus: "verified",
-    realNameEnc: encrypt(realName, settings),
-    identityDigest: digest(`sample:${columns.phone}`, settings),
-    verifiedAt: clock.now(),
-    ...columns,
-  });
+  return createUser(
+    tx,
+    {
+      identityStatus: "verified",
+      realNameEnc: encrypt(realName, settings),
+      identityDigest: digest(`sample:${columns.phone}`, settings),
+      verifiedAt: clock.now(),
+      ...columns,
+    },
+    settings,
+  );
 }
 
 /** Buys a membership from the bounty balance, with the top hours that come as a gift. */
