@@ -184,7 +184,7 @@ export const ApproveSubmissions = {
     ),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: listOf(ServerApplication) },
+  response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
 } satisfies Endpoint;
 
 export const CreateProofLink = {

@@ -68,3 +68,13 @@ export function pathId<Kind extends string>() {
 /** A greater limit than the server's greatest counts as that one. */
 export const Limit = Type.Integer({ minimum: 1 });
 export const Offset = Type.Integer({ minimum: 0, maximum: 1_000_000_000 });
+
+/** Sign-ups that run or were paid; closed ones stand in no counter. */
+export const ApplicationCounts = Type.Object({
+  doing: Type.Integer(),
+  pending: Type.Integer(),
+  approved: Type.Integer(),
+  member_rejected: Type.Integer(),
+  appealed: Type.Integer(),
+});
+export type ApplicationCounts = Static<typeof ApplicationCounts>;

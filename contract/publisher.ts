@@ -1,21 +1,30 @@
 import { type Static, Type } from "typebox";
-import { ServerApplication } from "./applications";
-import { Iso, idOf, Limit, listOf, nullable, pathId, Who } from "./common";
+import { ApplicationStatus, ServerApplication } from "./applications";
+import { ApplicationCounts, Cents, Iso, idOf, Limit, listOf, nullable, pathId, Who } from "./common";
 import type { Endpoint } from "./endpoint";
-import { ServerTask } from "./tasks";
+import { OwnTask, TaskStatus } from "./tasks";
 
-export const TaskSettings = Type.Object({
-  privateNote: Type.String(),
-  quickReplies: Type.Array(Type.String()),
-  autoReply: Type.Object({ enabled: Type.Boolean(), message: Type.String() }),
-  /** start and end as "HH:mm" */
+const ClockTime = Type.String({ pattern: "^([01]\\d|2[0-3]):[0-5]\\d$" });
+const text = (maxLength: number) => Type.String({ maxLength, message: "内容过长，请精简后重试" });
+
+const ChangeableSettings = Type.Object({
+  privateNote: text(200),
+  quickReplies: Type.Array(text(500), { maxItems: 50 }),
+  autoReply: Type.Object({ enabled: Type.Boolean(), message: text(500) }),
   displaySchedule: Type.Object({
     enabled: Type.Boolean(),
     mode: Type.Enum(["daily", "once"]),
-    start: Type.String(),
-    end: Type.String(),
+    start: ClockTime,
+    end: ClockTime,
   }),
+  /** null again once it is carried out */
   expiryPauseAt: nullable(Iso),
+});
+
+export const TaskSettings = Type.Object({
+  ...ChangeableSettings.properties,
+  /** when the last expiry pause was carried out */
+  expiryPausedAt: nullable(Iso),
   recommendationUntil: nullable(Iso),
   autoReview: Type.Object({
     enabled: Type.Literal(false),
@@ -41,7 +50,7 @@ export const SchedulePlan = Type.Object({
 });
 export type SchedulePlan = Static<typeof SchedulePlan>;
 
-const TaskOperation = Type.Object({
+export const TaskOperation = Type.Object({
   id: Type.String(),
   operation: Type.String(),
   detail: Type.String(),
@@ -49,6 +58,7 @@ const TaskOperation = Type.Object({
   actor: nullable(Who),
   createdAt: Iso,
 });
+export type TaskOperation = Static<typeof TaskOperation>;
 
 const ApplicationExport = Type.Object({
   id: idOf<"export">(),
@@ -60,37 +70,107 @@ const ApplicationExport = Type.Object({
   expiresAt: Iso,
 });
 
-export const ViolationCase = Type.Object({
-  caseNo: Type.String(),
-  reason: Type.String(),
-  penalty: Type.String(),
-  fundStatus: Type.Enum(["platform_reviewing", "in_use", "refunded"]),
-  status: Type.Enum(["open", "restored", "upheld"]),
-  canRectify: Type.Boolean(),
-  appealDeadline: Iso,
-});
-export type ViolationCase = Static<typeof ViolationCase>;
-
-const _task = { 200: Type.Object({ task: ServerTask }) };
+/** Over every sign-up there ever was */
+const taskFigures = {
+  signUpCount: Type.Integer(),
+  /** corrections included */
+  submissionCount: Type.Integer(),
+  approvedCount: Type.Integer(),
+};
 
 const limited = Type.Object({ limit: Type.Optional(Limit) });
+const before = Type.Optional(Type.String({ maxLength: 200 }));
+const nextBefore = nullable(Type.String());
 
 export const ListOwnTasks = {
   route: "GET /publisher/tasks",
-  querystring: limited,
-  response: { 200: listOf(ServerTask) },
+  querystring: Type.Object({
+    status: Type.Optional(TaskStatus),
+    search: Type.Optional(Type.String({ maxLength: 200 })),
+    before,
+    ...limited.properties,
+  }),
+  response: {
+    200: Type.Object({
+      items: Type.Array(OwnTask),
+      nextBefore,
+      // Both over all own tasks, whatever was asked for
+      taskCounts: Type.Record(TaskStatus, Type.Integer()),
+      applicationCounts: ApplicationCounts,
+    }),
+  },
+} satisfies Endpoint;
+
+export const ReadPublisherFigures = {
+  route: "GET /publisher/figures",
+  querystring: Type.Object({ before }),
+  response: {
+    200: Type.Object({
+      totals: Type.Object({
+        ...taskFigures,
+        autoApprovedCount: Type.Integer(),
+        /** what the tasks under review, on display and paused would give back now */
+        refundableCents: Cents,
+        /** used reward and fee */
+        settledCents: Cents,
+      }),
+      tasks: Type.Array(
+        Type.Object({
+          ...taskFigures,
+          id: idOf<"task">(),
+          title: Type.String(),
+          status: TaskStatus,
+          viewCount: Type.Integer(),
+        }),
+      ),
+      nextBefore,
+      /** the last 20 */
+      operations: Type.Array(TaskOperation),
+    }),
+  },
+} satisfies Endpoint;
+
+/** The longest waiting `pending` first, the others newest first */
+const submissionPage = {
+  querystring: Type.Object({
+    status: Type.Optional(Type.Array(ApplicationStatus)),
+    before,
+    ...limited.properties,
+  }),
+  response: { 200: Type.Object({ items: Type.Array(ServerApplication), nextBefore }) },
+};
+
+export const ListPublisherApplications = {
+  route: "GET /publisher/applications",
+  ...submissionPage,
 } satisfies Endpoint;
 
 export const ListTaskApplications = {
   route: "GET /publisher/tasks/:id/applications",
   params: pathId<"task">(),
-  response: { 200: listOf(ServerApplication) },
+  ...submissionPage,
 } satisfies Endpoint;
+
+export const ReadPublisherApplication = {
+  route: "GET /publisher/applications/:id",
+  params: pathId<"application">(),
+  response: { 200: Type.Object({ application: ServerApplication }) },
+} satisfies Endpoint;
+
+const settings = { 200: Type.Object({ settings: TaskSettings }) };
 
 export const ReadTaskSettings = {
   route: "GET /publisher/tasks/:id/settings",
   params: pathId<"task">(),
-  response: { 200: Type.Object({ settings: TaskSettings }) },
+  response: settings,
+} satisfies Endpoint;
+
+export const ChangeTaskSettings = {
+  route: "PUT /publisher/tasks/:id/settings",
+  params: pathId<"task">(),
+  /** what is absent stays */
+  body: Type.Partial(ChangeableSettings),
+  response: settings,
 } satisfies Endpoint;
 
 export const ListTaskOperations = {

@@ -5,6 +5,7 @@ type EndpointsOf<Domain> = Extract<Domain[keyof Domain], Endpoint>;
 type AnyEndpoint =
   | EndpointsOf<typeof import("./account")>
   | EndpointsOf<typeof import("./admin")>
+  | EndpointsOf<typeof import("./admin-tasks")>
   | EndpointsOf<typeof import("./applications")>
   | EndpointsOf<typeof import("./benefits")>
   | EndpointsOf<typeof import("./commerce")>
@@ -18,10 +19,12 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./notifications")>
   | EndpointsOf<typeof import("./profile")>
   | EndpointsOf<typeof import("./publisher")>
+  | EndpointsOf<typeof import("./publishing")>
   | EndpointsOf<typeof import("./reports")>
   | EndpointsOf<typeof import("./rewards")>
   | EndpointsOf<typeof import("./stores")>
   | EndpointsOf<typeof import("./tasks")>
+  | EndpointsOf<typeof import("./violations")>
   | EndpointsOf<typeof import("./wallet")>;
 
 /** Every endpoint by its route: `Endpoints["POST /applications/:id/cancel"]` */

@@ -2,6 +2,7 @@ import { type Static, Type } from "typebox";
 import { taskStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
+  ApplicationCounts,
   Bps,
   Cents,
   Empty,
@@ -15,11 +16,13 @@ import {
   TaskCategory,
 } from "./common";
 import type { Endpoint } from "./endpoint";
+import { Violation } from "./violations";
 
 export type { ServerApplication } from "./applications";
 export type { OrderDispute } from "./disputes";
 
-const TaskStatus = Type.Enum(taskStatuses);
+export const TaskStatus = Type.Enum(taskStatuses);
+export type TaskStatus = Static<typeof TaskStatus>;
 
 const StepType = Type.Enum(["url", "qr", "image", "text", "copy", "screenshot", "info", "phone"]);
 
@@ -39,7 +42,7 @@ export const RepeatMode = Type.Enum(["once", "daily", "unlimited"]);
 export type RepeatMode = Static<typeof RepeatMode>;
 export const Device = Type.Enum(["all", "android", "ios"]);
 export type Device = Static<typeof Device>;
-const RegionMode = Type.Enum(["all", "specified"]);
+export const RegionMode = Type.Enum(["all", "specified"]);
 
 /** What every viewer gets of a task, and what a sign-up freezes. */
 export const TaskSnapshot = Type.Object({
@@ -80,28 +83,40 @@ export const TaskSnapshot = Type.Object({
 });
 export type TaskSnapshot = Static<typeof TaskSnapshot>;
 
-export const ServerTask = Type.Object({
-  ...TaskSnapshot.properties,
-  // Sent to the owner only
-  taskUrl: Type.Optional(Type.String()),
-  regionMode: Type.Optional(RegionMode),
-  regions: Type.Optional(Type.String()),
-  platformReason: Type.Optional(Type.String()),
-  updatedAt: Type.Optional(Iso),
-  pausedAt: Type.Optional(nullable(Iso)),
-  endedAt: Type.Optional(nullable(Iso)),
-  rewardBudgetCents: Type.Optional(Cents),
-  serviceFeeCents: Type.Optional(Cents),
-  refundedCents: Type.Optional(Cents),
-  usedRewardCents: Type.Optional(Cents),
-  usedServiceFeeCents: Type.Optional(Cents),
-  publisherServiceFeeBps: Type.Optional(nullable(Bps)),
-  publisherBenefitVersion: Type.Optional(nullable(Type.Integer())),
+/** What only its publisher gets of a task */
+const OwnersPart = Type.Object({
+  taskUrl: Type.String(),
+  regionMode: RegionMode,
+  regions: Type.String(),
+  /** why the platform rejected it or took it down */
+  platformReason: Type.String(),
+  updatedAt: Iso,
+  pausedAt: nullable(Iso),
+  endedAt: nullable(Iso),
+  rewardBudgetCents: Cents,
+  serviceFeeCents: Cents,
+  refundedCents: Cents,
+  usedRewardCents: Cents,
+  usedServiceFeeCents: Cents,
+  publisherServiceFeeBps: nullable(Bps),
+  publisherBenefitVersion: nullable(Type.Integer()),
   /** empty on a draft */
-  publisherBenefitSnapshot: Type.Optional(Type.Partial(BenefitSnapshot)),
-  viewCount: Type.Optional(Type.Integer()),
+  publisherBenefitSnapshot: Type.Partial(BenefitSnapshot),
+  viewCount: Type.Integer(),
+  applicationCounts: ApplicationCounts,
+  signUpsLastDay: Type.Integer(),
+  lastSignUpAt: nullable(Iso),
+  privateNote: Type.String(),
+  enabledPlans: Type.Object({ top: Type.Integer(), refresh: Type.Integer() }),
+  /** the latest takedown; always there while the task is `violated` */
+  violation: nullable(Violation),
 });
+
+export const ServerTask = Type.Object({ ...TaskSnapshot.properties, ...Type.Partial(OwnersPart).properties });
 export type ServerTask = Static<typeof ServerTask>;
+
+export const OwnTask = Type.Object({ ...TaskSnapshot.properties, ...OwnersPart.properties });
+export type OwnTask = Static<typeof OwnTask>;
 
 export const ViewSource = Type.Enum([
   "task_hall",
@@ -144,7 +159,6 @@ const TaskBlock = Type.Object({
 const ProjectName = Type.Object({
   id: idOf<"projectName">(),
   name: Type.String(),
-  status: Type.Literal("approved"),
 });
 
 export const ListTasks = {
@@ -201,5 +215,9 @@ export const ListTaskBlocks = {
 
 export const ListProjectNames = {
   route: "GET /project-names",
+  querystring: Type.Object({
+    search: Type.Optional(Type.String({ maxLength: 200 })),
+    limit: Type.Optional(Limit),
+  }),
   response: { 200: listOf(ProjectName) },
 } satisfies Endpoint;

@@ -34,8 +34,13 @@ import { paymentRoutes } from "./money/payments";
 import { transferRoutes } from "./money/transfers";
 import { walletRoutes } from "./money/wallet";
 import { withdrawalRoutes } from "./money/withdrawals";
+import { exportRoutes } from "./publisher/exports";
+import { figureRoutes } from "./publisher/figures";
 import { ownTaskRoutes } from "./publisher/own-tasks";
+import { planRoutes } from "./publisher/plans";
 import { reviewRoutes } from "./publisher/review";
+import { submissionListRoutes } from "./publisher/submission-lists";
+import { taskSettingRoutes } from "./publisher/task-settings";
 import { blacklistRoutes } from "./social/blacklist";
 import { commentRoutes } from "./social/comments";
 import { postRoutes } from "./social/posts";
@@ -95,6 +100,11 @@ export const routes: Routes[] = [
   benefitRoutes,
   // publisher
   ownTaskRoutes,
+  figureRoutes,
+  taskSettingRoutes,
+  planRoutes,
+  exportRoutes,
+  submissionListRoutes,
   reviewRoutes,
   // social
   storeRoutes,

@@ -57,6 +57,18 @@ const orderInvariants: Record<string, SQL> = {
   "completed slots = approved sign-ups": sql`
     SELECT t.id AS subject, t.completed_count AS stored, count(a.id) AS counted
     FROM tasks t LEFT JOIN applications a ON a.task_id = t.id AND a.status = 'approved' GROUP BY t.id`,
+  "counters of a task = its sign-ups that are over": sql`
+    SELECT t.id || ' ' || counter.name AS subject, counter.stored, counter.counted
+    FROM tasks t CROSS JOIN LATERAL (
+      SELECT count(*) FILTER (WHERE status <> 'approved') AS closed, count(*) FILTER (WHERE auto_approved) AS auto,
+        coalesce(sum(revision), 0) AS submissions
+      FROM applications WHERE task_id = t.id AND status NOT IN ('doing', 'pending', 'member_rejected', 'appealed')
+    ) a
+    CROSS JOIN LATERAL (VALUES
+      ('closed', t.closed_count, a.closed),
+      ('approved by the clock', t.auto_approved_count, a.auto),
+      ('submissions', t.past_submission_count, a.submissions)
+    ) counter(name, stored, counted)`,
   "used reward = prices of the approved sign-ups": sql`
     SELECT t.id AS subject, t.used_reward_cents * 10000 AS stored, coalesce(sum(a.unit_reward_micros), 0) AS counted
     FROM tasks t LEFT JOIN applications a ON a.task_id = t.id AND a.status = 'approved' GROUP BY t.id`,

@@ -1,142 +1,110 @@
-import { and, asc, desc, eq, isNull, sql } from "drizzle-orm";
+import { and, asc, count, desc, eq, exists, ilike, or, type SQL, sql, sum } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import {
-  ListExports,
-  ListOwnTasks,
-  ListSchedulePlans,
-  ListTaskApplications,
-  ListTaskOperations,
-  ReadTaskSettings,
-  type SchedulePlan,
-  type TaskSettings,
-} from "../../contract/publisher";
-import { whoColumns } from "../account/user-reference";
+import { ListOwnTasks } from "../../contract/publisher";
+import type { TaskStatus } from "../../contract/tasks";
 import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
-import { clock } from "../clock";
 import type { Database } from "../database/connection";
-import { applications, audit, dataExports, schedulePlans, tasks, users } from "../database/schema";
-import { notFound } from "../refusal";
+import { applications, cases, tasks } from "../database/schema";
+import { containing } from "../database/search";
 import { deadlinesFirst } from "../tasks/deadlines";
-import type { Task } from "../tasks/locks";
-import { isoOrNull, ownTaskReply, taskColumns } from "../tasks/task-reply";
 import { read } from "../transact";
-import { submissionReplies } from "./submission-reply";
+import { ownedBy } from "./own-task";
+import { openCounts, ownTaskReplies, withApproved } from "./own-task-reply";
 
 export const ownTaskRoutes: Routes = async (app) => {
   answer(app, ListOwnTasks, read(listTasks), deadlinesFirst);
-  answer(app, ListTaskApplications, read(listApplications), deadlinesFirst);
-  answer(app, ReadTaskSettings, read(readSettings));
-  answer(app, ListTaskOperations, read(listOperations));
-  answer(app, ListSchedulePlans, read(listPlans));
-  answer(app, ListExports, read(listExports));
 };
 
 async function listTasks(db: Database, { user, query, origin }: Asked<typeof ListOwnTasks>) {
-  const rows = await db
-    .select(taskColumns)
-    .from(tasks)
-    .innerJoin(users, eq(users.id, tasks.publisherId))
-    .where(and(eq(tasks.publisherId, user.id), isNull(tasks.removedAt)))
-    // Ended ones last, so that the limit drops only those.
-    .orderBy(sql`${tasks.status} = 'ended'`, desc(tasks.id))
-    .limit(limitOf(query));
-  return { items: rows.map((task) => ownTaskReply(task, origin)) };
+  const { status, search, before } = query;
+  const limit = limitOf(query);
+  const rank = status === "active" || status === "paused" ? urgency(db) : stage;
+  const [rows, counts] = await Promise.all([
+    db
+      .select({ id: tasks.id, rank })
+      .from(tasks)
+      .where(
+        and(
+          ownedBy(user.id),
+          status && eq(tasks.status, status),
+          search ? matches(db, search) : undefined,
+          before ? comesAfter(rank, before) : undefined,
+        ),
+      )
+      .orderBy(asc(rank), desc(tasks.id))
+      .limit(limit + 1),
+    countAll(db, user.id),
+  ]);
+  const last = rows.length > limit ? rows[limit - 1] : undefined;
+  const ids = rows.slice(0, limit).map(({ id }) => id);
+  return {
+    items: await ownTaskReplies(db, ids, origin),
+    nextBefore: last ? `${last.rank}_${last.id}` : null,
+    ...counts,
+  };
 }
 
-async function listApplications(db: Database, { user, params, origin }: Asked<typeof ListTaskApplications>) {
-  await readOwnTask(db, params.id, user.id);
-  const rows = await db
-    .select()
+/** Drafts last: however many a form leaves behind, they push no running task off the first page. */
+const stage = sql<number>`CASE ${tasks.status} WHEN 'draft' THEN 2 WHEN 'ended' THEN 1 ELSE 0 END`;
+
+/** Among running tasks those come first that want something of their publisher: more slots, or a review. */
+function urgency(db: Database) {
+  const waiting = db
+    .select({ id: applications.id })
     .from(applications)
-    .where(eq(applications.taskId, params.id))
-    .orderBy(desc(applications.id));
-  return { items: await submissionReplies(db, rows, origin) };
+    .where(and(eq(applications.taskId, tasks.id), eq(applications.status, "pending")));
+  return sql<number>`CASE WHEN ${tasks.availableSlots} = 0 THEN 0 WHEN ${exists(waiting)} THEN 1 ELSE 2 END`;
 }
 
-async function readSettings(db: Database, { user, params }: Asked<typeof ReadTaskSettings>) {
-  return { settings: settingsReply(await readOwnTask(db, params.id, user.id)) };
+function comesAfter(rank: SQL, before: string) {
+  const [lastRank, lastId = ""] = before.split("_");
+  return sql`(${rank} > ${lastRank} OR ${rank} = ${lastRank} AND ${tasks.id} < ${lastId})`;
 }
 
-function settingsReply({ settings, expiryPauseAt, recommendationUntil }: Task): TaskSettings {
-  return {
-    ...settings,
-    expiryPauseAt: isoOrNull(expiryPauseAt),
-    recommendationUntil: isoOrNull(recommendationUntil),
-    autoReview: { enabled: false, rule: "evidence_count_gte_1", action: "manual" },
-  };
-}
-
-async function listOperations(db: Database, { user, params, query }: Asked<typeof ListTaskOperations>) {
-  await readOwnTask(db, params.id, user.id);
-  const rows = await db
-    .select({ entry: audit, actor: whoColumns })
-    .from(audit)
-    .leftJoin(users, eq(users.id, audit.actorId))
+function matches(db: Database, search: string) {
+  const pattern = containing(search);
+  const takedown = db
+    .select({ id: cases.id })
+    .from(cases)
     .where(
-      and(eq(audit.entityType, "task"), eq(audit.entityId, params.id), eq(audit.source, "task_operation")),
-    )
-    .orderBy(desc(audit.id))
-    .limit(limitOf(query));
-  return {
-    items: rows.map(({ entry, actor }) => ({
-      id: entry.id,
-      operation: entry.action,
-      detail: String(entry.detail.text ?? ""),
-      actor,
-      createdAt: entry.createdAt.toISOString(),
-    })),
-  };
+      and(
+        eq(cases.taskId, tasks.id),
+        eq(cases.type, "task_violation"),
+        or(ilike(cases.caseNo, pattern), ilike(cases.reason, pattern)),
+      ),
+    );
+  return or(
+    ilike(tasks.title, pattern),
+    ilike(tasks.bountyName, pattern),
+    ilike(tasks.category, pattern),
+    sql`${tasks.settings} ->> 'privateNote' ILIKE ${pattern}`,
+    sql`right(regexp_replace(${tasks.id}::text, '\\D', '', 'g'), 8) LIKE ${pattern}`,
+    exists(takedown),
+  );
 }
 
-async function listPlans(db: Database, { user, params }: Asked<typeof ListSchedulePlans>) {
-  await readOwnTask(db, params.id, user.id);
+async function countAll(db: Database, publisherId: Id<"user">) {
   const rows = await db
-    .select()
-    .from(schedulePlans)
-    .where(eq(schedulePlans.taskId, params.id))
-    .orderBy(asc(schedulePlans.id));
-  return { items: rows.map(planReply) };
-}
-
-function planReply(plan: typeof schedulePlans.$inferSelect): SchedulePlan {
-  const { taskId, createdAt, ...rest } = plan;
-  return {
-    ...rest,
-    startsAt: plan.startsAt.toISOString(),
-    nextRunAt: plan.nextRunAt.toISOString(),
-    endsAt: isoOrNull(plan.endsAt),
-    intervalMinutes: plan.intervalMinutes as SchedulePlan["intervalMinutes"],
-  };
-}
-
-async function listExports(db: Database, { user, query }: Asked<typeof ListExports>) {
-  const rows = await db
-    .select()
-    .from(dataExports)
-    .where(and(eq(dataExports.userId, user.id), eq(dataExports.type, "applications")))
-    .orderBy(desc(dataExports.id))
-    .limit(limitOf(query));
-  const now = clock.now();
-  return {
-    items: rows.map(({ id, taskId, fileName, createdAt, rowCount, expiresAt }) => ({
-      id,
-      taskId: taskId as Id<"task">,
-      fileName,
-      createdAt: createdAt.toISOString(),
-      rowCount,
-      downloadable: expiresAt > now,
-      expiresAt: expiresAt.toISOString(),
-    })),
-  };
-}
-
-/** Somebody else's task answers as if it did not exist. */
-async function readOwnTask(db: Database, id: Id<"task">, userId: Id<"user">): Promise<Task> {
-  const [task] = await db
-    .select()
+    .select({
+      status: tasks.status,
+      tasks: count(),
+      approved: sum(tasks.completedCount).mapWith(Number),
+      open: openCounts(eq(applications.publisherId, publisherId)),
+    })
     .from(tasks)
-    .where(and(eq(tasks.id, id), eq(tasks.publisherId, userId)));
-  if (!task) throw notFound("任务不存在");
-  return task;
+    .where(ownedBy(publisherId))
+    .groupBy(tasks.status);
+  const taskCounts: Record<TaskStatus, number> = {
+    draft: 0,
+    platform_review: 0,
+    rejected: 0,
+    active: 0,
+    paused: 0,
+    ended: 0,
+    violated: 0,
+  };
+  for (const row of rows) taskCounts[row.status] = row.tasks;
+  const approved = rows.reduce((total, row) => total + row.approved, 0);
+  return { taskCounts, applicationCounts: withApproved(rows[0]?.open ?? null, approved) };
 }

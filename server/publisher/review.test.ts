@@ -79,7 +79,7 @@ test("many submissions are approved together or not at all", async () => {
     });
   expect((await approveBoth(0)).json().error.message).toBe("部分审核记录已变化，请刷新后重试");
   expect(await income(order)).toBe(0);
-  expect((await approveBoth(1)).json().items).toHaveLength(2);
+  expect((await approveBoth(1)).json()).toEqual({ updatedCount: 2 });
   expect([await income(order), await income(other)]).toEqual([180, 180]);
   expect((await approveBoth(1)).statusCode).toBe(409);
 

@@ -1,4 +1,4 @@
-import { eq, inArray } from "drizzle-orm";
+import { eq } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
 import { standingAfter } from "../../rules/applications";
 import { answer, type Routes } from "../answer";
@@ -35,7 +35,8 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {
   } else {
     await reject(tx, order, { ...asked, body });
   }
-  return { application: await only(reread(tx, [order], origin)) };
+  const rows = await tx.select().from(applications).where(eq(applications.id, params.id));
+  return { application: await only(submissionReplies(tx, rows, origin)) };
 }
 
 type Rejection = Extract<Asked<typeof ReviewSubmission>["body"], { decision: "reject" }>;
@@ -70,25 +71,18 @@ async function reject(
   });
 }
 
-async function approveMany(tx: Tx, { user, body, origin }: Asked<typeof ApproveSubmissions>) {
+async function approveMany(tx: Tx, { user, body }: Asked<typeof ApproveSubmissions>) {
   const expected = new Map(body.items.map(({ id, expectedRevision }) => [id, expectedRevision]));
   const orders = await lockOrders(tx, [...expected.keys()]);
   const own = orders.filter(({ task }) => task.publisherId === user.id);
   if (own.length < expected.size) throw notFound("提交记录不存在");
-  const now = clock.now();
-  const isAsSeen = ({ application }: Order) =>
-    application.status === "pending" &&
-    standingAfter("approve", application, now) !== null &&
-    application.revision === expected.get(application.id);
-  if (!own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
-  await settle(tx, own, user.id);
-  return { items: await reread(tx, own, origin) };
-}
-
-async function reread(tx: Tx, orders: Order[], origin: string) {
-  const ids = orders.map(({ application }) => application.id);
-  const rows = await tx.select().from(applications).where(inArray(applications.id, ids));
-  return submissionReplies(tx, rows, origin);
+  // What the clock has approved while the publisher looked at it has come out as he wants it.
+  const isAsSeen = ({ application: { id, revision, status, autoApproved } }: Order) =>
+    revision === expected.get(id) && (status === "pending" || autoApproved);
+  const waiting = own.filter(({ application }) => application.status === "pending");
+  if (waiting.length === 0 || !own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
+  await settle(tx, waiting, user.id);
+  return { updatedCount: own.length };
 }
 
 async function linkProof(tx: Tx, { user, params, origin }: Asked<typeof CreateProofLink>) {

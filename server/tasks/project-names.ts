@@ -1,21 +1,44 @@
-import { asc, eq } from "drizzle-orm";
+import { asc, desc, eq, like, sql } from "drizzle-orm";
 import { ListProjectNames } from "../../contract/tasks";
+import { projectKey } from "../../rules/projects";
 import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import type { Database } from "../database/connection";
+import { type Asked, limitOf } from "../asked";
+import type { Database, Tx } from "../database/connection";
 import { projectNames } from "../database/schema";
+import { containing } from "../database/search";
 import { read } from "../transact";
 
 export const projectNameRoutes: Routes = async (app) => {
-  answer(app, ListProjectNames, read(listProjectNames));
+  answer(app, ListProjectNames, read(searchNames));
 };
 
-async function listProjectNames(db: Database, _asked: Asked<typeof ListProjectNames>) {
-  const { id, name } = projectNames;
-  const rows = await db
+async function searchNames(db: Database, { query }: Asked<typeof ListProjectNames>) {
+  const { id, name, nameKey } = projectNames;
+  const key = projectKey(query.search ?? "");
+  if (key === "") return { items: [] };
+  const items = await db
     .select({ id, name })
     .from(projectNames)
-    .where(eq(projectNames.status, "approved"))
-    .orderBy(asc(name));
-  return { items: rows.map((row) => ({ ...row, status: "approved" as const })) };
+    .where(like(nameKey, containing(key)))
+    .orderBy(desc(eq(nameKey, key)), sql`length(${nameKey})`, asc(nameKey))
+    .limit(limitOf(query, 30));
+  return { items };
+}
+
+/** A name that the library knows is written as it stands there. */
+export async function knownSpelling(tx: Tx, name: string): Promise<string> {
+  const [known] = await tx
+    .select()
+    .from(projectNames)
+    .where(eq(projectNames.nameKey, projectKey(name)));
+  return known?.name ?? name;
+}
+
+/** Takes the name of an approved task into the library, and gives its spelling: another task may have been first. */
+export async function approveName(tx: Tx, name: string): Promise<string> {
+  await tx
+    .insert(projectNames)
+    .values({ name, nameKey: projectKey(name) })
+    .onConflictDoNothing();
+  return knownSpelling(tx, name);
 }

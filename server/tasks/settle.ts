@@ -18,7 +18,7 @@ import { lockMembership, lockWallets, type Order, type Task } from "./locks";
  */
 export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   if (orders.length === 0) return;
-  const changedTasks = tasksAfter(orders);
+  const changedTasks = tasksAfter(orders, !actorId);
   const publishers = changedTasks.filter(isCompleted).map(({ publisherId }) => publisherId);
   for (const publisherId of new Set(publishers.sort())) await lockMembership(tx, publisherId);
   await lockWallets(tx, [...orders.map(({ application }) => application.memberId), ...publishers]);
@@ -27,8 +27,11 @@ export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   await tx.insert(revenue).values(orders.flatMap(earnings));
   await tellOfApproval(tx, orders, actorId);
   for (const task of changedTasks) {
-    const { completedCount, usedRewardCents } = task;
-    await tx.update(tasks).set({ completedCount, usedRewardCents }).where(eq(tasks.id, task.id));
+    const { completedCount, autoApprovedCount, pastSubmissionCount, usedRewardCents } = task;
+    await tx
+      .update(tasks)
+      .set({ completedCount, autoApprovedCount, pastSubmissionCount, usedRewardCents })
+      .where(eq(tasks.id, task.id));
     if (isCompleted(task)) await endTask(tx, task);
   }
 }
@@ -41,11 +44,13 @@ export async function close(tx: Tx, { task, application }: Order, status: Applic
     .where(eq(applications.id, application.id));
   // Since the price rose, this slot's money no longer pays for a sign-up: the slot closes, the money waits for the end.
   const isUnderfunded = application.unitRewardMicros < task.unitRewardMicros;
-  const changed = isUnderfunded
-    ? { ...task, totalSlots: task.totalSlots - 1 }
-    : { ...task, availableSlots: task.availableSlots + 1 };
-  const { totalSlots, availableSlots } = changed;
-  await tx.update(tasks).set({ totalSlots, availableSlots }).where(eq(tasks.id, task.id));
+  const changes = {
+    ...(isUnderfunded ? { totalSlots: task.totalSlots - 1 } : { availableSlots: task.availableSlots + 1 }),
+    closedCount: task.closedCount + 1,
+    pastSubmissionCount: task.pastSubmissionCount + application.revision,
+  };
+  await tx.update(tasks).set(changes).where(eq(tasks.id, task.id));
+  const changed = { ...task, ...changes };
   if (isCompleted(changed)) await endTask(tx, changed);
 }
 
@@ -53,14 +58,16 @@ function isCompleted({ status, completedCount, totalSlots }: Task) {
   return (status === "active" || status === "paused") && completedCount === totalSlots;
 }
 
-function tasksAfter(orders: Order[]): Task[] {
+function tasksAfter(orders: Order[], autoApproved: boolean): Task[] {
   const changed = new Map<Id<"task">, Task>();
   for (const { task, application } of orders) {
-    const { completedCount, usedRewardCents, ...rest } = changed.get(task.id) ?? task;
+    const before = changed.get(task.id) ?? task;
     changed.set(task.id, {
-      ...rest,
-      completedCount: completedCount + 1,
-      usedRewardCents: usedRewardCents + application.unitRewardMicros / MICROS_PER_CENT,
+      ...before,
+      completedCount: before.completedCount + 1,
+      autoApprovedCount: before.autoApprovedCount + (autoApproved ? 1 : 0),
+      pastSubmissionCount: before.pastSubmissionCount + application.revision,
+      usedRewardCents: before.usedRewardCents + application.unitRewardMicros / MICROS_PER_CENT,
     });
   }
   return [...changed.values()];
@@ -118,10 +125,10 @@ function earnings({ task, application }: Order): (typeof revenue.$inferInsert)[]
 }
 
 async function tellOfApproval(tx: Tx, orders: Order[], actorId?: Id<"user">) {
-  const names = await memberNames(tx, orders);
+  const numbers = await memberNumbers(tx, orders);
   const action = actorId ? "submission-approved" : "submission-auto-approved";
   const lines = orders.map(({ task, application }) =>
-    taskOperation(task.id, action, `${task.title} · ${names.get(application.memberId)}`, actorId),
+    taskOperation(task.id, action, `${task.title} · ${numbers.get(application.memberId)}`, actorId),
   );
   await record(tx, ...lines);
   const notices = orders.map(({ task, application }) => {
@@ -139,11 +146,11 @@ async function tellOfApproval(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   await notifyUsers(tx, notices);
 }
 
-async function memberNames(tx: Tx, orders: Order[]) {
+async function memberNumbers(tx: Tx, orders: Order[]) {
   const ids = orders.map(({ application }) => application.memberId);
   const rows = await tx
-    .select({ id: users.id, name: users.displayName })
+    .select({ id: users.id, publicId: users.publicId })
     .from(users)
     .where(inArray(users.id, ids));
-  return new Map(rows.map(({ id, name }) => [id, name]));
+  return new Map(rows.map(({ id, publicId }) => [id, publicId]));
 }

@@ -60,6 +60,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
       orderNo: newOrderNo(now),
       taskId: task.id,
       memberId: user.id,
+      publisherId: task.publisherId,
       taskVersion: task.version,
       // Addresses are stored without the host that this request happened to use.
       taskSnapshot: { ...taskReply(task, "", "shown"), taskUrl: task.content.taskUrl },

@@ -9,10 +9,11 @@ import { type Asked, limitOf, type SignedInUser, type Visitor } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { applications, tasks, users } from "../database/schema";
+import { ownTaskReply } from "../publisher/own-task-reply";
 import { notFound } from "../refusal";
 import { read } from "../transact";
 import { deadlinesFirst } from "./deadlines";
-import { ownTaskReply, taskColumns, taskReply } from "./task-reply";
+import { taskColumns, taskReply } from "./task-reply";
 
 export const taskListRoutes: Routes = async (app) => {
   answer(app, ListTasks, read(listTasks), { ...anyone, ...deadlinesFirst });
@@ -60,7 +61,7 @@ export function isDisplayedAt(now: Date) {
 
 async function readTask(db: Database, { user, params, origin }: Asked<typeof ReadTask>) {
   const task = await findTask(db, user, params.id);
-  if (task.publisherId === user.id) return { task: ownTaskReply(task, origin) };
+  if (task.publisherId === user.id) return { task: await ownTaskReply(db, task.id, origin) };
   return { task: taskReply(task, origin, task.seesQrPictures ? "shown" : "hidden") };
 }
 

@@ -1,6 +1,5 @@
 import { getTableColumns } from "drizzle-orm";
-import type { ServerTask, TaskSnapshot } from "../../contract/tasks";
-import { usedFeeCents } from "../../rules/money";
+import type { TaskSnapshot } from "../../contract/tasks";
 import { tasks, users } from "../database/schema";
 import { absoluteAddress, avatarAddress } from "../files/picture-address";
 
@@ -60,30 +59,6 @@ export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures)
     refreshedAt: isoOrNull(task.refreshedAt),
     toppedUntil: isoOrNull(task.toppedUntil),
     recommendationUntil: isoOrNull(task.recommendationUntil),
-  };
-}
-
-/** With what only the publisher sees. */
-export function ownTaskReply(task: TaskRow, origin: string): ServerTask {
-  const { content, rewardBudgetCents, usedRewardCents, serviceFeeCents } = task;
-  return {
-    ...taskReply(task, origin, "shown"),
-    taskUrl: content.taskUrl,
-    regionMode: content.regionMode,
-    regions: content.regions,
-    platformReason: task.platformReason,
-    updatedAt: task.updatedAt.toISOString(),
-    pausedAt: isoOrNull(task.pausedAt),
-    endedAt: isoOrNull(task.endedAt),
-    rewardBudgetCents,
-    serviceFeeCents,
-    refundedCents: task.refundedCents,
-    usedRewardCents,
-    usedServiceFeeCents: usedFeeCents(task),
-    publisherServiceFeeBps: task.feeBps,
-    publisherBenefitVersion: task.benefits?.configVersion ?? null,
-    publisherBenefitSnapshot: task.benefits ?? {},
-    viewCount: task.viewCount,
   };
 }
 

@@ -1,7 +1,7 @@
 import { sql } from "drizzle-orm";
 import { index, integer, jsonb, pgSequence, pgTable, text, unique, uniqueIndex } from "drizzle-orm/pg-core";
 import type { OrderDispute } from "../../../contract/disputes";
-import type { ViolationCase } from "../../../contract/publisher";
+import type { ViolationCase } from "../../../contract/violations";
 import { users } from "./accounts";
 import { at, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { applications, tasks } from "./tasks";

@@ -78,6 +78,11 @@ export const tasks = pgTable(
     totalSlots: integer().notNull(),
     availableSlots: count(),
     completedCount: count(),
+    autoApprovedCount: count(),
+    /** Sign-ups that ended without payment. */
+    closedCount: count(),
+    /** Proofs handed in for the sign-ups that are paid or closed. */
+    pastSubmissionCount: count(),
     submitLimitMinutes: integer().notNull(),
     reviewLimitMinutes: integer().notNull(),
     quickReview: boolean().notNull().default(false),
@@ -180,6 +185,8 @@ export const applications = pgTable(
     memberId: id<"user">()
       .notNull()
       .references(() => users.id),
+    /** The task's, for the lists over all tasks of a publisher. */
+    publisherId: id<"user">().notNull(),
     status: text({ enum: applicationStatuses }).notNull().default("doing"),
     revision: count(),
     taskVersion: integer().notNull(),
@@ -215,7 +222,15 @@ export const applications = pgTable(
       .on(table.taskId, table.memberId)
       .where(sql`${table.status} in ('doing', 'pending', 'member_rejected', 'appealed')`),
     index().on(table.memberId, table.id),
-    index().on(table.taskId, table.status),
+    index().on(table.taskId, table.status, table.id),
+    index().on(table.taskId, table.createdAt),
+    index().on(table.publisherId, table.status, table.id),
+    index("applications_waiting_by_task")
+      .on(table.taskId, table.submittedAt, table.id)
+      .where(sql`${table.status} = 'pending'`),
+    index("applications_waiting_by_publisher")
+      .on(table.publisherId, table.submittedAt, table.id)
+      .where(sql`${table.status} = 'pending'`),
     index("applications_due").on(table.dueAt).where(sql`${table.dueAt} is not null`),
   ],
 );
@@ -236,20 +251,13 @@ export const submissions = pgTable(
   (table) => [primaryKey({ columns: [table.applicationId, table.revision] })],
 );
 
-export const projectNames = pgTable(
-  "project_names",
-  {
-    id: primaryId<"projectName">(),
-    name: text().notNull(),
-    nameKey: text().notNull().unique(),
-    status: text({ enum: ["pending", "approved"] })
-      .notNull()
-      .default("pending"),
-    taskId: id<"task">().references(() => tasks.id),
-    createdAt: createdAt(),
-  },
-  (table) => valueChecks(table),
-);
+/** The names of the tasks that the platform has approved. */
+export const projectNames = pgTable("project_names", {
+  id: primaryId<"projectName">(),
+  name: text().notNull(),
+  nameKey: text().notNull().unique(),
+  createdAt: createdAt(),
+});
 
 /** What a user has marked: a task, another user or a post. */
 export const marks = pgTable(

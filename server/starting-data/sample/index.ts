@@ -3,7 +3,6 @@ import type { ReviewWithdrawal } from "../../../contract/admin";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { Withdraw } from "../../../contract/wallet";
 import { addHours } from "../../../rules/deadlines";
-import { projectKey } from "../../../rules/projects";
 import { hashPassword } from "../../account/passwords";
 import { replaceBinding } from "../../account/payout-bindings";
 import type { createUser } from "../../account/users";
@@ -11,12 +10,13 @@ import { reviewWithdrawal } from "../../admin/withdrawals";
 import { recordTaskOperation } from "../../audit";
 import { clock } from "../../clock";
 import type { Database, Tx } from "../../database/connection";
-import { projectNames, stock, stockMoves, tasks, users } from "../../database/schema";
+import { stock, stockMoves, tasks, users } from "../../database/schema";
 import { folderStorage } from "../../files/storage";
 import { bindInviter } from "../../growth/inviter";
 import { mark } from "../../marks";
 import { withdraw } from "../../money/withdrawals";
 import type { Settings } from "../../settings";
+import { approveName } from "../../tasks/project-names";
 import { displayTask } from "../task";
 import { askingIn } from "./asked";
 import { dataUrlOf, keepDrawing, picturesOf } from "./drawings";
@@ -299,8 +299,7 @@ async function publish(
     steps,
     ...extra,
   });
-  const name = { name: sample.project, nameKey: projectKey(sample.project), status: "approved" as const };
-  await tx.insert(projectNames).values(name).onConflictDoNothing();
+  await approveName(tx, sample.project);
   await recordTaskOperation(tx, id, "task-submit", sample.title, publisherId);
   await recordTaskOperation(tx, id, "platform-approved", sample.title);
   return id;

@@ -1,0 +1,58 @@
+import { type Static, Type } from "typebox";
+import { IdempotencyKey, Iso, idOf, pathId } from "./common";
+import type { Endpoint } from "./endpoint";
+
+export const ViolationCase = Type.Object({
+  caseNo: Type.String(),
+  reason: Type.String(),
+  penalty: Type.String(),
+  fundStatus: Type.Enum(["platform_reviewing", "in_use", "refunded"]),
+  status: Type.Enum(["open", "restored", "upheld"]),
+  /** a remediation may be sent now */
+  canRectify: Type.Boolean(),
+  appealDeadline: Iso,
+});
+export type ViolationCase = Static<typeof ViolationCase>;
+
+export const ViolationSubmission = Type.Object({
+  id: idOf<"statement">(),
+  submissionType: Type.Enum(["remediation", "appeal"]),
+  status: Type.Enum(["pending", "approved", "rejected"]),
+  statement: Type.String(),
+  resolution: Type.String(),
+});
+export type ViolationSubmission = Static<typeof ViolationSubmission>;
+
+/** A task's takedown, with what its publisher has answered, newest first */
+export const Violation = Type.Object({ case: ViolationCase, submissions: Type.Array(ViolationSubmission) });
+export type Violation = Static<typeof Violation>;
+
+export const ReadViolation = {
+  route: "GET /publisher/tasks/:id/violation",
+  params: pathId<"task">(),
+  response: { 200: Violation },
+} satisfies Endpoint;
+
+const statement = {
+  params: pathId<"task">(),
+  body: Type.Object({
+    statement: Type.Intersect([
+      Type.String({ minLength: 10, message: "说明至少填写10个字" }),
+      Type.String({ maxLength: 2000, message: "内容过长，请精简后重试" }),
+    ]),
+    /** always empty */
+    evidence: Type.Optional(Type.Array(Type.String())),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ submission: ViolationSubmission }) },
+};
+
+export const SendRemediation = {
+  route: "POST /publisher/tasks/:id/violation/remediation",
+  ...statement,
+} satisfies Endpoint;
+
+export const AppealViolation = {
+  route: "POST /publisher/tasks/:id/violation/appeal",
+  ...statement,
+} satisfies Endpoint;

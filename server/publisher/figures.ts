@@ -1,0 +1,119 @@
+import { and, desc, eq, inArray, type SQL, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { ListTaskOperations, ReadPublisherFigures, type TaskOperation } from "../../contract/publisher";
+import { openStatuses } from "../../rules/applications";
+import { unusedFunds, usedFeeCents } from "../../rules/money";
+import { whoColumns } from "../account/user-reference";
+import { answer, type Routes } from "../answer";
+import { type Asked, limitOf } from "../asked";
+import type { Database } from "../database/connection";
+import { applications, audit, tasks, users } from "../database/schema";
+import { deadlinesFirst } from "../tasks/deadlines";
+import { read } from "../transact";
+import { findOwnTask, ownedBy } from "./own-task";
+
+export const figureRoutes: Routes = async (app) => {
+  answer(app, ReadPublisherFigures, read(readFigures), deadlinesFirst);
+  answer(app, ListTaskOperations, read(listOperations));
+};
+
+const TASKS_A_PAGE = 100;
+const LAST_OPERATIONS = 20;
+
+async function readFigures(db: Database, { user, query: { before } }: Asked<typeof ReadPublisherFigures>) {
+  const [all, operations] = await Promise.all([figuresByTask(db, user.id), lastOperations(db, user.id)]);
+  const total = (of: (task: (typeof all)[number]) => number) => all.reduce((sum, task) => sum + of(task), 0);
+  const refundable = ["platform_review", "active", "paused"];
+  const rest = all.filter(({ id }) => !before || id < before);
+  return {
+    totals: {
+      signUpCount: total((task) => task.signUpCount),
+      submissionCount: total((task) => task.submissionCount),
+      approvedCount: total((task) => task.approvedCount),
+      autoApprovedCount: total((task) => task.autoApprovedCount),
+      refundableCents: total((task) => (refundable.includes(task.status) ? unusedFunds(task).totalCents : 0)),
+      settledCents: total((task) => task.usedRewardCents + usedFeeCents(task)),
+    },
+    tasks: rest.slice(0, TASKS_A_PAGE),
+    nextBefore: rest.length > TASKS_A_PAGE ? (rest[TASKS_A_PAGE - 1]?.id ?? null) : null,
+    operations,
+  };
+}
+
+/** A few numbers a task. It has counted the sign-ups that are over, so only the running ones are looked at. */
+function figuresByTask(db: Database, publisherId: Id<"user">) {
+  const running = db
+    .select({
+      taskId: applications.taskId,
+      signUps: sql`count(*)`.as("sign_ups"),
+      submissions: sql`sum(${applications.revision})`.as("submissions"),
+    })
+    .from(applications)
+    .where(and(eq(applications.publisherId, publisherId), inArray(applications.status, [...openStatuses])))
+    .groupBy(applications.taskId)
+    .as("running");
+  return db
+    .select({
+      id: tasks.id,
+      title: tasks.title,
+      status: tasks.status,
+      viewCount: tasks.viewCount,
+      signUpCount: sql<number>`${tasks.completedCount} + ${tasks.closedCount} + coalesce(${running.signUps}, 0)`,
+      submissionCount: sql<number>`${tasks.pastSubmissionCount} + coalesce(${running.submissions}, 0)`,
+      approvedCount: tasks.completedCount,
+      autoApprovedCount: tasks.autoApprovedCount,
+      rewardBudgetCents: tasks.rewardBudgetCents,
+      serviceFeeCents: tasks.serviceFeeCents,
+      usedRewardCents: tasks.usedRewardCents,
+      refundedCents: tasks.refundedCents,
+    })
+    .from(tasks)
+    .leftJoin(running, eq(running.taskId, tasks.id))
+    .where(ownedBy(publisherId))
+    .orderBy(desc(tasks.id));
+}
+
+/** The last lines of each task's log come from the index, and the last of those are taken. */
+function lastOperations(db: Database, publisherId: Id<"user">) {
+  const ofTask = db
+    .select({ id: audit.id })
+    .from(audit)
+    .where(inLogOf(sql`${tasks.id}::text`))
+    .orderBy(desc(audit.id))
+    .limit(LAST_OPERATIONS)
+    .as("of_task");
+  const ids = db
+    .select({ id: ofTask.id })
+    .from(tasks)
+    .crossJoinLateral(ofTask)
+    .where(ownedBy(publisherId))
+    .orderBy(desc(ofTask.id))
+    .limit(LAST_OPERATIONS);
+  return readLog(db, inArray(audit.id, ids), LAST_OPERATIONS);
+}
+
+async function listOperations(db: Database, { user, params, query }: Asked<typeof ListTaskOperations>) {
+  const task = await findOwnTask(db, params.id, user.id);
+  return { items: await readLog(db, inLogOf(task.id), limitOf(query)) };
+}
+
+function inLogOf(taskId: Id<"task"> | SQL) {
+  return and(eq(audit.entityType, "task"), eq(audit.entityId, taskId), eq(audit.source, "task_operation"));
+}
+
+async function readLog(db: Database, lines: SQL | undefined, limit: number): Promise<TaskOperation[]> {
+  const rows = await db
+    .select({ entry: audit, actor: whoColumns })
+    .from(audit)
+    .leftJoin(users, eq(users.id, audit.actorId))
+    .where(lines)
+    .orderBy(desc(audit.id))
+    .limit(limit);
+  return rows.map(({ entry, actor }) => ({
+    id: entry.id,
+    operation: entry.action,
+    detail: String(entry.detail.text ?? ""),
+    actor,
+    createdAt: entry.createdAt.toISOString(),
+  }));
+}

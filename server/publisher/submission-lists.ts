@@ -1,0 +1,109 @@
+import { and, asc, desc, eq, inArray, lt, type SQL, sql } from "drizzle-orm";
+import type { ApplicationStatus } from "../../contract/applications";
+import {
+  ListPublisherApplications,
+  ListTaskApplications,
+  ReadPublisherApplication,
+} from "../../contract/publisher";
+import { applicationStatuses } from "../../rules/statuses";
+import { answer, type Routes } from "../answer";
+import { type Asked, limitOf } from "../asked";
+import { type Database, only } from "../database/connection";
+import { applications, tasks } from "../database/schema";
+import { invalid, notFound } from "../refusal";
+import type { Application } from "../tasks/application-reply";
+import { deadlinesFirst } from "../tasks/deadlines";
+import { read } from "../transact";
+import { findOwnTask } from "./own-task";
+import { submissionReplies } from "./submission-reply";
+
+export const submissionListRoutes: Routes = async (app) => {
+  answer(app, ListPublisherApplications, read(listAll), deadlinesFirst);
+  answer(app, ListTaskApplications, read(listOfTask), deadlinesFirst);
+  answer(app, ReadPublisherApplication, read(readOne), deadlinesFirst);
+};
+
+async function listAll(db: Database, asked: Asked<typeof ListPublisherApplications>) {
+  const isListed = sql`(SELECT ${tasks.removedAt} IS NULL FROM ${tasks} WHERE ${tasks.id} = ${applications.taskId})`;
+  return page(db, sql`${eq(applications.publisherId, asked.user.id)} AND ${isListed}`, asked);
+}
+
+async function listOfTask(db: Database, asked: Asked<typeof ListTaskApplications>) {
+  const task = await findOwnTask(db, asked.params.id, asked.user.id);
+  return page(db, eq(applications.taskId, task.id), asked);
+}
+
+async function readOne(db: Database, { user, params, origin }: Asked<typeof ReadPublisherApplication>) {
+  const rows = await db
+    .select()
+    .from(applications)
+    .where(and(eq(applications.id, params.id), eq(applications.publisherId, user.id)));
+  if (rows.length === 0) throw notFound("提交记录不存在");
+  return { application: await only(submissionReplies(db, rows, origin)) };
+}
+
+type PageAsked = Pick<Asked<typeof ListTaskApplications>, "query" | "origin">;
+
+/** Two lists in a row: what waits, by the time it was handed in, then all others by their ids. */
+async function page(db: Database, among: SQL, { query, origin }: PageAsked) {
+  const limit = limitOf(query);
+  const statuses = new Set(query.status ?? applicationStatuses);
+  const last = query.before ? placeOf(query.before) : undefined;
+  const wantsWaiting = statuses.delete("pending") && (!last || last.submittedAt);
+  const rows = wantsWaiting ? await longestWaiting(db, among, last, limit + 1) : [];
+  const beforeId = last?.submittedAt ? undefined : last?.id;
+  rows.push(...(await newest(db, among, [...statuses], beforeId, limit + 1 - rows.length)));
+  const end = rows.length > limit ? rows[limit - 1] : undefined;
+  return {
+    items: await submissionReplies(db, rows.slice(0, limit), origin),
+    nextBefore: end ? cursorOf(end) : null,
+  };
+}
+
+function cursorOf({ id, status, submittedAt }: Application) {
+  return status === "pending" ? `${id}_${submittedAt?.getTime()}` : id;
+}
+
+function placeOf(cursor: string) {
+  const [, id, time] = /^([\da-f-]{36})(?:_(\d{1,14}))?$/.exec(cursor) ?? [];
+  if (!id) throw invalid("列表已变化，请刷新后重试");
+  return { id, submittedAt: time ? new Date(Number(time)) : null };
+}
+
+function longestWaiting(
+  db: Database,
+  among: SQL,
+  last: ReturnType<typeof placeOf> | undefined,
+  limit: number,
+) {
+  const { submittedAt, id } = applications;
+  const isLater = last && sql`(${submittedAt}, ${id}) > (${last.submittedAt}, ${last.id})`;
+  return db
+    .select()
+    .from(applications)
+    .where(and(among, eq(applications.status, "pending"), isLater))
+    .orderBy(asc(submittedAt), asc(id))
+    .limit(limit);
+}
+
+/** The index is ordered within each status: the newest of each are taken from it, and only those are sorted. */
+async function newest(
+  db: Database,
+  among: SQL,
+  statuses: ApplicationStatus[],
+  beforeId: string | undefined,
+  limit: number,
+) {
+  if (limit === 0 || statuses.length === 0) return [];
+  const isOlder = beforeId ? lt(applications.id, sql`${beforeId}`) : undefined;
+  const ofEach = statuses.map((status) =>
+    db
+      .select({ id: applications.id })
+      .from(applications)
+      .where(and(among, eq(applications.status, status), isOlder))
+      .orderBy(desc(applications.id))
+      .limit(limit),
+  );
+  const ids = sql`(${sql.join(ofEach, sql` UNION ALL `)} ORDER BY id DESC LIMIT ${limit})`;
+  return db.select().from(applications).where(inArray(applications.id, ids)).orderBy(desc(applications.id));
+}

@@ -1,0 +1,65 @@
+import { eq } from "drizzle-orm";
+import { ChangeTaskSettings, ReadTaskSettings, type TaskSettings } from "../../contract/publisher";
+import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { recordTaskOperation } from "../audit";
+import { clock } from "../clock";
+import { type Database, only, type Tx } from "../database/connection";
+import { tasks } from "../database/schema";
+import { invalid } from "../refusal";
+import type { Task } from "../tasks/locks";
+import { isoOrNull } from "../tasks/task-reply";
+import { read, transact } from "../transact";
+import { findOwnTask, lockOwnTask } from "./own-task";
+
+export const taskSettingRoutes: Routes = async (app) => {
+  answer(app, ReadTaskSettings, read(readSettings));
+  answer(app, ChangeTaskSettings, transact(changeSettings));
+};
+
+async function readSettings(db: Database, { user, params }: Asked<typeof ReadTaskSettings>) {
+  return { settings: settingsReply(await findOwnTask(db, params.id, user.id)) };
+}
+
+/** Settings are the publisher's own business: the task's version stays. */
+async function changeSettings(tx: Tx, { user, params, body }: Asked<typeof ChangeTaskSettings>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  if (body.autoReply?.enabled) checkAutoReply(body.autoReply.message);
+  const { privateNote, quickReplies, autoReply, displaySchedule } = { ...task.settings, ...body };
+  const { enabled, mode, start, end } = displaySchedule;
+  const settings = {
+    privateNote,
+    quickReplies,
+    autoReply: { enabled: autoReply.enabled, message: autoReply.message },
+    displaySchedule: { enabled, mode, start, end },
+  };
+  const expiryPauseAt = body.expiryPauseAt === undefined ? task.expiryPauseAt : timeAhead(body.expiryPauseAt);
+  const changed = tx.update(tasks).set({ settings, expiryPauseAt }).where(eq(tasks.id, task.id)).returning();
+  if (privateNote !== task.settings.privateNote) {
+    await recordTaskOperation(tx, task.id, "task-note", task.title, user.id);
+  }
+  return { settings: settingsReply(await only(changed)) };
+}
+
+function checkAutoReply(message: string) {
+  if (message.length < 2) throw invalid("自动回复至少填写2个字");
+  if (hasBarredWord(message)) throw invalid(BARRED_WORDS_REFUSAL);
+}
+
+function timeAhead(iso: string | null): Date | null {
+  if (iso === null) return null;
+  const time = new Date(iso);
+  if (!(time > clock.now() && time.getUTCFullYear() <= 9999)) throw invalid("到期暂停时间必须晚于当前时间");
+  return time;
+}
+
+function settingsReply(task: Task): TaskSettings {
+  return {
+    ...task.settings,
+    expiryPauseAt: isoOrNull(task.expiryPauseAt),
+    expiryPausedAt: isoOrNull(task.expiryPausedAt),
+    recommendationUntil: isoOrNull(task.recommendationUntil),
+    autoReview: { enabled: false, rule: "evidence_count_gte_1", action: "manual" },
+  };
+}
