@@ -1,4 +1,5 @@
 import assert from "node:assert";
+import { Socket } from "node:net";
 import { fileURLToPath } from "node:url";
 import { drizzle } from "drizzle-orm/node-postgres";
 import { migrate } from "drizzle-orm/node-postgres/migrator";
@@ -15,11 +16,39 @@ pg.types.setTypeParser(pg.types.builtins.INT8, (text) => {
   return value;
 });
 
+const STATEMENT_MS = 30_000;
+
 export function openDatabase(url: string) {
-  const pool = new pg.Pool({ connectionString: url, max: 20 });
-  // The pool replaces a lost idle connection by itself; unheard, the event would end the process.
+  const pool = new pg.Pool({
+    connectionString: url,
+    max: 20,
+    connectionTimeoutMillis: 20_000,
+    statement_timeout: STATEMENT_MS,
+    // A process that hangs must not keep the others from the rows it has locked.
+    idle_in_transaction_session_timeout: STATEMENT_MS,
+    stream: () => socketThatGivesUp(STATEMENT_MS + 10_000),
+  });
+  // Unheard, these events would end the process. Whoever was using the connection gets an error of their own.
+  pool.on("connect", (client) => client.on("error", () => {}));
   pool.on("error", (error) => console.error("database connection lost:", error.message));
-  return { pool, db: drizzle({ client: pool, schema, casing: "snake_case" }) };
+
+  const queries = { schema, casing: "snake_case" } as const;
+  const db = drizzle({ client: pool, ...queries });
+  const onConnection = onceEach((client: pg.PoolClient) => drizzle({ client, ...queries }));
+  // The library's own never gives back a connection on which BEGIN fails, and twenty of them would be the end.
+  db.transaction = async (run, options) => {
+    const client = await pool.connect();
+    return onConnection(client)
+      .transaction(run, options)
+      .finally(() => client.release());
+  };
+  return { pool, db };
+}
+
+/** A database behind a broken line cannot even say that the time is over. */
+function socketThatGivesUp(silenceMs: number) {
+  const socket = new Socket();
+  return socket.setTimeout(silenceMs, () => socket.destroy(new Error("the database does not answer")));
 }
 
 /** The first row of a query that always finds or stores one. */
@@ -30,12 +59,14 @@ export async function only<Row>(rows: PromiseLike<Row[]>): Promise<Row> {
 }
 
 /** For what nearly every request asks: the query is written once, and planned once by each connection. */
-export function prepared<Query>(prepare: (db: Database) => Query): (db: Database) => Query {
-  const queries = new WeakMap<Database, Query>();
-  return (db) => {
-    const query = queries.get(db) ?? prepare(db);
-    queries.set(db, query);
-    return query;
+export const prepared = <Query>(prepare: (db: Database) => Query) => onceEach(prepare);
+
+function onceEach<Key extends object, Value>(make: (key: Key) => Value): (key: Key) => Value {
+  const made = new WeakMap<Key, Value>();
+  return (key) => {
+    const value = made.get(key) ?? make(key);
+    made.set(key, value);
+    return value;
   };
 }
 
@@ -44,12 +75,14 @@ const migrationLock = 7_264_001;
 
 /** Safe while other server processes start on the same database: they wait for each other. */
 export async function migrateDatabase(db: Database) {
-  const client = await db.$client.connect();
+  // Not one of the pool's connections: a migration may take as long as it needs.
+  const client = new pg.Client(db.$client.options.connectionString);
+  await client.connect();
   try {
     await client.query("select pg_advisory_lock($1)", [migrationLock]);
     await migrate(drizzle({ client }), { migrationsFolder });
   } finally {
     // Closing the connection frees the lock, whatever happened.
-    client.release(true);
+    await client.end();
   }
 }

@@ -14,6 +14,7 @@ import {
 import { createServer } from "node:net";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
+import { keepRunning } from "./keep-running";
 
 const run = promisify(execFile);
 
@@ -23,32 +24,38 @@ type SystemUser = { uid?: number; gid?: number };
 type Place = { folder: string; programs: string; user: SystemUser };
 
 /**
- * Starts the PostgreSQL that came with the packages, with its files below `dataDir`. It runs apart from this
- * process, so that it ends only when asked; one that a killed server left behind is taken over.
+ * Starts the PostgreSQL that came with the packages, with its files below `dataDir`, and again whenever it ends
+ * unasked. It runs apart from this process: one that a killed server left behind is taken over.
  */
 export async function startLocalPostgres(dataDir: string, log: (line: string) => void = console.log) {
   const place = await choosePlace(dataDir, log);
   const files = join(place.folder, "files");
   const memory = join(place.folder, "connection.json");
   const control = (...options: string[]) => runAs(place, "pg_ctl", ["-D", files, "-w", ...options]);
+  const isRunning = () => control("status").then(Boolean, () => false);
 
   if (!existsSync(files)) await create(place, files, memory);
   const remembered: Remembered = JSON.parse(readFileSync(memory, "utf8"));
   const url = () => `postgres://postgres:${remembered.password}@127.0.0.1:${remembered.port}/postgres`;
 
-  const running = await control("status").then(
-    () => true,
-    () => false,
-  );
-  if (running && isAlive(remembered.ownerPid)) return { url: url(), stop: async () => {} };
-  if (!running) {
-    remembered.port = await freePort(remembered.port);
+  async function startUnlessRunning() {
+    if (await isRunning()) return;
     const options = `-p ${remembered.port} -c listen_addresses=127.0.0.1 -c unix_socket_directories='' -c max_connections=200`;
     await control("start", "-l", join(place.folder, "log"), "-o", options);
   }
+
+  if (!(await isRunning())) remembered.port = await freePort(remembered.port);
+  else if (isAlive(remembered.ownerPid)) return { url: url(), stop: async () => {} };
   remembered.ownerPid = process.pid;
   writeFileSync(memory, JSON.stringify(remembered));
-  return { url: url(), stop: async () => void (await control("stop", "-m", "fast")) };
+  const letGo = await keepRunning(url(), startUnlessRunning);
+  return {
+    url: url(),
+    async stop() {
+      await letGo();
+      if (await isRunning()) await control("stop", "-m", "fast");
+    },
+  };
 }
 
 async function create(place: Place, files: string, memory: string) {
