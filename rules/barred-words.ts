@@ -1,9 +1,11 @@
+import { asRead } from "./visible-text";
+
 /** Words by which people lure each other off the platform or out of their codes. */
 const barredWords = ["微信", "加我", "手机号", "手机号码", "电话", "qq", "二维码", "转账", "付款", "验证码"];
 
 export const BARRED_WORDS_REFUSAL = "为保护交易安全，请勿发送联系方式、验证码或私下交易信息";
 
 export function hasBarredWord(text: string): boolean {
-  const lower = text.toLowerCase();
-  return barredWords.some((word) => lower.includes(word));
+  const read = asRead(text);
+  return barredWords.some((word) => read.includes(word));
 }

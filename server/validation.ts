@@ -1,5 +1,6 @@
 import { Ajv, type ErrorObject } from "ajv";
 import type { FastifyInstance, FastifySchemaValidationError } from "fastify";
+import { withoutInvisible } from "../rules/visible-text";
 import { invalid, Refusal } from "./refusal";
 
 const options = {
@@ -44,9 +45,6 @@ function brokenSchema({ keyword, params, parentSchema }: ErrorObject) {
 /** Passwords count as typed. */
 const untrimmed = new Set(["password", "newPassword", "currentPassword"]);
 
-/** What PostgreSQL cannot store: the NUL character, and half an emoji, as a field leaves it that cuts at its length. */
-const unstorable = /\0|\p{Surrogate}/gu;
-
 /** Far more than any schema has. */
 const MOST_LEVELS = 20;
 
@@ -56,7 +54,7 @@ function cleanTexts(value: unknown, level = 0) {
   const members = value as Record<string, unknown>;
   for (const [name, member] of Object.entries(members)) {
     if (typeof member === "string") {
-      if (!untrimmed.has(name)) members[name] = member.replace(unstorable, "").trim();
+      if (!untrimmed.has(name)) members[name] = withoutInvisible(member).trim();
     } else cleanTexts(member, level + 1);
   }
 }

@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ChangeProfile, ReadProfile } from "../../contract/profile";
 import { maskAccount, maskName } from "../../rules/masks";
+import { asRead } from "../../rules/visible-text";
 import { answer, type Routes } from "../answer";
 import type { AnyAsked, Asked } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
@@ -55,8 +56,10 @@ async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>) {
 }
 
 function checkName(name: string) {
-  if (!/官方|客服|管理员|\d{7}/.test(name)) return;
-  throw new Refusal("NICKNAME_INVALID", "昵称不能冒充平台身份或包含联系方式", { status: 400 });
+  const refusal = (message: string) => new Refusal("NICKNAME_INVALID", message, { status: 400 });
+  const read = asRead(name);
+  if (read === "") throw refusal("昵称须为2—12个字符");
+  if (/官方|客服|管理员|\d{7}/.test(read)) throw refusal("昵称不能冒充平台身份或包含联系方式");
 }
 
 export async function storeAvatar(tx: Tx, storage: Storage, ownerId: Id<"user">, bytes: Buffer) {

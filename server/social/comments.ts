@@ -1,5 +1,6 @@
 import { and, desc, eq, isNull } from "drizzle-orm";
 import { DeleteComment, type DiscoverComment, ListComments, WriteComment } from "../../contract/discover";
+import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import { userReference, userReferenceColumns } from "../account/user-reference";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
@@ -8,7 +9,7 @@ import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { messages, users } from "../database/schema";
 import { newId } from "../ids";
-import { notFound } from "../refusal";
+import { invalid, notFound } from "../refusal";
 import { read, transact } from "../transact";
 import { checkPost } from "./posts";
 
@@ -29,6 +30,7 @@ async function listComments(db: Database, { params, origin }: Asked<typeof ListC
 
 async function writeComment(tx: Tx, { user, params, body, origin }: Asked<typeof WriteComment>) {
   await checkPost(tx, params.id);
+  if (hasBarredWord(body.content)) throw invalid(BARRED_WORDS_REFUSAL);
   const id = newId<"message">();
   await tx.insert(messages).values({
     id,

@@ -1,0 +1,23 @@
+/**
+ * Marks that turn the direction of writing, joiners, fillers and blanks that are no white space. Also what a
+ * database cannot store: the NUL character, and half an emoji, as a field leaves it that cuts at its length.
+ */
+const invisible = /[\p{Default_Ignorable_Code_Point}\p{Cf}\p{Cc}\p{Surrogate}\u2800\ufffc\u{1d159}]/u.source;
+
+const pictogram = /\p{Extended_Pictographic}\ufe0f?\p{Emoji_Modifier}?/u.source;
+const flagOrKey = /🏴[\u{e0061}-\u{e007a}]{5}\u{e007f}|[#*\d]\ufe0f\u20e3/u.source;
+const kept = `[\\t\\n\\r]|${flagOrKey}|${pictogram}(?:\\u200d${pictogram}){0,4}`;
+const keptOrInvisible = new RegExp(`(${kept})|${invisible}`, "gu");
+
+/** Line breaks stay, and so does what holds an emoji together. */
+export function withoutInvisible(text: string): string {
+  // Pictures travel as megabytes of plain letters.
+  return /[^ -~\r\n]/.test(text) ? text.replace(keptOrInvisible, "$1") : text;
+}
+
+const unread = new RegExp(`[\\s\\p{Mark}]|${invisible}`, "gu");
+
+/** For comparing: what a reader makes of a text, however its letters are spaced or dressed up. */
+export function asRead(text: string): string {
+  return text.normalize("NFKC").replace(unread, "").toLowerCase();
+}
