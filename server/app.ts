@@ -16,6 +16,7 @@ import { checkAccess } from "./access";
 import type { Database } from "./database/connection";
 import { withoutValues } from "./database/query-error";
 import { folderStorage } from "./files/storage";
+import { networkOf } from "./network-address";
 import { notFound, Refusal, rateLimited } from "./refusal";
 import { routes } from "./routes";
 import type { Settings } from "./settings";
@@ -26,6 +27,9 @@ const MEGABYTE = 1_000_000;
 export async function buildApp(db: Database, settings: Settings, logger = false): Promise<FastifyInstance> {
   const app = Fastify({
     bodyLimit: 3 * MEGABYTE,
+    // A line on which nothing moves is closed, and so is a request that trickles longer than the largest video needs.
+    connectionTimeout: 60_000,
+    requestTimeout: 600_000,
     trustProxy: settings.trustProxy,
     logger: logger && { level: "warn" },
     routerOptions: { maxParamLength: 200 },
@@ -83,8 +87,8 @@ async function api(app: FastifyInstance) {
   checkRequests(app);
   await app.register(rateLimit, {
     timeWindow: "1 minute",
-    max: (request) => (request.user ? 6000 : 600),
-    keyGenerator: (request) => request.user?.id ?? request.ip,
+    max: (request) => (request.user ? 1200 : 600),
+    keyGenerator: (request) => request.user?.id ?? networkOf(request.ip),
     errorResponseBuilder: (_request, { ttl }) => {
       const seconds = Math.ceil(ttl / 1000);
       return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
@@ -94,17 +98,12 @@ async function api(app: FastifyInstance) {
   app.addContentTypeParser("application/json", { parseAs: "string" }, (_request, text, done) => {
     if (text === "") return done(null, {});
     try {
-      done(null, JSON.parse(text as string, withoutDirectionMarks));
+      done(null, JSON.parse(text as string));
     } catch {
       done(new Refusal("INPUT_INVALID", "提交的内容无法识别"));
     }
   });
   for (const part of routes) await app.register(part);
-}
-
-/** A name that turns the direction of writing would turn the words of the app around it, and numbers too. */
-function withoutDirectionMarks(_name: string, value: unknown) {
-  return typeof value === "string" ? value.replace(/[\u202a-\u202e\u2066-\u2069]/g, "") : value;
 }
 
 /** The built app, where there is one: the page stands at the server's root. */

@@ -2,6 +2,7 @@ import type { FastifyRequest } from "fastify";
 import type { Id } from "../contract/common";
 import type { Body, Endpoint, Params, Query, Reply } from "../contract/endpoint";
 import type { Storage } from "./files/storage";
+import { networkOf } from "./network-address";
 import type { Settings } from "./settings";
 
 export interface SignedInUser {
@@ -21,6 +22,7 @@ export interface Asked<E extends Endpoint = Endpoint, User extends Visitor = Sig
   query: Query<E>;
   body: Body<E>;
   deviceId: string | null;
+  /** Of an IPv6 address only the part that its whole line shares */
   networkAddress: string;
   userAgent: string;
   /** "https://host": pictures are named by absolute addresses. */
@@ -50,7 +52,7 @@ export function askedOf(request: FastifyRequest): AnyAsked {
     query: request.query,
     body: request.body,
     deviceId: deviceIdOf(request),
-    networkAddress: request.ip,
+    networkAddress: networkOf(request.ip),
     userAgent: request.headers["user-agent"] ?? "",
     origin: settings.publicUrl ?? `${request.protocol}://${request.host}`,
     storage,

@@ -11,9 +11,13 @@ interface Notice {
   body: string;
   entityType?: string;
   entityId?: string;
+  /** The reader loses something unless they act in time. */
+  startsDeadline?: boolean;
+  /** Event, record and time of what the clock causes: a second notice with it is not written. */
+  key?: string;
 }
 
-/** Tells a user of an event, in the event's own transaction. Only security notices cannot be switched off. */
+/** Tells a user of an event, in the event's own transaction. Security and deadlines cannot be switched off. */
 export function notifyUser(tx: Tx, userId: Id<"user">, notice: Notice) {
   return notifyUsers(tx, [{ userId, ...notice }]);
 }
@@ -27,13 +31,15 @@ export async function notifyUsers(tx: Tx, events: (Notice & { userId: Id<"user">
   const silent = new Set(
     readers.filter((user) => user.preferences.inAppEnabled === false).map(({ id }) => id),
   );
-  const wanted = events.filter(({ userId, type }) => type === "security" || !silent.has(userId));
+  const wanted = events.filter(
+    ({ userId, type, startsDeadline }) => type === "security" || startsDeadline || !silent.has(userId),
+  );
   if (wanted.length === 0) return;
-  await tx.insert(notices).values(wanted);
+  await tx.insert(notices).values(wanted).onConflictDoNothing({ target: notices.key });
 }
 
 /** Tells every administrator, each with a read mark of their own. */
-export async function notifyAdministrators(tx: Tx, notice: Notice) {
+export async function notifyAdministrators(tx: Tx, notice: Omit<Notice, "key">) {
   const administrators = await tx
     .select({ id: users.id })
     .from(users)

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { isIP } from "node:net";
 import { availableParallelism } from "node:os";
 import { join, resolve } from "node:path";
 
@@ -37,7 +38,7 @@ export function readSettings(env: Environment = process.env): Settings {
     databaseUrl: env.DATABASE_URL || undefined,
     dataDir,
     publicUrl: env.PUBLIC_URL ? readAddress(env.PUBLIC_URL) : undefined,
-    trustProxy: env.TRUST_PROXY || false,
+    trustProxy: env.TRUST_PROXY ? readProxies(env.TRUST_PROXY) : false,
     encryptionKey: readKey(keys, "ENCRYPTION_KEY"),
     digestKey: readKey(keys, "DIGEST_KEY"),
     firstAdministrator: readAdministrator(env),
@@ -54,6 +55,18 @@ function readAddress(text: string) {
   if (!URL.canParse(text) || !/^https?:/.test(text))
     throw new Error(`PUBLIC_URL is not a web address: ${text}`);
   return text.replace(/\/+$/, "");
+}
+
+/** A number of hops or "true" would pass as an address that no proxy has, and all users would share one limit. */
+function readProxies(text: string) {
+  const isProxy = (entry: string) => {
+    const [, address = "", bits = "1"] = /^([^/]+)(?:\/([1-9]\d*))?$/.exec(entry.trim()) ?? [];
+    return address === "loopback" || Number(bits) <= ({ 4: 32, 6: 128 }[isIP(address)] ?? 0);
+  };
+  if (text.split(",").every(isProxy)) return text;
+  throw new Error(
+    `TRUST_PROXY must list the proxies' addresses or ranges, as in "127.0.0.1,10.0.0.0/8": ${text}`,
+  );
 }
 
 function readAdministrator({ ADMIN_PHONE: phone, ADMIN_PASSWORD: password = "" }: Environment) {

@@ -14,13 +14,25 @@ import { digest } from "./secrets";
  * gets the first reply and changes nothing.
  */
 export function transact<A extends AnyAsked>(run: (tx: Tx, asked: A) => Promise<ReplyTo<A>>): Handler {
+  return transactAfter(async () => {}, run);
+}
+
+/**
+ * A write that needs something slow first, such as a password derived: meanwhile no connection and no lock is
+ * held. What `prepare` has read may have changed when `run` begins.
+ */
+export function transactAfter<A extends AnyAsked, Prepared>(
+  prepare: (db: Database, asked: A) => Promise<Prepared>,
+  run: (tx: Tx, asked: A, prepared: Prepared) => Promise<ReplyTo<A>>,
+): Handler {
   return async (request) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
     const keyed = keyedWriteOf(request);
+    const prepared = await prepare(db, asked);
     const outcome = await inTransaction(db, async (tx) => {
-      const reply = keyed ? once(tx, keyed, () => run(tx, asked)) : run(tx, asked);
-      return reply.catch(storedRefusal);
+      const write = () => run(tx, asked, prepared);
+      return (keyed ? once(tx, keyed, write) : write()).catch(storedRefusal);
     });
     if (outcome instanceof Refusal) throw outcome;
     return outcome;
@@ -42,10 +54,21 @@ function storedRefusal(error: unknown): Refusal {
 
 type KeyedWrite = Pick<typeof idempotency.$inferSelect, "userId" | "endpoint" | "key" | "bodyHash">;
 
-function keyedWriteOf({ user, method, url, body, server }: FastifyRequest): KeyedWrite | null {
-  if (!user || typeof body !== "object" || body === null) return null;
-  const { idempotencyKey, clientRequestId, ...rest } = body as Record<string, unknown>;
-  const key = idempotencyKey ?? clientRequestId;
+interface BodySchema {
+  properties?: object;
+  anyOf?: BodySchema[];
+}
+
+function hasMember({ properties = {}, anyOf = [] }: BodySchema, name: string): boolean {
+  return name in properties || anyOf.some((form) => hasMember(form, name));
+}
+
+/** A key counts only where the contract asks for one: other replies may hold tokens, which are never stored. */
+function keyedWriteOf({ user, method, url, body, server, routeOptions }: FastifyRequest): KeyedWrite | null {
+  const schema: BodySchema = routeOptions.schema?.body ?? {};
+  const keyName = ["idempotencyKey", "clientRequestId"].find((name) => hasMember(schema, name));
+  if (!user || !keyName) return null;
+  const { [keyName]: key, ...rest } = body as Record<string, unknown>;
   if (typeof key !== "string") return null;
   const endpoint = `${method} ${url.split("?", 1)[0]}`;
   // With the server's key, because a body may hold what must not be found by trying: passwords, identity numbers.

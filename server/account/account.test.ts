@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { and, eq } from "drizzle-orm";
+import { and, eq, sql } from "drizzle-orm";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
 import { advanceClock } from "../clock";
@@ -112,6 +112,7 @@ test("a network address has its share of SMS, whatever its devices call themselv
       method,
       url: `/api/v1${path}`,
       headers: { "X-Device-Id": `${device}-0123456789` },
+      remoteAddress: `2001:db8::${device.length}`,
       ...(payload && { payload }),
     });
   const send = (device: string) => sendCode(from(device) as Ask, newPhone(), "register");
@@ -185,6 +186,7 @@ test("an address that has tried many numbers waits with every further one", asyn
 test("a new phone is proved by its user, replaces the old one and ends the other sessions", async () => {
   const [oldPhone, phone] = [newPhone(), newPhone()];
   const user = await server.newUser({ phone: oldPhone });
+  await server.db.update(users).set({ preferences: sql`preferences || '{"securitySmsEnabled": false}'` });
   const stranger = await server.newUser({ phone: newPhone() });
   const smsVerificationToken = await prove(user.ask, phone, "change_phone");
   const body = { phone, smsVerificationToken };

@@ -1,45 +1,90 @@
+import { and, eq } from "drizzle-orm";
 import { addMinutes } from "../../rules/deadlines";
 import type { AnyAsked } from "../asked";
-import { checkAttempts, countAttempt, forgetAttempts } from "../attempts";
+import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../attempts";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import type { Database, Tx } from "../database/connection";
+import { sessions, users } from "../database/schema";
 import { Refusal } from "../refusal";
-import { isPassword } from "./passwords";
+import { inTransaction } from "../transact";
+import { inTurn, isPassword } from "./passwords";
+import { lockUser } from "./users";
 
-type From = Pick<AnyAsked, "networkAddress" | "settings">;
+type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
+
+/** An account as it was when its password was compared */
+export type Checked = Pick<typeof users.$inferSelect, "id" | "passwordHash">;
 
 /** Comparing with it takes as long as with a real one, so that the time does not tell who has an account. */
 const nobodysPassword = `${Buffer.alloc(16).toString("base64")}:${Buffer.alloc(32).toString("base64")}`;
 
-const MOST_OF_AN_ADDRESS = 200;
+const incorrect = () => new Refusal("PASSWORD_INCORRECT", "当前密码不正确", { status: 400 });
 
-const name = (phone: string, { networkAddress }: From) => `password:${phone}:${networkAddress}`;
-
-/**
- * Compares a password, after ten wrong ones for a number from the same address only after a wait. The address
- * has a greater limit of its own: it could try the same few passwords with every number there is.
- */
-export async function checkPassword(
-  tx: Tx,
-  account: { phone: string; passwordHash: string | undefined },
-  password: string,
+/** Compares a password outside any transaction. The write that follows begins with `lockChecked`. */
+export function checkPassword(
+  db: Database,
+  { phone, password }: { phone: string; password: string },
   from: From,
-  { code, message } = { code: "PASSWORD_INCORRECT", message: "当前密码不正确" },
-) {
-  const attempt = name(account.phone, from);
-  const address = `passwords:${from.networkAddress}`;
-  const refusal = (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`;
-  const limit = { count: 10, until: addMinutes(clock.now(), 15), refusal };
-  const limitOfAddress = { ...limit, count: MOST_OF_AN_ADDRESS };
-  await countAttempt(tx, attempt, limit, from.settings);
-  await checkAttempts(tx, address, limitOfAddress, from.settings);
-  if (!(await isPassword(password, account.passwordHash || nobodysPassword))) {
-    await countAttempt(tx, address, limitOfAddress, from.settings);
-    throw new Refusal(code, message, { status: 400, keepsChanges: true });
-  }
-  await forgetAttempts(tx, attempt, from.settings);
+  refusal = incorrect,
+): Promise<Checked> {
+  // The counting too waits for the turn: many right passwords at once must not look like many guesses.
+  return inTurn(async () => {
+    const { settings } = from;
+    const { ofBoth, ofAddress, ofAccount } = limitsOf(phone, from);
+    const account = await db.query.users.findFirst({
+      columns: { id: true, passwordHash: true },
+      where: eq(users.phone, phone),
+    });
+    const isOwnDevice = account && (await hasSignedIn(db, account, from));
+    const wider = isOwnDevice ? [ofAddress] : [ofAddress, ofAccount];
+    await inTransaction(db, async (tx) => {
+      await countAttempt(tx, ofBoth.what, ofBoth, settings);
+      for (const limit of wider) await checkAttempts(tx, limit.what, limit, settings);
+    });
+    const fits = await isPassword(password, account?.passwordHash || nobodysPassword);
+    await inTransaction(db, async (tx) => {
+      if (fits) await forgetAttempts(tx, ofBoth.what, settings);
+      else for (const limit of wider) await countAttempt(tx, limit.what, limit, settings);
+    });
+    if (!fits || !account) throw refusal();
+    return account;
+  });
+}
+
+/** The account, unless its password was replaced while the old one was being compared. */
+export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal = incorrect) {
+  const account = await lockUser(tx, id);
+  if (account.passwordHash !== passwordHash) throw refusal();
+  return account;
 }
 
 /** Whoever has set a new password need not wait for the wrong ones before it. */
-export const forgetWrongPasswords = (tx: Tx, phone: string, from: From) =>
-  forgetAttempts(tx, name(phone, from), from.settings);
+export async function forgetWrongPasswords(tx: Tx, phone: string, from: From) {
+  const { ofBoth, ofAccount } = limitsOf(phone, from);
+  for (const { what } of [ofBoth, ofAccount]) await forgetAttempts(tx, what, from.settings);
+}
+
+/** How many wrong passwords are borne. */
+function limitsOf(phone: string, { networkAddress }: From) {
+  const quarterHour = {
+    until: addMinutes(clock.now(), 15),
+    refusal: (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`,
+  };
+  return {
+    ofBoth: { what: `password:${phone}:${networkAddress}`, count: 10, ...quarterHour },
+    // An address could try the same few passwords with every number there is.
+    ofAddress: { what: `passwords:${networkAddress}`, count: 200, ...quarterHour },
+    // Many addresses could try one number. They cannot shut its owner out, whose devices are known.
+    ofAccount: {
+      what: `password-day:${phone}`,
+      count: 100,
+      until: endOfToday(),
+      refusal: () => "今日密码错误次数过多，请使用常用设备登录或重置密码",
+    },
+  };
+}
+
+async function hasSignedIn(db: Database, { id }: Checked, { deviceId }: From): Promise<boolean> {
+  if (!deviceId) return false;
+  return (await db.$count(sessions, and(eq(sessions.userId, id), eq(sessions.deviceId, deviceId)))) > 0;
+}

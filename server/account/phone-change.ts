@@ -2,21 +2,31 @@ import { eq } from "drizzle-orm";
 import { ChangePhone } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
 import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import type { Tx } from "../database/connection";
+import { type Asked, askedOf } from "../asked";
+import type { Database, Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { notifyUser } from "../notices";
 import { smsChannel } from "../outside/sms";
 import { Refusal } from "../refusal";
-import { transact } from "../transact";
+import { inTransaction } from "../transact";
 import { withPhone } from "./one-person";
 import { unusable, useProof } from "./phone-proof";
 import { endSessions } from "./sessions";
 import { hasAccount, lockUser } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
-  answer(app, ChangePhone, transact(changePhone));
+  answer(app, ChangePhone, (request) => changeAndWarn(app.db, askedOf(request)));
 };
+
+/** The old number always hears of it, but only of a change that is stored; a message that fails undoes nothing. */
+async function changeAndWarn(db: Database, asked: Asked<typeof ChangePhone>) {
+  const sendSms = smsChannel(asked.settings);
+  const { oldPhone, news } = await inTransaction(db, (tx) => changePhone(tx, asked));
+  if (oldPhone) {
+    await sendSms(oldPhone, "安全提醒", news).catch((error) => console.error("warning not sent:", error));
+  }
+  return {};
+}
 
 async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof ChangePhone>) {
   const { phone, smsVerificationToken: token } = body;
@@ -38,8 +48,5 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
     title: "登录手机号变更提醒",
     body: news,
   });
-  if (account.phone && account.preferences.securitySmsEnabled) {
-    await smsChannel(settings)(account.phone, "安全提醒", news);
-  }
-  return {};
+  return { oldPhone: account.phone, news };
 }

@@ -112,19 +112,21 @@ interface Use {
  * Spends a verification token. A refusal later in the same transaction leaves it unspent. Gives false when the
  * token was right but has been spent already: the reply to its first use may have been lost.
  */
-export async function useProof(
-  tx: Tx,
-  { token, purpose, phone, userId }: Use,
-  settings: Settings,
-): Promise<boolean> {
+export async function useProof(tx: Tx, use: Use, settings: Settings): Promise<boolean> {
+  const proof = await lockProof(tx, use, settings);
+  if (proof.usedAt) return false;
+  await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, proof.id));
+  return true;
+}
+
+/** Refuses a token as `useProof` does, and spends nothing. */
+export async function lockProof(tx: Tx, { token, purpose, phone, userId }: Use, settings: Settings) {
   const [id = "", secret = ""] = token.split(".");
   const proof = await lockChallenge(tx, "phone_proof", id);
   const isMeant = proof?.phone === phone && proof.purpose === purpose && proof.userId === (userId ?? null);
   if (!isMeant || !isAnswer(secret, proof, settings)) throw unusable();
-  if (proof.usedAt) return false;
-  if (isExpired(proof)) throw unusable();
-  await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, proof.id));
-  return true;
+  if (!proof.usedAt && isExpired(proof)) throw unusable();
+  return proof;
 }
 
 export const unusable = () =>

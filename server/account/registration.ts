@@ -3,32 +3,47 @@ import { arePublished } from "../../rules/agreements";
 import { anyone } from "../access";
 import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
-import type { Tx } from "../database/connection";
+import type { Database, Tx } from "../database/connection";
 import { agreements } from "../database/schema";
 import { bindInviter, findInviter } from "../growth/inviter";
 import { Refusal } from "../refusal";
-import { transact } from "../transact";
+import { inTransaction, transactAfter } from "../transact";
 import { hashPassword } from "./passwords";
-import { useProof } from "./phone-proof";
+import { lockProof, useProof } from "./phone-proof";
 import { newAuthSession } from "./sign-in";
 import { checkSwitch } from "./system-config";
 import { createUser, hasAccount } from "./users";
 
 export const registrationRoutes: Routes = async (app) => {
-  answer(app, Register, transact(register), anyone);
+  answer(app, Register, transactAfter(checkAndHash, register), anyone);
 };
 
-async function register(tx: Tx, asked: Asked<typeof Register, Visitor>) {
-  const { phone, password, smsVerificationToken: token, inviterPublicId, ...accepted } = asked.body;
-  await checkSwitch(tx, "registrationEnabled");
-  if (!arePublished(accepted.userAgreementVersion, accepted.privacyPolicyVersion)) {
-    throw new Refusal("AGREEMENT_VERSION_INVALID", "协议版本不存在，请刷新后重试", { status: 400 });
-  }
-  const isFirstUse = await useProof(tx, { token, purpose: "register", phone }, asked.settings);
-  if (!isFirstUse || (await hasAccount(tx, phone)))
-    throw new Refusal("PHONE_REGISTERED", "该手机号已注册，请直接登录");
+type Registration = Asked<typeof Register, Visitor>;
 
-  const passwordHash = await hashPassword(password);
+const proofOf = ({ body }: Registration) =>
+  ({ token: body.smsVerificationToken, purpose: "register", phone: body.phone }) as const;
+
+const registered = () => new Refusal("PHONE_REGISTERED", "该手机号已注册，请直接登录");
+
+/** Only who may register gets the processor's time for a password. */
+async function checkAndHash(db: Database, asked: Registration) {
+  const { phone, password, userAgreementVersion, privacyPolicyVersion } = asked.body;
+  await inTransaction(db, async (tx) => {
+    await checkSwitch(tx, "registrationEnabled");
+    if (!arePublished(userAgreementVersion, privacyPolicyVersion)) {
+      throw new Refusal("AGREEMENT_VERSION_INVALID", "协议版本不存在，请刷新后重试", { status: 400 });
+    }
+    const { usedAt } = await lockProof(tx, proofOf(asked), asked.settings);
+    if (usedAt || (await hasAccount(tx, phone))) throw registered();
+  });
+  return hashPassword(password);
+}
+
+async function register(tx: Tx, asked: Registration, passwordHash: string) {
+  const { phone, inviterPublicId, ...accepted } = asked.body;
+  const isFirstUse = await useProof(tx, proofOf(asked), asked.settings);
+  if (!isFirstUse || (await hasAccount(tx, phone))) throw registered();
+
   const user = await createUser(tx, { phone, passwordHash, deviceId: asked.deviceId }, asked.settings);
   const source = "注册确认";
   await tx.insert(agreements).values([

@@ -1,4 +1,3 @@
-import assert from "node:assert";
 import { eq } from "drizzle-orm";
 import { type AuthUser, LogIn, LogOut, ReadOwnUser } from "../../contract/account";
 import type { Id } from "../../contract/common";
@@ -11,25 +10,24 @@ import { type Database, only, type Tx } from "../database/connection";
 import { memberships, sessions, users } from "../database/schema";
 import { notifyUser } from "../notices";
 import { Refusal } from "../refusal";
-import { read, transact } from "../transact";
-import { checkPassword } from "./password-check";
+import { read, transact, transactAfter } from "../transact";
+import { type Checked, checkPassword, lockChecked } from "./password-check";
 import { deviceNameOf, endSessions, openSession } from "./sessions";
 
 export const signInRoutes: Routes = async (app) => {
-  answer(app, LogIn, transact(logIn), anyone);
+  answer(app, LogIn, transactAfter(checkLogIn, logIn), anyone);
   answer(app, LogOut, transact(logOut), anyone);
   answer(app, ReadOwnUser, read(readOwnUser));
 };
 
-async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>) {
-  const { phone, password } = asked.body;
-  const [user] = await tx
-    .select({ id: users.id, status: users.status, passwordHash: users.passwordHash })
-    .from(users)
-    .where(eq(users.phone, phone));
-  const refusal = { code: "LOGIN_INVALID", message: "手机号或密码不正确" };
-  await checkPassword(tx, { phone, passwordHash: user?.passwordHash }, password, asked, refusal);
-  assert(user, "a password fits nobody's account");
+const loginInvalid = () => new Refusal("LOGIN_INVALID", "手机号或密码不正确", { status: 400 });
+
+function checkLogIn(db: Database, asked: Asked<typeof LogIn, Visitor>) {
+  return checkPassword(db, asked.body, asked, loginInvalid);
+}
+
+async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>, checked: Checked) {
+  const user = await lockChecked(tx, checked, loginInvalid);
   if (user.status !== "active") throw new Refusal("ACCOUNT_DISABLED", "账号已停用");
 
   await tellOfNewDevice(tx, user.id, asked);

@@ -66,6 +66,7 @@ async function reject(
     severity: "warning",
     title: "任务审核未通过",
     body: `「${task.title}」被驳回：${body.reason}。${whatNow}`,
+    startsDeadline: true,
     entityType: "application",
     entityId: application.id,
   });

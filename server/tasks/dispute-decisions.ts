@@ -84,8 +84,16 @@ export async function endDispute(
   return ended;
 }
 
-export function notifyParty(tx: Tx, { id }: Case, userId: Id<"user">, title: string, body: string) {
-  return notifyUser(tx, userId, { type: "appeal", title, body, entityType: "order_dispute", entityId: id });
+/** While a dispute is open, its news is something to answer in time. */
+export function notifyParty(
+  tx: Tx,
+  { id, decidedAt }: Case,
+  userId: Id<"user">,
+  title: string,
+  body: string,
+) {
+  const about = { entityType: "order_dispute", entityId: id };
+  return notifyUser(tx, userId, { type: "appeal", title, body, ...about, startsDeadline: !decidedAt });
 }
 
 export function sideOf({ task }: Order, userId: Id<"user">): Side {

@@ -1,0 +1,143 @@
+import { randomInt } from "node:crypto";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { ProofPurpose } from "../../contract/account";
+import { advanceClock } from "../clock";
+import { idempotency } from "../database/schema";
+import { openTestServer } from "../testing";
+import { openChallenge } from "./challenges";
+import { hashPassword } from "./passwords";
+
+/** Here a derivation costs nothing, and is watched. */
+const derivations = vi.hoisted(() => ({ running: 0, before: async () => {} }));
+vi.mock("node:crypto", async (original) => {
+  const crypto = await original<typeof import("node:crypto")>();
+  type Done = (error: null, hash: Buffer) => void;
+  async function scrypt(password: string, salt: Buffer, length: number, _cost: object, done: Done) {
+    derivations.running++;
+    await derivations.before();
+    derivations.running--;
+    done(null, crypto.scryptSync(password, salt, length, { N: 2 }));
+  }
+  return { ...crypto, scrypt };
+});
+beforeEach(() => {
+  derivations.before = async () => {};
+});
+
+const server = await openTestServer();
+const pool = server.db.$client;
+const password = "rongfan-2026";
+const passwordHash = await hashPassword(password);
+const newPhone = () => `137${String(randomInt(100_000_000)).padStart(8, "0")}`;
+
+async function newAccount() {
+  const phone = newPhone();
+  return { phone, ...(await server.newUser({ phone, passwordHash })) };
+}
+
+async function logIn(phone: string, password: string, remoteAddress = "127.0.0.1", device = "unknown") {
+  const reply = await server.app.inject({
+    method: "POST",
+    url: "/api/v1/auth/login",
+    headers: { "X-Device-Id": `${device}-device-0123456789` },
+    payload: { phone, password },
+    remoteAddress,
+  });
+  return reply.json().error?.code ?? "signed in";
+}
+
+async function proofOf(phone: string, purpose: ProofPurpose) {
+  const proof = { purpose, phone, userId: null, secret: "secret", minutes: 10 };
+  return `${await server.db.transaction((tx) => openChallenge(tx, "phone_proof", proof, server.settings))}.secret`;
+}
+
+test("no connection to the database waits for a password, and none is derived for a false proof", async () => {
+  const [user, phone] = [await newAccount(), newPhone()];
+  const versions = { userAgreementVersion: "2026-08-25", privacyPolicyVersion: "2026-08-25" };
+  const registration = { phone, password, agreementAccepted: true, ...versions };
+  const reset = { phone, newPassword: password };
+  const change = { currentPassword: password, newPassword: password, logoutOtherSessions: false };
+  const requests = [
+    ["/auth/register", { ...registration, smsVerificationToken: "false" }, 400, []],
+    ["/auth/register", { ...registration, smsVerificationToken: await proofOf(phone, "register") }, 200, [0]],
+    ["/auth/password/reset", { ...reset, smsVerificationToken: "false" }, 400, []],
+    [
+      "/auth/password/reset",
+      { ...reset, smsVerificationToken: await proofOf(phone, "reset_password") },
+      200,
+      [0],
+    ],
+    ["/auth/login", { phone, password }, 200, [0]],
+    ["/auth/password/change", change, 200, [0, 0]],
+  ] as const;
+  for (const [path, body, status, expected] of requests) {
+    const inUse: number[] = [];
+    derivations.before = async () => void inUse.push(pool.totalCount - pool.idleCount);
+    expect([path, (await user.ask("POST", path, body)).statusCode, inUse]).toEqual([path, status, expected]);
+  }
+});
+
+test("of many who sign in at once, two at a time are checked and nobody is turned away", async () => {
+  const [one, ...others] = await Promise.all(Array.from({ length: 10 }, newAccount));
+  let most = 0;
+  derivations.before = async () => {
+    most = Math.max(most, derivations.running);
+    await new Promise((done) => setTimeout(done, 30));
+  };
+  const replies = await Promise.all(
+    [...others, ...Array(15).fill(one)].map(({ phone }) => logIn(phone, password)),
+  );
+  expect(new Set(replies)).toEqual(new Set(["signed in"]));
+  expect(most).toBeLessThanOrEqual(2);
+});
+
+test("a password that is replaced while it is compared opens no session", async () => {
+  const { phone } = await newAccount();
+  const reset = {
+    phone,
+    newPassword: "another-2026",
+    smsVerificationToken: await proofOf(phone, "reset_password"),
+  };
+  derivations.before = async () => {
+    derivations.before = async () => {};
+    await server.ask("POST", "/auth/password/reset", reset);
+  };
+  expect(await logIn(phone, password)).toBe("LOGIN_INVALID");
+});
+
+test.each([
+  { guesser: (n: number) => `2001:db8:0:7:${n}::1`, same: "2001:DB8::7:0:0:0:9", other: "2001:db8:0:8::1" },
+  { guesser: () => "::ffff:203.0.113.7", same: "203.0.113.7", other: "::ffff:203.0.113.8" },
+])(
+  "wrong passwords count for the whole line of $same, and for no other",
+  async ({ guesser, same, other }) => {
+    const { phone } = await newAccount();
+    for (let guess = 0; guess < 10; guess++) await logIn(phone, "wrong", guesser(guess));
+    expect(await logIn(phone, password, same)).toBe("RATE_LIMITED");
+    expect(await logIn(phone, password, other)).toBe("signed in");
+  },
+);
+
+test("after 100 wrong passwords from anywhere only the account's own devices get in that day", async () => {
+  const { phone } = await newAccount();
+  await logIn(phone, password, "198.51.100.200", "own");
+  for (let guess = 0; guess < 100; guess++) {
+    expect(await logIn(phone, "wrong", `198.51.100.${guess}`)).toBe("LOGIN_INVALID");
+  }
+  expect(await logIn(phone, password, "198.51.100.201")).toBe("RATE_LIMITED");
+  expect(await logIn(phone, password, "198.51.100.201", "own")).toBe("signed in");
+  advanceClock(24 * 3_600_000);
+  expect(await logIn(phone, password, "198.51.100.201")).toBe("signed in");
+});
+
+test("a key that the endpoint does not ask for stores no reply, which may hold a token", async () => {
+  const user = await newAccount();
+  const idempotencyKey = "unasked";
+  const change = { currentPassword: password, newPassword: password, logoutOtherSessions: false };
+  const replies = [
+    await user.ask("POST", "/auth/wechat/official-account/bind/start", { idempotencyKey }),
+    await user.ask("POST", "/auth/password/change", { ...change, idempotencyKey }),
+  ];
+  expect(replies.map(({ statusCode }) => statusCode)).toEqual([200, 200]);
+  expect(await server.db.$count(idempotency)).toBe(0);
+});
