@@ -1,7 +1,7 @@
 import { draw, type Markup } from "../../src/common/markup";
-import { filter } from "../../src/marketplace/hall-filter";
-import { drawHall } from "../../src/marketplace/hall-screen";
-import { syncPublicTasks } from "../../src/marketplace/tasks";
+import { drawHall } from "../../src/hall/hall-screen";
+import { filter } from "../../src/tasks/hall-filter";
+import { syncPublicTasks } from "../../src/tasks/tasks";
 
 /** Runs inside the page: draws the hall again and again, each time in another order. */
 export async function measureHall(rounds = 40) {

@@ -1,17 +1,17 @@
 import { store } from "../common/storage";
-import { forgetApplications, syncApplications } from "../marketplace/applications";
-import { setApplicationRatings } from "../marketplace/ratings";
-import { forgetTasks, syncPublicTasks } from "../marketplace/tasks";
-import { syncWallet } from "../mine/wallet";
-import { forgetWallet } from "../mine/wallet-screen";
 import { closeAllLayers } from "../shell/layers";
 import { notify } from "../shell/toast";
+import { showAuth } from "../sign-in/sign-in-gate";
+import { forgetApplications, syncApplications } from "../tasks/applications";
+import { setApplicationRatings } from "../tasks/ratings";
+import { forgetTasks, syncPublicTasks } from "../tasks/tasks";
+import { syncWallet } from "../wallet/wallet";
+import { forgetWallet } from "../wallet/wallet-screen";
 import { api, checkHealth, statusMessage, syncSystemSettings } from "./api";
 import { dropRunningReads, newest } from "./newest";
 import { forgetOutsideSteps } from "./outside-steps";
 import { forgetPlatformState, syncHomeConfiguration, syncPlatformState } from "./platform";
 import { saveSession, session } from "./session";
-import { showAuth } from "./sign-in-gate";
 
 /** What the app reads when it opens: everything for a user, the tasks on offer behind the gate for a visitor. */
 export function startSynchronisation() {

@@ -1,21 +1,21 @@
-import { startAnnouncements } from "./announcements-screen";
-import { startAppealPage } from "./appeal-screen";
-import { startApplicationsPage } from "./applications-screen";
-import { startChatReport } from "./chat-report-screen";
-import { startChat } from "./chat-screen";
-import { startDetail } from "./detail-screen";
-import { startArticles } from "./discover-article";
-import { startDiscover } from "./discover-screen";
-import { startFavorites } from "./favorites-page";
-import { startHall } from "./hall-screen";
-import { startHome } from "./home-screen";
-import { startNewbieGuide } from "./newbie-guide";
-import { startPendingCenter } from "./pending-center-screen";
-import { startPictureViewer } from "./picture-viewer";
-import { startSignUpPrompt } from "./sign-up-prompts";
-import { startStore } from "./store-screen";
-import { startSubmitDialogs } from "./submit-dialogs";
-import { startTaskMenu } from "./task-menu";
+import { startApplicationsPage } from "../applications/applications-screen";
+import { startFavorites } from "../applications/favorites-page";
+import { startChatReport } from "../chat/chat-report-screen";
+import { startChat } from "../chat/chat-screen";
+import { startAppealPage } from "../detail/appeal-screen";
+import { startDetail } from "../detail/detail-screen";
+import { startNewbieGuide } from "../detail/newbie-guide";
+import { startSignUpPrompt } from "../detail/sign-up-prompts";
+import { startSubmitDialogs } from "../detail/submit-dialogs";
+import { startTaskMenu } from "../detail/task-menu";
+import { startArticles } from "../discover/discover-article";
+import { startDiscover } from "../discover/discover-screen";
+import { startStore } from "../discover/store-screen";
+import { startAnnouncements } from "../hall/announcements-screen";
+import { startHall } from "../hall/hall-screen";
+import { startHome } from "../hall/home-screen";
+import { startPendingCenter } from "../hall/pending-center-screen";
+import { startPictureViewer } from "../shell/picture-viewer";
 
 export function startMarketplace() {
   // Where tasks are found

@@ -1,13 +1,13 @@
+import { liveMembership } from "../backend/account";
 import { platform } from "../backend/platform";
 import { session } from "../backend/session";
+import { unreadBadge, unreadInConversations } from "../chat/unread-counts";
 import { byId, icon } from "../common/dom";
 import { draw, html } from "../common/markup";
 import { localDayKey } from "../common/time-text";
-import { avatarOf, memberBadge, shownPublicId } from "../marketplace/publishers";
 import { drawsItself } from "../shell/redraw";
-import { liveMembership } from "./account";
-import { unreadBadge, unreadInConversations } from "./unread-counts";
-import { balanceText, syncWallet } from "./wallet";
+import { avatarOf, memberBadge, shownPublicId } from "../tasks/publishers";
+import { balanceText, syncWallet } from "../wallet/wallet";
 
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
 export function startMineTab() {

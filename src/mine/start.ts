@@ -1,8 +1,8 @@
-import { startMessageCenter } from "./message-center";
+import { startMessageCenter } from "../chat/message-center";
+import { startPersonalPage } from "../personal/personal-screen";
+import { startServicePage } from "../shell/service-page";
+import { startWallet } from "../wallet/wallet-screen";
 import { startMineTab } from "./mine-screen";
-import { startPersonalPage } from "./personal-screen";
-import { startServicePage } from "./service-page";
-import { startWallet } from "./wallet-screen";
 
 export function startMine() {
   startMineTab();

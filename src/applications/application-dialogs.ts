@@ -1,0 +1,52 @@
+import type { ServerApplication } from "../../contract/applications";
+import { byId } from "../common/dom";
+import { html } from "../common/markup";
+import { fullTimeText } from "../common/time-text";
+import { closeLayer, closesBy, openLayer } from "../shell/layers";
+import { openMineSheet } from "../shell/mine-sheet";
+import { applications } from "../tasks/applications";
+import { nameOf, pillText } from "./application-texts";
+
+/** What lies over 我的报名: giving up a sign-up, and why one was rejected. */
+export function startApplicationDialogs() {
+  closesBy(byId("applicationsCancelDialog"), '[data-applications-cancel="close"]', closeApplicationsCancel);
+}
+
+let pendingCancelId = "";
+
+export function askToCancel({ id, taskSnapshot }: ServerApplication) {
+  pendingCancelId = id;
+  byId("applicationsCancelText").textContent =
+    `取消“${taskSnapshot.title}”后，本次进度和倒计时将失效，确定取消报名吗？`;
+  openLayer(byId("applicationsCancelDialog"));
+}
+
+/** The sign-up that the open dialog asks about, as last read. */
+export const pendingCancel = () => applications.find(({ id }) => id === pendingCancelId);
+
+export function closeApplicationsCancel() {
+  pendingCancelId = "";
+  closeLayer(byId("applicationsCancelDialog"));
+}
+
+export function openRejectReason(application: ServerApplication) {
+  const { rejectionReason, rejectionEvidence, reviewedAt, appeal, status } = application;
+  openMineSheet(
+    "悬赏主驳回理由",
+    html`<div class="stack"><div class="row compact"><span><small>任务名称</small><b>${nameOf(application)}</b></span><i class="pill rejected">${pillText(application)}</i></div>
+<div class="boxed"><small>悬赏主驳回说明</small><p>${rejectionReason || "悬赏主未填写具体驳回说明"}</p></div>
+${status === "appealed" && appeal && html`<div class="boxed"><small>我的申诉 · ${fullTimeText(appeal.createdAt)}</small><p>${appeal.reason}</p></div>`}
+<h3>驳回图片凭证</h3>
+${
+  rejectionEvidence.length > 0
+    ? html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map(evidenceTile)}</div>`
+    : html`<small>悬赏主本次未上传图片凭证</small>`
+}
+${reviewedAt && html`<small>驳回时间：${fullTimeText(reviewedAt)}</small>`}</div>`,
+  );
+}
+
+function evidenceTile(address: string, position: number) {
+  const number = position + 1;
+  return html`<figure><a class="tile" href="${address}" target="_blank" rel="noopener" aria-label="打开驳回凭证${number}"><img src="${address}" alt="驳回凭证${number}" loading="lazy"></a><figcaption>查看驳回凭证 ${number}</figcaption></figure>`;
+}

@@ -1,0 +1,130 @@
+import type { ServerApplication } from "../../contract/applications";
+import type { ViewSource } from "../../contract/tasks";
+import { payoutCents, yuanText } from "../../rules/money";
+import { serverNow } from "../common/server-time";
+import { countdownText } from "../common/time-text";
+import { isRevising, reviewLabel } from "../tasks/resubmissions";
+
+/** What a sign-up says about itself, worked out from the server's record whenever it is drawn. */
+
+export const statuses = {
+  doing: "进行中",
+  reviewing: "审核中",
+  completed: "已完成",
+  rejected: "未通过",
+} as const;
+export type Status = keyof typeof statuses;
+
+/** The list in which a sign-up stands; none for a closed one. */
+export function statusOf(application: ServerApplication): Status | null {
+  switch (application.status) {
+    case "doing":
+      return "doing";
+    case "pending":
+      return "reviewing";
+    case "approved":
+      return "completed";
+    case "member_rejected":
+      return isRevising(application) ? "doing" : "rejected";
+    case "appealed":
+      return "rejected";
+    default:
+      return null;
+  }
+}
+
+export const nameOf = ({ taskSnapshot }: ServerApplication) => taskSnapshot.bountyName.trim() || "待补充名称";
+
+export const rewardOf = ({ taskSnapshot, memberPayoutRateBps }: ServerApplication) =>
+  yuanText(payoutCents(taskSnapshot.unitRewardMicros, memberPayoutRateBps));
+
+export function pillText(application: ServerApplication): string {
+  if (isRevising(application)) return `修改后提交 ${reviewLabel(application.rejectionCount)}`;
+  if (application.status === "appealed") return "申诉处理中";
+  return { doing: "任务进行中", reviewing: "审核中", completed: "审核通过", rejected: "任务未通过" }[
+    statusOf(application) ?? "rejected"
+  ];
+}
+
+/** The line under the status: what runs out, and when. */
+export function deadlineText(application: ServerApplication, now = serverNow()): string {
+  const { status, submitDeadline, reviewDeadline, resubmitDeadline, locked } = application;
+  if (resubmitDeadline) {
+    return Date.parse(resubmitDeadline) > now
+      ? `补交剩余 ${countdownText(resubmitDeadline, now)}`
+      : "补交期限已结束，正在释放名额";
+  }
+  if (status === "pending") return reviewDeadline ? `审核剩余 ${countdownText(reviewDeadline, now)}` : "";
+  if (status === "approved") return __DEMONSTRATION__ ? "奖励已进入收益钱包" : "奖励已进入真实钱包";
+  if (status === "member_rejected") return locked ? "两次复审已用完，仅可申诉" : "";
+  if (status !== "doing" || Date.parse(submitDeadline) <= now) return "";
+  return `请在 ${countdownText(submitDeadline, now)} 内完成并提交`;
+}
+
+export function hintText(application: ServerApplication): string {
+  const { status, payoutCents: paid, rejectionReason, rejectionCount } = application;
+  if (isRevising(application)) {
+    return `原提交资料已保留，请根据驳回原因修改后提交${reviewLabel(rejectionCount)}。`;
+  }
+  if (status === "doing") return "请按任务步骤完成并在截止时间前提交真实凭证。";
+  if (status === "pending") {
+    return __DEMONSTRATION__
+      ? "资料已提交，悬赏主超时未处理时系统将按规则自动审核通过。"
+      : "凭证已写入后端，等待悬赏主审核。";
+  }
+  if (status === "approved") return `奖励已结算：¥${yuanText(paid ?? 0)}`;
+  return `驳回原因：${rejectionReason || "请按要求修改后重新提交"}`;
+}
+
+interface CardAction {
+  text: string;
+  /** Without one the button only informs. */
+  action?: "continue" | "view" | "cancel" | "rate" | "reason" | "revise" | "appeal";
+}
+
+export function cardActions(application: ServerApplication, ratedStars?: number): CardAction[] {
+  const label = reviewLabel(application.rejectionCount);
+  const reason: CardAction = { text: "查看原因", action: "reason" };
+  switch (application.status) {
+    case "doing":
+      return [
+        { text: "继续任务", action: "continue" },
+        { text: "取消报名", action: "cancel" },
+      ];
+    case "pending":
+      return [{ text: label ? `查看提交 · ${label}` : "查看提交", action: "view" }];
+    case "approved":
+      return [
+        { text: "查看详情", action: "view" },
+        ratedStars ? { text: `已评价 · ${ratedStars}星` } : { text: "评价", action: "rate" },
+      ];
+    case "appealed":
+      return [{ text: "查看申诉", action: "reason" }, { text: "申诉处理中" }];
+    default:
+      // A rejected sign-up can no longer be given up: whoever does not correct it lets its time run out.
+      if (isRevising(application)) return [{ text: "继续任务", action: "continue" }, reason];
+      return [
+        reason,
+        application.locked
+          ? { text: "发起申诉", action: "appeal" }
+          : { text: `修改并提交 ${label}`, action: "revise" },
+      ];
+  }
+}
+
+/** How a sign-up ended without a reward: the sentence and the word for it. */
+export const endings: Partial<Record<ServerApplication["status"], [source: string, tag: string]>> = {
+  cancelled: ["用户主动取消", "已取消"],
+  expired: ["提交超时，名额已退回", "已超时"],
+  resubmit_expired: ["补交超时，名额已释放", "已超时"],
+  final_rejected: ["三次驳回后未申诉，名额已释放", "未通过"],
+  appeal_rejected: ["申诉未获支持，名额已释放", "申诉失败"],
+};
+
+export const viewSources: Record<ViewSource, string> = {
+  task_hall: "任务大厅",
+  home_recommendation: "首页推荐",
+  publisher_store: "发布者店铺",
+  discovery: "发现",
+  history: "浏览记录",
+};

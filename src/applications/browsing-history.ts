@@ -1,0 +1,99 @@
+import type { ViewSource } from "../../contract/tasks";
+import { api, statusMessage } from "../backend/api";
+import { platform, syncPlatformState } from "../backend/platform";
+import { session } from "../backend/session";
+import { icon } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { secondText, viewTimeText } from "../common/time-text";
+import { currentTab, type Tab } from "../shell/tabs";
+import { notify } from "../shell/toast";
+import { applications } from "../tasks/applications";
+import { avatarOf, publisherAvatar } from "../tasks/publishers";
+import { taskById } from "../tasks/tasks";
+import { endings, nameOf, viewSources } from "./application-texts";
+
+/** 浏览记录: the tasks that the worker has opened, and the sign-ups that ended without a reward. */
+export type BrowseTab = "history" | "cancelled";
+
+const tabNames: Record<BrowseTab, string> = { history: "浏览任务记录", cancelled: "取消报名记录" };
+const ROWS_SHOWN = 100;
+
+export function browseTabs(tab: BrowseTab): Markup {
+  return html`${(Object.keys(tabNames) as BrowseTab[]).map(
+    (name) =>
+      html`<button type="button" class="${name === tab && "on"}" data-application-browse-tab="${name}">${tabNames[name]}</button>`,
+  )}`;
+}
+
+export function browseList(tab: BrowseTab): Markup {
+  const rows = tab === "history" ? viewRows() : closedRows();
+  const [title, hint] =
+    tab === "history"
+      ? ["暂无浏览记录", "打开任务详情后，浏览记录会展示在这里"]
+      : ["暂无取消记录", "主动取消报名的任务会展示在这里"];
+  return html`<small class="head">仅展示最近7天或最近100条记录</small>
+${
+  rows.length > 0
+    ? html`<div class="card rows">${rows.map(browseRow)}</div>`
+    : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>${title}</b>${hint}</div>`
+}`;
+}
+
+interface BrowseRow {
+  taskId: string;
+  name: string;
+  avatar: string;
+  time: string;
+  source: string;
+  tag: string;
+}
+
+function viewRows(): BrowseRow[] {
+  return platform.views.map(({ taskId, bountyName, viewedAt, source }) => {
+    const task = taskById(taskId);
+    return {
+      taskId,
+      name: bountyName.trim() || "待补充名称",
+      avatar: task ? publisherAvatar(task) : avatarOf({ id: taskId, avatarUrl: "" }),
+      time: viewTimeText(viewedAt),
+      source: viewSources[source],
+      tag: "查看",
+    };
+  });
+}
+
+function closedRows(): BrowseRow[] {
+  return applications
+    .flatMap((application) => {
+      const ending = endings[application.status];
+      if (!ending) return [];
+      const { taskId, taskSnapshot, reviewedAt, registeredAt } = application;
+      const time = secondText(reviewedAt ?? registeredAt);
+      const [source, tag] = ending;
+      const avatar = publisherAvatar(taskSnapshot);
+      return [{ taskId, name: nameOf(application), avatar, time, source, tag }];
+    })
+    .slice(0, ROWS_SHOWN);
+}
+
+function browseRow({ taskId, name, avatar, time, source, tag }: BrowseRow, position: number): Markup {
+  return html`<div class="row" role="button" tabindex="0" data-application-history-index="${position}" data-task-id="${taskId}"><i class="avatar"><img src="${avatar}" alt="" loading="lazy"></i><span><b>${name}</b><small><span>${time} ·</span> <span>${source}</span></small></span><i class="pill">${tag}</i></div>`;
+}
+
+const sourceOfTab: Record<Tab, ViewSource> = {
+  home: "home_recommendation",
+  hall: "task_hall",
+  discover: "discovery",
+  mine: "task_hall",
+};
+
+/** Every opening of a task's page counts, for its publisher and for the worker's own history. */
+export async function recordTaskView(taskId: string, source = sourceOfTab[currentTab()]) {
+  if (!session()) return;
+  try {
+    await api("POST /tasks/:id/views", { id: taskId, body: { source } });
+    await syncPlatformState(["views"]);
+  } catch (error) {
+    notify(statusMessage(error));
+  }
+}

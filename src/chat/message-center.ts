@@ -1,0 +1,15 @@
+import { html } from "../common/markup";
+import { addServiceScreen } from "../shell/service-page";
+import { conversationList } from "./conversations";
+import { syncUnreadCounts } from "./unread-counts";
+
+export function startMessageCenter() {
+  addServiceScreen("notifications", {
+    title: "消息中心",
+    read: syncUnreadCounts,
+    draw: () => html`<section class="kvl-real-card kvl-task-conversation-card">
+  <h2>任务会话</h2>
+  ${conversationList()}
+</section>`,
+  });
+}

@@ -1,0 +1,17 @@
+import { addAnswers } from "../backend/demonstration";
+import { accountAnswers, signInSampleUser } from "./account";
+import { chatAnswers } from "./chat";
+import { communityAnswers } from "./community";
+import { startDeadlines } from "./review";
+import { showKeptRatings, taskAnswers } from "./tasks";
+
+/** What the build without a server has in its place. */
+export function startDemonstration() {
+  addAnswers(taskAnswers);
+  addAnswers(chatAnswers);
+  addAnswers(communityAnswers);
+  addAnswers(accountAnswers);
+  signInSampleUser();
+  showKeptRatings();
+  startDeadlines();
+}

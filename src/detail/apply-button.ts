@@ -1,0 +1,115 @@
+import type { ServerApplication } from "../../contract/applications";
+import type { ServerTask } from "../../contract/tasks";
+import { byId, onInside, show } from "../common/dom";
+import { draw, html } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { everySecond } from "../shell/every-second";
+import { redrawNow } from "../shell/redraw";
+import { showToast } from "../shell/toast";
+import {
+  applicationOf,
+  hasDoneAllDays,
+  hasExpired,
+  hasReachedRepeatLimit,
+  isDoneProject,
+} from "../tasks/applications";
+import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
+import { isOwnTask, rewardText } from "../tasks/tasks";
+import { openAppealPage } from "./appeal-screen";
+import { applyState } from "./apply-state";
+import { openTask } from "./detail-screen";
+import { draftOf, proofGap } from "./proof-drafts";
+import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
+import { openSubmitConfirm } from "./submit-dialogs";
+
+/** The one button under a task: it follows the worker from the sign-up to the appeal. */
+export function startApplyButton() {
+  const detail = byId("detail");
+  onInside(detail, "click", ".detail-apply", pressApply);
+  everySecond(detail, drawApplyButton);
+}
+
+/** What the button under the open task says and does at this moment. */
+export function openApplyState() {
+  const task = openTask();
+  if (!task) return { text: "", action: null };
+  const application = applicationOf(task.id);
+  return applyState(
+    {
+      isOwn: isOwnTask(task),
+      application,
+      isRevising: application !== undefined && isRevising(application),
+      done: whyDone(task),
+      slotsLeft: task.availableSlots,
+      hasExpired: hasExpired(task.id),
+    },
+    serverNow(),
+  );
+}
+
+function whyDone(task: ServerTask) {
+  if (isDoneProject(task)) return "sameProject";
+  if (!hasReachedRepeatLimit(task)) return null;
+  return task.repeatMode === "daily" && !hasDoneAllDays(task) ? "today" : "limit";
+}
+
+export function drawApplyButton() {
+  const task = openTask();
+  const button = document.querySelector<HTMLButtonElement>("#detail .detail-apply");
+  if (!task || !button) return;
+  const { text, action } = openApplyState();
+  const isFree = action === "signUp" || text === "名额已抢完";
+  // In pieces, so that a text too long for a small phone wraps after a dot and not before it.
+  const pieces = text
+    .split(" · ")
+    .map((piece, position, { length }) => piece + (position < length - 1 ? " · " : ""));
+  draw(byId("applyActionText"), html`${pieces.map((piece) => html`<span>${piece}</span>`)}`);
+  draw(byId("applyReward"), html`${rewardText(task)}`);
+  show(byId("applyRewardWrap"), isFree);
+  button.classList.toggle("registered", !isFree);
+  button.disabled = action === null;
+  button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";
+}
+
+/** What a press does without the server; the rest is in the action table. */
+function pressApply() {
+  const task = openTask();
+  const application = task && applicationOf(task.id);
+  const { action } = openApplyState();
+  if (task && action === "signUp") {
+    const prompt = signUpPromptOf(task);
+    if (prompt) openSignUpPrompt(task, prompt);
+  }
+  if (!application) return;
+  if (action === "appeal") openAppealPage(application.id);
+  if (action === "revise") revise(application);
+  if (action === "showSteps") showSteps();
+  if (action === "submit" && isProofComplete(application)) {
+    openSubmitConfirm(reviewLabel(application.rejectionCount));
+  }
+}
+
+/** Tells and shows the worker what is missing, if anything is. */
+export function isProofComplete({ id, taskSnapshot }: ServerApplication): boolean {
+  const gap = proofGap(taskSnapshot, draftOf(id));
+  if (!gap) return true;
+  showSteps(gap.step);
+  showToast(gap.message);
+  return false;
+}
+
+export function revise(application: ServerApplication) {
+  const { pictures, values } = draftOf(application.id);
+  beginRevision(application);
+  redrawNow();
+  showSteps();
+  const hasDraft = pictures.size > 0 || values.size > 0;
+  const advice = hasDraft ? "原提交资料已保留，请修改后再次提交" : "请根据驳回原因重新填写后提交";
+  showToast(`${reviewLabel(application.rejectionCount)}：${advice}`, { center: true });
+}
+
+/** Brings what is to be done into view, or one step of it. */
+export function showSteps(step = 0) {
+  const target = byId("detailSteps").children[step - 1] ?? byId("detailStepsCard");
+  target.scrollIntoView({ behavior: "smooth", block: "start" });
+}

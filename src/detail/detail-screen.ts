@@ -1,0 +1,123 @@
+import type { ServerApplication } from "../../contract/applications";
+import type { ServerTask, ViewSource } from "../../contract/tasks";
+import { recordTaskView } from "../applications/browsing-history";
+import { statusMessage } from "../backend/api";
+import { session } from "../backend/session";
+import { byId, isShown, onInside } from "../common/dom";
+import { draw, html } from "../common/markup";
+import { daysText, hoursText } from "../common/time-text";
+import { copyText } from "../shell/copy";
+import { closeLayer, openLayer } from "../shell/layers";
+import { drawsItself, redrawNow } from "../shell/redraw";
+import { notify, showToast } from "../shell/toast";
+import { applicationOf, completedCount, isSignedUpOrPaid } from "../tasks/applications";
+import { descriptions } from "../tasks/category-texts";
+import { anyTaskToTake } from "../tasks/hall-filter";
+import { memberBadge, publisherAvatar } from "../tasks/publishers";
+import { isQuick, publicTasks, rewardText, syncTask, taskById, taskDisplayNo } from "../tasks/tasks";
+import { drawApplyButton, startApplyButton } from "./apply-button";
+import { drawSteps, startSteps } from "./detail-steps";
+import { deviceLabel } from "./device-limit";
+import { maybeShowNewbieGuide } from "./newbie-guide";
+import { repeatLimitLabel } from "./repeat-limit";
+
+let openTaskId = "";
+
+/** The task on the detail page, as the last synchronisation left it. */
+export function openTask(): ServerTask | undefined {
+  return taskById(openTaskId);
+}
+
+/** Lists of the past also name tasks that are no longer on offer: those may have to be read first. */
+export async function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
+  const isKnown = taskById(taskId) !== undefined;
+  try {
+    if (!isKnown) await syncTask(taskId);
+  } catch (error) {
+    return notify(statusMessage(error));
+  }
+  openTaskId = taskId;
+  openLayer(byId("detail"));
+  void recordTaskView(taskId, source);
+  maybeShowNewbieGuide();
+  document.querySelector("#detail .detail-body")?.scrollTo(0, 0);
+  // What is known of a task that is no longer on offer may be from the day of its sign-up.
+  const isOnOffer = publicTasks.some(({ id }) => id === taskId);
+  if (isKnown && !isOnOffer && session()) syncTask(taskId).catch(() => {});
+}
+
+export function closeDetail() {
+  closeLayer(byId("detail"));
+}
+
+/** A host page that led the worker here may have left word what comes after. */
+function leaveDetail() {
+  closeDetail();
+  const next = window.korvelTaskDetailReturn;
+  window.korvelTaskDetailReturn = null;
+  if (typeof next === "function") next();
+}
+
+export function startDetail() {
+  const detail = byId("detail");
+  startSteps();
+  startApplyButton();
+  drawsItself(detail, drawDetail);
+  byId("detailBack").addEventListener("click", leaveDetail);
+  byId("switchTask").addEventListener("click", switchTask);
+  onInside(detail, "click", "#copyTaskNo", () => {
+    void copyText(taskDisplayNo(openTaskId), "任务编号已复制");
+  });
+  onInside(detail, "click", "#contactTa.locked", () => showToast("报名后才能联系悬赏主", { center: true }));
+}
+
+/** For a host page: true when the steps of a task are on show, and then up to date. */
+export function refreshTypedTaskSteps(): boolean {
+  if (!isShown(byId("detail")) || !openTask()?.stepDetails.length) return false;
+  redrawNow();
+  return true;
+}
+
+function drawDetail() {
+  const task = openTask();
+  if (!task) return;
+  const application = applicationOf(task.id);
+  const terms = application?.taskSnapshot ?? task;
+  draw(byId("detailSummary"), summary(task, application));
+  draw(byId("detailDescription"), html`${terms.description || descriptions[terms.category]}`);
+  const label = deviceLabel(terms);
+  byId("taskStepsTitleText").textContent = label ? `任务步骤 / 仅支持${label}设备` : "任务步骤";
+  drawSteps(task, application);
+  drawApplyButton();
+}
+
+function summary(task: ServerTask, application: ServerApplication | undefined) {
+  const terms = application?.taskSnapshot ?? task;
+  const isContactOpen = isSignedUpOrPaid(task.id);
+  const device = deviceLabel(terms);
+  const quick = isQuick(terms);
+  return html`<div class="summary">
+  <button type="button" class="avatar" id="detailAvatarButton" aria-label="进入发布者店铺"><img id="detailAvatar" src="${publisherAvatar(task)}" alt="">${memberBadge(task.publisherBenefitPlanId, "detailMember")}</button>
+  <div><h2 id="detailTitle">${terms.title}</h2><p class="tags"><i class="tag" id="detailType">${terms.category}</i><i class="tag" id="detailSubtag">${terms.bountyName}</i></p></div>
+</div>
+<p class="baseline"><b class="money figure">+<em id="detailReward">${rewardText(task)}</em>元</b><small><span id="detailDone">${task.completedCount}</span>人已完成&nbsp; 剩余<span id="detailLeft">${task.availableSlots}</span>份</small></p>
+<dl class="stats boxed">
+  <div><dt>平均审核</dt><dd id="detailAverage">${terms.reviewLimitMinutes}分钟</dd></div>
+  <div><dt>人均用时</dt><dd><span id="detailUsage">6</span>分钟</dd></div>
+  <div><dt>提交时间</dt><dd id="detailSubmitLimit">${hoursText(terms.submitLimitMinutes)}</dd></div>
+</dl>
+<p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${daysText(terms.reviewLimitMinutes)}内审核`}</span></p>
+<p class="fine"><span id="repeatLimitText">${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax }, { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) })}</span> <span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span></p>
+<div class="row last">
+  <span><small>任务编号 <b id="detailTaskNo">${taskDisplayNo(task.id)}</b></small></span>
+  <button type="button" class="btn small" id="copyTaskNo">复制</button>
+  <button type="button" class="btn small ${!isContactOpen && "locked"}" id="contactTa" aria-disabled="${isContactOpen ? "false" : "true"}" title="${isContactOpen ? "联系悬赏主" : "报名后才能联系悬赏主"}">联系TA</button>
+</div>`;
+}
+
+function switchTask() {
+  const next = anyTaskToTake(openTaskId);
+  if (!next) return showToast("暂无其他在线且有名额的任务", { center: true });
+  openDetail(next.id);
+  showToast("已为你更换其他任务");
+}

@@ -1,0 +1,228 @@
+import type { ServerApplication } from "../../contract/applications";
+import type { ServerTask, StepDetail } from "../../contract/tasks";
+import { blobOf, compressPicture, openPicker } from "../backend/uploads";
+import { byId, icon, onInside } from "../common/dom";
+import { draw, html, type Markup } from "../common/markup";
+import { copyText } from "../shell/copy";
+import { openPicture } from "../shell/picture-viewer";
+import { redrawNow } from "../shell/redraw";
+import { notify, showToast } from "../shell/toast";
+import { applications, isOpen } from "../tasks/applications";
+import { askedSteps, plainSteps } from "../tasks/plain-steps";
+import { isRevising } from "../tasks/resubmissions";
+import { isOwnTask } from "../tasks/tasks";
+import { draftOf, dropDraftsExcept, keepPicture, keepValue, type ProofDraft } from "./proof-drafts";
+import { exampleAddress, hasExamples, openExample, qrStepsOf } from "./step-examples";
+
+/** The steps as drawn last: whose proof they collect, and whether it may still be changed. */
+interface ShownSteps {
+  taskId: string;
+  application: ServerApplication | undefined;
+  canEdit: boolean;
+  draft: ProofDraft | undefined;
+  isOwn: boolean;
+}
+let shown: ShownSteps = {
+  taskId: "",
+  application: undefined,
+  canEdit: false,
+  draft: undefined,
+  isOwn: false,
+};
+
+/** Sign-up and step whose picture is being chosen or made smaller. */
+let picking: { applicationId: string; step: number; isBusy: boolean } | null = null;
+
+export const canEditProof = (application: ServerApplication) =>
+  application.status === "doing" || isRevising(application);
+
+export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
+  shown = {
+    taskId: task.id,
+    application,
+    canEdit: application !== undefined && canEditProof(application),
+    draft: application && draftOf(application.id),
+    isOwn: isOwnTask(task),
+  };
+  // What a worker signed up for stays as it was, whatever the publisher changes later.
+  const terms = application?.taskSnapshot ?? task;
+  const { stepDetails } = terms;
+  draw(
+    byId("detailSteps"),
+    stepDetails.length > 0
+      ? html`${stepDetails.map((step, position) => stepItem(step, position + 1))}`
+      : plainStepItems(terms),
+  );
+  draw(byId("detailRejection"), rejection(application));
+}
+
+export function startSteps() {
+  const list = byId("detailSteps");
+  const card = byId("detailStepsCard");
+  onInside(card, "click", "[data-typed-media-source]", ({ dataset }) => {
+    openPicture(
+      dataset.typedMediaSource ?? "",
+      dataset.typedMediaTitle ?? `第${dataset.typedMediaStep}步图片`,
+    );
+  });
+  onInside(list, "click", "[data-step-action]", ({ dataset }) => {
+    if (!shown.application) return showToast("请先报名哦～", { center: true });
+    const value = dataset.stepValue ?? "";
+    if (dataset.stepAction === "copy-value") return void copyText(value, "复制成功");
+    if (!/^https?:\/\//i.test(value)) return showToast("发布者填写的网址无效", { center: true });
+    if (dataset.stepAction === "copy") return void copyText(value, "任务链接已复制");
+    window.open(value, "_blank", "noopener,noreferrer");
+    if (dataset.stepAction === "open") showToast("已打开发布者配置的任务入口");
+  });
+  onInside(list, "click", "[data-task-example-step]", ({ dataset, classList }) => {
+    openExample(shown.taskId, Number(dataset.taskExampleStep), classList.contains("qr-awaiting"));
+  });
+  onInside(list, "click", "[data-proof-step]", ({ dataset }) => pickProof(Number(dataset.proofStep)));
+  onInside(list, "input", ".required-info", (field) => typeValue(field as HTMLInputElement));
+  byId("proofUpload").addEventListener("change", keepChosenPicture);
+}
+
+function pickProof(step: number) {
+  const { application, canEdit, draft } = shown;
+  if (!application) return showToast("请先报名哦～", { center: true });
+  const kept = draft?.pictures.get(step);
+  if (!canEdit) return kept && openPicture(kept.previewUrl, `第${step}步验证图`);
+  if (picking?.isBusy) return;
+  picking = { applicationId: application.id, step, isBusy: false };
+  openPicker("proofUpload");
+}
+
+async function keepChosenPicture() {
+  const file = byId<HTMLInputElement>("proofUpload").files?.[0];
+  if (!file || !picking) return;
+  const { applicationId, step } = picking;
+  picking.isBusy = true;
+  redrawNow();
+  try {
+    const picture = await blobOf(await compressPicture(file, "proof"));
+    dropDraftsExcept(new Set(applications.filter(isOpen).map(({ id }) => id)));
+    keepPicture(draftOf(applicationId), step, picture);
+    notify(__DEMONSTRATION__ ? "图片已压缩" : "图片已压缩，提交时将写入后端");
+  } catch (error) {
+    notify((error as Error).message);
+  } finally {
+    picking = null;
+    redrawNow();
+  }
+}
+
+function typeValue(field: HTMLInputElement) {
+  if (field.dataset.phoneStep) {
+    const digits = field.value.replace(/\D/g, "").slice(0, 11);
+    if (digits !== field.value) field.value = digits;
+  }
+  // The draft keeps it, so that the next drawing need not save it from the field.
+  field.defaultValue = field.value;
+  if (shown.draft) keepValue(shown.draft, Number(field.dataset.infoStep), field.value);
+}
+
+function stepItem(step: StepDetail, number: number): Markup {
+  const isTyped = step.type === "info" || step.type === "phone";
+  return html`<li data-typed-step="${step.type}" class="${isTyped && "submission-info-step"}"><b>${step.instruction || step.proof || "请按任务要求完成本步骤"}</b>${stepParts(step, number)}</li>`;
+}
+
+function stepParts(step: StepDetail, number: number): Markup | null {
+  switch (step.type) {
+    case "url":
+      return linkButtons("open-url", "copy-value", step.asset);
+    case "copy":
+      return html`<p class="row boxed"><span>${step.proof || "尚未填写复制数据"}</span>${stepButton("copy-value", step.proof, "复制")}</p>`;
+    case "qr":
+      return html`<div class="tiles">${qrCode(step, number)}</div>`;
+    case "image":
+      return html`<div class="tiles">${example(step, number, "说明图")}</div>`;
+    case "screenshot":
+      return html`<div class="tiles">${example(step, number, "验证图")}${proofTile(number)}</div>`;
+    case "info":
+      return infoField(number, step.proof || "请输入任务要求的信息");
+    case "phone":
+      return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}" data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)} placeholder="${step.proof || "请输入11位手机号"}"><small>提交后自动隐藏手机号中间四位</small></label>`;
+    default:
+      return null;
+  }
+}
+
+function plainStepItems(task: ServerTask): Markup {
+  const qrSteps = qrStepsOf(task);
+  const asked = askedSteps(task);
+  const items = plainSteps(task).map(([, text], position) => {
+    const step = position + 1;
+    const isQr = qrSteps.includes(step);
+    return html`<li><b>${text}</b>${step === 1 && linkButtons("open", "copy", task.taskUrl ?? "")}${(step > 1 || isQr) && html`<div class="tiles">${plainExample(step, isQr)}${proofTile(step)}</div>`}</li>`;
+  });
+  const wantsInfo = asked.length > items.length;
+  return html`${items}${wantsInfo && html`<li class="submission-info-step"><b>按任务要求填写并提交信息（必填）</b>${infoField(asked.length, "例如账号尾号、订单号或指定文字")}</li>`}`;
+}
+
+function plainExample(step: number, isQr: boolean) {
+  if (isQr && !shown.application) return lockedQrCode();
+  const address = exampleAddress(shown.taskId, step);
+  const isAwaited = isQr && !address;
+  const isMissing = !address && hasExamples();
+  const caption = isAwaited ? "正在获取二维码" : isMissing ? "示例图尚未配置" : "示例图 · 点击查看";
+  return html`<button type="button" class="proof-example ${address && "tile"} ${isAwaited && "qr-awaiting"}" data-task-example-step="${step}" aria-label="放大查看第${step}步示例原图" ${(isAwaited || isMissing) && html`aria-disabled="true"`}>${address ? html`<img src="${address}" alt="第${step}步任务示例图" loading="lazy"><i class="badge">${caption}</i>` : html`${icon("image")}${caption}`}</button>`;
+}
+
+function linkButtons(open: string, copy: string, address: string) {
+  return html`<p class="actions">${stepButton(open, address, html`${icon("link", "small")}打开链接`)}${stepButton(copy, address, html`${icon("copy", "small")}复制链接`)}</p>`;
+}
+
+function infoField(number: number, hint: string) {
+  return html`<label class="field"><input class="required-info" data-info-step="${number}" aria-label="第${number}步需要填写的信息" ${typedValue(number)} placeholder="${hint}"></label>`;
+}
+
+function stepButton(action: string, value: string, text: Markup | string) {
+  return html`<button type="button" class="btn small ${!shown.application && "is-locked"}" data-step-action="${action}" data-step-value="${value}">${text}</button>`;
+}
+
+const typedValue = (number: number) =>
+  html`value="${shown.draft?.values.get(number) ?? ""}" ${!shown.canEdit && "disabled"}`;
+
+const isPictureAddress = (address: string) => /^(data:image\/|blob:|https?:\/\/)/i.test(address);
+
+function example({ asset }: StepDetail, number: number, caption: string, subject = "示例") {
+  if (!isPictureAddress(asset)) {
+    return html`<p class="proof-example typed-step-placeholder">${icon("image")}${caption}尚未配置</p>`;
+  }
+  return html`<button type="button" class="tile proof-example" data-typed-media-source="${asset}" data-typed-media-step="${number}" aria-label="放大查看第${number}步${subject}原图"><img src="${asset}" alt="第${number}步任务${subject === "示例" ? "示例图" : subject}" loading="lazy"><i class="badge">${caption}</i></button>`;
+}
+
+const lockedQrCode = () =>
+  html`<p class="proof-example" role="status" aria-label="二维码报名后展示">${icon("lock")}报名后展示二维码<small>未报名不下发二维码图片</small></p>`;
+
+/** A QR code is for those who have signed up; its publisher sees what they will see. */
+function qrCode(step: StepDetail, number: number) {
+  if (shown.application) return example(step, number, "说明图");
+  if (shown.isOwn && isPictureAddress(step.asset)) {
+    return example(step, number, "二维码 · 仅悬赏主预览", "二维码");
+  }
+  return lockedQrCode();
+}
+
+function proofTile(number: number) {
+  const { application, canEdit, draft } = shown;
+  const picture = draft?.pictures.get(number);
+  const isBusy =
+    picking?.isBusy && picking.step === number && picking.applicationId === application?.id ? "busy" : "";
+  const [title, hint] = proofTexts(picture !== undefined);
+  return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}" data-proof-step="${number}" aria-label="上传第${number}步验证图" ${picture && html`style="background-image: url(${picture.previewUrl})"`} ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small></button>`;
+}
+
+function proofTexts(hasPicture: boolean): [title: string, hint: string] {
+  if (!shown.application) return ["请先报名", "报名后开放上传"];
+  if (shown.canEdit) return hasPicture ? ["验证图已上传", "点击可重新选择"] : ["上传验证图", "点击选择图片"];
+  return hasPicture ? ["验证图已上传", "点击查看"] : ["验证图已提交", "提交后不能更改"];
+}
+
+/** Why the last proof was refused, while it still matters. */
+function rejection(application: ServerApplication | undefined) {
+  if (application?.status !== "member_rejected") return html``;
+  const { rejectionReason, rejectionEvidence } = application;
+  return html`<p class="note">${icon("alert", "small")}<span>驳回原因：${rejectionReason || "提交未通过"}</span></p>
+${rejectionEvidence.length > 0 && html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map((address, position) => html`<button type="button" class="tile" data-typed-media-source="${address}" data-typed-media-title="驳回凭证" aria-label="放大查看驳回凭证${position + 1}"><img src="${address}" alt="驳回凭证${position + 1}" loading="lazy"></button>`)}</div>`}`;
+}

@@ -1,0 +1,45 @@
+import type { ReadPost } from "../../contract/discover";
+import type { Reply } from "../../contract/endpoint";
+import { api } from "../backend/api";
+import { html, type Markup } from "../common/markup";
+import { addServiceScreen } from "../shell/service-page";
+import { taskById } from "../tasks/tasks";
+import { taskButton } from "./discover-cards";
+
+/** The article on the page, as last read. */
+let shown: Reply<typeof ReadPost> | null = null;
+
+export function startArticles() {
+  addServiceScreen("discover-article", {
+    title: "文章详情",
+    read: async (postId) => {
+      shown = await api("GET /discover/posts/:id", { id: postId });
+    },
+    draw: () => (shown ? articlePage(shown) : html``),
+  });
+}
+
+function articlePage({ post, relatedTasks }: Reply<typeof ReadPost>): Markup {
+  const { title, content, payload = {} } = post;
+  const tasks = relatedTasks.flatMap(({ id }) => taskById(id) ?? []).slice(0, 4);
+  const { article = {} } = payload;
+  const hasSections = article.sections !== undefined && article.sections.length > 0;
+  const sections = hasSections
+    ? article.sections
+    : [["攻略内容", content || "当前攻略暂未填写正文。"] as [string, string]];
+  const intro = article.intro || payload.intro || (hasSections && content);
+  return html`<header class="kvl-real-card article">
+  <i class="tag"># ${article.tag || payload.tag || "任务攻略"}</i>
+  <h2>${title || "文章详情"}</h2>
+  ${intro && html`<p class="copy">${intro}</p>`}
+</header>
+<article class="kvl-real-card article">${sections?.map(([heading, body]) => html`<h3>${heading}</h3><p class="copy">${body}</p>`)}</article>
+<section class="kvl-real-card">
+  <header class="head"><h3>文章相关任务</h3><small>实时读取当前任务</small></header>
+  ${
+    tasks.length > 0
+      ? tasks.map((task) => taskButton(task, html`data-kvl-discover-task="${task.id}"`))
+      : html`<p class="kvl-real-empty">当前暂无可展示任务</p>`
+  }
+</section>`;
+}

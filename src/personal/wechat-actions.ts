@@ -1,0 +1,94 @@
+import type { Action } from "../backend/actions";
+import { ApiError, api } from "../backend/api";
+import { syncPlatformState } from "../backend/platform";
+import { session } from "../backend/session";
+import { html, type Markup } from "../common/markup";
+import { copyText } from "../shell/copy";
+import { showToast } from "../shell/toast";
+import { payoutAccount } from "./payout-accounts";
+import {
+  closePersonalDialog,
+  openPersonalDialog,
+  personalView,
+  showPersonalView,
+  showsPersonalDialog,
+} from "./personal-screen";
+
+/** The user agrees in WeChat, here or on another phone, while the app asks the server how it went. */
+export const wechatActions: Action[] = [
+  { control: '[data-personal-action="start-wechat-oauth"]', run: startBinding },
+  { control: '[data-personal-dialog="wechat-open-or-copy"]', run: openOrCopy },
+];
+
+interface Request {
+  id: string;
+  authorizationUrl: string;
+  token: string | undefined;
+  dialog: Markup;
+}
+
+/** Only the newest request is followed, and only for the user who made it. */
+let current: Request | null = null;
+const isCurrent = (request: Request) => request === current && request.token === session()?.token;
+
+const FIRST_CHECK_MS = 1200;
+const NEXT_CHECK_MS = 1800;
+const isInsideWechat = () => /MicroMessenger/i.test(navigator.userAgent);
+
+async function startBinding() {
+  const question = "重新授权会把当前微信账号换成这次授权的微信，确认继续吗？";
+  if (payoutAccount("wechat").status === "verified" && !confirm(question)) return;
+  const { bindingRequest, authorizationUrl, qrCodeDataUrl } = await api(
+    "POST /auth/wechat/official-account/bind/start",
+  );
+  if (!bindingRequest?.id || !authorizationUrl || !qrCodeDataUrl) throw new Error("微信授权服务返回不完整");
+  const dialog = codeDialog(qrCodeDataUrl);
+  current = { id: bindingRequest.id, authorizationUrl, token: session()?.token, dialog };
+  openPersonalDialog(dialog);
+  follow(current, FIRST_CHECK_MS);
+}
+
+function follow(request: Request, inMs: number) {
+  setTimeout(async () => {
+    if (!isCurrent(request)) return;
+    const status = await statusOf(request).catch((error) =>
+      error instanceof ApiError && error.status === 401 ? "signed-out" : "pending",
+    );
+    if (status === "signed-out" || !isCurrent(request)) return;
+    if (status === "pending") return follow(request, NEXT_CHECK_MS);
+    current = null;
+    if (status === "completed") await finish(request);
+    else if (showsPersonalDialog(request.dialog)) openPersonalDialog(failureDialog(status));
+  }, inMs);
+}
+
+async function statusOf({ id }: Request) {
+  return (await api("GET /auth/wechat/official-account/bind/:requestId", { requestId: id })).bindingRequest
+    .status;
+}
+
+/** The user may have gone on to another view or dialog meanwhile, which then stays. */
+async function finish({ dialog }: Request) {
+  await syncPlatformState(["profile", "bindings", "invite"]);
+  if (showsPersonalDialog(dialog)) closePersonalDialog();
+  if (personalView() === "wechat") showPersonalView("overview");
+  showToast("微信授权绑定成功");
+}
+
+async function openOrCopy() {
+  if (!current) return;
+  if (isInsideWechat()) return location.assign(current.authorizationUrl);
+  await copyText(current.authorizationUrl, "微信授权链接已复制", "复制失败，请使用另一台手机扫描二维码");
+}
+
+const codeDialog = (qrCode: string): Markup => html`<h2 id="personalDialogTitle">微信授权绑定</h2>
+  <p>请使用本人微信扫一扫完成授权。授权成功后，榕帆集会自动更新绑定状态。</p>
+  <img class="personal-code" src="${qrCode}" alt="微信授权二维码" width="230" height="230" />
+  <p class="fine">二维码10分钟内有效；只有一部手机时，可保存或截图二维码，再到微信扫一扫中从相册选择，也可复制链接发送到微信文件传输助手后打开。</p>
+  <div class="actions even"><button type="button" class="btn" data-personal-dialog="close">稍后再绑</button><button type="button" class="btn primary" data-personal-dialog="wechat-open-or-copy">${isInsideWechat() ? "在微信中继续" : "复制微信链接"}</button></div>`;
+
+const failureDialog = (
+  status: "failed" | "expired",
+): Markup => html`<h2 id="personalDialogTitle">微信绑定未完成</h2>
+  <p>${status === "expired" ? "二维码已过期，请关闭后重新发起。" : "微信授权没有完成，请关闭后重新发起。"}</p>
+  <div class="actions even"><button type="button" class="btn" data-personal-dialog="close">关闭</button><button type="button" class="btn primary" data-personal-action="start-wechat-oauth">重新发起</button></div>`;

@@ -1,0 +1,89 @@
+import { whenSessionEnds } from "../backend/session";
+import { byId, hide, isShown, onInside, show } from "../common/dom";
+import { draw, html } from "../common/markup";
+import { legalTexts } from "./agreements";
+import { prepareRegistration, startSignInForm } from "./sign-in-actions";
+
+/** The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
+type Mode = "login" | "register";
+
+/** The number of whoever sent the invitation link. */
+export const inviterPublicId =
+  /^\d{6}$/.exec(new URLSearchParams(location.search).get("inviteCode") ?? "")?.[0] ?? "";
+
+export const gate = () => byId("kvlAuthGate");
+export const gateForm = () => byId<HTMLFormElement>("kvlAuthForm");
+export const gateField = (name: string) => gateForm().elements.namedItem(name) as HTMLInputElement;
+export const gateMode = () => gate().dataset.mode as Mode;
+
+export function startSignInGate() {
+  whenSessionEnds(showAuth);
+  onInside(gate(), "click", "[data-auth-mode]", ({ dataset }) => setAuthMode(dataset.authMode as Mode));
+  onInside(gate(), "click", "[data-auth-legal]", ({ dataset }) => showAuthLegal(dataset.authLegal ?? ""));
+  onInside(gate(), "click", "[data-auth-legal-close]", hideAuthLegal);
+  startSignInForm();
+  setAuthMode(inviterPublicId ? "register" : "login");
+}
+
+export function showAuth(message = "", kind?: "problem" | "news") {
+  if (!isShown(gate())) {
+    show(gate());
+    shutOut(true);
+    prepareRegistration();
+  }
+  setStatus(message, kind);
+}
+
+export function hideAuth() {
+  hide(gate());
+  shutOut(false);
+}
+
+/** Keyboard and screen reader stay on the gate too. */
+function shutOut(covered: boolean) {
+  for (const other of gate().parentElement?.children ?? []) {
+    if (other !== gate()) other.toggleAttribute("inert", covered);
+  }
+}
+
+export function setStatus(message: string, kind: "problem" | "news" = "problem") {
+  byId("kvlAuthStatus").textContent = message;
+  byId("kvlAuthStatus").classList.toggle("news", kind === "news");
+}
+
+export function setAuthMode(mode: Mode) {
+  const registers = mode === "register";
+  gate().dataset.mode = mode;
+  for (const tab of gate().querySelectorAll<HTMLElement>("[data-auth-mode]")) {
+    tab.classList.toggle("on", tab.dataset.authMode === mode);
+    tab.toggleAttribute("aria-current", tab.dataset.authMode === mode);
+  }
+  for (const part of gate().querySelectorAll("[data-register-only]")) show(part, registers);
+  for (const part of gate().querySelectorAll("[data-login-only]")) show(part, !registers);
+  gateField("smsCode").required = registers;
+  gateField("password").autocomplete = registers ? "new-password" : "current-password";
+  (gate().querySelector(".kvl-auth-submit") as HTMLElement).textContent = registers ? "注册并登录" : "登录";
+  setStatus("");
+  hideAuthLegal();
+  prepareRegistration();
+}
+
+function showAuthLegal(key: string) {
+  const text = legalTexts[key];
+  if (!text) return;
+  byId("kvlAuthLegalTitle").textContent = text.title;
+  draw(
+    byId("kvlAuthLegalBody"),
+    html`${text.sections.map(([heading, paragraph]) => html`<section class="card"><h2>${heading}</h2><p class="fine">${paragraph}</p></section>`)}`,
+  );
+  show(byId("kvlAuthLegal"));
+  // With the focus on the text, the arrow keys scroll it.
+  const body = byId("kvlAuthLegalBody");
+  body.scrollTop = 0;
+  body.tabIndex = 0;
+  body.focus();
+}
+
+function hideAuthLegal() {
+  hide(byId("kvlAuthLegal"));
+}
