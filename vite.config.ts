@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { defineConfig, type Plugin } from "vite";
 
 declare global {
@@ -51,16 +51,26 @@ function choicesOf(selector: string): string[] {
   return choices.split(",").flatMap((choice) => choicesOf(before + choice.trim() + after));
 }
 
-/** Each screen's fixed elements stand beside its code: `<include src="src/shell/tab-bar.html" />` */
+/** Each screen's fixed elements stand beside its code, and `<include src="src/…" />` takes all that fit into the page. */
 function includes(): Plugin {
   const included = /<include src="([^"]+)" \/>/g;
   return {
     name: "includes",
     transformIndexHtml: {
       order: "pre",
-      handler: (page) => page.replace(included, (_tag, path: string) => readFileSync(path, "utf8")),
+      handler: (page) => page.replace(included, (_tag, pattern: string) => contentOf(pattern)),
     },
   };
+}
+
+function contentOf(pattern: string): string {
+  const fits = new RegExp(`^${pattern.replace(/\*/g, "[^/]+")}$`);
+  return readdirSync("src", { recursive: true, encoding: "utf8" })
+    .map((name) => `src/${name.replace(/\\/g, "/")}`)
+    .filter((path) => fits.test(path))
+    .sort()
+    .map((path) => readFileSync(path, "utf8"))
+    .join("");
 }
 
 /** A page opened from a phone's own files may load neither modules nor anything marked `crossorigin`. */

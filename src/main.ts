@@ -1,49 +1,37 @@
 import "./look/look.css";
-import { applicationActions } from "./applications/application-actions";
-import { startActions } from "./backend/actions";
-import { startOutsideSteps } from "./backend/outside-steps";
-import { startSynchronisation } from "./backend/synchronise";
-import { messageActions } from "./chat/message-actions";
-import { startDemonstration } from "./demonstration/area";
-import { workerActions } from "./detail/worker-actions";
-import { socialActions } from "./discover/social-actions";
-import { publishHostInterface } from "./host/host-interface";
-import { startMarketplace } from "./marketplace/start";
-import { startMine } from "./mine/start";
-import { personalActions } from "./personal/personal-actions";
-import { wechatActions } from "./personal/wechat-actions";
-import { entryActions } from "./shell/entries";
-import { startMineSheet } from "./shell/mine-sheet";
-import { startPreview } from "./shell/preview";
-import { redraw } from "./shell/redraw";
-import { startTabs } from "./shell/tabs";
-import { signInActions } from "./sign-in/sign-in-actions";
-import { startSignInGate } from "./sign-in/sign-in-gate";
-import { walletActions } from "./wallet/wallet-actions";
+import { applications } from "./applications/area";
+import { account } from "./backend/account";
+import { chat } from "./chat/area";
+import { demonstration } from "./demonstration/area";
+import { detail } from "./detail/area";
+import { discover } from "./discover/area";
+import { hall } from "./hall/area";
+import { mine } from "./mine/area";
+import { personal } from "./personal/area";
+import { signIn } from "./sign-in/area";
+import { startApp } from "./start";
+import { tasks } from "./tasks/area";
+import { wallet } from "./wallet/area";
 
-if (__DEMONSTRATION__) startDemonstration();
-publishHostInterface();
+startApp([
+  ...(__DEMONSTRATION__ ? [demonstration] : []),
 
-startPreview();
-startTabs();
-startMineSheet();
+  // What all areas stand on
+  tasks,
+  account,
+  signIn,
 
-startSignInGate();
-startMarketplace();
-startMine();
+  // Finding and doing tasks
+  hall,
+  detail,
+  applications,
 
-startActions([
-  ...signInActions,
-  ...workerActions,
-  ...applicationActions,
-  ...messageActions,
-  ...socialActions,
-  ...personalActions,
-  ...wechatActions,
-  ...walletActions,
-  ...entryActions,
+  // Other people
+  chat,
+  discover,
+
+  // What is the user's own
+  mine,
+  wallet,
+  personal,
 ]);
-startOutsideSteps();
-
-redraw();
-startSynchronisation();

@@ -1,12 +1,9 @@
-import { expect, type Page } from "@playwright/test";
-import axe from "axe-core";
+import type { Page } from "@playwright/test";
 import { phones } from "../server/starting-data/sample";
 import { goBack as back, test } from "./journey";
 import { keepSession, personAt } from "./people";
 import { choosePicture } from "./pictures";
-
-/** What can be read on a screen, and the buttons that lead there from the screen before. */
-type Walk = [text: string | RegExp, ...way: (string | RegExp | ((page: Page) => Promise<unknown>))[]][];
+import { type Walk, walkThrough } from "./usable";
 
 const visitor: Walk = [
   ["登录即代表你已阅读并同意"],
@@ -86,7 +83,6 @@ const people: Walk = [
 ];
 
 /** One fault must not hide those of the screens that follow. */
-const softly = expect.configure({ soft: true });
 
 for (const [title, walk, who] of [
   ["the gate", visitor, "visitor"],
@@ -105,47 +101,11 @@ for (const [title, walk, who] of [
     const session = (await person[who]())?.session;
     if (session) await keepSession(page, session);
     await page.goto("/");
-    await page.evaluate(axe.source);
-    for (const [text, ...way] of walk) {
-      for (const step of way) {
-        if (typeof step === "function") await step(page);
-        else await page.getByRole("button", { name: step }).filter({ visible: true }).last().click();
-      }
-      await expect(page.getByText(text).filter({ visible: true }).last()).toBeVisible();
-      // Once more when there are some: what fades in or out is pale for a moment.
-      await softly.poll(() => page.evaluate(findBarriers), `barriers on ${text}`).toEqual([]);
-      await page.setViewportSize({ width: 360, height: 640 });
-      softly(await page.evaluate(findOverflow), `wider than a small phone: ${text}`).toEqual([]);
-      await page.setViewportSize({ width: 390, height: 844 });
-    }
-  });
-}
-
-async function findBarriers(): Promise<string[]> {
-  const { violations } = await window.axe.run({ resultTypes: ["violations"], preload: false });
-  return violations
-    .filter(({ impact }) => impact === "serious" || impact === "critical")
-    .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-}
-
-/** What stands out of the frame, except in the strips that are there to be pushed sideways. */
-function findOverflow(): string[] {
-  const frame = document.querySelector(".app") as HTMLElement;
-  const { left, right } = frame.getBoundingClientRect();
-  return [...frame.querySelectorAll(":not(.tabs *, .chips *, svg *)")].flatMap((element) => {
-    const box = element.getBoundingClientRect();
-    const isOut = box.width > 0 && (box.left < left - 1 || box.right > right + 1);
-    return isOut ? [element.outerHTML.slice(0, 200)] : [];
+    await walkThrough(page, walk);
   });
 }
 
 async function completeProof(page: Page) {
   await page.getByLabel(/需要填写的信息$/).fill("83026417");
   await choosePicture(page, 5);
-}
-
-declare global {
-  interface Window {
-    axe: typeof axe;
-  }
 }

@@ -1,4 +1,5 @@
-import { draw, type Markup } from "../../src/common/markup";
+import { draw } from "../../src/common/draw";
+import type { Markup } from "../../src/common/markup";
 import { drawHall } from "../../src/hall/hall-screen";
 import { filter } from "../../src/tasks/hall-filter";
 import { syncPublicTasks } from "../../src/tasks/tasks";

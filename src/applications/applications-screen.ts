@@ -1,6 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import { byId, closest, icon, onInside, pressWithKeys, show } from "../common/dom";
-import { draw, html, type Markup } from "../common/markup";
+import { draw } from "../common/draw";
+import { html, type Markup } from "../common/markup";
 import { fullTimeText } from "../common/time-text";
 import { openAppealPage } from "../detail/appeal-screen";
 import { revise } from "../detail/apply-button";

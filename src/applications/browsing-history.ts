@@ -1,14 +1,9 @@
-import type { ViewSource } from "../../contract/tasks";
-import { api, statusMessage } from "../backend/api";
-import { platform, syncPlatformState } from "../backend/platform";
-import { session } from "../backend/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText, viewTimeText } from "../common/time-text";
-import { currentTab, type Tab } from "../shell/tabs";
-import { notify } from "../shell/toast";
 import { applications } from "../tasks/applications";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
+import { taskViews } from "../tasks/task-marks";
 import { taskById } from "../tasks/tasks";
 import { endings, nameOf, viewSources } from "./application-texts";
 
@@ -49,7 +44,7 @@ interface BrowseRow {
 }
 
 function viewRows(): BrowseRow[] {
-  return platform.views.map(({ taskId, bountyName, viewedAt, source }) => {
+  return taskViews.value.map(({ taskId, bountyName, viewedAt, source }) => {
     const task = taskById(taskId);
     return {
       taskId,
@@ -78,22 +73,4 @@ function closedRows(): BrowseRow[] {
 
 function browseRow({ taskId, name, avatar, time, source, tag }: BrowseRow, position: number): Markup {
   return html`<div class="row" role="button" tabindex="0" data-application-history-index="${position}" data-task-id="${taskId}"><i class="avatar"><img src="${avatar}" alt="" loading="lazy"></i><span><b>${name}</b><small><span>${time} ·</span> <span>${source}</span></small></span><i class="pill">${tag}</i></div>`;
-}
-
-const sourceOfTab: Record<Tab, ViewSource> = {
-  home: "home_recommendation",
-  hall: "task_hall",
-  discover: "discovery",
-  mine: "task_hall",
-};
-
-/** Every opening of a task's page counts, for its publisher and for the worker's own history. */
-export async function recordTaskView(taskId: string, source = sourceOfTab[currentTab()]) {
-  if (!session()) return;
-  try {
-    await api("POST /tasks/:id/views", { id: taskId, body: { source } });
-    await syncPlatformState(["views"]);
-  } catch (error) {
-    notify(statusMessage(error));
-  }
 }

@@ -1,13 +1,32 @@
 import type { FavoriteTask } from "../../contract/tasks";
-import { isRead, platform } from "../backend/platform";
-import { icon } from "../common/dom";
+import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { addServiceScreen } from "../shell/service-page";
+import { openDetail } from "../detail/detail-screen";
+import { whenRead } from "../shell/lists";
+import { openService, servicePage } from "../shell/service-page";
+import { showTab } from "../shell/tabs";
 import { publisherAvatar, shownPublicId } from "../tasks/publishers";
+import { favorites } from "../tasks/task-marks";
 import { taskById } from "../tasks/tasks";
 
 export function startFavorites() {
-  addServiceScreen("favorites", { title: "我的收藏", draw: () => favoritesPage(platform.favorites) });
+  const page = byId("kvlRealServicePage");
+  onInside(page, "click", "[data-real-favorite-open]", ({ dataset }) =>
+    openDetail(dataset.realFavoriteOpen ?? ""),
+  );
+  onInside(page, "click", "[data-kvl-favorites-hall]", () => {
+    servicePage.close();
+    showTab("hall");
+  });
+}
+
+export function openFavorites() {
+  openService({
+    kind: "favorites",
+    title: "我的收藏",
+    read: favorites.read,
+    draw: () => whenRead(favorites, () => favoritesPage(favorites.value)),
+  });
 }
 
 function favoritesPage(favorites: FavoriteTask[]): Markup {
@@ -20,7 +39,6 @@ ${favorites.length > 0 ? favorites.map(favoriteCard) : noFavorites()}`;
 }
 
 function noFavorites() {
-  if (!isRead("favorites")) return html`<p class="kvl-real-empty">正在加载…</p>`;
   return html`<section class="card empty">
   <i class="glyph">${icon("star")}</i><b>还没有收藏任务</b>在任务详情右上角菜单中收藏，方便稍后回来继续查看。
   <p><button type="button" class="btn primary" data-kvl-favorites-hall>去任务大厅看看</button></p>

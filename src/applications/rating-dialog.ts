@@ -1,7 +1,8 @@
 import type { RatingTag, ServerApplication } from "../../contract/applications";
 import { ratingTags } from "../../rules/choices";
 import { byId, onInside } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { showToast } from "../shell/toast";
 import { applications } from "../tasks/applications";

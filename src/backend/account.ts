@@ -1,14 +1,51 @@
 import type { BenefitSnapshot } from "../../contract/commerce";
 import { serverNow } from "../common/server-time";
-import { platform } from "./platform";
-import { session } from "./session";
+import { api, syncSystemSettings } from "./api";
+import type { Area } from "./area";
+import { forgetOutsideSteps, startOutsideSteps } from "./outside-steps";
+import { refresh, remote } from "./remote";
+import { saveSession, session } from "./session";
 
-/** Facts about the signed-in user that other screens ask for. */
+/** Facts about the signed-in user that every area asks for. */
+export const account: Area = {
+  start: startOutsideSteps,
+  readPublic: syncSystemSettings,
+  read: () => Promise.all([syncOwnUser(), refresh(profile, ownCommerce, membershipPlans)]),
+  forget: forgetOutsideSteps,
+  hostState: () => {
+    const { membership, inventory = [], ...others } = ownCommerce.value ?? {};
+    return {
+      profile: profile.value,
+      membershipPlans: membershipPlans.value,
+      commerce: {
+        ...others,
+        membership: membership ? { ...membership, active: liveMembership() !== undefined } : null,
+        // {"refresh":3,"top":12}
+        inventory: Object.fromEntries(inventory.map(({ type, quantity }) => [type, quantity])),
+      },
+    };
+  },
+};
 
 export const ownUserId = () => session()?.user.id ?? "";
 
+export const profile = remote(async () => (await api("GET /profile")).profile, null);
+
+/** The user's membership and stock */
+export const ownCommerce = remote(() => api("GET /commerce/mine"), null);
+
+export const membershipPlans = remote(async () => (await api("GET /membership-plans")).items, []);
+
+export async function syncOwnUser() {
+  const { user } = await api("GET /auth/me");
+  const current = session();
+  // Stored only when it differs: another open page may have put a newer token there.
+  if (current?.user.id !== user.id || JSON.stringify(current.user) === JSON.stringify(user)) return;
+  saveSession({ ...current, user });
+}
+
 export function liveMembership() {
-  const membership = platform.commerce?.membership;
+  const membership = ownCommerce.value?.membership;
   return Date.parse(membership?.expiresAt ?? "") > serverNow() ? membership : undefined;
 }
 
@@ -17,7 +54,7 @@ export function benefitsInForce(): Partial<BenefitSnapshot> {
   const membership = liveMembership();
   if (membership?.benefitSnapshot.planId) return membership.benefitSnapshot;
   const planId = membership?.planId ?? "free";
-  const plan = platform.membershipPlans.find((row) => row.planId === planId);
+  const plan = membershipPlans.value.find((row) => row.planId === planId);
   return plan?.benefits ?? {};
 }
 

@@ -1,6 +1,8 @@
 import { closest } from "../common/dom";
+import { selectorOf } from "../common/draw";
+import { statusMessage } from "../common/problem";
+import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { statusMessage } from "./api";
 
 /** A control that changes something on the server. */
 export interface Action {
@@ -17,6 +19,7 @@ let table: Action[] = [];
 /** Looks up every click, submit and change before any screen sees it. The first action that fits is taken. */
 export function startActions(actions: Action[]) {
   table = actions;
+  drawsItself(document.body, markBusy);
   for (const type of ["click", "submit", "change"] as const) {
     document.addEventListener(type, (event) => dispatch(type, event), { capture: true });
   }
@@ -34,20 +37,36 @@ function dispatch(type: "click" | "submit" | "change", event: Event) {
   }
 }
 
-/** A control whose request runs takes no second press. Whether it is enabled stays its screen's business. */
-const busy = new WeakSet<HTMLElement>();
+/**
+ * An action whose request runs takes no second press on the same control, however often that is drawn anew
+ * meanwhile. Whether it is enabled stays its screen's business.
+ */
+const busy = new Set<{ action: Action; selector: string }>();
 
 async function carryOut(action: Action, control: HTMLElement) {
-  const pressed = control.querySelector<HTMLElement>('button[type="submit"]') ?? control;
-  if (busy.has(pressed)) return;
-  busy.add(pressed);
-  pressed.classList.add("busy");
+  const selector = selectorOf(control);
+  if ([...busy].some((running) => running.action === action && running.selector === selector)) return;
+  const running = { action, selector };
+  busy.add(running);
+  markBusy();
   try {
     await action.run(control);
   } catch (error) {
     notify(statusMessage(error));
   } finally {
-    busy.delete(pressed);
-    pressed.classList.remove("busy");
+    busy.delete(running);
+    markBusy();
   }
+}
+
+let marked: Element[] = [];
+
+function markBusy() {
+  for (const control of marked) control.classList.remove("busy");
+  marked = [...busy].flatMap(({ action, selector }) =>
+    [...document.querySelectorAll(action.control)]
+      .filter((control) => selectorOf(control) === selector)
+      .map((control) => control.querySelector('button[type="submit"]') ?? control),
+  );
+  for (const control of marked) control.classList.add("busy");
 }

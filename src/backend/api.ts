@@ -5,7 +5,7 @@ import { type Switch, switches } from "../../rules/switches";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { answer } from "./demonstration";
-import { dropSession, session } from "./session";
+import { replaceRefused, session } from "./session";
 
 /** Why a request failed, in the server's own words where it had any. */
 export class ApiError extends Error {
@@ -21,8 +21,15 @@ export class ApiError extends Error {
   }
 }
 
-export const isNetworkFailure = (error: unknown) =>
-  error instanceof ApiError && error.code === "NETWORK_ERROR";
+/**
+ * The server has looked at the request and refused it. After any other failure a write may have been carried out:
+ * a proxy answers 502 for it, and "sign in" or "too often" are said before an earlier attempt is looked for.
+ */
+export function isRefusal(error: unknown): error is ApiError {
+  if (!(error instanceof ApiError) || error.code === "HTTP_ERROR") return false;
+  const { status = 0 } = error;
+  return status >= 400 && status < 500 && status !== 401 && status !== 429;
+}
 
 export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
 const serverRoot = apiBase.slice(0, -"/api/v1".length);
@@ -72,8 +79,9 @@ export async function send(
 ): Promise<unknown> {
   if (__DEMONSTRATION__) return answer(method, path, body);
   await checkSwitch(method, path, body);
-  const token = session()?.token;
-  const { response, text } = await reach(apiBase + path, {
+  const sender = session();
+  const token = sender?.token;
+  const { response, payload } = await reach(apiBase + path, {
     method,
     headers: {
       Accept: "application/json",
@@ -84,13 +92,11 @@ export async function send(
     },
     ...(body !== undefined && { body: JSON.stringify(body) }),
   });
-  const isJson = response.headers.get("Content-Type")?.includes("application/json");
-  const payload: unknown = isJson ? JSON.parse(text) : text;
   if (response.ok) return payload;
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
-  // A late refusal of an older token must not end the session that has replaced it.
-  if (response.status === 401 && token === session()?.token) dropSession("登录已失效，请重新登录");
+  if (response.status === 401 && replaceRefused(sender))
+    return send(path, { method, body, ...(headers && { headers }) });
   throw new ApiError(message, code, response.status, payload);
 }
 
@@ -100,20 +106,32 @@ export async function checkHealth() {
   if (!response.ok) throw new Error("健康检查失败");
 }
 
-/** A reply that breaks off is none: what it answered may have been carried out. */
-async function reach(address: string, request: RequestInit) {
-  const sentAt = Date.now();
-  try {
-    const response = await fetch(address, request);
-    followServerClock(response.headers.get("Date"), sentAt);
-    return { response, text: await response.text() };
-  } catch {
-    throw new ApiError("无法连接后端，请确认 3100 端口正在运行", "NETWORK_ERROR");
-  }
-}
+const PATIENCE_MS = 30_000;
+/** What a poor mobile line still carries */
+const SLOWEST_BYTES_PER_MS = 15;
 
-export function statusMessage(error: unknown): string {
-  return (error instanceof Error && error.message) || "请求失败，请稍后重试";
+/** A reply that breaks off or does not come in time is none: what it answered may have been carried out. */
+async function reach(address: string, request: RequestInit & { body?: string }) {
+  const sentAt = Date.now();
+  const giveUp = new AbortController();
+  const timer = setTimeout(
+    () => giveUp.abort(),
+    PATIENCE_MS + (request.body?.length ?? 0) / SLOWEST_BYTES_PER_MS,
+  );
+  try {
+    const response = await fetch(address, { ...request, signal: giveUp.signal });
+    followServerClock(response.headers.get("Date"), sentAt);
+    const text = await response.text();
+    const isJson = response.headers.get("Content-Type")?.includes("application/json");
+    return { response, payload: (isJson ? JSON.parse(text) : text) as unknown };
+  } catch {
+    const message = giveUp.signal.aborted
+      ? "网络超时，请检查网络后重试"
+      : "无法连接后端，请确认 3100 端口正在运行";
+    throw new ApiError(message, "NETWORK_ERROR");
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 function errorOf(payload: unknown): { code?: string; message?: string } {
@@ -174,8 +192,10 @@ let systemSettings: SystemSettings | null = null;
 export async function syncSystemSettings(): Promise<SystemSettings | null> {
   if (__DEMONSTRATION__) return null;
   try {
-    const response = await fetch(`${apiBase}/system/config`, { headers: { Accept: "application/json" } });
-    if (response.ok) systemSettings = (await response.json()).settings;
+    const { response, payload } = await reach(`${apiBase}/system/config`, {
+      headers: { Accept: "application/json" },
+    });
+    if (response.ok) systemSettings = (payload as ReplyOf<"GET /system/config">).settings;
   } catch {
     // see above
   }

@@ -1,11 +1,11 @@
 import { readStoredJson, store } from "../common/storage";
-import { isNetworkFailure, randomHex } from "./api";
+import { isRefusal, randomHex } from "./api";
 import { session } from "./session";
 
 /**
  * Writes that create a record or move money carry a key. An attempt that got no answer may have been carried
  * out, so the next attempt at the same thing repeats its key (and its expected version), also after a reload;
- * any answer ends it.
+ * only a decision of the server ends it.
  */
 interface PendingWrite {
   key: string;
@@ -48,7 +48,7 @@ export function keyedWrite<Result>(
       return reply;
     },
     (error) => {
-      if (!isNetworkFailure(error)) release(id);
+      if (isRefusal(error)) release(id);
       throw error;
     },
   );

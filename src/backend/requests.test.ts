@@ -37,16 +37,25 @@ test("a write that the platform has switched off is refused before it is sent", 
   expect(fetch).toHaveBeenCalledTimes(2);
 });
 
-test("a refused token ends the session only while it is the one in use", async () => {
+const stored = () => JSON.parse(localStorage.getItem("korvel-real-auth-v1") ?? "null")?.token;
+const storeFromOtherPage = (signedIn: AuthSession) =>
+  localStorage.setItem("korvel-real-auth-v1", JSON.stringify(signedIn));
+const somebodyElse = { token: "new", user: { id: "somebody else" } } as AuthSession;
+
+test.each([
+  ["nothing else is known", () => {}, [undefined, undefined]],
+  ["this page has a newer one", () => saveSession(signedInWith("new")), ["new", "new"]],
+  ["another page has stored a newer one", () => storeFromOtherPage(signedInWith("new")), ["new", "new"]],
+  ["another page has signed somebody else in", () => storeFromOtherPage(somebodyElse), [undefined, "new"]],
+])("a token is refused while %s", async (_case, meanwhile, [inUse, kept]) => {
   saveSession(signedInWith("old"));
-  fetch.mockImplementation(async () => {
-    saveSession(signedInWith("new"));
+  fetch.mockImplementation(async (_address, request) => {
+    if (new Headers(request?.headers).get("Authorization") === "Bearer new") return reply({});
+    meanwhile();
     return reply({ error: { code: "UNAUTHORIZED", message: "登录已失效，请重新登录" } }, 401);
   });
-  await expect(send("/profile")).rejects.toThrow("登录已失效");
-  expect(session()?.token).toBe("new");
-  await expect(send("/profile")).rejects.toThrow("登录已失效");
-  expect(session()).toBeNull();
+  const isAnswered = await send("/profile").then(Boolean, () => false);
+  expect([session()?.token, stored(), isAnswered]).toEqual([inUse, kept, inUse !== undefined]);
 });
 
 test("a write without an answer is repeated with its key and version, any answer ends it", async () => {

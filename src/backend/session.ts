@@ -15,17 +15,28 @@ export function saveSession(next: AuthSession | null) {
   store(AUTH_KEY, next && JSON.stringify(next));
 }
 
-type SessionEnded = (message: string) => void;
-let onEnded: SessionEnded = () => {};
+let showGate: (message: string) => void = () => {};
 
-/** Who is told when the server no longer knows the session: the sign-in gate. */
-export function whenSessionEnds(tell: SessionEnded) {
-  onEnded = tell;
+/** Who is told when somebody has to sign in: the gate. */
+export function whenSignInIsNeeded(show: typeof showGate) {
+  showGate = show;
 }
 
-export function dropSession(message: string) {
-  saveSession(null);
-  onEnded(message);
+export const askToSignIn = (message = "") => showGate(message);
+
+/**
+ * The server no longer knows a token. True when the same user has a newer one by now, from this page or from
+ * another open one, with which the request can be sent again.
+ */
+export function replaceRefused(refused: AuthSession | null): boolean {
+  if (current?.token === refused?.token) {
+    const stored = readSession();
+    // A sign-in that another page has stored is not ours to end.
+    if (!stored || stored.token === refused?.token) saveSession(null);
+    else current = stored.user.id === refused?.user.id ? stored : null;
+    if (!current) askToSignIn("登录已失效，请重新登录");
+  }
+  return current !== null && current.user.id === refused?.user.id;
 }
 
 function readSession(): AuthSession | null {

@@ -1,25 +1,29 @@
+import { statusMessage } from "../common/problem";
 import { store } from "../common/storage";
 import { closeAllLayers } from "../shell/layers";
+import { whenTabOpens } from "../shell/tabs";
 import { notify } from "../shell/toast";
-import { showAuth } from "../sign-in/sign-in-gate";
-import { forgetApplications, syncApplications } from "../tasks/applications";
-import { setApplicationRatings } from "../tasks/ratings";
-import { forgetTasks, syncPublicTasks } from "../tasks/tasks";
-import { syncWallet } from "../wallet/wallet";
-import { forgetWallet } from "../wallet/wallet-screen";
-import { api, checkHealth, statusMessage, syncSystemSettings } from "./api";
-import { dropRunningReads, newest } from "./newest";
-import { forgetOutsideSteps } from "./outside-steps";
-import { forgetPlatformState, syncHomeConfiguration, syncPlatformState } from "./platform";
-import { saveSession, session } from "./session";
+import { readShownViews } from "../shell/views";
+import { checkHealth } from "./api";
+import type { Area } from "./area";
+import { forgetRemotes } from "./remote";
+import { askToSignIn, session } from "./session";
+
+let areas: Area[] = [];
+
+const NEWS_EVERY_MS = 30_000;
+const ABSENCE_MS = 60_000;
 
 /** What the app reads when it opens: everything for a user, the tasks on offer behind the gate for a visitor. */
-export function startSynchronisation() {
+export function startSynchronisation(all: Area[]) {
+  areas = all;
   removeDemonstrationState();
   readAfterAbsence();
+  setInterval(() => document.hidden || readNews(), NEWS_EVERY_MS);
+  whenTabOpens(readNews);
   if (session()) return void syncAll();
-  showAuth();
-  void Promise.allSettled([syncPublicTasks(), syncSystemSettings(), syncHomeConfiguration()]);
+  askToSignIn();
+  void syncPublic();
 }
 
 /** Others go on working while the phone is in a pocket or without a network. */
@@ -29,69 +33,60 @@ function readAfterAbsence() {
   document.addEventListener("visibilitychange", () => {
     if (document.hidden) leftAt = Date.now();
     else if (Date.now() - leftAt > ABSENCE_MS) read();
+    else void readNews();
   });
   window.addEventListener("online", read);
 }
 
-const ABSENCE_MS = 60_000;
+export const syncPublic = () => Promise.allSettled(areas.map((area) => area.readPublic?.()));
 
-let running: { token: string | undefined; done: Promise<void> } | null = null;
+let news: Promise<unknown> | null = null;
+
+/** The light read behind the badges. On a slow line one at a time is enough. */
+export async function readNews() {
+  if (!session() || running) return;
+  news ??= Promise.allSettled(areas.map((area) => area.readNews?.())).finally(() => {
+    news = null;
+  });
+  await news;
+}
+
+let running: { userId: string | undefined; done: Promise<void> } | null = null;
 
 /** Reads everything anew. While one synchronisation runs, further calls of the same user wait for it. */
 export function syncAll(): Promise<void> {
-  const token = session()?.token;
-  if (running && running.token === token) return running.done;
+  const userId = session()?.user.id;
+  if (running && running.userId === userId) return running.done;
   const done = readAll()
     .catch((error) => {
       // When the session has ended or changed meanwhile, the user has already been told what matters.
-      if (session()?.token !== token) return;
-      if (token) notify(statusMessage(error));
-      else showAuth(statusMessage(error));
+      if (session()?.user.id !== userId) return;
+      if (userId) notify(statusMessage(error));
+      else askToSignIn(statusMessage(error));
     })
     .finally(() => {
       if (running?.done === done) running = null;
     });
-  running = { token, done };
+  running = { userId, done };
   return done;
 }
 
-/** All reads go out together, in the order in which their replies are wanted on the screen. */
+/** All reads go out together, in the order of the areas. */
 async function readAll() {
-  const reads = [
-    syncPublicTasks(),
-    syncSystemSettings(),
-    ...(session() ? readsOfUser() : [syncHomeConfiguration()]),
-  ];
+  const reads = areas.map((area) => area.readPublic?.());
+  if (session()) reads.push(...areas.map((area) => area.read?.()), readShownViews());
   const outcomes = await Promise.allSettled([checkHealth(), ...reads]);
   // A server that is not well comes first: it is the reason for whatever else failed.
   const failed = outcomes.find(({ status }) => status === "rejected");
   if (failed) throw (failed as PromiseRejectedResult).reason;
 }
 
-/** What belongs to the signed-in user; `forgetUser` names the same. */
-const readsOfUser = () => [syncOwnUser(), syncApplications(), syncWallet(), syncPlatformState()];
-
 /** Nothing that one user saw or left open may reach the next. */
 export function forgetUser() {
-  dropRunningReads();
-  forgetOutsideSteps();
+  running = null;
   closeAllLayers();
-  forgetApplications();
-  setApplicationRatings([]);
-  forgetWallet();
-  forgetPlatformState();
-  forgetTasks();
-}
-
-export async function syncOwnUser() {
-  await newest(
-    "own-user",
-    () => api("GET /auth/me"),
-    ({ user }) => {
-      const current = session();
-      if (current) saveSession({ ...current, user });
-    },
-  );
+  forgetRemotes();
+  for (const area of areas) area.forget?.();
 }
 
 /** Earlier versions kept these models on the device. Now the server has them. */

@@ -2,7 +2,6 @@ import type { Id } from "../../contract/common";
 import type { chatReportReasons } from "../../rules/choices";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
-import { syncPlatformState } from "../backend/platform";
 import {
   chosenScreenshots,
   compressPicture,
@@ -11,7 +10,8 @@ import {
   uploadPicture,
 } from "../backend/uploads";
 import { byId, icon, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
@@ -70,7 +70,6 @@ export async function reportChat() {
   await keyedWrite({ prefix: "report", scope: Object.values(report) }, (idempotencyKey) =>
     api("POST /reports", { body: { ...report, idempotencyKey } }),
   );
-  await syncPlatformState(["reports"]);
   closeLayer(byId("chatReportPage"));
   notify("举报已提交到平台真实工单");
 }

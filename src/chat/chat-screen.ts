@@ -1,12 +1,12 @@
 import type { ServerTask } from "../../contract/tasks";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
-import { ownUserId } from "../backend/account";
+import { ownUserId, profile } from "../backend/account";
 import { api } from "../backend/api";
-import { platform } from "../backend/platform";
 import { session } from "../backend/session";
 import { dataUrlOf, openPicker } from "../backend/uploads";
 import { byId, icon, isShown, onInside, show } from "../common/dom";
-import { draw, html, type Markup } from "../common/markup";
+import { draw } from "../common/draw";
+import { html, type Markup } from "../common/markup";
 import { localDayKey, shortTimeText } from "../common/time-text";
 import { openDetail } from "../detail/detail-screen";
 import { closeLayer, openLayer, topLayer } from "../shell/layers";
@@ -16,7 +16,7 @@ import { showToast } from "../shell/toast";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { rewardText, syncTask, taskById, taskDisplayNo } from "../tasks/tasks";
 import { draft, keepDraft, markSeen, readThread, send, sendDraft, startThread, thread } from "./chat";
-import { conversationById } from "./conversations";
+import { conversationById, conversations } from "./conversations";
 
 export function startChat() {
   const chat = byId("chat");
@@ -59,8 +59,8 @@ export async function openChatWithPublisher(taskId: string) {
   const { conversation } = await api("POST /conversations", {
     body: { taskId: task.id, peerId: task.publisherId },
   });
-  const others = platform.conversations.filter(({ id }) => id !== conversation.id);
-  platform.conversations = [conversation, ...others];
+  const others = conversations.value.filter(({ id }) => id !== conversation.id);
+  conversations.set([conversation, ...others]);
   await openConversation(conversation.id);
 }
 
@@ -212,7 +212,7 @@ function timeLine(createdAt: string): string {
 }
 
 function bubble({ type, content, senderId }: (typeof thread.messages)[number]): Markup {
-  const sender = senderId === ownUserId() ? platform.profile : conversationById(thread.conversationId)?.peer;
+  const sender = senderId === ownUserId() ? profile.value : conversationById(thread.conversationId)?.peer;
   const avatar = avatarOf({ id: senderId, avatarUrl: sender?.avatarUrl ?? "" });
   return html`<img class="chat-avatar" src="${avatar}" alt="">
   <div class="chat-bubble ${type}">${

@@ -1,11 +1,12 @@
 import type { Id } from "../../contract/common";
 import type { ConversationMessage } from "../../contract/conversations";
 import { ownUserId } from "../backend/account";
-import { api, isNetworkFailure } from "../backend/api";
+import { api, isRefusal } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { newest } from "../backend/newest";
-import { syncPlatformState } from "../backend/platform";
+import { refresh } from "../backend/remote";
 import { redraw } from "../shell/redraw";
+import { conversations } from "./conversations";
 
 interface Thread {
   conversationId: string;
@@ -66,7 +67,7 @@ export async function sendDraft() {
   try {
     await send("text", text, text);
   } catch (error) {
-    if (isNetworkFailure(error)) unanswered = { key, text, after };
+    if (!isRefusal(error)) unanswered = { key, text, after };
     throw error;
   }
   // The user may have typed on meanwhile.
@@ -109,7 +110,7 @@ export async function markSeen() {
       id: opened.conversationId,
       body: { throughMessageId: last.id },
     });
-    await syncPlatformState(["conversations"]);
+    await refresh(conversations);
   } catch {
     // Tried again when the thread is read next.
     opened.seenThrough = before;

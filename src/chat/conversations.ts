@@ -1,26 +1,27 @@
 import type { TaskConversation } from "../../contract/conversations";
-import { isRead, platform } from "../backend/platform";
+import { api } from "../backend/api";
+import { remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
-import { redraw } from "../shell/redraw";
+import { whenRead } from "../shell/lists";
 import { unreadBadge } from "./unread-counts";
 
+export const conversations = remote(async () => (await api("GET /conversations")).items, []);
+
 export const conversationById = (id: string) =>
-  platform.conversations.find((conversation) => conversation.id === id);
+  conversations.value.find((conversation) => conversation.id === id);
 
 /** Puts a list in the place of the one last read, for the page that holds the app. */
 export function setTaskConversations(items: TaskConversation[]) {
-  platform.conversations = Array.isArray(items) ? [...items] : [];
-  redraw();
+  conversations.set(Array.isArray(items) ? [...items] : []);
 }
 
 export function conversationList(): Markup {
-  if (platform.conversations.length === 0) {
-    return isRead("conversations")
+  return whenRead(conversations, () =>
+    conversations.value.length === 0
       ? html`<p class="kvl-real-empty">暂无任务会话<br>报名后，在任务详情点“联系TA”即可沟通</p>`
-      : html`<p class="kvl-real-empty">正在加载…</p>`;
-  }
-  return html`<div class="kvl-task-conversation-list">${platform.conversations.map(taskConversationRow)}</div>`;
+      : html`<div class="kvl-task-conversation-list">${conversations.value.map(taskConversationRow)}</div>`,
+  );
 }
 
 /** A conversation in a list. It looks the same everywhere, and a press opens it. */

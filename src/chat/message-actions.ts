@@ -1,6 +1,5 @@
 import type { Action } from "../backend/actions";
 import { openTask } from "../detail/detail-screen";
-import { refreshServicePage } from "../shell/service-page";
 import { isSignedUpOrPaid } from "../tasks/applications";
 import { addEvidence, reportChat } from "./chat-report-screen";
 import { openChatWithPublisher, openConversation, sendMedia, sendTyped } from "./chat-screen";
@@ -24,7 +23,6 @@ export const messageActions: Action[] = [
     run: (picker) => addEvidence(picker as HTMLInputElement),
   },
   { control: "#chatReportForm", on: "submit", run: reportChat },
-  { control: "[data-real-refresh]", run: refreshServicePage },
 ];
 
 function hasSignedUp() {

@@ -1,10 +1,11 @@
 import { html } from "../common/markup";
-import { addServiceScreen } from "../shell/service-page";
+import { openService } from "../shell/service-page";
 import { conversationList } from "./conversations";
 import { syncUnreadCounts } from "./unread-counts";
 
-export function startMessageCenter() {
-  addServiceScreen("notifications", {
+export function openMessageCenter() {
+  openService({
+    kind: "notifications",
     title: "消息中心",
     read: syncUnreadCounts,
     draw: () => html`<section class="kvl-real-card kvl-task-conversation-card">

@@ -1,12 +1,15 @@
+import type { Area } from "../backend/area";
 import { addAnswers } from "../backend/demonstration";
 import { accountAnswers, signInSampleUser } from "./account";
 import { chatAnswers } from "./chat";
 import { communityAnswers } from "./community";
-import { startDeadlines } from "./review";
+import { outcomes, startDeadlines } from "./review";
 import { showKeptRatings, taskAnswers } from "./tasks";
 
 /** What the build without a server has in its place. */
-export function startDemonstration() {
+export const demonstration: Area = { start: startDemonstration, host: outcomes };
+
+function startDemonstration() {
   addAnswers(taskAnswers);
   addAnswers(chatAnswers);
   addAnswers(communityAnswers);

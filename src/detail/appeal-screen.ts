@@ -1,13 +1,14 @@
 import type { ServerApplication } from "../../contract/applications";
 import { payoutCents, yuanText } from "../../rules/money";
-import { platform } from "../backend/platform";
 import { blobOf, chosenScreenshots, compressPicture, openPicker } from "../backend/uploads";
 import { byId, icon, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { applications } from "../tasks/applications";
+import { orderDisputes } from "../tasks/disputes";
 import { taskDisplayNo } from "../tasks/tasks";
 
 /** A picture for the appeal: sent as a data address, shown by a short one. */
@@ -91,7 +92,7 @@ function chosenEvidence() {
 }
 
 function filedEvidence({ appeal }: ServerApplication) {
-  const pictures = platform.orderDisputes.find(({ id }) => id === appeal?.id)?.evidence ?? [];
+  const pictures = orderDisputes.value.find(({ id }) => id === appeal?.id)?.evidence ?? [];
   return html`${pictures.map((address, position) => html`<div class="tile"><img src="${address}" alt="申诉证据截图${position + 1}"></div>`)}`;
 }
 

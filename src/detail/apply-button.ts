@@ -1,7 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { byId, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
 import { redrawNow } from "../shell/redraw";

@@ -1,10 +1,10 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
-import { recordTaskView } from "../applications/browsing-history";
-import { statusMessage } from "../backend/api";
 import { session } from "../backend/session";
 import { byId, isShown, onInside } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
+import { statusMessage } from "../common/problem";
 import { daysText, hoursText } from "../common/time-text";
 import { copyText } from "../shell/copy";
 import { closeLayer, openLayer } from "../shell/layers";
@@ -14,6 +14,7 @@ import { applicationOf, completedCount, isSignedUpOrPaid } from "../tasks/applic
 import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
 import { memberBadge, publisherAvatar } from "../tasks/publishers";
+import { recordTaskView } from "../tasks/task-marks";
 import { isQuick, publicTasks, rewardText, syncTask, taskById, taskDisplayNo } from "../tasks/tasks";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { drawSteps, startSteps } from "./detail-steps";

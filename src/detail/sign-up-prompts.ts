@@ -1,5 +1,6 @@
 import { byId } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 
 /** What customer service wants a worker to read before signing up, by the task's title. */

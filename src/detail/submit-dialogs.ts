@@ -1,5 +1,6 @@
 import { byId, hide, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { readStored, store } from "../common/storage";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 

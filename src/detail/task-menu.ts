@@ -1,7 +1,8 @@
-import { platform } from "../backend/platform";
 import { byId, icon, onInside } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
+import { favorites } from "../tasks/task-marks";
 import { openTask } from "./detail-screen";
 import { taskMenuPageSettings } from "./task-info-pages";
 import { clearReport, reportForm, startTaskReport } from "./task-report";
@@ -22,7 +23,7 @@ export function startTaskMenu() {
 }
 
 function openTaskMenu() {
-  const isKept = platform.favorites.some(({ taskId }) => taskId === openTask()?.id);
+  const isKept = favorites.value.some(({ taskId }) => taskId === openTask()?.id);
   const entries = [
     ["report-task", "flag", "举报任务"],
     ["accept-rules", "book", "接单规则"],

@@ -1,6 +1,5 @@
 import type { Id } from "../../contract/common";
 import { taskReportReasons } from "../../rules/choices";
-import { statusMessage } from "../backend/api";
 import {
   chosenScreenshots,
   compressPicture,
@@ -9,7 +8,9 @@ import {
   uploadPicture,
 } from "../backend/uploads";
 import { byId, icon, onInside } from "../common/dom";
-import { draw, html, type Markup } from "../common/markup";
+import { draw } from "../common/draw";
+import { html, type Markup } from "../common/markup";
+import { statusMessage } from "../common/problem";
 import { showToast } from "../shell/toast";
 
 /** The form on the report page, and the screenshots that it has uploaded. */

@@ -4,13 +4,13 @@ import type { ServerTask } from "../../contract/tasks";
 import type { Action } from "../backend/actions";
 import { ApiError, api } from "../backend/api";
 import { keyedWrite, requestKey } from "../backend/keyed-writes";
-import { syncPlatformState } from "../backend/platform";
-import { session } from "../backend/session";
+import { refresh } from "../backend/remote";
+import { askToSignIn, session } from "../backend/session";
 import { uploadPicture } from "../backend/uploads";
 import { hoursText } from "../common/time-text";
 import { notify } from "../shell/toast";
-import { showAuth } from "../sign-in/sign-in-gate";
 import { applicationOf, isDoneProject, lastSignUp, syncApplications } from "../tasks/applications";
+import { orderDisputes } from "../tasks/disputes";
 import { askedSteps } from "../tasks/plain-steps";
 import { reviewLabel } from "../tasks/resubmissions";
 import { syncPublicTasks, syncTask, taskById } from "../tasks/tasks";
@@ -49,7 +49,7 @@ function signsUpAtOnce() {
 
 export async function signUpFor(task: ServerTask | undefined): Promise<ServerApplication | undefined> {
   if (!task) return;
-  if (!session()) return void showAuth("请先登录后再报名");
+  if (!session()) return void askToSignIn("请先登录后再报名");
   if (isDoneProject(task)) return void notify("已完成过同类任务");
   let application: ServerApplication;
   try {
@@ -141,7 +141,7 @@ async function fileAppeal() {
       body: { category: category as "其他原因", reason, evidence, idempotencyKey },
     }),
   );
-  await Promise.all([syncApplications(), syncPlatformState(["orderDisputes"])]);
+  await Promise.all([syncApplications(), refresh(orderDisputes)]);
   scrollAppealToTop();
   notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
 }

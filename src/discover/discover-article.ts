@@ -1,21 +1,21 @@
 import type { ReadPost } from "../../contract/discover";
 import type { Reply } from "../../contract/endpoint";
 import { api } from "../backend/api";
+import { remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
-import { addServiceScreen } from "../shell/service-page";
+import { whenRead } from "../shell/lists";
+import { openService } from "../shell/service-page";
 import { taskById } from "../tasks/tasks";
 import { taskButton } from "./discover-cards";
 
-/** The article on the page, as last read. */
-let shown: Reply<typeof ReadPost> | null = null;
-
-export function startArticles() {
-  addServiceScreen("discover-article", {
+export function openArticle(id: string) {
+  const article = remote(() => api("GET /discover/posts/:id", { id }), null);
+  openService({
+    kind: "discover-article",
+    id,
     title: "文章详情",
-    read: async (postId) => {
-      shown = await api("GET /discover/posts/:id", { id: postId });
-    },
-    draw: () => (shown ? articlePage(shown) : html``),
+    read: article.read,
+    draw: () => whenRead(article, () => html`${article.value && articlePage(article.value)}`),
   });
 }
 

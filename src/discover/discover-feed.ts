@@ -1,5 +1,6 @@
 import type { DiscoverPost } from "../../contract/discover";
-import { platform } from "../backend/platform";
+import { api } from "../backend/api";
+import { remote } from "../backend/remote";
 import { taskById } from "../tasks/tasks";
 import { isFollowed } from "./store-screen";
 
@@ -21,7 +22,7 @@ export function cardOf(post: DiscoverPost): "article" | "publisher" | "task" | "
 
 export function shownPosts(): DiscoverPost[] {
   const { channel, keyword } = choice;
-  return platform.discoverPosts.filter(
+  return discoverPosts.value.filter(
     (post) => isInChannel(post, channel) && (!keyword || searchText(post).includes(keyword)),
   );
 }
@@ -48,3 +49,8 @@ function searchText(post: DiscoverPost): string {
   ];
   return texts.join(" ").toLowerCase();
 }
+
+export const discoverPosts = remote(
+  async () => (await api("GET /discover/posts", { query: { limit: 100 } })).items,
+  [],
+);

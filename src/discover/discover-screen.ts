@@ -1,14 +1,27 @@
-import { isRead } from "../backend/platform";
 import { byId, hide, isShown, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
+import { statusMessage } from "../common/problem";
 import { openDetail } from "../detail/detail-screen";
 import { openAnnouncementPage } from "../hall/announcements-screen";
 import { drawsItself, redrawNow } from "../shell/redraw";
-import { showToast } from "../shell/toast";
+import { notify, showToast } from "../shell/toast";
+import { openArticle } from "./discover-article";
 import { postCard } from "./discover-cards";
-import { type Channel, channels, choice, shownPosts } from "./discover-feed";
+import { openComments } from "./discover-comments";
+import { type Channel, channels, choice, discoverPosts, shownPosts } from "./discover-feed";
 
 export function startDiscover() {
+  const app = document.body;
+  onInside(app, "click", "[data-discover-article]", ({ dataset }) =>
+    openArticle(dataset.discoverArticle ?? ""),
+  );
+  onInside(app, "click", "[data-kvl-discover-task]", ({ dataset }) =>
+    openDetail(dataset.kvlDiscoverTask ?? ""),
+  );
+  onInside(app, "click", "[data-discover-comment]", ({ dataset }) => {
+    openComments(dataset.discoverComment ?? "").catch((error) => notify(statusMessage(error)));
+  });
   const page = byId("discover");
   const searchInput = byId<HTMLInputElement>("discoverSearchInput");
   drawsItself(page, drawDiscover);
@@ -59,6 +72,6 @@ function drawDiscover() {
     byId("discoverFeed"),
     posts.length > 0
       ? html`${posts.map(postCard)}`
-      : html`<p class="empty">${isRead("discoverPosts") ? "暂时没有符合条件的内容" : "正在加载…"}</p>`,
+      : html`<p class="empty">${discoverPosts.isRead ? "暂时没有符合条件的内容" : "正在加载…"}</p>`,
   );
 }

@@ -1,37 +1,20 @@
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
-import { platform, syncPlatformState } from "../backend/platform";
-import { openDetail, openTask } from "../detail/detail-screen";
-import { closeServiceScreen, openServiceScreen } from "../shell/service-page";
-import { showTab } from "../shell/tabs";
+import { refresh } from "../backend/remote";
 import { notify } from "../shell/toast";
 import { openComments } from "./discover-comments";
-import { isFollowed, openStore, readStore, storeOwnerId } from "./store-screen";
+import { discoverPosts } from "./discover-feed";
+import { followed, isFollowed, readStore, storeOwnerId } from "./store-screen";
 
-/** What a user does around others: stores, follows, the discover feed, favourites. */
+/** What a user does around others: stores, follows, the discover feed. */
 export const socialActions: Action[] = [
-  { control: "#detailAvatarButton", run: () => openStore(openTask()?.publisherId) },
-  { control: "[data-open-publisher]", run: ({ dataset }) => openStore(dataset.openPublisher) },
   { control: "#storeFollow", run: followStoreOwner },
 
   { control: "[data-discover-follow]", run: ({ dataset }) => followAuthor(dataset.discoverFollow ?? "") },
   { control: "[data-discover-like]", run: ({ dataset }) => likePost(dataset.discoverLike ?? "") },
-  {
-    control: "[data-discover-article]",
-    run: ({ dataset }) => openServiceScreen("discover-article", dataset.discoverArticle),
-  },
-  { control: "[data-kvl-discover-task]", run: ({ dataset }) => openDetail(dataset.kvlDiscoverTask ?? "") },
-  { control: "[data-discover-comment]", run: ({ dataset }) => openComments(dataset.discoverComment ?? "") },
   { control: "#kvlDiscoverCommentForm", on: "submit", run: writeComment },
   { control: "[data-real-comment-delete]", run: deleteComment },
-
-  {
-    control: "[data-real-favorite-open]",
-    run: ({ dataset }) => openDetail(dataset.realFavoriteOpen ?? ""),
-  },
-  { control: "[data-real-favorite-remove]", run: removeFavorite },
-  { control: "[data-kvl-favorites-hall]", run: goToHall },
 ];
 
 async function followStoreOwner() {
@@ -50,17 +33,17 @@ async function followAuthor(authorId: string) {
 async function toggleFollow(userId: string): Promise<boolean> {
   const follows = !isFollowed(userId);
   await api(follows ? "POST /users/:id/follow" : "DELETE /users/:id/follow", { id: userId });
-  await syncPlatformState(["following"]);
+  await refresh(followed);
   return follows;
 }
 
 async function likePost(postId: string) {
-  const post = platform.discoverPosts.find(({ id }) => id === postId);
+  const post = discoverPosts.value.find(({ id }) => id === postId);
   if (!post) throw new Error("未找到真实动态");
   await api(post.likedByMe ? "DELETE /discover/posts/:id/like" : "PUT /discover/posts/:id/like", {
     id: postId,
   });
-  await syncPlatformState(["discoverPosts"]);
+  await refresh(discoverPosts);
   notify(post.likedByMe ? "已取消点赞" : __DEMONSTRATION__ ? "已点赞" : "点赞已保存到真实后端");
 }
 
@@ -73,7 +56,7 @@ async function writeComment(control: HTMLElement) {
     api("POST /discover/posts/:id/comments", { id: postId, body: { content, clientRequestId } }),
   );
   form.reset();
-  await syncPlatformState(["discoverPosts"]);
+  await refresh(discoverPosts);
   await openComments(postId);
   notify("评论已写入真实后端");
 }
@@ -81,18 +64,7 @@ async function writeComment(control: HTMLElement) {
 async function deleteComment({ dataset }: HTMLElement) {
   if (!confirm("确认删除这条评论吗？")) return;
   await api("DELETE /discover/comments/:id", { id: dataset.realCommentDelete ?? "" });
-  await syncPlatformState(["discoverPosts"]);
+  await refresh(discoverPosts);
   await openComments(dataset.postId ?? "");
   notify("评论已删除");
-}
-
-async function removeFavorite({ dataset }: HTMLElement) {
-  await api("DELETE /tasks/:id/favorite", { id: dataset.realFavoriteRemove ?? "" });
-  await syncPlatformState(["favorites"]);
-  notify("已取消收藏");
-}
-
-function goToHall() {
-  closeServiceScreen();
-  showTab("hall");
 }

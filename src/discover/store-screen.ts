@@ -2,12 +2,15 @@ import type { UserRef } from "../../contract/common";
 import type { ServerStore } from "../../contract/stores";
 import { benefitsInForce, ownUserId } from "../backend/account";
 import { api } from "../backend/api";
-import { platform } from "../backend/platform";
+import { remote } from "../backend/remote";
 import { byId, onInside, pressWithKeys } from "../common/dom";
-import { draw, html, type MarkupValue } from "../common/markup";
-import { openDetail } from "../detail/detail-screen";
+import { draw } from "../common/draw";
+import { html, type MarkupValue } from "../common/markup";
+import { statusMessage } from "../common/problem";
+import { openDetail, openTask } from "../detail/detail-screen";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
+import { notify } from "../shell/toast";
 import { avatarOf, memberBadge, shownPublicId } from "../tasks/publishers";
 import { taskRow } from "../tasks/task-row";
 import { rememberTasks } from "../tasks/tasks";
@@ -19,6 +22,9 @@ let fans: UserRef[] = [];
 let tab: "tasks" | "following" | "fans" = "tasks";
 
 export function startStore() {
+  const visit = (userId?: string) => openStore(userId).catch((error) => notify(statusMessage(error)));
+  onInside(byId("detail"), "click", "#detailAvatarButton", () => visit(openTask()?.publisherId));
+  onInside(document.body, "click", "[data-open-publisher]", ({ dataset }) => visit(dataset.openPublisher));
   const body = byId("storeBody");
   drawsItself(byId("store"), drawStore);
   byId("storeBack").addEventListener("click", () => closeLayer(byId("store")));
@@ -62,7 +68,12 @@ async function readPeople(userId: string) {
   redraw();
 }
 
-export const isFollowed = (userId: string) => platform.following.some(({ id }) => id === userId);
+export const followed = remote(
+  async () => (await api("GET /users/:id/following", { id: ownUserId() })).items,
+  [],
+);
+
+export const isFollowed = (userId: string) => followed.value.some(({ id }) => id === userId);
 
 function drawStore() {
   if (!store) return;

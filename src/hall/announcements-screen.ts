@@ -1,45 +1,43 @@
 import type { HomeAnnouncement } from "../../contract/home";
 import { firstAnnouncements } from "../../rules/home";
-import { platform } from "../backend/platform";
 import { byId, icon, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
-import { closeLayer, openLayer } from "../shell/layers";
-import { drawsItself, redrawNow } from "../shell/redraw";
+import { html } from "../common/markup";
+import { drawsItself } from "../shell/redraw";
+import { pageOfViews } from "../shell/views";
+import { homeConfig } from "./home-configuration";
 import { startRotation } from "./rotation";
 
 /** The platform's announcements: one after the other in the notice bar of the home screen, and on their page. */
 export function startAnnouncements() {
   drawsItself(byId("home"), () => drawNotice());
-  drawsItself(byId("announcementPage"), drawPage);
-  const restart = startRotation(4000, () => {
+  page.start();
+  restartNotice = startRotation(4000, () => {
     if (announcements().length < 2) return;
     position++;
     drawNotice(FADE_MS);
   });
   byId("homeNotice").addEventListener("click", openAnnouncementPage);
   onInside(byId("announcementBody"), "click", "[data-announcement-index]", ({ dataset }) => {
-    turnTo(announcements()[Number(dataset.announcementIndex)] ?? null);
-  });
-  byId("announcementBack").addEventListener("click", () => {
-    if (opened) return turnTo(null);
-    closeLayer(byId("announcementPage"));
-    restart();
+    const announcement = announcements()[Number(dataset.announcementIndex)];
+    // It stays as it was opened, whatever a synchronisation brings meanwhile.
+    if (announcement)
+      page.open({ kind: "announcement", title: "公告详情", draw: () => fullText(announcement) });
   });
 }
 
+const page = pageOfViews("announcementPage");
+let restartNotice = () => {};
+
 export function openAnnouncementPage() {
-  openLayer(byId("announcementPage"));
-  turnTo(null);
+  page.open({ kind: "announcements", title: "系统公告", draw: list, left: restartNotice });
 }
 
 /** Turned on without end; what is shown is the remainder. */
 let position = 0;
-/** The announcement that is read in full. It stays, whatever a synchronisation brings meanwhile. */
-let opened: HomeAnnouncement | null = null;
 
 function announcements(): HomeAnnouncement[] {
-  if (!platform.homeConfig) return firstAnnouncements;
-  const { enabled, items } = platform.homeConfig.announcementEntry;
+  if (!homeConfig.value) return firstAnnouncements;
+  const { enabled, items } = homeConfig.value.announcementEntry;
   return enabled ? items : [];
 }
 
@@ -61,17 +59,6 @@ function drawNotice(fadeMs = 0) {
   };
   if (fadeMs > 0) fading = window.setTimeout(change, fadeMs);
   else change();
-}
-
-function turnTo(announcement: HomeAnnouncement | null) {
-  opened = announcement;
-  redrawNow();
-  byId("announcementBody").scrollTop = 0;
-}
-
-function drawPage() {
-  byId("announcementPageTitle").textContent = opened ? "公告详情" : "系统公告";
-  draw(byId("announcementBody"), opened ? fullText(opened) : list());
 }
 
 function list() {

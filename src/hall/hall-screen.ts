@@ -1,7 +1,9 @@
 import { syncAll } from "../backend/synchronise";
 import { byId, hide, icon, isShown, onInside, pressWithKeys, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { openDetail } from "../detail/detail-screen";
+import { openEntry } from "../shell/entries";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import {
@@ -18,6 +20,7 @@ import { publicTasksAre } from "../tasks/tasks";
 
 /** The two lists in which a worker finds tasks: the hall, and the best of it on the home screen. */
 export function startHall() {
+  onInside(byId("hall"), "click", "[data-publish-entry]", () => openEntry("publish"));
   drawsItself(byId("home"), () => drawTasks("homeTasks", recommendedTasks()));
   drawsItself(byId("hall"), drawHall);
   for (const list of [byId("homeTasks"), byId("hallTasks")]) {

@@ -1,11 +1,12 @@
 import type { HomeBanner, HomeFeatureEntry } from "../../contract/home";
 import { firstHomeConfiguration } from "../../rules/home";
-import { platform } from "../backend/platform";
 import { byId, icon, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { drawsItself } from "../shell/redraw";
 import { showTab } from "../shell/tabs";
 import { showToast } from "../shell/toast";
+import { homeConfig } from "./home-configuration";
 import { startRotation } from "./rotation";
 
 /** The top of the home screen: posters, and the ways to the platform's rewards. */
@@ -51,7 +52,7 @@ const MOST_ENTRIES = 5;
 /** The poster on display */
 let position = 0;
 
-const configuration = () => platform.homeConfig ?? firstHomeConfiguration;
+const configuration = () => homeConfig.value ?? firstHomeConfiguration;
 const isEnabled = ({ enabled }: { enabled: boolean }) => enabled;
 
 function openPage(jumpKey = "") {

@@ -1,13 +1,14 @@
 import { startOfChinaDay } from "../../rules/china-time";
 import { statusOf } from "../applications/application-texts";
 import { openApplicationsPage } from "../applications/applications-screen";
-import { platform, syncPlatformState } from "../backend/platform";
-import { conversationList } from "../chat/conversations";
+import { conversationList, conversations } from "../chat/conversations";
 import { syncUnreadCounts } from "../chat/unread-counts";
 import { byId, icon, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { openDetail, openTask } from "../detail/detail-screen";
+import { openEntry } from "../shell/entries";
 import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself } from "../shell/redraw";
@@ -20,6 +21,7 @@ export function startPendingCenter() {
   drawsItself(page, drawPendingCenter);
   byId("pendingCenterBack").addEventListener("click", () => closeLayer(page));
   onInside(page, "click", '[data-pending-center="orders"]', () => openApplicationsPage());
+  onInside(page, "click", '[data-pending-center="reviews"]', () => openEntry("publish-center"));
 
   drawsItself(byId("home"), () => setCount("homePendingCount", applications.filter(isOpen).length));
   byId("homePendingOrders").addEventListener("click", openPendingCenter);
@@ -27,6 +29,7 @@ export function startPendingCenter() {
 
   drawsItself(byId("hall"), drawOngoing);
   everySecond(byId("hall"), writeDailyCountdown);
+  byId("hallDailyBenefit").addEventListener("click", () => openEntry("daily"));
   byId("hallMyOrders").addEventListener("click", () => openApplicationsPage("doing"));
 }
 
@@ -59,14 +62,10 @@ function drawOngoing() {
   writeDailyCountdown();
 }
 
-let dailyReset = 0;
-
 /** Daily missions begin anew at midnight in China. */
 function writeDailyCountdown() {
   const now = serverNow();
   const next = startOfChinaDay(new Date(now + DAY_MS)).getTime();
-  if (dailyReset && next !== dailyReset) void syncPlatformState(["benefits"]);
-  dailyReset = next;
   byId("hallDailyCountdown").textContent = new Date(next - now).toISOString().slice(11, 19);
 }
 
@@ -89,7 +88,7 @@ function drawPendingCenter() {
   <button type="button" class="card" data-pending-center="reviews"><i class="glyph">${icon("check")}</i><span><b>任务审核</b><small>进入发布/管理悬赏进行中</small></span></button>
 </div>
 <section class="card rows pending-center-list-card kvl-task-conversation-card">
-  <header class="head"><h2>任务会话</h2><small>${platform.conversations.length} 个会话</small></header>
+  <header class="head"><h2>任务会话</h2><small>${conversations.value.length} 个会话</small></header>
   ${conversationList()}
 </section>`,
   );

@@ -1,21 +1,20 @@
-import { liveMembership } from "../backend/account";
-import { platform } from "../backend/platform";
+import { liveMembership, ownCommerce, profile } from "../backend/account";
 import { session } from "../backend/session";
 import { unreadBadge, unreadInConversations } from "../chat/unread-counts";
 import { byId, icon } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { localDayKey } from "../common/time-text";
 import { drawsItself } from "../shell/redraw";
+import { whenTabOpens } from "../shell/tabs";
 import { avatarOf, memberBadge, shownPublicId } from "../tasks/publishers";
 import { balanceText, syncWallet } from "../wallet/wallet";
 
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
 export function startMineTab() {
   drawsItself(byId("mine"), drawMine);
-  // Shows at once what is known. A reward may have arrived since.
-  document.querySelector('[data-page="mine"]')?.addEventListener("click", () => {
-    syncWallet().catch(() => {});
-  });
+  // A reward may have arrived since.
+  whenTabOpens((tab) => tab === "mine" && syncWallet().catch(() => {}));
 }
 
 function drawMine() {
@@ -32,9 +31,9 @@ function drawMine() {
 function whoIAm() {
   const user = session()?.user;
   const { displayName = "", publicId = "" } = user ?? {};
-  const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: platform.profile?.avatarUrl ?? "" });
+  const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: profile.value?.avatarUrl ?? "" });
   return html`<button type="button" class="avatar large" data-mine-action="profile" aria-label="个人信息"><img id="mineAvatar" src="${avatar}" alt="">${memberBadge(livePlan(), "mineMemberBadge")}</button>
-<div><h2 id="mineNickname">${platform.profile?.displayName ?? displayName}</h2><small>ID：${shownPublicId({ publicId })}</small></div>
+<div><h2 id="mineNickname">${profile.value?.displayName ?? displayName}</h2><small>ID：${shownPublicId({ publicId })}</small></div>
 <button type="button" class="btn small" data-mine-action="my-store">${icon("store", "small")}我的店铺</button>`;
 }
 
@@ -59,7 +58,7 @@ const planNames: Record<string, string> = {
 
 function membership() {
   const plan = livePlan();
-  const { commerce } = platform;
+  const commerce = ownCommerce.value;
   const stock = (type: string) => commerce?.inventory.find((row) => row.type === type)?.quantity ?? 0;
   const refreshes = stock("refresh") + (commerce?.dailyBenefits.freeRefreshRemaining ?? 0);
   const name = plan ? (planNames[plan] ?? "会员") : "普通用户";

@@ -1,6 +1,6 @@
 import type { CommissionReason } from "../../contract/invites";
-import { platform } from "../backend/platform";
 import { html, type Markup } from "../common/markup";
+import { invite } from "./invitation";
 import { explanation } from "./personal-forms";
 
 /** What is missing for the inviter to earn, and where the user completes it */
@@ -13,7 +13,7 @@ const missing: Partial<Record<CommissionReason, { text: string; view: string }>>
 
 /** Who invited the user, whether that person earns by it, and what the user can do about it. */
 export function inviterView(): Markup {
-  const { invitation, commissionEligibility: commission } = platform.invite ?? {};
+  const { invitation, commissionEligibility: commission } = invite.value ?? {};
   const status = invitation?.relationStatus ?? "unbound";
   const isBound = status === "bound";
   const inviter = (isBound && (invitation?.displayInviterName || invitation?.inviterId)) || "官方";
@@ -44,15 +44,14 @@ export function inviterView(): Markup {
 }
 
 function stateText(): string {
-  const { relationStatus, relationBindingSource, reasonCode, appealStatus } =
-    platform.invite?.invitation ?? {};
+  const { relationStatus, relationBindingSource, reasonCode, appealStatus } = invite.value?.invitation ?? {};
   if (relationStatus === "bound") return relationBindingSource === "appeal" ? "已绑定原邀请人" : "已绑定";
   if (appealStatus === "pending") return "申诉中";
   return reasonCode === "DUPLICATE_REGISTRATION_DEVICE" ? "设备重复" : "未建立奖励关系";
 }
 
 function secondHandDevice(isBound: boolean): Markup {
-  const { appealAvailable, appealStatus } = platform.invite?.invitation ?? {};
+  const { appealAvailable, appealStatus } = invite.value?.invitation ?? {};
   const text = isBound
     ? "已建立的邀请关系因注册设备重复暂停后续分成；申诉通过后仅从通过时间恢复，限制期间不补发。"
     : "检测到注册设备重复，当前邀请人为官方，未建立奖励关系。申诉通过后将自动绑定原邀请人，并从通过时间起计算分成。";

@@ -1,14 +1,16 @@
+import { isPhone } from "../../rules/phones";
+import { profile, syncOwnUser } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { addOutsideStep, checkOutsideSteps } from "../backend/outside-steps";
-import { type PlatformPart, platform, syncPlatformState } from "../backend/platform";
-import { syncOwnUser } from "../backend/synchronise";
+import { bindings } from "../backend/payout-bindings";
+import { refresh } from "../backend/remote";
 import { compressPicture } from "../backend/uploads";
 import { byId } from "../common/dom";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
-import { isPhone } from "../sign-in/sign-in-actions";
+import { invite } from "./invitation";
 import { payoutAccount } from "./payout-accounts";
 import { showCaptcha } from "./personal-forms";
 import { closePersonalDialog, showPersonalView } from "./personal-screen";
@@ -31,10 +33,10 @@ export const personalActions: Action[] = [
 const textOf = (id: string) => byId<HTMLInputElement>(id).value.trim();
 
 /** The signed-in user names themselves in other places too. */
-const syncPerson = () => Promise.all([syncOwnUser().catch(() => {}), syncPlatformState(["profile"])]);
+const syncPerson = () => Promise.all([syncOwnUser().catch(() => {}), refresh(profile)]);
 
 /** What depends on the identity and the accounts of a user */
-const identityParts: PlatformPart[] = ["profile", "bindings", "invite"];
+const syncIdentity = () => refresh(profile, bindings);
 
 async function saveNickname() {
   const displayName = textOf("personalNicknameInput");
@@ -49,9 +51,8 @@ async function saveAvatar(picker: HTMLInputElement) {
   const [picture] = picker.files ?? [];
   if (!picture) return;
   const avatarUrl = await compressPicture(picture, "evidence");
-  const { profile } = await api("PATCH /profile", { body: { avatarUrl } });
-  platform.profile = profile;
-  redraw();
+  const changed = await api("PATCH /profile", { body: { avatarUrl } });
+  profile.set(changed.profile);
   showToast(__DEMONSTRATION__ ? "头像已更新" : "头像已保存到真实账号");
 }
 
@@ -108,7 +109,7 @@ async function saveAlipay() {
   const account = textOf("personalAlipayInput");
   if (!isAlipayAccount(account)) return showToast("请输入有效账户信息");
   await api("PUT /profile/bindings/alipay", { body: { account } });
-  await syncPlatformState(identityParts);
+  await syncIdentity();
   showPersonalView("overview");
   showToast("账户资料已提交，等待平台核验");
 }
@@ -129,7 +130,7 @@ async function verifyRealName() {
   if (verification.status === "pending") {
     addOutsideStep({ kind: "real-name", verificationId: verification.id, expectsAlipay: true });
   }
-  await syncPlatformState(identityParts);
+  await syncIdentity();
   showToast(outcomes[verification.status]);
 }
 
@@ -141,13 +142,13 @@ const outcomes = {
 };
 
 async function readRealName() {
-  await syncPlatformState(identityParts);
-  if (platform.profile?.realNameStatus === "pending") showToast("认证结果尚未返回，请稍后再试");
+  await syncIdentity();
+  if (profile.value?.realNameStatus === "pending") showToast("认证结果尚未返回，请稍后再试");
 }
 
 checkOutsideSteps("real-name", async ({ expectsAlipay }) => {
-  await syncPlatformState(identityParts);
-  const status = platform.profile?.realNameStatus;
+  await syncIdentity();
+  const status = profile.value?.realNameStatus;
   const isBound = !expectsAlipay || payoutAccount("alipay").status !== undefined;
   if (status === "verified" && isBound) return () => showToast("实名认证已由服务端确认");
   if (status === "rejected" || status === "failed")
@@ -159,20 +160,20 @@ async function bindInviter() {
   const inviterPublicId = textOf("personalInviterInput");
   if (!/^\d{6}$/.test(inviterPublicId)) return showToast("请输入6位邀请人用户号");
   const { relationStatus, reasonCode } = await api("POST /invites/bind", { body: { inviterPublicId } });
-  await syncPlatformState(["invite"]);
+  await refresh(invite);
   if (relationStatus === "bound") showToast("邀请关系已保存");
   else if (reasonCode) showToast("检测到设备重复，当前邀请人为官方，可提交申诉");
   else showToast("邀请关系尚未建立，请查看当前状态");
 }
 
 async function appealDeviceCase() {
-  const riskCaseId = platform.invite?.invitation.riskCaseId;
+  const riskCaseId = invite.value?.invitation.riskCaseId;
   const reason = prompt("请说明设备重复申诉原因（不少于10个字）", "")?.trim();
   if (!reason || !riskCaseId) return;
   if (reason.length < 10) return showToast("申诉原因不少于10个字");
   await keyedWrite({ prefix: "invite-risk-appeal", scope: [riskCaseId, reason] }, (idempotencyKey) =>
     api("POST /invites/risk-cases/:riskCaseId/appeal", { riskCaseId, body: { reason, idempotencyKey } }),
   );
-  await syncPlatformState(["invite"]);
+  await refresh(invite);
   showToast("申诉已提交，等待人工核验");
 }

@@ -1,4 +1,4 @@
-import { platform } from "../backend/platform";
+import { profile } from "../backend/account";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { payoutAccount } from "./payout-accounts";
@@ -13,7 +13,7 @@ export function showCaptcha(picture: string) {
 export function phoneView(): Markup {
   return html`<section class="card">
     <header class="head"><h2>验证并更换手机号</h2></header>
-    ${fact("当前手机号", platform.profile?.phoneMasked)}
+    ${fact("当前手机号", profile.value?.phoneMasked)}
     <label class="field">新手机号<input id="personalPhoneInput" type="tel" inputmode="numeric" autocomplete="tel" maxlength="11" placeholder="请输入新的11位手机号" /></label>
     <div class="field">
       <label for="personalPhoneCaptchaCode">图形验证码</label>
@@ -66,7 +66,7 @@ export function alipayView(): Markup {
   const states = { verified: "已绑定", pending: "待核验", rejected: "未绑定" };
   return html`<section class="card">
     <header class="head"><h2>支付宝账户</h2></header>
-    ${fact("收款人", platform.profile?.realNameMasked || "未实名")}
+    ${fact("收款人", profile.value?.realNameMasked || "未实名")}
     ${fact("当前状态", states[status ?? "rejected"])}
     ${fact("当前账户", name)}
     <label class="field">新的支付宝账号<input id="personalAlipayInput" maxlength="50" autocomplete="off" autocapitalize="none" placeholder="请输入手机号或邮箱" /></label>
@@ -76,7 +76,7 @@ export function alipayView(): Markup {
 }
 
 export function realNameView(): Markup {
-  const status = platform.profile?.realNameStatus;
+  const status = profile.value?.realNameStatus;
   const isDone = status === "verified";
   return html`${!isDone && html`<p class="fine">为保证账户和资金安全，请先完成实名认证</p>`}
   <ol class="card personal-steps"><li class="${!isDone && "on"}">证件信息</li><li class="${isDone && "on"}">完成认证</li></ol>
@@ -100,7 +100,7 @@ function verifiedPerson(): Markup {
   const states = { verified: "已绑定", pending: "审核中", rejected: "审核未通过" };
   return html`<section class="card rows">
     <div class="empty"><i class="glyph ok">${icon("check")}</i><b>认证成功</b>身份信息已通过服务端核验</div>
-    ${fact("实名收款人", platform.profile?.realNameMasked)}
+    ${fact("实名收款人", profile.value?.realNameMasked)}
     ${fact("支付宝账户", `${alipay.name} · ${alipay.status ? states[alipay.status] : "待提交"}`)}
   </section>
   <button type="button" class="btn primary wide" data-personal-action="finish-real-name">返回</button>`;

@@ -1,20 +1,21 @@
-import { platform } from "../backend/platform";
+import { profile } from "../backend/account";
 import { session } from "../backend/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
 import { avatarOf } from "../tasks/publishers";
+import { invite } from "./invitation";
 import { payoutAccount } from "./payout-accounts";
 
-const nickname = () => platform.profile?.displayName ?? session()?.user.displayName ?? "";
+const nickname = () => profile.value?.displayName ?? session()?.user.displayName ?? "";
 
 export function overview(): Markup {
-  const { profile, invite } = platform;
+  const person = profile.value;
   const user = session()?.user;
-  const verified = profile?.realNameStatus === "verified";
-  const publicId = profile?.publicId || "------";
-  const registeredOn = dateTimeText(profile?.createdAt).slice(0, 10);
-  const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: profile?.avatarUrl ?? "" });
+  const verified = person?.realNameStatus === "verified";
+  const publicId = person?.publicId || "------";
+  const registeredOn = dateTimeText(person?.createdAt).slice(0, 10);
+  const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: person?.avatarUrl ?? "" });
   return html`<header class="summary middle">
     <button type="button" class="avatar large" data-personal-action="avatar" aria-label="更换头像"><img src="${avatar}" alt="当前头像" /><i class="member">更换</i></button>
     <div><p class="tags"><small>榕帆集账户</small><i class="pill ${verified ? "ok" : "reviewing"}">${verified ? "已实名" : "未实名"}</i></p><h2>${nickname()}</h2><small><span>ID：${publicId} ·&nbsp;</span><span>注册于 ${registeredOn}</span></small></div>
@@ -22,7 +23,7 @@ export function overview(): Markup {
   <section class="card rows"><p class="row"><i class="glyph">${icon("shield")}</i><span><b>${verified ? "账户资料已核验" : "账户资料待完善"}</b><small>重要资料变更需要安全验证</small></span><b>${verified ? "安全" : "待认证"}</b></p></section>
   ${group("基础资料", "完善资料，更容易建立任务信任", "榕帆集资料卡", [
     entry("nickname", "昵称", null, html`<b>${nickname()}</b>`),
-    entry("phone", "登录手机", null, html`<b>${profile?.phoneMasked ?? user?.phone}</b>`),
+    entry("phone", "登录手机", null, html`<b>${person?.phoneMasked ?? user?.phone}</b>`),
     html`<p class="row"><span>用户ID</span><b>${publicId}</b></p>`,
     html`<p class="row"><span>注册时间</span><b>${registeredOn}</b></p>`,
   ])}
@@ -31,14 +32,14 @@ export function overview(): Markup {
       "inviter",
       "我的邀请人",
       "查看推广关系与奖励归属",
-      html`<b>${invite?.invitation.inviterId ?? "官方"}</b>`,
+      html`<b>${invite.value?.invitation.inviterId ?? "官方"}</b>`,
     ),
     html`<button type="button" class="row" data-phase6-security-open><span>密码与登录设备<small>修改密码、查看和撤销登录会话</small></span><b>安全管理</b>${icon("next", "small")}</button>`,
   ])}
   ${group("收款与授权", "提现账户须与实名认证信息一致", "资金安全", [
     payoutEntry("wechat", "微信账户"),
     payoutEntry("alipay", "支付宝账户"),
-    entry("payee", "实名收款人", "账户资金收款身份", html`<b>${profile?.realNameMasked || "未实名"}</b>`),
+    entry("payee", "实名收款人", "账户资金收款身份", html`<b>${person?.realNameMasked || "未实名"}</b>`),
   ])}
   <p class="fine">账号资料、绑定关系与提现账户均以服务端实名信息为准；敏感信息仅作脱敏展示。</p>`;
 }

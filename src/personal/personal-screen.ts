@@ -1,10 +1,15 @@
-import { platform, syncPlatformState } from "../backend/platform";
+import { profile } from "../backend/account";
+import { bindings } from "../backend/payout-bindings";
+import { refresh } from "../backend/remote";
 import { openPicker } from "../backend/uploads";
 import { byId, isShown, onInside } from "../common/dom";
-import { draw, html, type Markup } from "../common/markup";
+import { draw } from "../common/draw";
+import { html, type Markup } from "../common/markup";
+import { openEntry } from "../shell/entries";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { isFormWaiting, returnToForm } from "../wallet/waiting-form";
+import { invite } from "./invitation";
 import { inviterView } from "./inviter-view";
 import { alipayView, phoneView, realNameView, wechatView } from "./personal-forms";
 import { avatarRules, nicknameDialog, overview } from "./personal-overview";
@@ -38,6 +43,7 @@ export function startPersonalPage() {
   onInside(dialog(), "click", '[data-personal-dialog="choose-avatar"]', () => {
     openPicker("personalAvatarUpload");
   });
+  onInside(page(), "click", "[data-phase6-security-open]", () => openEntry("account-security"));
   closesBy(dialog(), "[data-personal-dialog]");
 }
 
@@ -52,7 +58,7 @@ export function openPersonalPage(wanted: Exclude<PersonalView, "phone"> = "overv
   view = wanted;
   openLayer(page());
   byId("personalPageBody").scrollTop = 0;
-  void syncPlatformState(["profile", "bindings"]);
+  void refresh(profile, bindings, invite);
 }
 
 /** Verifies the user and leads back to the form that asked for it, which stays as it was. */
@@ -96,7 +102,7 @@ export function closePersonalDialog() {
 
 const page = () => byId("personalPage");
 const dialog = () => byId("personalDialog");
-const isVerified = () => platform.profile?.realNameStatus === "verified";
+const isVerified = () => profile.value?.realNameStatus === "verified";
 
 function drawPersonalPage() {
   byId("personalPageTitle").textContent = views[view].title;

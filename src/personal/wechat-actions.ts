@@ -1,6 +1,8 @@
+import { profile } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { ApiError, api } from "../backend/api";
-import { syncPlatformState } from "../backend/platform";
+import { bindings } from "../backend/payout-bindings";
+import { refresh } from "../backend/remote";
 import { session } from "../backend/session";
 import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
@@ -69,7 +71,7 @@ async function statusOf({ id }: Request) {
 
 /** The user may have gone on to another view or dialog meanwhile, which then stays. */
 async function finish({ dialog }: Request) {
-  await syncPlatformState(["profile", "bindings", "invite"]);
+  await refresh(profile, bindings);
   if (showsPersonalDialog(dialog)) closePersonalDialog();
   if (personalView() === "wechat") showPersonalView("overview");
   showToast("微信授权绑定成功");

@@ -91,6 +91,8 @@ test("under the sign-in gate nothing moves; its legal text closes", () => {
     "beforeend",
     `<section class="kvl-auth-gate"><section><button data-auth-legal-close>legal</button></section></section>`,
   );
+  openLayer(document.querySelector(".kvl-auth-gate") as HTMLElement);
+  openLayer(document.querySelector("section") as HTMLElement);
   const legal = document.querySelector("[data-auth-legal-close]")?.parentElement as HTMLElement;
   legal.addEventListener("click", () => legal.classList.add("hidden"));
   expect([handleAndroidBack(), handleAndroidBack()]).toEqual([true, false]);

@@ -5,8 +5,7 @@ import { topLayer } from "./layers";
  * belongs to leaving that layer happens. False means that there is nothing to leave: the phone goes on itself.
  */
 export function handleAndroidBack(): boolean {
-  // While nobody is signed in, the gate lies over every layer.
-  const layer = document.querySelector<HTMLElement>(".kvl-auth-gate:not(.hidden)") ?? topLayer();
+  const layer = topLayer();
   if (!layer) return false;
   const dialogs = [...layer.querySelectorAll<HTMLElement>(dialog)].filter(isVisible);
   const control = wayBack(dialogs[dialogs.length - 1] ?? layer);

@@ -1,27 +1,49 @@
 import { closest, hide, isShown, show } from "../common/dom";
+import { moved } from "./place";
 import { redrawNow } from "./redraw";
 
-/**
- * What is open over the tabs, the topmost last: screens, sheets and dialogs. Whatever is opened last
- * lies on top of its kind, wherever it stands in the page.
- */
-const open: HTMLElement[] = [];
+/** What is open over the tabs, the topmost last: screens, sheets and dialogs. What is opened last lies on top. */
+let open: HTMLElement[] = [];
+
+/** The control from which each was opened: the focus goes back to it. */
+const openers = new WeakMap<HTMLElement, Element | null>();
 
 export function openLayer(layer: HTMLElement) {
-  forget(layer);
-  open.push(layer);
-  layer.style.setProperty("--layer", String(open.length));
+  const wasOnTop = topLayer() === layer;
+  if (!wasOnTop) openers.set(layer, document.activeElement);
+  // While nobody is signed in, the gate stays over whatever else opens.
+  const gates = open.filter((other) => other.matches(".kvl-auth-gate") && !other.contains(layer));
   show(layer);
+  arrange([...open.filter((other) => other !== layer && !gates.includes(other)), layer, ...gates]);
   redrawNow();
+  if (topLayer() === layer && !layer.contains(document.activeElement)) {
+    layer.tabIndex = -1;
+    layer.focus({ preventScroll: true });
+  }
+}
+
+/** Opens a layer that may be open already under others. The function given back puts those over it again. */
+export function liftLayer(layer: HTMLElement): () => void {
+  const above = open.includes(layer) ? open.slice(open.indexOf(layer) + 1) : [];
+  openLayer(layer);
+  return () => {
+    const stillOpen = above.filter((other) => open.includes(other));
+    arrange([...open.filter((other) => !stillOpen.includes(other)), ...stillOpen]);
+  };
 }
 
 export function closeLayer(layer: HTMLElement) {
-  forget(layer);
+  const wasOnTop = topLayer() === layer;
   hide(layer);
+  if (!open.includes(layer)) return;
+  for (const inner of open) if (layer.contains(inner)) hide(inner);
+  arrange(open.filter(isShown));
+  const opener = openers.get(layer);
+  if (wasOnTop && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
 }
 
 export function closeAllLayers() {
-  for (const layer of [...open]) closeLayer(layer);
+  for (const layer of [...open].reverse()) closeLayer(layer);
 }
 
 /** A sheet or dialog closes by a tap beside it and by the controls named. */
@@ -31,11 +53,27 @@ export function closesBy(layer: HTMLElement, controls: string, close = () => clo
   });
 }
 
-export function topLayer(): HTMLElement | undefined {
-  return open.filter(isShown).pop();
+export const openLayers = () => open.filter(isShown);
+export const topLayer = () => openLayers().pop();
+
+function arrange(layers: HTMLElement[]) {
+  open = layers;
+  open.forEach((layer, position) => void layer.style.setProperty("--layer", String(position + 1)));
+  shutOutBeside(topLayer());
+  moved();
 }
 
-function forget(layer: HTMLElement) {
-  const position = open.indexOf(layer);
-  if (position >= 0) open.splice(position, 1);
+let shutOut: Element[] = [];
+
+/** Keyboard and screen reader reach what a finger reaches: the top layer, and the toast that speaks over it. */
+function shutOutBeside(top: Element | undefined) {
+  const beside: Element[] = [];
+  for (let inner = top; inner?.parentElement?.closest(".app"); inner = inner.parentElement) {
+    for (const other of inner.parentElement.children) {
+      if (other !== inner && !other.matches(".toast")) beside.push(other);
+    }
+  }
+  for (const element of shutOut) if (!beside.includes(element)) element.removeAttribute("inert");
+  for (const element of beside) element.toggleAttribute("inert", true);
+  shutOut = beside;
 }

@@ -1,5 +1,6 @@
 import { byId } from "../common/dom";
-import { draw, type Markup } from "../common/markup";
+import { draw } from "../common/draw";
+import type { Markup } from "../common/markup";
 import { closesBy, openLayer } from "./layers";
 
 /** The bottom sheet for small matters that need no page. */

@@ -1,4 +1,4 @@
-import { byId, hide, isShown, show } from "../common/dom";
+import { byId, hide, show } from "../common/dom";
 import { closeLayer, openLayer } from "./layers";
 
 /** Shows one picture in full size, over whatever is open. */
@@ -12,9 +12,6 @@ export function startPictureViewer() {
     if (picture.getAttribute("src")) byId("taskExampleLoading").textContent = "原图加载失败，请稍后重试。";
   });
   byId("taskExampleClose").addEventListener("click", closePicture);
-  document.addEventListener("keydown", ({ key }) => {
-    if (key === "Escape" && isShown(byId("taskExampleViewer"))) closePicture();
-  });
 }
 
 export function openPicture(address: string, title: string) {

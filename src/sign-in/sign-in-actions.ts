@@ -1,12 +1,14 @@
 import type { AuthSession } from "../../contract/account";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
+import { isPhone } from "../../rules/phones";
 import type { Action } from "../backend/actions";
-import { ApiError, api, statusMessage } from "../backend/api";
+import { ApiError, api } from "../backend/api";
+import { dropOwnDrafts } from "../backend/drafts";
 import { saveSession, session } from "../backend/session";
-import { forgetUser, syncAll } from "../backend/synchronise";
+import { forgetUser, syncAll, syncPublic } from "../backend/synchronise";
 import { byId, isShown } from "../common/dom";
+import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
-import { syncPublicTasks } from "../tasks/tasks";
 import {
   gate,
   gateField,
@@ -30,7 +32,6 @@ export const signInActions: Action[] = [
 const proof = { captchaId: "", smsChallengeId: "", token: "" };
 
 const phoneText = () => gateField("phone").value.trim();
-export const isPhone = (text: string) => /^1\d{10}$/.test(text);
 const startsWith = (error: unknown, kind: string) => error instanceof ApiError && error.code.startsWith(kind);
 
 export function startSignInForm() {
@@ -176,10 +177,11 @@ export async function logoutCurrentAccount(): Promise<{ serverRevoked: boolean; 
     () => null,
     (reason) => reason,
   );
+  void dropOwnDrafts();
   saveSession(null);
   forgetUser();
   if (error) showAuth("本机已退出，服务器会话撤销失败；请重新登录后在登录设备管理中撤销该设备");
   else showAuth("已退出当前账号", "news");
-  syncPublicTasks().catch(() => {});
+  void syncPublic();
   return { serverRevoked: !error, error };
 }

@@ -1,6 +1,8 @@
-import { whenSessionEnds } from "../backend/session";
-import { byId, hide, isShown, onInside, show } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { whenSignInIsNeeded } from "../backend/session";
+import { byId, isShown, onInside, show } from "../common/dom";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
+import { closeLayer, openLayer } from "../shell/layers";
 import { legalTexts } from "./agreements";
 import { prepareRegistration, startSignInForm } from "./sign-in-actions";
 
@@ -17,7 +19,7 @@ export const gateField = (name: string) => gateForm().elements.namedItem(name) a
 export const gateMode = () => gate().dataset.mode as Mode;
 
 export function startSignInGate() {
-  whenSessionEnds(showAuth);
+  whenSignInIsNeeded(showAuth);
   onInside(gate(), "click", "[data-auth-mode]", ({ dataset }) => setAuthMode(dataset.authMode as Mode));
   onInside(gate(), "click", "[data-auth-legal]", ({ dataset }) => showAuthLegal(dataset.authLegal ?? ""));
   onInside(gate(), "click", "[data-auth-legal-close]", hideAuthLegal);
@@ -27,23 +29,14 @@ export function startSignInGate() {
 
 export function showAuth(message = "", kind?: "problem" | "news") {
   if (!isShown(gate())) {
-    show(gate());
-    shutOut(true);
+    openLayer(gate());
     prepareRegistration();
   }
   setStatus(message, kind);
 }
 
 export function hideAuth() {
-  hide(gate());
-  shutOut(false);
-}
-
-/** Keyboard and screen reader stay on the gate too. */
-function shutOut(covered: boolean) {
-  for (const other of gate().parentElement?.children ?? []) {
-    if (other !== gate()) other.toggleAttribute("inert", covered);
-  }
+  closeLayer(gate());
 }
 
 export function setStatus(message: string, kind: "problem" | "news" = "problem") {
@@ -76,7 +69,7 @@ function showAuthLegal(key: string) {
     byId("kvlAuthLegalBody"),
     html`${text.sections.map(([heading, paragraph]) => html`<section class="card"><h2>${heading}</h2><p class="fine">${paragraph}</p></section>`)}`,
   );
-  show(byId("kvlAuthLegal"));
+  openLayer(byId("kvlAuthLegal"));
   // With the focus on the text, the arrow keys scroll it.
   const body = byId("kvlAuthLegalBody");
   body.scrollTop = 0;
@@ -85,5 +78,5 @@ function showAuthLegal(key: string) {
 }
 
 function hideAuthLegal() {
-  hide(byId("kvlAuthLegal"));
+  closeLayer(byId("kvlAuthLegal"));
 }

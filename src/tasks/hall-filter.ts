@@ -1,10 +1,10 @@
 import type { ServerTask } from "../../contract/tasks";
 import { taskCategories } from "../../rules/choices";
 import { effectiveAt, hallScore } from "../../rules/hall";
-import { platform } from "../backend/platform";
 import { serverNow } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
+import { taskBlocks } from "./task-marks";
 import { isOwnTask, isRecommended, publicTasks, rewardText } from "./tasks";
 
 export const categories = ["全部", ...taskCategories] as const;
@@ -66,7 +66,7 @@ export function anyTaskToTake(exceptId?: string): ServerTask | undefined {
 function isVisible(task: ServerTask): boolean {
   return (
     task.availableSlots > 0 &&
-    !platform.taskBlocks.some(({ taskId }) => taskId === task.id) &&
+    !taskBlocks.value.some(({ taskId }) => taskId === task.id) &&
     !(hidesDone() && isDoneProject(task))
   );
 }

@@ -1,15 +1,18 @@
 import type { WalletType } from "../../contract/wallet";
 import { centsOfYuanText, yuanText } from "../../rules/money";
+import { profile } from "../backend/account";
 import type { Action } from "../backend/actions";
-import { ApiError, api, statusMessage } from "../backend/api";
+import { ApiError, api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { checkOutsideSteps } from "../backend/outside-steps";
 import { endText, paymentEnd, payOutside } from "../backend/payments";
-import { platform, syncPlatformState } from "../backend/platform";
+import { bindings } from "../backend/payout-bindings";
+import { refresh } from "../backend/remote";
 import { byId } from "../common/dom";
+import { statusMessage } from "../common/problem";
 import { notify, showToast } from "../shell/toast";
 import { finishPublisherRecharge, publisherRecharge } from "./publisher-recharge";
-import { syncWallet } from "./wallet";
+import { syncWallet, withdrawals } from "./wallet";
 import { payoutMethodNames, verifiedBinding } from "./wallet-forms";
 import { payoutMethod, showTopUp, showWalletList, verifyPerson } from "./wallet-screen";
 
@@ -77,9 +80,9 @@ checkOutsideSteps("topup", async ({ paymentId, returningToPublisher }) => {
 
 async function withdraw(walletType: WalletType) {
   // The account may have been approved since the form was opened.
-  if (!verifiedBinding(payoutMethod())) await syncPlatformState(["profile", "bindings"]);
+  if (!verifiedBinding(payoutMethod())) await refresh(profile, bindings);
   // Without a word of the server about the user, it decides itself.
-  if (platform.profile && platform.profile.realNameStatus !== "verified") return verifyFirst();
+  if (profile.value && profile.value.realNameStatus !== "verified") return verifyFirst();
   const method = payoutMethod();
   const binding = verifiedBinding(method);
   if (!binding) return showToast(`请先在个人信息中完成${payoutMethodNames[method]}账户核验`);
@@ -94,7 +97,7 @@ async function withdraw(walletType: WalletType) {
     if (error instanceof ApiError && error.code === "REAL_NAME_REQUIRED") return verifyFirst();
     throw error;
   }
-  await Promise.all([syncWallet(), syncPlatformState(["withdrawals"])]);
+  await Promise.all([syncWallet(), refresh(withdrawals)]);
   showWalletList(walletType === "income" ? "withdraw" : "bountyWithdraw");
   showToast("提现申请已提交到真实后端");
 }

@@ -1,7 +1,9 @@
 import type { WalletType } from "../../contract/wallet";
 import { centsOfYuanText, withdrawalFeeCents, yuanText } from "../../rules/money";
-import { platform } from "../backend/platform";
-import { draw, html, type Markup } from "../common/markup";
+import { profile } from "../backend/account";
+import { bindings } from "../backend/payout-bindings";
+import { draw } from "../common/draw";
+import { html, type Markup } from "../common/markup";
 import type { PublisherRecharge } from "./publisher-recharge";
 import { balanceText, wallet } from "./wallet";
 
@@ -148,10 +150,10 @@ export type PayoutMethod = "alipay" | "wechat";
 
 export const payoutMethodNames = { alipay: "支付宝", wechat: "微信" };
 
-const bindingOf = (method: PayoutMethod) => platform.bindings.find(({ type }) => type === method);
+const bindingOf = (method: PayoutMethod) => bindings.value.find(({ type }) => type === method);
 
 export const verifiedBinding = (method: PayoutMethod) =>
-  platform.bindings.find(({ type, status }) => type === method && status === "verified");
+  bindings.value.find(({ type, status }) => type === method && status === "verified");
 
 /** The chosen method while it is bound, else the one that is. */
 export function usableMethod(chosen: PayoutMethod): PayoutMethod {
@@ -172,7 +174,7 @@ function methodRow(method: PayoutMethod, chosen: PayoutMethod) {
   }
   const account =
     method === "alipay"
-      ? `账号：${binding.accountMasked} · ${platform.profile?.realNameMasked || "未实名"}`
+      ? `账号：${binding.accountMasked} · ${profile.value?.realNameMasked || "未实名"}`
       : `账户：${binding.nickname || binding.accountMasked}`;
   return html`<label class="row ${method === chosen && "on"}" data-wallet-method="${method}">${mark}<span><b>${name}</b><small>${account}</small></span><input type="radio" class="radio" name="walletMethod" value="${method}" ${method === chosen && html`checked`}></label>`;
 }

@@ -1,10 +1,10 @@
 import type { LedgerEntry, WalletType, Withdrawal } from "../../contract/wallet";
-import { platform } from "../backend/platform";
 import { icon } from "../common/dom";
-import { draw, html } from "../common/markup";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
 import { isIncome, ledgerRecord, type WalletRecord, withdrawalRecord } from "./ledger";
 import { mergeTaskPublishLedger } from "./publish-payments";
-import { balanceText, wallet } from "./wallet";
+import { balanceText, wallet, withdrawals } from "./wallet";
 
 export type WalletTab = "income" | "withdraw" | "bounty" | "bountyWithdraw";
 
@@ -80,7 +80,7 @@ const LIST = "[data-wallet-records]";
 type Row = LedgerEntry | Withdrawal;
 
 function rowsOf(tab: WalletTab): Row[] {
-  if (tab === "withdraw" || tab === "bountyWithdraw") return platform.withdrawals;
+  if (tab === "withdraw" || tab === "bountyWithdraw") return withdrawals.value;
   return mergeTaskPublishLedger(wallet?.ledger ?? []).filter(
     (entry) => isIncome(entry) === (tab === "income"),
   );

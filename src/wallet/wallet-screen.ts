@@ -1,14 +1,17 @@
 import type { WalletType } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
-import { platform, syncPlatformState } from "../backend/platform";
+import { profile } from "../backend/account";
+import { bindings } from "../backend/payout-bindings";
+import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
-import { draw, type Markup } from "../common/markup";
+import { draw } from "../common/draw";
+import type { Markup } from "../common/markup";
 import { openEntry } from "../shell/entries";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { finishPublisherRecharge, forgetPublisherRecharge, publisherRecharge } from "./publisher-recharge";
 import { letFormWait, returnToForm } from "./waiting-form";
-import { balanceCents, forgetBalances, syncWallet } from "./wallet";
+import { balanceCents, forgetBalances, syncWallet, withdrawals } from "./wallet";
 import {
   bountyWithdrawalForm,
   drawAmountNotes,
@@ -54,7 +57,7 @@ export function openWalletPage(type: WalletType, mode: WalletMode = "overview") 
   openLayer(byId("walletPage"));
   go({});
   void syncWallet().catch(() => {});
-  void syncPlatformState(["withdrawals", "profile", "bindings"]);
+  void refresh(withdrawals, profile, bindings);
 }
 
 /** After money has moved: the list in which it stands. */
@@ -124,7 +127,7 @@ function type(input: HTMLInputElement) {
 
 /** An Alipay account can only be bound by a verified user. */
 function openBinding(method: PayoutMethod) {
-  const isVerified = platform.profile?.realNameStatus === "verified";
+  const isVerified = profile.value?.realNameStatus === "verified";
   if (method === "alipay" && !isVerified) verifyPerson();
   else openEntry(`bind-${method}`);
 }

@@ -3,6 +3,7 @@ import type { ReadWallet } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
 import { api } from "../backend/api";
 import { newest } from "../backend/newest";
+import { remote } from "../backend/remote";
 import { redraw } from "../shell/redraw";
 
 /** Balances and ledger as last read; null while the server has not said anything yet. */
@@ -29,3 +30,5 @@ export const balanceCents = (side: "income" | "bounty") =>
 
 /** "128.60"; no figure is better than a wrong one. */
 export const balanceText = (side: "income" | "bounty") => (wallet ? yuanText(balanceCents(side)) : "--");
+
+export const withdrawals = remote(async () => (await api("GET /wallet/withdrawals")).items, []);

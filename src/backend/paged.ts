@@ -1,0 +1,103 @@
+import { statusMessage } from "../common/problem";
+import { redraw } from "../shell/redraw";
+import { remote } from "./remote";
+
+/** The server pages in two ways: after a mark that it gave, or by position. */
+type Page = { items: unknown[] } & ({ nextBefore: string | null } | { total: number });
+
+/** Where the next page begins. An endpoint takes one of the two. */
+interface From {
+  before: string | undefined;
+  offset: number;
+}
+
+/** A list that is read page by page, as far as the user has scrolled. Screens end it with `moreOf`. */
+export interface Paged<P extends Page> {
+  readonly items: P["items"];
+  /** The reply that also has the counts and sums */
+  readonly first: P | undefined;
+  readonly isRead: boolean;
+  readonly hasMore: boolean;
+  readonly problem: string;
+  /** Reads anew as many pages as there are, so that the user keeps his place. */
+  read: () => Promise<void>;
+  readMore: () => Promise<void>;
+  /** Takes over at once what a write has done: changes or drops items, page by page. */
+  change: (changed: (items: P["items"]) => P["items"]) => void;
+  /** Lets go of all pages but the first, as when a screen is entered anew. */
+  rewind: () => void;
+  /** For when something else is asked from now on, such as another search. */
+  forget: () => void;
+}
+
+/** `paged(({ before }) => api("GET /conversations", { query: { before } }))` */
+export function paged<P extends Page>(ask: (from: From) => Promise<P>): Paged<P> {
+  const pages = remote<P[]>(readAnew, []);
+  let more: { after: P[]; done: Promise<void>; problem?: string } | undefined;
+
+  async function readAnew() {
+    const read = [await ask(after([]))];
+    while (read.length < pages.value.length && hasMore(read)) read.push(await ask(after(read)));
+    return read;
+  }
+
+  async function readNext(known: P[]) {
+    try {
+      const next = await ask(after(known));
+      // Read anew meanwhile, the list may end elsewhere, or be another one.
+      if (pages.value === known) pages.set([...known, next]);
+    } catch (error) {
+      if (more?.after === known) more.problem = statusMessage(error);
+      redraw();
+      throw error;
+    }
+  }
+
+  return {
+    get items() {
+      return pages.value.flatMap(({ items }) => items);
+    },
+    get first() {
+      return pages.value[0];
+    },
+    get isRead() {
+      return pages.isRead;
+    },
+    get hasMore() {
+      return hasMore(pages.value);
+    },
+    get problem() {
+      return (pages.isRead ? more?.after === pages.value && more.problem : pages.problem) || "";
+    },
+    read: pages.read,
+    async readMore() {
+      const known = pages.value;
+      if (!hasMore(known)) return;
+      if (more?.after !== known || more.problem) more = { after: known, done: readNext(known) };
+      return more.done;
+    },
+    change(changed) {
+      if (pages.isRead) pages.set(pages.value.map((page) => ({ ...page, items: changed(page.items) })));
+    },
+    rewind() {
+      if (pages.value.length > 1) pages.set(pages.value.slice(0, 1));
+    },
+    forget: pages.forget,
+  };
+}
+
+function after(pages: Page[]): From {
+  const last = pages[pages.length - 1];
+  return {
+    before: (last && "nextBefore" in last && last.nextBefore) || undefined,
+    offset: pages.reduce((sum, { items }) => sum + items.length, 0),
+  };
+}
+
+function hasMore(pages: Page[]): boolean {
+  const last = pages[pages.length - 1];
+  if (!last) return false;
+  return "nextBefore" in last
+    ? last.nextBefore !== null
+    : last.items.length > 0 && after(pages).offset < last.total;
+}

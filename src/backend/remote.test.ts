@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { paged } from "./paged";
+import { forgetRemotes, remote } from "./remote";
+
+/** A remote whose reads are answered by hand, in any order. */
+function answeredByHand() {
+  const answers: ((value: string) => void)[] = [];
+  return { answers, known: remote(() => new Promise<string>((answer) => answers.push(answer)), "") };
+}
+
+test.each([
+  ["a newer read", ({ known, answers }) => [known.read(), answers[1]?.("new")][0], "new"],
+  ["the reply to a write", ({ known }) => known.set("written"), "written"],
+  ["another search", ({ known }) => known.forget(), ""],
+  ["another user", forgetRemotes, ""],
+] satisfies [string, (it: ReturnType<typeof answeredByHand>) => unknown, string][])(
+  "a late reply does not undo %s",
+  async (_what, meanwhile, value) => {
+    const it = answeredByHand();
+    const late = it.known.read();
+    await meanwhile(it);
+    it.answers[0]?.("old");
+    await late;
+    expect(it.known.value).toBe(value);
+  },
+);
+
+test("a list is read on once, tried again after a failure, and keeps its length when it is read anew", async () => {
+  let all = [1, 2, 3, 4, 5];
+  let isDown = false;
+  const list = paged(async ({ offset }) => {
+    if (isDown) throw new Error("断了");
+    return { items: all.slice(offset, offset + 2), total: all.length };
+  });
+  await list.read();
+  isDown = true;
+  await expect(list.readMore()).rejects.toThrow();
+  expect([list.items, list.problem]).toEqual([[1, 2], "断了"]);
+  isDown = false;
+  await Promise.all([list.readMore(), list.readMore()]);
+  expect([list.items, list.problem, list.hasMore]).toEqual([[1, 2, 3, 4], "", true]);
+  all = [0, 1, 2, 3];
+  await list.read();
+  expect([list.items, list.hasMore]).toEqual([[0, 1, 2, 3], false]);
+});

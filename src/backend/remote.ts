@@ -1,0 +1,80 @@
+import { statusMessage } from "../common/problem";
+import { redraw } from "../shell/redraw";
+
+/** Something that the server knows, as last read. Screens draw it through `whenRead`. */
+export interface Remote<Value> {
+  /** Empty until it is read, and again for the next user */
+  readonly value: Value;
+  readonly isRead: boolean;
+  /** Why the last read failed */
+  readonly problem: string;
+  /** Fails when the server cannot be asked; the value then stays. */
+  read: () => Promise<void>;
+  /** Takes what the reply to a write has told. Reads that are on their way are older. */
+  set: (value: Value) => void;
+  /** For when something else is asked from now on, such as another search. */
+  forget: () => void;
+}
+
+/** Counts the users of this page. What was read for an earlier one is gone, also what is still on its way. */
+let user = 0;
+
+export function forgetRemotes() {
+  user++;
+  redraw();
+}
+
+/** `remote(async () => (await api("GET /blacklist")).items, [])`; what visitors see too outlasts a sign-in. */
+export function remote<Value>(
+  ask: () => Promise<Value>,
+  empty: Value,
+  { isPublic = false } = {},
+): Remote<Value> {
+  const unread = () => ({ user, value: empty, isRead: false, problem: "", asked: 0, answered: 0 });
+  let state = unread();
+  const now = () => {
+    if (state.user !== user && !isPublic) state = unread();
+    return state;
+  };
+
+  async function read() {
+    const then = now();
+    const number = ++then.asked;
+    try {
+      const value = await ask();
+      // Replies may overtake each other.
+      if (number > then.answered) Object.assign(then, { value, isRead: true, problem: "", answered: number });
+    } catch (error) {
+      if (number === then.asked) then.problem = statusMessage(error);
+      throw error;
+    } finally {
+      redraw();
+    }
+  }
+
+  return {
+    get value() {
+      return now().value;
+    },
+    get isRead() {
+      return now().isRead;
+    },
+    get problem() {
+      return now().problem;
+    },
+    read,
+    set(value) {
+      Object.assign(now(), { value, isRead: true, problem: "", answered: ++now().asked });
+      redraw();
+    },
+    forget() {
+      state = unread();
+      redraw();
+    },
+  };
+}
+
+/** Reads anew and never fails: what could not be read stays as it was. For the time after a write. */
+export async function refresh(...sources: { read: () => Promise<unknown> }[]) {
+  await Promise.allSettled(sources.map((source) => source.read()));
+}

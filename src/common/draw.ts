@@ -1,0 +1,163 @@
+import type { Markup } from "./markup";
+
+const drawn = new WeakMap<Element, string>();
+
+/**
+ * Makes a container show the markup. What has not changed stays the very element that it was: a field keeps its
+ * keyboard, a picture does not flicker, a finger on a button does not lose it. What the user has typed or
+ * chosen wins over the markup. While an input method composes inside, the drawing waits for it.
+ */
+export function draw(container: Element, markup: Markup) {
+  if (composing?.isConnected && container.contains(composing)) return void waiting.set(container, markup);
+  waiting.delete(container);
+  if (drawn.get(container) === markup.text) return;
+  drawn.set(container, markup.text);
+  if (!container.firstChild) {
+    container.innerHTML = markup.text;
+    return;
+  }
+  const wanted = document.createElement("template");
+  wanted.innerHTML = markup.text;
+  const restore = keepWhatUserDid(container);
+  patchChildren(container, wanted.content);
+  restore();
+}
+
+/** Empties a container for something else; the function given back puts in again what it held, as it was. */
+export function setAside(container: Element): () => void {
+  const nodes = [...container.childNodes];
+  const empty = () => {
+    drawn.delete(container);
+    waiting.delete(container);
+    container.textContent = "";
+  };
+  empty();
+  return () => {
+    empty();
+    container.append(...nodes);
+  };
+}
+
+let composing: Element | null = null;
+const waiting = new Map<Element, Markup>();
+
+/** Chinese is typed in several strokes a word, and a field that is touched meanwhile keeps the letters too. */
+export function followInputMethod() {
+  document.addEventListener("compositionstart", ({ target }) => {
+    composing = target as Element;
+  });
+  for (const type of ["compositionend", "focusout"]) {
+    document.addEventListener(type, () => {
+      composing = null;
+      // Some browsers write the word into the field only after this event.
+      if (waiting.size > 0)
+        setTimeout(() => new Map(waiting).forEach((markup, container) => void draw(container, markup)));
+    });
+  }
+}
+
+function patchChildren(parent: Element, wanted: ParentNode) {
+  const present = new Map<string, Element[]>();
+  for (let child = parent.lastElementChild; child; child = child.previousElementSibling) {
+    const identity = identityOf(child);
+    const alike = present.get(identity);
+    if (alike) alike.push(child);
+    else present.set(identity, [child]);
+  }
+  const pairs = [...wanted.childNodes].map((next) => ({
+    next,
+    old: next instanceof Element ? present.get(identityOf(next))?.pop() : undefined,
+  }));
+  // What goes, goes first: then nothing that stays has to be moved past it, which would cost it the focus.
+  for (const alike of present.values()) for (const gone of alike) gone.remove();
+  for (const node of [...parent.childNodes]) if (!(node instanceof Element)) node.remove();
+
+  let place = parent.firstChild;
+  for (const { next, old } of pairs) {
+    if (old && old === place) place = old.nextSibling;
+    else parent.insertBefore(old ?? next, place);
+    if (old && !old.isEqualNode(next)) patch(old, next as Element);
+  }
+}
+
+function patch(old: Element, next: Element) {
+  const wanted = isField(old) && !isChanged(old) ? (next.cloneNode(true) as Field) : null;
+  for (const name of old.getAttributeNames()) if (!next.hasAttribute(name)) old.removeAttribute(name);
+  for (const { name, value } of next.attributes) {
+    if (old.getAttribute(name) !== value) old.setAttribute(name, value);
+  }
+  // An empty place that is drawn by itself keeps what it was given.
+  if (drawn.has(old) && !next.firstChild) return;
+  drawn.delete(old);
+  patchChildren(old, next);
+  if (wanted) takeOver(old as Field, wanted);
+}
+
+/** Another address is another picture: the old one must not stand in for it while it loads. */
+const identityOf = (element: Element) =>
+  `${selectorOf(element)} ${element.getAttribute("class")?.split(" ", 1)[0]} ${element.getAttribute("src")}`;
+
+/** A selector that finds the same control after a redraw: its id, else its name or data attributes. */
+export function selectorOf(element: Element): string {
+  if (element.id) return `${element.localName}#${CSS.escape(element.id)}`;
+  let selector = element.localName;
+  for (const name of element.getAttributeNames()) {
+    if (name === "name" || name.startsWith("data-") || (name === "value" && isChoice(element))) {
+      selector += `[${name}="${CSS.escape(element.getAttribute(name) ?? "")}"]`;
+    }
+  }
+  return selector;
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+const fields = "input, textarea, select";
+const isField = (element: Element): element is Field => element.matches(fields);
+
+/** Where all around a control has changed, it is made anew, and its successor takes over. */
+function keepWhatUserDid(container: Element): () => void {
+  const active = container.contains(document.activeElement) ? document.activeElement : null;
+  const changed = [...container.querySelectorAll<Field>(fields)].filter(isChanged);
+  const successorOf = <Kind extends Element>(element: Kind) =>
+    element.isConnected ? element : container.querySelector<Kind>(selectorOf(element));
+
+  return () => {
+    for (const field of changed) {
+      const successor = successorOf(field);
+      if (successor) takeOver(successor, field);
+    }
+    if (!(active instanceof HTMLElement) || active === document.activeElement) return;
+    const successor = successorOf(active);
+    successor?.focus({ preventScroll: true });
+    if (hasCaret(active) && hasCaret(successor)) {
+      successor.setSelectionRange(active.selectionStart, active.selectionEnd);
+    }
+  };
+}
+
+function isChanged(field: Field): boolean {
+  if (field instanceof HTMLSelectElement) {
+    const drawnAsChosen = [...field.options].findIndex((option) => option.hasAttribute("selected"));
+    return field.selectedIndex !== Math.max(0, drawnAsChosen);
+  }
+  if (isChoice(field)) return field.checked !== field.defaultChecked;
+  return field.value !== field.defaultValue;
+}
+
+function takeOver(successor: Field, field: Field) {
+  // The browser lets nobody but the user choose files.
+  if (field.type === "file") return;
+  if (isChoice(field) && isChoice(successor)) successor.checked = field.checked;
+  else if (successor.value !== field.value) successor.value = field.value;
+}
+
+function hasCaret(element: Element | null): element is HTMLInputElement | HTMLTextAreaElement {
+  return (
+    (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) &&
+    element.selectionStart !== null
+  );
+}
+
+function isChoice(element: Element): element is HTMLInputElement & { type: "checkbox" | "radio" } {
+  return element instanceof HTMLInputElement && (element.type === "checkbox" || element.type === "radio");
+}

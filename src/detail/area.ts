@@ -1,0 +1,52 @@
+import "./detail.css";
+import type { Area } from "../backend/area";
+import { statusMessage } from "../common/problem";
+import { notify } from "../shell/toast";
+import { taskAt } from "../tasks/tasks";
+import { startAppealPage } from "./appeal-screen";
+import { refreshTypedTaskSteps, startDetail } from "./detail-screen";
+import { setTaskDeviceSettings } from "./device-limit";
+import { menuActions } from "./menu-actions";
+import { startNewbieGuide } from "./newbie-guide";
+import { repeatLimitLabel } from "./repeat-limit";
+import { getTaskAuditSpecialPrompts, setTaskAuditSpecialPrompts, startSignUpPrompt } from "./sign-up-prompts";
+import {
+  getTaskExampleImageConfig,
+  setTaskExampleImages,
+  setTaskQrSteps,
+  upsertTaskExampleImages,
+} from "./step-examples";
+import { startSubmitDialogs } from "./submit-dialogs";
+import { getTaskMenuPageSettings, setTaskMenuPages } from "./task-info-pages";
+import { startTaskMenu } from "./task-menu";
+import { signUpFor, workerActions } from "./worker-actions";
+
+/** One task, from the sign-up to the appeal. */
+export const detail: Area = {
+  start() {
+    startDetail();
+    startTaskMenu();
+    startNewbieGuide();
+    startSignUpPrompt();
+    startSubmitDialogs();
+    startAppealPage();
+  },
+  actions: [...workerActions, ...menuActions],
+  host: {
+    korvelCriticalStateSync: {
+      registerTask: (taskIndex: number) =>
+        signUpFor(taskAt(taskIndex)).catch((error) => notify(statusMessage(error))),
+    },
+    korvelRepeatLimitLabel: repeatLimitLabel,
+    korvelRefreshTypedTaskSteps: refreshTypedTaskSteps,
+    getTaskAuditSpecialPrompts,
+    setTaskAuditSpecialPrompts,
+    getTaskMenuPageSettings,
+    setTaskMenuPages,
+    setTaskDeviceSettings,
+    korvelSetTaskExampleImages: setTaskExampleImages,
+    korvelUpsertTaskExampleImages: upsertTaskExampleImages,
+    korvelSetTaskQrSteps: setTaskQrSteps,
+    korvelGetTaskExampleImageConfig: getTaskExampleImageConfig,
+  },
+};

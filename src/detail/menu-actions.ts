@@ -1,0 +1,51 @@
+import type { Action } from "../backend/actions";
+import { api } from "../backend/api";
+import { keyedWrite } from "../backend/keyed-writes";
+import { refresh } from "../backend/remote";
+import { askToSignIn, session } from "../backend/session";
+import { notify, showToast } from "../shell/toast";
+import { favorites, taskBlocks } from "../tasks/task-marks";
+import { closeDetail, openTask } from "./detail-screen";
+import { closeTaskBlockConfirm, closeTaskInfoPage, closeTaskMenu, isReportOpen } from "./task-menu";
+import { reportToSend } from "./task-report";
+
+/** What a worker does in a task's menu: keeping, hiding or reporting it. */
+export const menuActions: Action[] = [
+  { control: '[data-menu-action="favorite-task"]', run: toggleFavorite },
+  { control: "#taskBlockOk", run: blockTask },
+  { control: "#taskInfoAction", when: isReportOpen, run: reportTask },
+];
+
+async function toggleFavorite() {
+  closeTaskMenu();
+  const task = openTask();
+  if (!task) return notify("未找到真实任务");
+  const isKept = favorites.value.some(({ taskId }) => taskId === task.id);
+  await api(isKept ? "DELETE /tasks/:id/favorite" : "PUT /tasks/:id/favorite", { id: task.id });
+  await refresh(favorites);
+  notify(isKept ? "已取消收藏" : __DEMONSTRATION__ ? "任务已收藏" : "任务已收藏到真实账号");
+}
+
+const LEAVE_AFTER_MS = 700;
+
+async function blockTask() {
+  if (!session()) return askToSignIn("请先登录后再屏蔽任务");
+  const task = openTask();
+  if (!task) return notify("未找到可屏蔽的真实任务");
+  await api("PUT /tasks/:id/block", { id: task.id });
+  await refresh(taskBlocks);
+  closeTaskBlockConfirm();
+  showToast(`已屏蔽“${task.title}”`);
+  setTimeout(() => openTask()?.id === task.id && closeDetail(), LEAVE_AFTER_MS);
+}
+
+async function reportTask() {
+  const task = openTask();
+  const report = reportToSend();
+  if (!task || !report) return notify("请选择举报原因，填写说明并上传证据");
+  await keyedWrite({ prefix: "report", scope: [task.id, report] }, (idempotencyKey) =>
+    api("POST /reports", { body: { targetType: "task", targetId: task.id, ...report, idempotencyKey } }),
+  );
+  closeTaskInfoPage();
+  notify("举报已提交到平台真实工单");
+}

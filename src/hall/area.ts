@@ -1,0 +1,20 @@
+import "./hall.css";
+import type { Area } from "../backend/area";
+import { refresh } from "../backend/remote";
+import { startAnnouncements } from "./announcements-screen";
+import { startHall } from "./hall-screen";
+import { homeConfig } from "./home-configuration";
+import { startHome } from "./home-screen";
+import { startPendingCenter } from "./pending-center-screen";
+
+/** Where tasks are found: the home screen and the hall. */
+export const hall: Area = {
+  start() {
+    startHome();
+    startAnnouncements();
+    startHall();
+    startPendingCenter();
+  },
+  readPublic: () => refresh(homeConfig),
+  hostState: () => ({ homeConfig: homeConfig.value && { config: homeConfig.value } }),
+};

@@ -1,0 +1,21 @@
+import "./personal.css";
+import type { Area } from "../backend/area";
+import { bindings } from "../backend/payout-bindings";
+import { refresh } from "../backend/remote";
+import { personalActions } from "./personal-actions";
+import { openPersonalPage, openRealName, startPersonalPage } from "./personal-screen";
+import { wechatActions } from "./wechat-actions";
+
+/** Name, picture, phone, identity and payout accounts. */
+export const personal: Area = {
+  start: startPersonalPage,
+  actions: [...personalActions, ...wechatActions],
+  entries: {
+    profile: () => openPersonalPage(),
+    "real-name": openRealName,
+    "bind-alipay": () => openPersonalPage("alipay"),
+    "bind-wechat": () => openPersonalPage("wechat"),
+  },
+  read: () => refresh(bindings),
+  hostState: () => ({ bindings: bindings.value }),
+};

@@ -1,0 +1,58 @@
+import { onInside } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { topLayer } from "./layers";
+
+/** Something that is read from the server, as far as a screen has to know. */
+interface Source {
+  isRead: boolean;
+  problem: string;
+  read: () => Promise<unknown>;
+}
+
+interface PagedSource {
+  hasMore: boolean;
+  problem: string;
+  readMore: () => Promise<unknown>;
+}
+
+/** The content once there is any; until then that it is on its way, or why not, with another try. */
+export function whenRead(source: Source, content: () => Markup): Markup {
+  if (source.isRead) return content();
+  if (!source.problem) return html`<p class="empty" role="status">正在加载…</p>`;
+  return html`<div class="empty" role="alert">${source.problem}<p><button type="button" class="btn small" data-read-again="${numberOf(source.read)}">重新加载</button></p></div>`;
+}
+
+/** Stands under a paged list. The next page is read when it comes near, or by a press. */
+export function moreOf({ hasMore, problem, readMore }: PagedSource): Markup | false {
+  return (
+    hasMore &&
+    html`<button type="button" class="btn quiet wide read-more ${problem && "failed"}" data-read-more="${numberOf(readMore)}">${problem ? "加载失败，点击重试" : "加载更多"}</button>`
+  );
+}
+
+/** Markup can only name a read by a number. */
+const reads: (() => Promise<unknown>)[] = [];
+
+function numberOf(read: () => Promise<unknown>): number {
+  return reads.includes(read) ? reads.indexOf(read) : reads.push(read) - 1;
+}
+
+const NEAR_PX = 800;
+
+export function startLists() {
+  onInside(document.body, "click", "[data-read-again], [data-read-more]", (button) => void press(button));
+  document.addEventListener("scroll", readOn, { capture: true, passive: true });
+}
+
+function readOn({ target }: Event) {
+  if (!(target instanceof HTMLElement) || topLayer()?.contains(target) === false) return;
+  if (target.scrollHeight - target.scrollTop - target.clientHeight > NEAR_PX) return;
+  const button = target.querySelector<HTMLElement>("[data-read-more]:not(.failed):not(.busy)");
+  if (button) void press(button);
+}
+
+async function press(button: HTMLElement) {
+  button.classList.add("busy");
+  await reads[Number(button.dataset.readAgain ?? button.dataset.readMore)]?.().catch(() => {});
+  button.classList.remove("busy");
+}

@@ -1,0 +1,44 @@
+// @vitest-environment happy-dom
+import { readFileSync } from "node:fs";
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { byId } from "../common/dom";
+import { html } from "../common/markup";
+import { closeAllLayers, openLayer, topLayer } from "./layers";
+import { openService, servicePage } from "./service-page";
+
+const back = () => document.querySelector<HTMLElement>("[data-real-close]")?.click();
+const text = () => servicePage.shown() && byId("kvlRealServiceBody").textContent;
+const field = () => document.querySelector("input") as HTMLInputElement;
+const open = (id: string) =>
+  openService({ kind: "ticket", id, title: "工单", draw: () => html`工单${id}<input name="content">` });
+
+beforeAll(() => {
+  document.body.innerHTML = `${readFileSync("src/shell/service-page.html", "utf8")}<section id="chat"></section>`;
+  servicePage.start();
+});
+
+beforeEach(closeAllLayers);
+
+test("back leads the way that the user came, without its circles", () => {
+  for (const id of "12324") open(id);
+  const seen = [1, 2, 3, 4].map(() => [text(), back()][0]);
+  expect(seen).toEqual(["工单4", "工单2", "工单1", undefined]);
+});
+
+test("what was typed on one view does not turn up on the next, and is there on the way back", () => {
+  open("1");
+  field().value = "我的建议";
+  open("2");
+  expect(field().value).toBe("");
+  back();
+  expect(field().value).toBe("我的建议");
+});
+
+test("a view opened from a page above lies on top, and back leads to that page", () => {
+  open("1");
+  openLayer(byId("chat"));
+  open("2");
+  expect(topLayer()?.id).toBe("kvlRealServicePage");
+  back();
+  expect([topLayer()?.id, text()]).toEqual(["chat", "工单1"]);
+});

@@ -1,0 +1,155 @@
+import { byId, isShown, show } from "../common/dom";
+import { draw, setAside } from "../common/draw";
+import { html, type Markup } from "../common/markup";
+import { closeLayer, liftLayer, openLayers } from "./layers";
+import { drawsItself, redrawNow } from "./redraw";
+
+/** One of the things that a page shows in turn. Its controls are handled like those of every other screen. */
+export interface View {
+  /** Stands on the page as `data-kind`. With `id` it tells whether two views are the same. */
+  kind: string;
+  /** The record that it is about */
+  id?: string;
+  title: string | (() => string);
+  draw: () => Markup;
+  /** Stands at the end of the head. */
+  headButton?: () => Markup;
+  /** Stay in sight above and below what scrolls. */
+  top?: () => Markup;
+  foot?: () => Markup;
+  /** Reads what it shows: on opening, on coming back, and at every synchronisation while it is shown. */
+  read?: () => Promise<unknown>;
+  /** Back ends something inside the view first, such as a selection: true when it did. */
+  takesBack?: () => boolean;
+  /** The user has left it for good. */
+  left?: () => void;
+}
+
+export interface PageOfViews {
+  /** Lets the page listen and draw. */
+  start: () => void;
+  /** Shows a view over the one that is shown; back leads there again. One that is on the way is returned to. */
+  open: (view: View) => void;
+  /** Shows a view in the place of the one that is shown. */
+  replace: (view: View) => void;
+  back: () => void;
+  close: () => void;
+  /** Nothing while the page is closed */
+  shown: () => View | undefined;
+}
+
+interface Step {
+  view: View;
+  /** Brings back the view before it as it was: what was typed, how far it was scrolled, what lay over the page. */
+  undo: () => void;
+}
+
+const ways = new Map<HTMLElement, Step[]>();
+
+const last = (way: Step[] = []) => way[way.length - 1];
+
+/**
+ * A page of several views, with title, way back and scrolling. Its element holds a `header` with the back button,
+ * an `h1` and `[data-view-button]`, then `[data-view-body]`; `[data-view-top]` and `[data-view-foot]` if needed.
+ */
+export function pageOfViews(id: string): PageOfViews {
+  const way: Step[] = [];
+  const page = () => byId(id);
+  const body = () => page().querySelector("[data-view-body]") as HTMLElement;
+  const shown = () => (isShown(page()) ? last(way)?.view : undefined);
+
+  function start() {
+    ways.set(page(), way);
+    drawsItself(page(), () => drawView(page(), shown()));
+    page()
+      .querySelector("header > button")
+      ?.addEventListener("click", () => shown()?.takesBack?.() || back());
+  }
+
+  function open(view: View) {
+    if (!isShown(page())) leaveFrom(0);
+    const earlier = way.findIndex((step) => step.view.kind === view.kind && step.view.id === view.id);
+    if (earlier >= 0) {
+      leaveFrom(earlier + 1);
+      liftLayer(page());
+      return read(shown());
+    }
+    const { scrollTop } = body();
+    const putBack = setAside(body());
+    const step: Step = { view, undo: () => {} };
+    way.push(step);
+    const lower = liftLayer(page());
+    step.undo = () => {
+      putBack();
+      body().scrollTop = scrollTop;
+      lower();
+    };
+    body().scrollTop = 0;
+    read(view);
+  }
+
+  function replace(view: View) {
+    if (shown()) leaveFrom(way.length - 1);
+    open(view);
+  }
+
+  function back() {
+    if (way.length <= 1) return close();
+    leaveFrom(way.length - 1);
+    redrawNow();
+    read(shown());
+  }
+
+  function close() {
+    closeLayer(page());
+    leaveFrom(0);
+  }
+
+  function leaveFrom(position: number) {
+    for (const { view, undo } of way.splice(position).reverse()) {
+      if (isShown(page())) undo();
+      view.left?.();
+    }
+  }
+
+  return { start, open, replace, back, close, shown };
+}
+
+/** A failure is shown by the list that could not be read. */
+function read(view: View | undefined) {
+  view?.read?.().catch(() => {});
+}
+
+function drawView(page: HTMLElement, view: View | undefined) {
+  if (!view) return;
+  page.dataset.kind = view.kind;
+  const title = typeof view.title === "string" ? view.title : view.title();
+  const places = {
+    "header > h1": html`${title}`,
+    "[data-view-button]": view.headButton?.(),
+    "[data-view-top]": view.top?.(),
+    "[data-view-foot]": view.foot?.(),
+    "[data-view-body]": view.draw(),
+  };
+  for (const [selector, markup] of Object.entries(places)) {
+    const place = page.querySelector(selector);
+    if (!place) continue;
+    show(place, markup !== undefined);
+    draw(place, markup ?? html``);
+  }
+}
+
+export function readShownViews(): Promise<unknown> {
+  return Promise.all(
+    openLayers().map((layer) =>
+      last(ways.get(layer))
+        ?.view.read?.()
+        .catch(() => {}),
+    ),
+  );
+}
+
+/** How often back has to be pressed until the tabs show. */
+export function stepsToTabs(): number {
+  return openLayers().reduce((sum, layer) => sum + (ways.get(layer)?.length ?? 1), 0);
+}

@@ -1,0 +1,36 @@
+import { startActions } from "./backend/actions";
+import type { Area } from "./backend/area";
+import { startSynchronisation, syncAll } from "./backend/synchronise";
+import { byId, onInside } from "./common/dom";
+import { followInputMethod } from "./common/draw";
+import { publishHostInterface } from "./host/host-interface";
+import { startBrowserBack } from "./shell/browser-back";
+import { startEntries } from "./shell/entries";
+import { startLists } from "./shell/lists";
+import { startMineSheet } from "./shell/mine-sheet";
+import { startPictureViewer } from "./shell/picture-viewer";
+import { startPreview } from "./shell/preview";
+import { redraw } from "./shell/redraw";
+import { servicePage } from "./shell/service-page";
+import { startTabs } from "./shell/tabs";
+
+/** Starts the frame, then the areas in it, then reads what they show. */
+export function startApp(areas: Area[]) {
+  followInputMethod();
+  startPreview();
+  startTabs();
+  startLists();
+  startMineSheet();
+  startPictureViewer();
+  startBrowserBack();
+  servicePage.start();
+  onInside(byId("kvlRealServicePage"), "click", "[data-real-refresh]", syncAll);
+
+  for (const area of areas) area.start?.();
+  startEntries(Object.assign({}, ...areas.map(({ entries }) => entries)));
+  startActions(areas.flatMap(({ actions = [] }) => actions));
+  publishHostInterface(areas);
+
+  redraw();
+  startSynchronisation(areas);
+}

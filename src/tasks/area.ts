@@ -1,0 +1,43 @@
+import type { Area } from "../backend/area";
+import { dropRunningReads } from "../backend/newest";
+import { refresh } from "../backend/remote";
+import { applications, forgetApplications, syncApplications } from "./applications";
+import { setTaskDescriptions } from "./category-texts";
+import { orderDisputes } from "./disputes";
+import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "./ratings";
+import { favorites, taskBlocks, taskViews } from "./task-marks";
+import { forgetTasks, syncPublicTasks, taskDisplayNo, taskIndexOf } from "./tasks";
+
+/** Tasks and sign-ups as the app knows them. Other areas draw them. */
+export const tasks: Area = {
+  readPublic: syncPublicTasks,
+  read: () => Promise.all([syncApplications(), refresh(taskBlocks, favorites, taskViews, orderDisputes)]),
+  readNews: syncApplications,
+  forget() {
+    dropRunningReads();
+    forgetApplications();
+    setApplicationRatings([]);
+    forgetTasks();
+  },
+  host: {
+    // Hosts name a task by its index, which `getTaskIndex` tells.
+    korvelCriticalStateSync: {
+      syncApplications,
+      getTaskIndex: taskIndexOf,
+      getApplications: () =>
+        applications.map((record) => ({ ...record, taskIndex: taskIndexOf(record.taskId) })),
+    },
+    korvelTaskDisplayNo: taskDisplayNo,
+    korvelSetApplicationRatings: setApplicationRatings,
+    korvelSetPublisherRatings: setApplicationRatings,
+    korvelGetApplicationRatings: getApplicationRatings,
+    korvelGetPublisherRatingSummary: publisherRatingSummary,
+    setTaskDescriptions,
+  },
+  hostState: () => ({
+    favorites: favorites.value,
+    taskBlocks: taskBlocks.value,
+    views: taskViews.value,
+    orderDisputes: orderDisputes.value,
+  }),
+};

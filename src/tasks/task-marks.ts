@@ -1,0 +1,31 @@
+import type { ViewSource } from "../../contract/tasks";
+import { api } from "../backend/api";
+import { refresh, remote } from "../backend/remote";
+import { session } from "../backend/session";
+import { statusMessage } from "../common/problem";
+import type { Tab } from "../shell/tabs";
+import { currentTab } from "../shell/tabs";
+import { notify } from "../shell/toast";
+
+/** The tasks that the user has kept, hidden and looked at. */
+export const favorites = remote(async () => (await api("GET /task-favorites/mine")).items, []);
+export const taskBlocks = remote(async () => (await api("GET /task-blocks/mine")).items, []);
+export const taskViews = remote(async () => (await api("GET /task-views/mine")).items, []);
+
+const sourceOfTab: Record<Tab, ViewSource> = {
+  home: "home_recommendation",
+  hall: "task_hall",
+  discover: "discovery",
+  mine: "task_hall",
+};
+
+/** Every opening of a task's page counts, for its publisher and for the worker's own history. */
+export async function recordTaskView(taskId: string, source = sourceOfTab[currentTab()]) {
+  if (!session()) return;
+  try {
+    await api("POST /tasks/:id/views", { id: taskId, body: { source } });
+    await refresh(taskViews);
+  } catch (error) {
+    notify(statusMessage(error));
+  }
+}
