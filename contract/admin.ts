@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { ServerApplication } from "./applications";
 import {
   Cents,
   Empty,
@@ -15,6 +16,7 @@ import {
 import type { Endpoint } from "./endpoint";
 import { PayChannel } from "./profile";
 import { ReportTarget } from "./reports";
+import { StepDetail } from "./tasks";
 import { WalletType } from "./wallet";
 
 const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
@@ -23,6 +25,9 @@ const IdentityItem = Type.Object({
   id: Type.String(),
   status: ReviewStatus,
   provider: Type.String(),
+  /** what the provider answered, "" for nothing */
+  providerMessage: Type.String(),
+  idNumberMasked: Type.String(),
   createdAt: Iso,
   user: Type.Object({ ...Who.properties, realNameMasked: Type.String() }),
 });
@@ -67,6 +72,10 @@ export const AdminReport = Type.Object({
   createdAt: Iso,
   targetId: Type.String(),
   reporter: Who,
+  /** reported, or talked about */
+  task: Type.Object({ id: idOf<"task">(), title: Type.String() }),
+  /** its publisher, or the other side of the conversation */
+  accused: Who,
   evidence: Type.Array(Type.String()),
 });
 export type AdminReport = Static<typeof AdminReport>;
@@ -81,6 +90,14 @@ export const Appeal = Type.Object({
   orderNo: Type.Optional(Type.String()),
   taskTitle: Type.Optional(Type.String()),
   publisher: Type.Optional(Who),
+  /** as signed up for */
+  stepDetails: Type.Optional(Type.Array(StepDetail)),
+  /** as last handed in, the proofs as addresses */
+  submission: ServerApplication.properties.payload,
+  rejectionReason: Type.Optional(Type.String()),
+  rejectionEvidence: Type.Optional(Type.Array(Type.String())),
+  /** filed with the appeal */
+  evidence: Type.Optional(Type.Array(Type.String())),
   arguments: Type.Optional(
     Type.Array(
       Type.Object({

@@ -1,8 +1,9 @@
 import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
-import { audit, idempotency, notices, payoutBindings } from "../database/schema";
+import { audit, idempotency, notices, payoutBindings, users } from "../database/schema";
 import { jpegAddress } from "../files/picture-testing";
 import { openTestServer, type TestUser } from "../testing";
+import { findUser } from "./users";
 
 const log = vi.spyOn(console, "log");
 const server = await openTestServer();
@@ -64,6 +65,20 @@ test.each([
   expect((await user.ask("GET", "/notifications")).json().items[0]?.severity).toBe(news);
 });
 
+test("who comes back after a deletion is the same person, who only inherits the number is not", async () => {
+  const [phone, idNumber] = ["13600000001", newNumber()];
+  const first = await server.newUser({ phone });
+  await verify(first, { idNumber });
+  await server.db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, first.id));
+  const personOf = async ({ id }: TestUser) => (await findUser(server.db, id)).personId;
+
+  expect(await personOf(await verifiedUser({ idNumber }))).toBe(first.id);
+  const heir = await server.newUser({ phone });
+  expect(await personOf(heir)).toBe(first.id);
+  await verify(heir);
+  expect(await personOf(heir)).toBe(heir.id);
+});
+
 test("one identity and one payout account serve one user, also when two ask at once", async () => {
   const idNumber = newNumber();
   const alipayAccount = newAlipay();
@@ -91,7 +106,11 @@ test("an administrator decides a waiting real name once, with every effect", asy
   // Every press of the button makes a new key.
   expect((await verify(user, {}, "pressed-again")).json().verification).toEqual({ id, status: "pending" });
   const queue = await administrator.ask("GET", "/admin/identity-verifications?status=pending&limit=200");
-  expect(queue.json().items.find((item: { id: string }) => item.id === id).user.realNameMasked).toBe("张**");
+  expect(queue.json().items.find((item: { id: string }) => item.id === id)).toMatchObject({
+    user: { realNameMasked: "张**" },
+    idNumberMasked: `110****${idNumber.slice(-4)}`,
+    providerMessage: expect.stringContaining("人工审核"),
+  });
 
   const path = `identity-verifications/${id}`;
   expect((await review(path, "approve")).json()).toEqual({ replayed: false });

@@ -27,6 +27,8 @@ type Check = typeof identityChecks.$inferSelect;
 /** Nobody may find out by trying which names and numbers belong together. */
 const TRIES_A_DAY = 10;
 
+const noAnswer = { status: "failed", reason: "认证服务没有返回结果，请稍后重新提交。" } as const;
+
 async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof VerifyRealName>) {
   const { name, idNumber, alipayAccount } = body;
   const account = await lockUser(tx, user.id);
@@ -49,10 +51,11 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   }
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
-  const status = await provider.check({ name, idNumber }).catch(() => "failed" as const);
+  const { status, reason } = await provider.check({ name, idNumber }).catch(() => noAnswer);
   const asked = {
     userId: user.id,
     provider: provider.name,
+    reason,
     nameEnc: encrypt(name, settings),
     numberEnc: encrypt(idNumber, settings),
     identityDigest,
@@ -60,7 +63,7 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   };
   const check = await only(tx.insert(identityChecks).values(asked).returning());
   if (status === "pending") await awaitReview(tx, check);
-  else await decideIdentity(tx, check, { status }, settings);
+  else await decideIdentity(tx, check, { status, reason }, settings);
   return { verification: { id: check.id, status } };
 }
 
@@ -83,14 +86,10 @@ async function awaitReview(tx: Tx, { id, userId }: Check) {
   });
 }
 
-type Decision = { status: Exclude<Verification["status"], "pending"> } & Partial<
-  Pick<Check, "reason" | "decidedBy">
->;
-
-const endings: Record<Decision["status"], string> = {
-  verified: "身份信息已通过核验。",
-  rejected: "姓名与身份证号不一致，请核对后重新提交。",
-  failed: "认证服务没有返回结果，请稍后重新提交。",
+type Decision = {
+  status: Exclude<Verification["status"], "pending">;
+  reason: string;
+  decidedBy?: Id<"user">;
 };
 
 /** Ends a check, by the provider's word or an administrator's. Whoever decides holds the lock on the account. */
@@ -115,7 +114,7 @@ export async function decideIdentity(tx: Tx, check: Check, decision: Decision, s
     type: "identity",
     severity: status === "verified" ? "success" : "warning",
     title: status === "verified" ? "实名认证已通过" : "实名认证未通过",
-    body: decision.reason || endings[status],
+    body: status === "verified" ? "身份信息已通过核验。" : decision.reason,
     entityType: "identity_verification",
     entityId: id,
   });

@@ -6,7 +6,7 @@ import {
   ReviewIdentity,
 } from "../../contract/admin";
 import type { Id } from "../../contract/common";
-import { maskName } from "../../rules/masks";
+import { maskAccount, maskName } from "../../rules/masks";
 import { administrator } from "../access";
 import { decideIdentity, isIdentityTaken } from "../account/real-name";
 import { whoColumns } from "../account/user-reference";
@@ -22,6 +22,7 @@ import { notifyUser } from "../notices";
 import { conflict, notFound } from "../refusal";
 import { decrypt } from "../secrets";
 import { read, transact } from "../transact";
+import { alreadyDecided } from "./already-decided";
 
 /** Real names and payout accounts that wait for an administrator. */
 export const accountReviewRoutes: Routes = async (app) => {
@@ -46,12 +47,15 @@ async function listChecks(db: Database, { query, settings }: Asked<typeof ListId
       .offset(query.offset ?? 0),
     db.$count(identityChecks, wanted),
   ]);
-  const items = rows.map(({ check: { id, status, provider, createdAt, nameEnc }, user }) => ({
-    id,
-    status,
-    provider,
-    createdAt: createdAt.toISOString(),
-    user: { ...user, realNameMasked: maskName(decrypt(nameEnc, settings)) },
+  const items = rows.map(({ check, user }) => ({
+    id: check.id,
+    status: check.status,
+    provider: check.provider,
+    // An administrator's reason takes the place of the provider's.
+    providerMessage: check.decidedBy ? "" : check.reason,
+    idNumberMasked: maskAccount(decrypt(check.numberEnc, settings)),
+    createdAt: check.createdAt.toISOString(),
+    user: { ...user, realNameMasked: maskName(decrypt(check.nameEnc, settings)) },
   }));
   return { items, total };
 }
@@ -65,7 +69,7 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
   const check = await tx.query.identityChecks.findFirst({
     where: and(eq(identityChecks.id, found.id), eq(identityChecks.status, "pending")),
   });
-  if (!check) throw conflict("该认证已处理");
+  if (!check) throw await alreadyDecided(tx, "identity_verification", found.id, "该认证已处理");
   const { status, reason } = outcomeOf(body);
   if (status === "verified" && (await isIdentityTaken(tx, check.userId, check.identityDigest))) {
     throw conflict("该身份信息已用于其他账号，只能驳回");
@@ -126,7 +130,7 @@ async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof Review
     .set({ status, reason, updatedAt: clock.now() })
     .where(and(eq(payoutBindings.id, found.id), eq(payoutBindings.status, "pending")))
     .returning();
-  if (!binding) throw conflict("该账户已处理或已更换");
+  if (!binding) throw await alreadyDecided(tx, "binding", found.id, "该账户已处理或已更换");
   await updateEligibility(tx, binding.userId);
   await notifyUser(tx, binding.userId, {
     type: "binding",

@@ -6,12 +6,15 @@ import type { Asked } from "../asked";
 import { recordDecision } from "../audit";
 import type { Database, Tx } from "../database/connection";
 import { cases } from "../database/schema";
+import { createDownloadLinks } from "../files/downloads";
 import { absoluteAddress } from "../files/picture-address";
 import { deviceAppeals } from "../growth/device-appeals";
-import { conflict, notFound } from "../refusal";
+import { latestSubmissions } from "../publisher/submission-reply";
+import { notFound } from "../refusal";
 import { endDispute, lockDispute } from "../tasks/dispute-decisions";
 import { readDisputes } from "../tasks/dispute-reply";
 import { read, transact } from "../transact";
+import { alreadyDecided } from "./already-decided";
 
 export const appealRoutes: Routes = async (app) => {
   answer(app, ListAppeals, read(listAppeals), administrator);
@@ -31,10 +34,12 @@ const kinds: AppealKind[] = [
   deviceAppeals,
 ];
 
+const MOST_SHOWN = 200;
+
 async function listAppeals(db: Database, { origin }: Asked<typeof ListAppeals>) {
   const waiting = await Promise.all(kinds.map((kind) => kind.waiting(db, origin)));
   const items = waiting.flat().sort((a, b) => a.createdAt.localeCompare(b.createdAt));
-  return { items: items.slice(0, 200) };
+  return { items: items.slice(0, MOST_SHOWN) };
 }
 
 async function reviewAppeal(tx: Tx, asked: Asked<typeof ReviewAppeal>) {
@@ -45,26 +50,47 @@ async function reviewAppeal(tx: Tx, asked: Asked<typeof ReviewAppeal>) {
   return {};
 }
 
+/** With all that is needed to decide: what was asked for, what was handed in, and what both have said. */
 async function waitingDisputes(db: Database, origin: string): Promise<Appeal[]> {
-  const rows = await readDisputes(db, eq(cases.status, "service_review"));
+  const rows = (await readDisputes(db, eq(cases.status, "service_review"))).slice(-MOST_SHOWN);
+  const handedIn = await latestSubmissions(
+    db,
+    rows.map(({ application }) => application.id),
+  );
+  const linkTo = await createDownloadLinks(
+    db,
+    [...handedIn.values()].flatMap(({ proofFiles }) => proofFiles),
+  );
   const who = ({ publicId, displayName }: (typeof rows)[number]["member"]) => ({ publicId, displayName });
-  return rows.map(({ dispute, application, task, member, publisher, statements }) => ({
-    id: dispute.id,
-    kind: "order",
-    reason: dispute.reason,
-    createdAt: dispute.createdAt.toISOString(),
-    member: who(member),
-    orderNo: application.orderNo,
-    taskTitle: task.title,
-    publisher: who(publisher),
-    arguments: statements.map(({ side, turn, text, evidence, createdAt }) => ({
-      side,
-      turnNumber: turn,
-      statement: text,
-      evidence: evidence.map((address) => absoluteAddress(origin, address)),
-      createdAt: createdAt.toISOString(),
-    })),
-  }));
+  const picture = (address: string) => absoluteAddress(origin, address);
+  return rows.map(({ dispute, application, task, member, publisher, statements }) => {
+    const { note = "", stepValues = [], proofFiles = [] } = handedIn.get(application.id) ?? {};
+    return {
+      id: dispute.id,
+      kind: "order",
+      reason: dispute.reason,
+      createdAt: dispute.createdAt.toISOString(),
+      member: who(member),
+      orderNo: application.orderNo,
+      taskTitle: task.title,
+      publisher: who(publisher),
+      stepDetails: application.taskSnapshot.stepDetails.map((step) => ({
+        ...step,
+        asset: picture(step.asset),
+      })),
+      submission: { note, stepValues, proofs: proofFiles.map((fileId) => origin + linkTo(fileId)) },
+      rejectionReason: application.rejectionReason,
+      rejectionEvidence: application.rejectionEvidence.map(picture),
+      evidence: dispute.evidence.map(picture),
+      arguments: statements.map(({ side, turn, text, evidence, createdAt }) => ({
+        side,
+        turnNumber: turn,
+        statement: text,
+        evidence: evidence.map(picture),
+        createdAt: createdAt.toISOString(),
+      })),
+    };
+  });
 }
 
 async function decideDispute(tx: Tx, { user, params, body }: Asked<typeof ReviewAppeal>) {
@@ -73,7 +99,9 @@ async function decideDispute(tx: Tx, { user, params, body }: Asked<typeof Review
   const { dispute } = locked;
   // The console repeats a decision whose reply was lost.
   if (dispute.decidedAt && dispute.detail.decision === decision) return;
-  if (dispute.status !== "service_review") throw conflict("该申诉已处理或尚未进入平台复核");
+  if (dispute.status !== "service_review") {
+    throw await alreadyDecided(tx, "order_dispute", dispute.id, "该申诉已结束或尚未进入平台复核");
+  }
   await endDispute(tx, locked, decision === "approve" ? "accept_appeal" : "refuse_appeal", {
     status: "resolved",
     resolution,

@@ -1,4 +1,5 @@
-import { and, asc, eq } from "drizzle-orm";
+import { and, asc, eq, sql } from "drizzle-orm";
+import { alias } from "drizzle-orm/pg-core";
 import { type AdminReport, ListReports, ReviewReport } from "../../contract/admin";
 import type { Id } from "../../contract/common";
 import { administrator } from "../access";
@@ -6,48 +7,65 @@ import { whoColumns } from "../account/user-reference";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { recordDecision } from "../audit";
-import { lockCase, updateCase } from "../cases";
+import { type Case, lockCase, updateCase } from "../cases";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
-import { cases, users } from "../database/schema";
-import { createDownloadLink } from "../files/downloads";
+import type { Database, Tx } from "../database/connection";
+import { cases, conversations, tasks, users } from "../database/schema";
+import { createDownloadLinks } from "../files/downloads";
 import { reportReply } from "../messages/reports";
 import { notifyUser } from "../notices";
-import { conflict } from "../refusal";
-import { transact } from "../transact";
+import { read, transact } from "../transact";
+import { alreadyDecided } from "./already-decided";
 
 export const reportReviewRoutes: Routes = async (app) => {
-  answer(app, ListReports, transact(listReports), administrator);
+  answer(app, ListReports, read(listReports), administrator);
   answer(app, ReviewReport, transact(reviewReport), administrator);
 };
 
-/** Undecided ones, the oldest first. Their pictures can be looked at for an hour. */
-async function listReports(tx: Tx, { origin }: Asked<typeof ListReports>): Promise<{ items: AdminReport[] }> {
-  const rows = await tx
-    .select({ report: cases, reporter: whoColumns })
+const accused = alias(users, "accused");
+
+/** Undecided ones, the oldest first. */
+async function listReports(
+  db: Database,
+  { origin }: Asked<typeof ListReports>,
+): Promise<{ items: AdminReport[] }> {
+  const accusedId = sql`CASE WHEN ${conversations.publisherId} = ${cases.userId}
+    THEN ${conversations.memberId} ELSE ${tasks.publisherId} END`;
+  const rows = await db
+    .select({
+      report: cases,
+      reporter: whoColumns,
+      task: { id: tasks.id, title: tasks.title },
+      accused: { publicId: accused.publicId, displayName: accused.displayName },
+    })
     .from(cases)
     .innerJoin(users, eq(users.id, cases.userId))
+    .innerJoin(tasks, eq(tasks.id, cases.taskId))
+    .leftJoin(conversations, eq(conversations.id, cases.targetId))
+    .innerJoin(accused, eq(accused.id, accusedId))
     .where(and(eq(cases.type, "report"), eq(cases.status, "pending")))
     .orderBy(asc(cases.id))
     .limit(200);
-  const items: AdminReport[] = [];
-  for (const { report, reporter } of rows) {
+  const linkTo = await createDownloadLinks(
+    db,
+    rows.flatMap(({ report }) => picturesOf(report)),
+  );
+  const items = rows.map(({ report, ...about }) => {
     const { id, category, targetType, targetId, description, createdAt } = reportReply(report);
-    const evidence: string[] = [];
-    for (const fileId of report.evidence) {
-      const link = await createDownloadLink(tx, fileId as Id<"file">, { seconds: 3600, downloads: null });
-      evidence.push(origin + link);
-    }
-    items.push({ id, category, targetType, targetId, description, createdAt, reporter, evidence });
-  }
+    const evidence = picturesOf(report).map((fileId) => origin + linkTo(fileId));
+    return { id, category, targetType, targetId, description, createdAt, evidence, ...about };
+  });
   return { items };
 }
+
+/** A report's pictures were uploaded, and are kept by their ids. */
+const picturesOf = ({ evidence }: Case) => evidence as Id<"file">[];
 
 async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewReport>) {
   const report = await lockCase(tx, "report", params.id, "举报不存在");
   // The console repeats a decision by hand when its reply was lost.
   if (report.status === body.decision) return {};
-  if (report.decidedAt) throw conflict("该举报已处理");
+  if (report.decidedAt) throw await alreadyDecided(tx, "report", report.id);
   await updateCase(tx, report, {
     status: body.decision,
     resolution: body.resolution,

@@ -13,10 +13,11 @@ import { updateEligibility } from "../growth/eligibility";
 import { move } from "../money/move";
 import type { Payee } from "../money/withdrawals";
 import { notifyUser } from "../notices";
-import { conflict, notFound } from "../refusal";
+import { notFound } from "../refusal";
 import { decrypt } from "../secrets";
 import type { Settings } from "../settings";
 import { read, transact } from "../transact";
+import { alreadyDecided } from "./already-decided";
 
 export const withdrawalReviewRoutes: Routes = async (app) => {
   answer(app, ListWithdrawalRequests, read(listRequests), administrator);
@@ -66,7 +67,7 @@ export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typ
   if (row.status !== "pending") {
     // The console repeats a decision whose reply was lost.
     if (isSameDecision(row, body)) return {};
-    throw conflict("该提现申请已处理");
+    throw await alreadyDecided(tx, "withdrawal", row.id);
   }
   const isPaid = body.decision === "mark_paid";
   await tx

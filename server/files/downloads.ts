@@ -1,3 +1,4 @@
+import assert from "node:assert";
 import { randomBytes } from "node:crypto";
 import { and, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
 import type { FastifyReply, FastifyRequest } from "fastify";
@@ -7,7 +8,7 @@ import { addMinutes } from "../../rules/deadlines";
 import { anyone, tokenHash } from "../access";
 import { answer, type Routes } from "../answer";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
+import type { Database, Tx } from "../database/connection";
 import { downloadTokens, files } from "../database/schema";
 import { notFound, Refusal } from "../refusal";
 import { downloadPath } from "./picture-address";
@@ -28,16 +29,30 @@ interface Permission {
   downloads: number | null;
 }
 
-/** Lets whoever knows the address read a file for a while. Gives the path; replies make it absolute. */
-export async function createDownloadLink(tx: Tx, fileId: Id<"file">, { seconds, downloads }: Permission) {
-  const token = randomBytes(32).toString("base64url");
-  await tx.insert(downloadTokens).values({
-    tokenHash: tokenHash(token),
-    fileId,
-    expiresAt: addMinutes(clock.now(), seconds / 60),
-    downloadsLeft: downloads,
-  });
-  return downloadPath(token);
+const FOR_AN_HOUR: Permission = { seconds: 3600, downloads: null };
+
+/**
+ * Lets whoever knows their addresses read files for a while: all of one reply at once. Gives the way from a file
+ * to its path; replies make it absolute.
+ */
+export async function createDownloadLinks(
+  db: Database | Tx,
+  fileIds: Id<"file">[],
+  { seconds, downloads }: Permission = FOR_AN_HOUR,
+): Promise<(fileId: Id<"file">) => string> {
+  const tokens = new Map(fileIds.map((fileId) => [fileId, randomBytes(32).toString("base64url")]));
+  const limits = { expiresAt: addMinutes(clock.now(), seconds / 60), downloadsLeft: downloads };
+  const rows = [...tokens].map(([fileId, token]) => ({ tokenHash: tokenHash(token), fileId, ...limits }));
+  if (rows.length > 0) await db.insert(downloadTokens).values(rows);
+  return (fileId) => {
+    const token = tokens.get(fileId);
+    assert(token, "no link was asked for this file");
+    return downloadPath(token);
+  };
+}
+
+export async function createDownloadLink(tx: Tx, fileId: Id<"file">, permission: Permission) {
+  return (await createDownloadLinks(tx, [fileId], permission))(fileId);
 }
 
 async function download(request: FastifyRequest, reply: FastifyReply) {

@@ -4,6 +4,7 @@ import type { Appeal, ReviewAppeal } from "../../contract/admin";
 import type { Id } from "../../contract/common";
 import type { AppealDeviceCase } from "../../contract/invites";
 import { whoColumns } from "../account/user-reference";
+import { alreadyDecided } from "../admin/already-decided";
 import type { Asked } from "../asked";
 import { recordDecision } from "../audit";
 import { type Case, lockCase, updateCase } from "../cases";
@@ -87,7 +88,7 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
   const status = decision === "approve" ? "approved" : "rejected";
   // The console repeats a decision whose reply was lost.
   if (latest?.status === status) return;
-  if (latest?.status !== "pending") throw conflict("该申诉已处理");
+  if (latest?.status !== "pending") throw await alreadyDecided(tx, "device_case", device.id);
 
   const now = clock.now();
   await tx

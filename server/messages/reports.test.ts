@@ -38,7 +38,12 @@ test("a report reaches the administrators with its pictures, and its reporter le
 
   expect((await reporter.ask("GET", "/admin/reports")).statusCode).toBe(403);
   const [queued] = (await administrator.ask("GET", "/admin/reports")).json().items;
-  expect(queued).toMatchObject({ id: report.id, reporter: { publicId: reporter.publicId } });
+  expect(queued).toMatchObject({
+    id: report.id,
+    reporter: { publicId: reporter.publicId },
+    accused: { publicId: publisher.publicId },
+    task: { id: task.id, title: task.title },
+  });
   const seen = await server.app.inject({ url: new URL(queued.evidence[0]).pathname });
   expect(seen.rawPayload).toEqual(bytesOf("image/png"));
 
@@ -58,6 +63,24 @@ test("a report reaches the administrators with its pictures, and its reporter le
   expect(notice).toMatchObject({ type: "report", body: "已警告发布者" });
   // Notices for administrators stay out of their own messages.
   expect((await administrator.ask("GET", "/notifications")).json().items).toEqual([]);
+});
+
+test("the report of a conversation accuses its other side", async () => {
+  const [publisher, member] = await Promise.all([server.newUser(), server.newUser()]);
+  const task = await server.publish({ publisherId: publisher.id });
+  const opened = await member.ask("POST", "/conversations", { taskId: task.id, peerId: publisher.id });
+  const about = { targetType: "conversation", targetId: opened.json().conversation.id, category: "辱骂骚扰" };
+  for (const user of [publisher, member]) {
+    const evidence = [await uploadEvidence(user)];
+    await user.ask("POST", "/reports", {
+      ...about,
+      description: "对方一直骂人",
+      evidence,
+      idempotencyKey: "1",
+    });
+  }
+  const { items } = (await (await server.newUser({ role: "admin" })).ask("GET", "/admin/reports")).json();
+  expect(items).toMatchObject([member, publisher].map(({ publicId }) => ({ accused: { publicId } })));
 });
 
 test("notifications come in pages and are read one by one or all at once", async () => {

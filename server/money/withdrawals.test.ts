@@ -77,7 +77,10 @@ test("a withdrawal is paid out less its fee, once, and its payee is seen only by
   const decisions = await Promise.all([review(withdrawal.id, paid), review(withdrawal.id, paid)]);
   expect(decisions.map(({ statusCode }) => statusCode)).toEqual([200, 200]);
   const other = await review(withdrawal.id, { ...paid, providerReference: "2026082500002" });
-  expect(other.json().error.code).toBe("STATE_CONFLICT");
+  expect(other.json().error).toEqual({
+    code: "STATE_CONFLICT",
+    message: expect.stringContaining("已打款，流水号 2026082500001"),
+  });
   expect((await review(withdrawal.id, { decision: "reject", reason: "重复" })).statusCode).toBe(409);
 
   expect(await balances(user)).toEqual([0, 5_000, 0]);

@@ -2,23 +2,31 @@ import type { Verification } from "../../contract/profile";
 import { Refusal } from "../refusal";
 import type { Settings } from "../settings";
 
+interface Answer {
+  /** `pending` leaves it to an administrator. */
+  status: Verification["status"];
+  /** Why, in a sentence for people */
+  reason: string;
+}
+
 /** What the server needs of a service that knows who people are. */
 interface IdentityProvider {
   name: string;
-  /** Whether a name and an identity number belong together. `pending` leaves it to an administrator. */
-  check: (person: { name: string; idNumber: string }) => Promise<Verification["status"]>;
+  /** Whether a name and an identity number belong together. */
+  check: (person: { name: string; idNumber: string }) => Promise<Answer>;
 }
 
 /** What the stand-in answers to a name that contains the word; any other name is verified. */
-const answers: [word: string, status: Verification["status"]][] = [
-  ["不符", "rejected"],
-  ["故障", "failed"],
-  ["待审", "pending"],
+const answers: [word: string, Answer][] = [
+  ["不符", { status: "rejected", reason: "姓名与身份证号不一致，请核对后重新提交。" }],
+  ["故障", { status: "failed", reason: "认证服务暂时无法核验，请稍后重新提交。" }],
+  ["待审", { status: "pending", reason: "未能自动核验，需要人工审核。" }],
 ];
 
 const standIn: IdentityProvider = {
   name: "stand-in",
-  check: async ({ name }) => answers.find(([word]) => name.includes(word))?.[1] ?? "verified",
+  check: async ({ name }) =>
+    answers.find(([word]) => name.includes(word))?.[1] ?? { status: "verified", reason: "" },
 };
 
 /** No provider is connected yet: on a development server the name entered chooses the outcome. */

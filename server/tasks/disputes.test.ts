@@ -1,5 +1,7 @@
+import { inArray, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { advanceClock } from "../clock";
+import { users } from "../database/schema";
 import { jpegAddress } from "../files/picture-testing";
 import { openTestServer, type TestUser } from "../testing";
 import { openOrder } from "./order-testing";
@@ -61,16 +63,42 @@ test("both sides speak twice, then the platform decides", async () => {
 
   const { items } = (await administrator.ask("GET", "/admin/appeals")).json();
   expect(items).toMatchObject([{ id: dispute.id, kind: "order", member: { publicId: worker.publicId } }]);
-  expect(items[0].arguments).toHaveLength(4);
+  const picture = [expect.stringMatching(/^http.*\/files\/pictures\//)];
+  expect(items[0]).toMatchObject({
+    arguments: { length: 4 },
+    submission: {
+      note: expect.stringContaining("已按任务步骤完成"),
+      proofs: [expect.stringContaining("/downloads/")],
+    },
+    rejectionReason: "截图不完整",
+    rejectionEvidence: picture,
+    evidence: picture,
+  });
   const decide = (decision: string) =>
     administrator.ask("POST", `/admin/appeals/${dispute.id}/review`, { decision, resolution: "证据充分" });
   expect((await worker.ask("POST", `/admin/appeals/${dispute.id}/review`, {})).statusCode).toBe(403);
   expect((await decide("approve")).statusCode).toBe(200);
   expect((await decide("approve")).statusCode).toBe(200);
-  expect((await decide("reject")).statusCode).toBe(409);
+  expect((await decide("reject")).json().error.message).toMatch(
+    /^已由榕帆用户_\d{4}于 [-\d]{10} \d\d:\d\d 审核通过$/,
+  );
   const { items: disputes } = (await worker.ask("GET", "/order-disputes?direction=sent")).json();
   expect(disputes).toMatchObject([{ status: "resolved", resolution: "证据充分" }]);
   expect(await own()).toMatchObject({ status: "pending", locked: false, rejectionCount: 3 });
+});
+
+test("who has switched notices off still hears of what starts a deadline, and of nothing else", async () => {
+  const order = await openOrder(server);
+  await server.db
+    .update(users)
+    .set({ preferences: sql`preferences || '{"inAppEnabled": false}'` })
+    .where(inArray(users.id, [order.worker.id, order.publisher.id]));
+  const { signUp, submit, reject, appeal } = order;
+  for (const step of [signUp, submit, reject, submit, reject, submit, reject, appeal]) await step();
+  const heardBy = async (user: TestUser) =>
+    (await user.ask("GET", "/notifications")).json().items.map(({ title }: { title: string }) => title);
+  expect(await heardBy(order.worker)).toEqual(Array(3).fill("任务审核未通过"));
+  expect(await heardBy(order.publisher)).toEqual(["收到订单申诉"]);
 });
 
 test("a publisher who answers too late has lost", async () => {
