@@ -25,7 +25,8 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./stores")>
   | EndpointsOf<typeof import("./tasks")>
   | EndpointsOf<typeof import("./violations")>
-  | EndpointsOf<typeof import("./wallet")>;
+  | EndpointsOf<typeof import("./wallet")>
+  | EndpointsOf<typeof import("./writes")>;
 
 /** Every endpoint by its route: `Endpoints["POST /applications/:id/cancel"]` */
 export type Endpoints = { [E in AnyEndpoint as E["route"]]: E };

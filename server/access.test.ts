@@ -120,7 +120,8 @@ test("somebody else's record answers as if it did not exist", async () => {
   ];
   const stranger = await server.newUser();
   for (const route of routes) {
-    const isPrivate = !["/admin/", ...shared].some((start) => route.includes(` ${start}`));
+    // A key is looked for among the asker's own writes only.
+    const isPrivate = !["/admin/", "/writes/", ...shared].some((start) => route.includes(` ${start}`));
     if (!route.includes("/:") || !isPrivate || forAnyone.includes(route)) continue;
     const [, owner, id] = records.find(([start]) => route.includes(` ${start}`)) ?? [];
     const address = route.replace(/:\w+/, id ?? "").replace(":n", "0") as Route;

@@ -1,4 +1,5 @@
 import { deleteOldChallenges } from "./account/challenges";
+import { ownWriteRoutes } from "./account/own-writes";
 import { passwordChangeRoutes } from "./account/password-change";
 import { payoutBindingRoutes } from "./account/payout-bindings";
 import { phoneChangeRoutes } from "./account/phone-change";
@@ -63,6 +64,7 @@ export const routes: Routes[] = [
   registrationRoutes,
   signInRoutes,
   sessionListRoutes,
+  ownWriteRoutes,
   passwordChangeRoutes,
   phoneChangeRoutes,
   systemConfigRoutes,

@@ -2,6 +2,7 @@ import type { BenefitSnapshot } from "../../contract/commerce";
 import { serverNow } from "../common/server-time";
 import { api, syncSystemSettings } from "./api";
 import type { Area } from "./area";
+import { settleDoubts } from "./keyed-writes";
 import { forgetOutsideSteps, startOutsideSteps } from "./outside-steps";
 import { refresh, remote } from "./remote";
 import { saveSession, session } from "./session";
@@ -10,7 +11,8 @@ import { saveSession, session } from "./session";
 export const account: Area = {
   start: startOutsideSteps,
   readPublic: syncSystemSettings,
-  read: () => Promise.all([syncOwnUser(), refresh(profile, ownCommerce, membershipPlans)]),
+  read: () => Promise.all([syncOwnUser(), refresh(profile, ownCommerce, membershipPlans), settleDoubts()]),
+  readNews: settleDoubts,
   forget: forgetOutsideSteps,
   hostState: () => {
     const { membership, inventory = [], ...others } = ownCommerce.value ?? {};

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
 import { send, trustedApiBase } from "./api";
-import { keyedWrite } from "./keyed-writes";
+import { keyedWrite, settleDoubts, whenCarriedOut } from "./keyed-writes";
 import { dropRunningReads, newest } from "./newest";
 import { saveSession, session } from "./session";
 
@@ -81,6 +81,33 @@ test("a write without an answer is repeated with its key and version, any answer
   expect(second).toEqual(first);
   expect(third?.[0]).not.toBe(first?.[0]);
   expect(third?.[1]).toBe(2);
+});
+
+test("an unanswered write keeps its key until the server says that it was carried out", async () => {
+  saveSession(signedInWith("token"));
+  const told: string[] = [];
+  const keys: string[] = [];
+  whenCarriedOut("transfer", (note) => told.push(note));
+  const write = () =>
+    keyedWrite({ prefix: "transfer", scope: [5], note: "5.00" }, async (key) => {
+      keys.push(key);
+      throw new Error("no answer");
+    }).catch(settleDoubts);
+  let carriedOut = false;
+  fetch.mockImplementation(async () => reply({ carriedOut }));
+  await write();
+  await write();
+  expect([new Set(keys).size, told]).toEqual([1, []]);
+
+  carriedOut = true;
+  saveSession(somebodyElse);
+  await settleDoubts();
+  expect(told).toEqual([]);
+  saveSession(signedInWith("token"));
+  await Promise.all([settleDoubts(), settleDoubts()]);
+  expect(told).toEqual(["5.00"]);
+  await write();
+  expect(new Set(keys).size).toBe(2);
 });
 
 test("a write that waits for its answer leaves nothing readable of what it is about", async () => {

@@ -1,0 +1,20 @@
+import { and, eq } from "drizzle-orm";
+import { ReadWrite } from "../../contract/writes";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import type { Database } from "../database/connection";
+import { idempotency } from "../database/schema";
+import { read } from "../transact";
+
+export const ownWriteRoutes: Routes = async (app) => {
+  answer(app, ReadWrite, read(readWrite));
+};
+
+/** A key is stored in its write's own transaction: it is there exactly when the effect is. */
+async function readWrite(db: Database, { user, params }: Asked<typeof ReadWrite>) {
+  const stored = await db.$count(
+    idempotency,
+    and(eq(idempotency.userId, user.id), eq(idempotency.key, params.key)),
+  );
+  return { carriedOut: stored > 0 };
+}
