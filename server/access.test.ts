@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
 import { cases } from "./database/schema";
 import { bytesOf, jpegAddress } from "./files/picture-testing";
+import { takeDown } from "./publisher/takedown";
 import { openOrder } from "./tasks/order-testing";
 import { allRoutes, openTestServer, type TestUser } from "./testing";
 
@@ -59,11 +60,13 @@ const body = {
   idempotencyKey: "somebody-else",
   clientRequestId: "somebody-else",
   expectedRevision: 0,
+  expectedVersion: 0,
+  additionalSlots: 1,
   type: "text",
   content: "你好",
   category: "其他原因",
   reason: "其他原因：截图里能看到全部要求的内容",
-  statement: "请看截图",
+  statement: "请看截图，内容都符合要求",
   evidence: [jpegAddress],
   decision: "approve",
   action: "publisher_approve",
@@ -82,6 +85,8 @@ const body = {
   sha256: createHash("sha256").update(picture).digest("hex"),
   dataUrl: jpegAddress,
 };
+
+const differing: Record<string, object> = { "PATCH /publisher/tasks/:id": { category: "其他" } };
 
 test("somebody else's record answers as if it did not exist", async () => {
   const { worker, publisher, task, own, ...order } = await openOrder(server);
@@ -103,6 +108,8 @@ test("somebody else's record answers as if it did not exist", async () => {
     .values({ type: "device", status: "pending", userId: worker.id, category: "" })
     .returning();
   const guest = await server.newUser();
+  const charges = { code: "R01", reason: "内容违规", penalty: "下架", canRectify: true };
+  await server.db.transaction((tx) => takeDown(tx, task, charges, guest.id));
 
   const records: [start: string, owner: TestUser, id: string | undefined][] = [
     ["/applications/", worker, (await own()).id],
@@ -125,7 +132,7 @@ test("somebody else's record answers as if it did not exist", async () => {
     if (!route.includes("/:") || !isPrivate || forAnyone.includes(route)) continue;
     const [, owner, id] = records.find(([start]) => route.includes(` ${start}`)) ?? [];
     const address = route.replace(/:\w+/, id ?? "").replace(":n", "0") as Route;
-    const sent = route.startsWith("GET") ? undefined : { ...body, ...upload };
+    const sent = route.startsWith("GET") ? undefined : { ...body, ...upload, ...differing[route] };
     expect([route, (await askRoute(stranger, address, sent)).statusCode]).toEqual([route, 404]);
     // The record is there, and the request as it should be.
     expect([route, owner && (await askRoute(owner, address, sent)).statusCode]).toEqual([

@@ -13,7 +13,9 @@ import { systemConfigRoutes } from "./account/system-config";
 import { wechatBindingRoutes } from "./account/wechat-binding";
 import { accountReviewRoutes } from "./admin/account-reviews";
 import { appealRoutes } from "./admin/appeals";
+import { listingRoutes } from "./admin/listings";
 import { reportReviewRoutes } from "./admin/reports";
+import { takedownRoutes } from "./admin/takedowns";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./answer";
 import { deleteOldAttempts } from "./attempts";
@@ -37,11 +39,15 @@ import { walletRoutes } from "./money/wallet";
 import { withdrawalRoutes } from "./money/withdrawals";
 import { exportRoutes } from "./publisher/exports";
 import { figureRoutes } from "./publisher/figures";
+import { operationRoutes } from "./publisher/operations";
 import { ownTaskRoutes } from "./publisher/own-tasks";
 import { planRoutes } from "./publisher/plans";
+import { publishingRoutes } from "./publisher/publishing";
 import { reviewRoutes } from "./publisher/review";
 import { submissionListRoutes } from "./publisher/submission-lists";
+import { upholdLapsedTakedowns } from "./publisher/takedown";
 import { taskSettingRoutes } from "./publisher/task-settings";
+import { violationRoutes } from "./publisher/violations";
 import { blacklistRoutes } from "./social/blacklist";
 import { commentRoutes } from "./social/comments";
 import { postRoutes } from "./social/posts";
@@ -75,6 +81,8 @@ export const routes: Routes[] = [
   // admin
   accountReviewRoutes,
   appealRoutes,
+  listingRoutes,
+  takedownRoutes,
   reportReviewRoutes,
   withdrawalReviewRoutes,
   // content
@@ -101,6 +109,9 @@ export const routes: Routes[] = [
   commerceRoutes,
   benefitRoutes,
   // publisher
+  publishingRoutes,
+  operationRoutes,
+  violationRoutes,
   ownTaskRoutes,
   figureRoutes,
   taskSettingRoutes,
@@ -124,4 +135,10 @@ export const routes: Routes[] = [
 ];
 
 /** Every deadline that comes due without anybody asking. */
-export const sweeps: Sweep[] = [deleteOldChallenges, deleteOldAttempts, deleteOldReplies, applyDeadlines];
+export const sweeps: Sweep[] = [
+  deleteOldChallenges,
+  deleteOldAttempts,
+  deleteOldReplies,
+  applyDeadlines,
+  upholdLapsedTakedowns,
+];

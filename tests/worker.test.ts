@@ -7,7 +7,7 @@ import { maskAccount } from "../rules/masks";
 import type { Database } from "../server/database/connection";
 import { applications } from "../server/database/schema";
 import { jpegAddress } from "../server/files/picture-testing";
-import { endTask } from "../server/publisher/end-task";
+import { endTask } from "../server/publisher/task-status";
 import { phones } from "../server/starting-data/sample";
 import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";

@@ -8,12 +8,12 @@ import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import type { Database } from "../database/connection";
 import { applications, audit, tasks, users } from "../database/schema";
-import { deadlinesFirst } from "../tasks/deadlines";
 import { read } from "../transact";
+import { ownDeadlinesFirst } from "./deadlines";
 import { findOwnTask, ownedBy } from "./own-task";
 
 export const figureRoutes: Routes = async (app) => {
-  answer(app, ReadPublisherFigures, read(readFigures), deadlinesFirst);
+  answer(app, ReadPublisherFigures, read(readFigures), ownDeadlinesFirst);
   answer(app, ListTaskOperations, read(listOperations));
 };
 

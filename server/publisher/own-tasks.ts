@@ -7,13 +7,13 @@ import { type Asked, limitOf } from "../asked";
 import type { Database } from "../database/connection";
 import { applications, cases, tasks } from "../database/schema";
 import { containing } from "../database/search";
-import { deadlinesFirst } from "../tasks/deadlines";
 import { read } from "../transact";
+import { ownDeadlinesFirst } from "./deadlines";
 import { ownedBy } from "./own-task";
 import { openCounts, ownTaskReplies, withApproved } from "./own-task-reply";
 
 export const ownTaskRoutes: Routes = async (app) => {
-  answer(app, ListOwnTasks, read(listTasks), deadlinesFirst);
+  answer(app, ListOwnTasks, read(listTasks), ownDeadlinesFirst);
 };
 
 async function listTasks(db: Database, { user, query, origin }: Asked<typeof ListOwnTasks>) {

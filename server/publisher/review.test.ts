@@ -1,10 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { eq } from "drizzle-orm";
 import { afterEach, expect, test } from "vitest";
 import { advanceClock } from "../clock";
-import { tasks } from "../database/schema";
 import { findMismatches } from "../money/invariants";
-import { move } from "../money/move";
+import { fund } from "../money/money-testing";
 import { applyDeadlines } from "../tasks/deadlines";
 import { type Actor, openOrder, workerOn } from "../tasks/order-testing";
 import { openTestServer, type TestUser } from "../testing";
@@ -92,6 +90,23 @@ test("many submissions are approved together or not at all", async () => {
   expect(items[0].actor.publicId).toBe(order.publisher.publicId);
 });
 
+test("what the clock has approved meanwhile counts as done in a batch", async () => {
+  const order = await openOrder(server);
+  const other = await workerOn(server, order.publisher, order.task.id);
+  const items = [];
+  for (const { signUp, submit, own } of [order, other]) {
+    await signUp();
+    await submit();
+    items.push({ id: (await own()).id, expectedRevision: 1 });
+    advanceClock(40 * 60_000);
+  }
+  const body = { items, idempotencyKey: "both" };
+  const reply = await order.publisher.ask("POST", "/publisher/applications/batch-review", body);
+  expect(reply.json()).toEqual({ updatedCount: 2 });
+  expect([await income(order), await income(other)]).toEqual([180, 180]);
+  expect([(await order.own()).autoApproved, (await other.own()).autoApproved]).toEqual([true, false]);
+});
+
 test("a rejection needs a reason, and the revision that the publisher saw", async () => {
   const order = await openOrder(server);
   await order.signUp();
@@ -130,7 +145,9 @@ test("the last slot ends the task; what a cheaper slot leaves comes back", async
   await order.signUp();
   await order.submit();
   await order.reject();
-  await raisePrice(publisher, task.id);
+  await fund(server, publisher, { bountyCents: 58 });
+  const raise = { newUnitReward: "2.50", expectedVersion: 1, idempotencyKey: "raise" };
+  await publisher.ask("POST", `/publisher/tasks/${task.id}/adjust`, raise);
 
   const other = await workerOn(server, publisher, task.id);
   await other.signUp();
@@ -163,21 +180,3 @@ test("the last slot ends the task; what a cheaper slot leaves comes back", async
     detail: { refundRewardCents: 200, refundFeeCents: 30, refundTotalCents: 230 },
   });
 });
-
-/** By 0.50 for the one slot that is still free. */
-async function raisePrice(publisher: TestUser, taskId: (typeof tasks.$inferSelect)["id"]) {
-  await server.db.transaction(async (tx) => {
-    const paid = { wallet: "bounty", taskId, detail: {} } as const;
-    await move(tx, publisher.id, {
-      wallet: "bounty",
-      kind: "recharge_confirmed",
-      amountCents: 58,
-      sourceKey: "top-up",
-    });
-    await move(tx, publisher.id, { ...paid, kind: "task_adjust", amountCents: -58, sourceKey: "raise" });
-    await tx
-      .update(tasks)
-      .set({ unitRewardMicros: 2_500_000, rewardBudgetCents: 450, serviceFeeCents: 68 })
-      .where(eq(tasks.id, taskId));
-  });
-}

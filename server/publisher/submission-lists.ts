@@ -9,7 +9,7 @@ import { applicationStatuses } from "../../rules/statuses";
 import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { type Database, only } from "../database/connection";
-import { applications, tasks } from "../database/schema";
+import { applications } from "../database/schema";
 import { invalid, notFound } from "../refusal";
 import type { Application } from "../tasks/application-reply";
 import { deadlinesFirst } from "../tasks/deadlines";
@@ -24,8 +24,7 @@ export const submissionListRoutes: Routes = async (app) => {
 };
 
 async function listAll(db: Database, asked: Asked<typeof ListPublisherApplications>) {
-  const isListed = sql`(SELECT ${tasks.removedAt} IS NULL FROM ${tasks} WHERE ${tasks.id} = ${applications.taskId})`;
-  return page(db, sql`${eq(applications.publisherId, asked.user.id)} AND ${isListed}`, asked);
+  return page(db, eq(applications.publisherId, asked.user.id), asked);
 }
 
 async function listOfTask(db: Database, asked: Asked<typeof ListTaskApplications>) {

@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, sql } from "drizzle-orm";
+import { and, desc, eq, inArray, isNotNull, sql } from "drizzle-orm";
 import { Follow, ListFollowers, ListFollowing, ReadStore, Unfollow } from "../../contract/stores";
 import { reputationScore } from "../../rules/reputation";
 import { userReference, userReferenceColumns } from "../account/user-reference";
@@ -33,7 +33,13 @@ async function readStore(db: Database, { user, params, origin }: Asked<typeof Re
       })
       .from(tasks)
       .innerJoin(users, eq(users.id, tasks.publisherId))
-      .where(and(eq(tasks.publisherId, owner.id), inArray(tasks.status, ["active", "paused", "ended"])))
+      .where(
+        and(
+          eq(tasks.publisherId, owner.id),
+          isNotNull(tasks.approvedAt),
+          inArray(tasks.status, ["active", "paused", "ended"]),
+        ),
+      )
       .orderBy(desc(tasks.id)),
     db.$count(marks, markedBy(owner.id, "follow")),
     db.$count(marks, and(eq(marks.type, "follow"), eq(marks.targetId, owner.id))),

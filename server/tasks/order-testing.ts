@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { eq } from "drizzle-orm";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import type { Database } from "../database/connection";
-import { files } from "../database/schema";
+import { type Database, only } from "../database/connection";
+import { files, tasks } from "../database/schema";
 import { jpegAddress } from "../files/picture-testing";
 import { newId } from "../ids";
 import type { TestServer, TestUser } from "../testing";
@@ -53,7 +54,8 @@ export async function workerOn(server: TestServer, publisher: TestUser, taskId: 
   };
   const steps = {
     signUp: async () => {
-      const body = { expectedTaskVersion: 1, idempotencyKey: randomUUID() };
+      const { version } = await only(server.db.select().from(tasks).where(eq(tasks.id, taskId)));
+      const body = { expectedTaskVersion: version, idempotencyKey: randomUUID() };
       const reply = await worker.ask("POST", `/tasks/${taskId}/applications`, body);
       application = reply.json().application;
       return reply;

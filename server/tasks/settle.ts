@@ -8,7 +8,8 @@ import type { Tx } from "../database/connection";
 import { applications, revenue, tasks, users } from "../database/schema";
 import { move } from "../money/move";
 import { notifyUsers } from "../notices";
-import { endTask } from "../publisher/end-task";
+import { refundUpheld } from "../publisher/task-funds";
+import { endTask } from "../publisher/task-status";
 import type { Application } from "./application-reply";
 import { lockMembership, lockWallets, type Order, type Task } from "./locks";
 
@@ -19,7 +20,9 @@ import { lockMembership, lockWallets, type Order, type Task } from "./locks";
 export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   if (orders.length === 0) return;
   const changedTasks = tasksAfter(orders, !actorId);
-  const publishers = changedTasks.filter(isCompleted).map(({ publisherId }) => publisherId);
+  const publishers = changedTasks
+    .filter((task) => isCompleted(task) || task.status === "violated")
+    .map(({ publisherId }) => publisherId);
   for (const publisherId of new Set(publishers.sort())) await lockMembership(tx, publisherId);
   await lockWallets(tx, [...orders.map(({ application }) => application.memberId), ...publishers]);
 
@@ -32,7 +35,7 @@ export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
       .update(tasks)
       .set({ completedCount, autoApprovedCount, pastSubmissionCount, usedRewardCents })
       .where(eq(tasks.id, task.id));
-    if (isCompleted(task)) await endTask(tx, task);
+    await afterOrder(tx, task);
   }
 }
 
@@ -50,8 +53,12 @@ export async function close(tx: Tx, { task, application }: Order, status: Applic
     pastSubmissionCount: task.pastSubmissionCount + application.revision,
   };
   await tx.update(tasks).set(changes).where(eq(tasks.id, task.id));
-  const changed = { ...task, ...changes };
-  if (isCompleted(changed)) await endTask(tx, changed);
+  await afterOrder(tx, { ...task, ...changes });
+}
+
+/** An order that is over may have been the last that a task's money was waiting for. */
+function afterOrder(tx: Tx, task: Task) {
+  return isCompleted(task) ? endTask(tx, task) : refundUpheld(tx, task);
 }
 
 function isCompleted({ status, completedCount, totalSlots }: Task) {

@@ -72,7 +72,8 @@ export async function findTask(db: Database | Tx, user: SignedInUser, id: Id<"ta
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
     .where(eq(tasks.id, id));
-  const isPublic = task && ["active", "paused", "ended"].includes(task.status);
+  // A rejected task can be ended too, and the platform has never let anybody see that.
+  const isPublic = task?.approvedAt && ["active", "paused", "ended"].includes(task.status);
   if (!isPublic && !task?.seesQrPictures) throw notFound("任务不存在");
   return task;
 }

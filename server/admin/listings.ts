@@ -1,0 +1,130 @@
+import { and, asc, desc, eq, inArray } from "drizzle-orm";
+import { ListListingsToReview, ReviewListing, ReviewListings } from "../../contract/admin-tasks";
+import type { Id } from "../../contract/common";
+import type { Body } from "../../contract/endpoint";
+import { chinaClock, chinaDay } from "../../rules/china-time";
+import { yuanText } from "../../rules/money";
+import { allows } from "../../rules/task-states";
+import { administrator } from "../access";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { recordDecision, recordTaskOperation } from "../audit";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { audit, tasks, users } from "../database/schema";
+import { changeTask, checkVersion, lockAnyTask } from "../publisher/own-task";
+import { ownTaskReplies } from "../publisher/own-task-reply";
+import { refundUnused } from "../publisher/task-funds";
+import { tellPublisher } from "../publisher/task-status";
+import { conflict, invalid, Refusal } from "../refusal";
+import type { Task } from "../tasks/locks";
+import { approveName } from "../tasks/project-names";
+import { inTransaction, read, transact } from "../transact";
+
+export const listingRoutes: Routes = async (app) => {
+  answer(app, ListListingsToReview, read(listQueue), administrator);
+  answer(app, ReviewListing, transact(reviewOne), administrator);
+  answer(app, ReviewListings, read(reviewMany), administrator);
+};
+
+async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToReview>) {
+  const waiting = await db
+    .select({ id: tasks.id })
+    .from(tasks)
+    .where(eq(tasks.status, "platform_review"))
+    .orderBy(desc(tasks.priority), asc(tasks.submittedAt), asc(tasks.id))
+    .limit(200);
+  const ids = waiting.map(({ id }) => id);
+  const items = (await ownTaskReplies(db, ids, origin)).map((task) => ({
+    ...task,
+    publisher: { publicId: task.publisherPublicId, displayName: task.publisherDisplayName },
+  }));
+  return { items };
+}
+
+type Verdict = Body<typeof ReviewListing>;
+
+async function reviewOne(tx: Tx, { user, params, body }: Asked<typeof ReviewListing>) {
+  checkReason(body);
+  await reviewListing(tx, params.id, body, user.id);
+  return {};
+}
+
+/** Each in a transaction of its own: one that has changed since the page was drawn holds up no other. */
+async function reviewMany(db: Database, { user, body }: Asked<typeof ReviewListings>) {
+  const { taskIds, expectedVersions } = body;
+  checkReason(body);
+  if (expectedVersions && expectedVersions.length !== taskIds.length) throw invalid("任务与版本数量不一致");
+  const known = await db.select({ id: tasks.id }).from(tasks).where(inArray(tasks.id, taskIds));
+  let updatedCount = 0;
+  for (const { id } of known) {
+    const verdict = { ...body, expectedVersion: expectedVersions?.[taskIds.indexOf(id)] };
+    try {
+      if (await inTransaction(db, (tx) => reviewListing(tx, id, verdict, user.id))) updatedCount++;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+    }
+  }
+  return { updatedCount };
+}
+
+function checkReason({ decision, reason = "" }: Verdict) {
+  if (decision === "reject" && reason.length < 2) throw invalid("请填写至少2个字的驳回原因");
+}
+
+/** False when it only repeats the last decision, whose reply was lost: a listing corrected since stays undecided. */
+export async function reviewListing(tx: Tx, id: Id<"task">, verdict: Verdict, actorId: Id<"user">) {
+  const { decision, expectedVersion } = verdict;
+  const task = await lockAnyTask(tx, id);
+  const last = await lastDecision(tx, id);
+  const waits = allows(task, "review");
+  if (last?.action === `task-${decision}` && (!waits || last.detail.version === expectedVersion))
+    return false;
+  if (!waits) throw conflict(last ? alreadyDecided(last) : "该任务不在待审核状态");
+  if (expectedVersion !== undefined) checkVersion(task, expectedVersion);
+
+  const reason = decision === "reject" ? (verdict.reason ?? "") : "";
+  if (decision === "approve") await approve(tx, task, actorId);
+  else await reject(tx, task, reason, actorId);
+  await recordDecision(tx, actorId, {
+    entityType: "task",
+    entityId: id,
+    decision,
+    from: task.status,
+    to: decision === "approve" ? "active" : "rejected",
+    reason,
+    detail: { taskId: id, version: task.version },
+  });
+  return true;
+}
+
+async function approve(tx: Tx, task: Task, actorId: Id<"user">) {
+  const bountyName = await approveName(tx, task.bountyName);
+  await changeTask(tx, task, { status: "active", approvedAt: clock.now(), platformReason: "", bountyName });
+  await recordTaskOperation(tx, task.id, "platform-approved", task.title, actorId);
+  await tellPublisher(tx, task, "success", "任务已上架", "已通过平台审核，正在任务大厅展示。");
+}
+
+async function reject(tx: Tx, task: Task, reason: string, actorId: Id<"user">) {
+  const rejected = await changeTask(tx, task, { status: "rejected", platformReason: reason });
+  const refundedCents = await refundUnused(tx, rejected, "task_unused_refund", `平台审核未通过：${reason}`);
+  await recordTaskOperation(tx, task.id, "platform-rejected", `${task.title} · ${reason}`, actorId);
+  const refund = `¥${yuanText(refundedCents)} 已退回悬赏钱包，修改后可重新提交。`;
+  await tellPublisher(tx, task, "warning", "任务未通过平台审核", `未通过平台审核：${reason}。${refund}`);
+}
+
+async function lastDecision(tx: Tx, id: Id<"task">) {
+  const [last] = await tx
+    .select({ action: audit.action, detail: audit.detail, at: audit.createdAt, by: users.displayName })
+    .from(audit)
+    .innerJoin(users, eq(users.id, audit.actorId))
+    .where(and(eq(audit.entityType, "task"), eq(audit.entityId, id), eq(audit.source, "admin_action")))
+    .orderBy(desc(audit.id))
+    .limit(1);
+  return last;
+}
+
+function alreadyDecided({ action, at, by }: { action: string; at: Date; by: string }) {
+  const what = { "task-approve": "审核通过", "task-reject": "驳回" }[action] ?? "违规下架";
+  return `该任务已由${by}于 ${chinaDay(at)} ${chinaClock(at)} ${what}`;
+}

@@ -1,0 +1,122 @@
+import { and, desc, eq, inArray, notInArray, type SQL } from "drizzle-orm";
+import type { FastifyRequest } from "fastify";
+import { ListTaskViolations, RuleOnStatement, TakeTaskDown } from "../../contract/admin-tasks";
+import type { Id } from "../../contract/common";
+import { allows } from "../../rules/task-states";
+import { administrator } from "../access";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { recordDecision } from "../audit";
+import { lockCase } from "../cases";
+import { clock } from "../clock";
+import { type Database, only, type Tx } from "../database/connection";
+import { caseStatements, cases } from "../database/schema";
+import { lockAnyTask } from "../publisher/own-task";
+import { ownTaskReplies } from "../publisher/own-task-reply";
+import { lapsedTakedowns, restore, takeDown, uphold, upholdLapsedTakedowns } from "../publisher/takedown";
+import { tellPublisher } from "../publisher/task-status";
+import { statementsOn, violationReply } from "../publisher/violation-reply";
+import { conflict, notFound } from "../refusal";
+import { read, transact } from "../transact";
+
+export const takedownRoutes: Routes = async (app) => {
+  answer(app, TakeTaskDown, transact(takeTaskDown), { ...administrator, preHandler: dropServersPart });
+  answer(app, ListTaskViolations, read(listViolations), administrator);
+  answer(app, RuleOnStatement, transact(rule), administrator);
+};
+
+/** The console sends its own idea of these. A repetition names a later deadline, and is the same request all the same. */
+async function dropServersPart({ body }: FastifyRequest) {
+  for (const name of ["fundStatus", "appealDeadline"]) Reflect.deleteProperty(Object(body), name);
+}
+
+export async function takeTaskDown(tx: Tx, { user, params, body }: Asked<typeof TakeTaskDown>) {
+  const task = await lockAnyTask(tx, params.id);
+  if (!allows(task, "take_down")) throw conflict("只有展示中、已暂停或待审核的任务可以违规下架");
+  const { caseNo } = await takeDown(tx, task, body, user.id);
+  await recordDecision(tx, user.id, {
+    entityType: "task",
+    entityId: task.id,
+    decision: "take-down",
+    from: task.status,
+    to: "violated",
+    reason: body.reason,
+    detail: { taskId: task.id, caseNo, code: body.code },
+  });
+  return {};
+}
+
+const MOST_CASES = 200;
+
+async function listViolations(db: Database, { origin }: Asked<typeof ListTaskViolations>) {
+  await upholdLapsedTakedowns(db);
+  const answered = db
+    .select({ id: caseStatements.caseId })
+    .from(caseStatements)
+    .where(eq(caseStatements.status, "pending"));
+  const newest = (among: SQL, limit: number) =>
+    db
+      .select()
+      .from(cases)
+      .where(and(eq(cases.type, "task_violation"), among))
+      .orderBy(desc(cases.id))
+      .limit(limit);
+  const waiting = await newest(inArray(cases.id, answered), MOST_CASES);
+  const takedowns = [
+    ...waiting,
+    ...(await newest(notInArray(cases.id, answered), MOST_CASES - waiting.length)),
+  ];
+  const statements = await statementsOn(db, takedowns);
+  const taskIds = takedowns.flatMap(({ taskId }) => taskId ?? []);
+  const tasks = await ownTaskReplies(db, taskIds, origin);
+  const items = takedowns.flatMap((takedown) => {
+    const task = tasks.find(({ id }) => id === takedown.taskId);
+    if (!task) return [];
+    const { case: shown, submissions } = violationReply(takedown, statements);
+    const { id, category: code } = takedown;
+    return { ...shown, id, code, submissions, taskId: task.id, title: task.title, task };
+  });
+  return { items };
+}
+
+async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement>) {
+  const { decision, resolution } = body;
+  const { task, takedown, statement } = await lockStatement(tx, params.id);
+  const status = decision === "approve" ? "approved" : "rejected";
+  // The console repeats a decision whose reply was lost.
+  if (statement.status === status) return {};
+  if (statement.status !== "pending") throw conflict("该资料已处理");
+
+  await tx
+    .update(caseStatements)
+    .set({ status, resolution, decidedAt: clock.now() })
+    .where(eq(caseStatements.id, statement.id));
+  const ruling = { resolution, actorId: user.id };
+  if (decision === "approve") await restore(tx, task, takedown, ruling);
+  else if (statement.type === "appeal" || (await lapsedTakedowns(tx, { taskId: task.id })).length > 0) {
+    await uphold(tx, task, takedown, ruling);
+  } else await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过：${resolution}`);
+  await recordDecision(tx, user.id, {
+    entityType: "task_violation",
+    entityId: takedown.id,
+    decision,
+    from: statement.status,
+    to: status,
+    reason: resolution,
+    detail: { taskId: task.id, statementId: statement.id, submissionType: statement.type },
+  });
+  return {};
+}
+
+async function lockStatement(tx: Tx, id: Id<"statement">) {
+  const [found] = await tx
+    .select({ caseId: cases.id, taskId: cases.taskId })
+    .from(caseStatements)
+    .innerJoin(cases, eq(cases.id, caseStatements.caseId))
+    .where(and(eq(caseStatements.id, id), eq(cases.type, "task_violation")));
+  if (!found?.taskId) throw notFound("整改或申诉记录不存在");
+  const task = await lockAnyTask(tx, found.taskId);
+  const takedown = await lockCase(tx, "task_violation", found.caseId);
+  const statement = await only(tx.select().from(caseStatements).where(eq(caseStatements.id, id)));
+  return { task, takedown, statement };
+}

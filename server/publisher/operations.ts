@@ -1,0 +1,136 @@
+import { and, eq, inArray, sql } from "drizzle-orm";
+import { AdjustTask, EndTask, PauseTask, ResumeTask } from "../../contract/publishing";
+import { centsOfYuanText, MICROS_PER_CENT, yuanText } from "../../rules/money";
+import {
+  type Charge,
+  higherPriceCharge,
+  higherPriceFault,
+  moreSlotsCharge,
+  moreSlotsFault,
+  unitRewardCents,
+} from "../../rules/task-charges";
+import { allows, endObstacles } from "../../rules/task-states";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { recordTaskOperation } from "../audit";
+import { clock } from "../clock";
+import type { Tx } from "../database/connection";
+import { applications } from "../database/schema";
+import { conflict, invalid } from "../refusal";
+import { deadlinesFirst } from "../tasks/deadlines";
+import type { Task } from "../tasks/locks";
+import { transact } from "../transact";
+import { changeTask, checkVersion, lockOwnTask } from "./own-task";
+import { ownTaskReply } from "./own-task-reply";
+import { payForTask } from "./task-funds";
+import { endTask, leaveOffer } from "./task-status";
+
+export const operationRoutes: Routes = async (app) => {
+  answer(app, PauseTask, transact(pause), deadlinesFirst);
+  answer(app, ResumeTask, transact(resume), deadlinesFirst);
+  answer(app, EndTask, transact(end), deadlinesFirst);
+  answer(app, AdjustTask, transact(adjust), deadlinesFirst);
+};
+
+export async function pause(tx: Tx, { user, params, body, origin }: Asked<typeof PauseTask>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  if (!allows(task, "pause")) throw conflict("任务状态已变化");
+  checkVersion(task, body.expectedVersion);
+  await leaveOffer(tx, task, { status: "paused", pausedAt: clock.now() });
+  await recordTaskOperation(tx, task.id, "task-pause", task.title, user.id);
+  return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+async function resume(tx: Tx, { user, params, body, origin }: Asked<typeof ResumeTask>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  if (!allows(task, "resume")) throw conflict("任务状态已变化");
+  checkVersion(task, body.expectedVersion);
+  await changeTask(tx, task, { status: "active", pausedAt: null });
+  await recordTaskOperation(tx, task.id, "task-resume", task.title, user.id);
+  return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+async function end(tx: Tx, { user, params, body, origin }: Asked<typeof EndTask>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  const obstacles = endObstacles(await ownTaskReply(tx, task.id, origin));
+  if (obstacles.length > 0) throw conflict(obstacles.join("；"));
+  checkVersion(task, body.expectedVersion);
+  const refundedCents = await endTask(tx, task, user.id);
+  return { task: await ownTaskReply(tx, task.id, origin), refundedCents };
+}
+
+type Adjusting = Asked<typeof AdjustTask>;
+
+async function adjust(tx: Tx, asked: Adjusting) {
+  const { additionalSlots, newUnitReward, expectedVersion } = asked.body;
+  const task = await lockOwnTask(tx, asked.params.id, asked.user.id);
+  if (!additionalSlots === !newUnitReward) throw invalid("请填写加量份数或新的单价");
+  if (!allows(task, "adjust"))
+    throw conflict(`只有展示中或已暂停任务可以${additionalSlots ? "加量" : "加价"}`);
+  checkVersion(task, expectedVersion);
+  if (additionalSlots) await addSlots(tx, task, additionalSlots, asked);
+  if (newUnitReward) await raisePrice(tx, task, centsOfYuanText(newUnitReward) ?? 0, asked);
+  return { task: await ownTaskReply(tx, task.id, asked.origin) };
+}
+
+async function addSlots(tx: Tx, task: Task, additionalSlots: number, { user, body, origin }: Adjusting) {
+  const shown = await ownTaskReply(tx, task.id, origin);
+  const fault = moreSlotsFault(shown, additionalSlots);
+  if (fault) throw invalid(fault);
+  const charge = moreSlotsCharge(shown, additionalSlots);
+  const changes = {
+    totalSlots: task.totalSlots + additionalSlots,
+    availableSlots: task.availableSlots + additionalSlots,
+  };
+  await buy(tx, task, changes, charge, body, { additionalSlots });
+  const line = `${task.title} · 加量 ${additionalSlots} 份，支付 ¥${yuanText(charge.totalCents)}`;
+  await recordTaskOperation(tx, task.id, "task-increase", line, user.id);
+}
+
+async function raisePrice(tx: Tx, task: Task, priceCents: number, { user, body, origin }: Adjusting) {
+  // A correction is handed in without the task's lock: the orders that are paid for are those that are held here.
+  const isRunning = and(eq(applications.taskId, task.id), inArray(applications.status, ["doing", "pending"]));
+  const running = await tx
+    .select({ id: applications.id })
+    .from(applications)
+    .where(isRunning)
+    .for("no key update");
+  const applicationCounts = { doing: running.length, pending: 0 };
+  const shown = { ...(await ownTaskReply(tx, task.id, origin)), applicationCounts };
+  const increaseCents = priceCents - unitRewardCents(task);
+  const fault = higherPriceFault(shown, increaseCents);
+  if (fault) throw invalid(fault);
+
+  // Each from its own price: only the increase is paid for, also where an order has stayed below the task's.
+  await tx
+    .update(applications)
+    .set({ unitRewardMicros: sql`${applications.unitRewardMicros} + ${increaseCents * MICROS_PER_CENT}` })
+    .where(sql`${applications.id} = ANY(${sql.param(running.map(({ id }) => id))})`);
+  const charge = higherPriceCharge(shown, increaseCents);
+  const changes = { unitRewardMicros: priceCents * MICROS_PER_CENT, termsVersion: task.version + 1 };
+  await buy(tx, task, changes, charge, body, { quantity: charge.quantity });
+  const line = `${task.title} · 加价至 ¥${yuanText(priceCents)}，支付 ¥${yuanText(charge.totalCents)}`;
+  await recordTaskOperation(tx, task.id, "task-increase-price", line, user.id);
+}
+
+/** Changes the task, and moves what that costs from the wallet into it. */
+async function buy(
+  tx: Tx,
+  task: Task,
+  changes: Partial<Task>,
+  charge: Charge,
+  { expectedChargeCents }: Adjusting["body"],
+  amount: { additionalSlots: number } | { quantity: number },
+) {
+  const changed = await changeTask(tx, task, {
+    ...changes,
+    rewardBudgetCents: task.rewardBudgetCents + charge.rewardCents,
+    serviceFeeCents: task.serviceFeeCents + charge.feeCents,
+  });
+  await payForTask(tx, changed, {
+    kind: "task_adjust",
+    charge,
+    expectedCents: expectedChargeCents,
+    detail: { ...amount, extraRewardCents: charge.rewardCents, extraFeeCents: charge.feeCents },
+  });
+}

@@ -1,0 +1,157 @@
+import { afterEach, expect, test } from "vitest";
+import type { TaskBody } from "../../contract/publishing";
+import { publishingFault } from "../../rules/publishing-checks";
+import { findMismatches } from "../money/invariants";
+import { fund } from "../money/money-testing";
+import { openTestServer } from "../testing";
+import { filledForm, newDraft, newListing, screenshot } from "./publisher-testing";
+
+const server = await openTestServer();
+afterEach(async () => {
+  expect(await findMismatches(server.db)).toEqual([]);
+});
+
+const before = (step: object) => ({ stepDetails: [{ ...screenshot, asset: "", ...step }, screenshot] });
+
+test.each<[Partial<TaskBody>, field: string, message: string]>([
+  [{ bountyName: "", title: "" }, "bountyName", "请填写悬赏名称，例如：榕帆集"],
+  [{ title: "一二三四五六七八九十一" }, "title", "悬赏标题不能超过10个字"],
+  [{ title: "😀".repeat(10), unitReward: "0.09" }, "unitReward", "单份赏金不能低于0.10元"],
+  [{ unitReward: "10000.01" }, "unitReward", "单份赏金不能超过10000元"],
+  [{ totalSlots: 9 }, "totalSlots", "悬赏名额不能少于10个"],
+  [{ totalSlots: 2 ** 40 }, "totalSlots", "悬赏名额不能超过100000个"],
+  [{ reviewLimitMinutes: 4321 }, "reviewLimitMinutes", "审核时限不能超过3天"],
+  [{ repeatMode: "daily", repeatMax: 4 }, "repeatMax", "请选择每日一次的持续天数"],
+  [{ regionMode: "specified" }, "regions", "选择指定地区后必须填写允许地区"],
+  [{ taskUrl: "javascript:alert(1)" }, "taskUrl", "请填写完整的任务网址"],
+  [before({ type: "url", asset: "example.com" }), "stepDetails", "请填写第1步的完整网址"],
+  [before({ type: "qr" }), "stepDetails", "请上传第1步的二维码"],
+  [before({ type: "copy" }), "stepDetails", "请填写第1步需要复制的数据"],
+  [
+    { stepDetails: [{ ...screenshot, type: "image" }] },
+    "stepDetails",
+    "任务步骤中至少要添加一步“收集截图”，才能提交发布",
+  ],
+])("form and server refuse alike, case %#", async (form, field, message) => {
+  expect(publishingFault({ ...filledForm, ...form })).toMatchObject({ field, message });
+  const draft = await newDraft(server);
+  const edited = await draft.edit(form);
+  const reply = edited.statusCode === 200 ? await draft.submit() : edited;
+  expect(reply.json().error).toMatchObject({ code: "INPUT_INVALID", message, details: { field } });
+  expect(await draft.balance()).toBe(100_00);
+});
+
+test("a short wallet and another sum charge nothing; two tabs and a lost reply charge once", async () => {
+  const draft = await newDraft(server, {}, 10_00);
+  expect((await draft.submit({ expectedChargeCents: 22_60 })).json().error).toEqual({
+    code: "VERSION_CONFLICT",
+    message: "费用已更新，请核对后重新提交",
+    details: { requiredCents: 23_00 },
+  });
+  expect((await draft.submit()).json().error).toEqual({
+    code: "BALANCE_INSUFFICIENT",
+    message: "悬赏钱包余额不足，还差 ¥13.00",
+    details: { requiredCents: 23_00 },
+  });
+  expect(await draft.shown()).toMatchObject({ status: "draft", version: 1, rewardBudgetCents: 0 });
+
+  await fund(server, draft.publisher, { bountyCents: 90_00 });
+  const press = (idempotencyKey: string) => draft.submit({ expectedVersion: 1, idempotencyKey });
+  const replies = await Promise.all(["a", "a", "b", "b"].map(press));
+  expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 200, 409, 409]);
+  expect(await draft.balance()).toBe(77_00);
+  expect((await draft.edit({})).json().error.message).toBe("修改内容正在平台审核，请等待审核结果");
+});
+
+test("a rejected listing is refunded and corrected, and the rejection's repetition leaves the correction alone", async () => {
+  const draft = await newDraft(server, { unitReward: "1.50", device: "ios" });
+  const { version } = (await draft.submit()).json().task;
+  expect(await draft.balance()).toBe(100_00 - 17_25);
+  await draft.decide("reject");
+  expect(await draft.shown()).toMatchObject({ status: "rejected", platformReason: "步骤不清楚" });
+  expect(await draft.balance()).toBe(100_00);
+  expect((await draft.decide("approve")).json().error.message).toMatch(/^该任务已由榕帆运营于 .+ 驳回$/);
+
+  await draft.edit({ unitReward: "1.00", totalSlots: 20 });
+  await draft.submit({ expectedChargeCents: 23_00 });
+  expect((await draft.decide("reject", { expectedVersion: version })).statusCode).toBe(200);
+  expect((await draft.decide("approve", { expectedVersion: version })).json().error.code).toBe(
+    "VERSION_CONFLICT",
+  );
+  await draft.decide("approve");
+  expect(await draft.shown()).toMatchObject({
+    status: "active",
+    availableSlots: 20,
+    device: "ios",
+    platformReason: "",
+  });
+  expect(await draft.balance()).toBe(77_00);
+
+  const log = (await draft.publisher.ask("GET", `/publisher/tasks/${draft.id}/operations`)).json().items;
+  expect(log.map(({ operation }: { operation: string }) => operation).join(" ")).toBe(
+    "platform-approved task-submit platform-rejected task-submit task-draft",
+  );
+});
+
+test("a batch skips what has changed; a new name enters the library once, with its first approval", async () => {
+  const drafts = await Promise.all(
+    ["Ｎew App", "newapp", "NewApp Pro"].map((bountyName) => newDraft(server, { bountyName })),
+  );
+  for (const draft of drafts) await draft.submit();
+  const { administrator, publisher, create } = await newDraft(server);
+  const names = async () => (await publisher.ask("GET", "/project-names?search=NEW")).json().items;
+  expect(await names()).toEqual([]);
+  const queue = (await administrator.ask("GET", "/admin/tasks/review-queue")).json().items;
+  expect(queue.at(-1)).toMatchObject({ bountyName: "NewApp Pro", version: 2, description: "注册后截图" });
+
+  const taskIds = [...drafts, ...drafts].map(({ id }) => id);
+  const batch = { decision: "approve", taskIds, expectedVersions: [2, 2, 1, 2, 2, 1] };
+  expect((await administrator.ask("POST", "/admin/tasks/batch-review", batch)).json()).toEqual({
+    updatedCount: 2,
+  });
+  const [{ name }, ...others] = await names();
+  expect(others).toEqual([]);
+  const shown = await Promise.all(drafts.map((draft) => draft.shown()));
+  expect(shown.map(({ bountyName }) => bountyName)).toEqual([name, name, "NewApp Pro"]);
+  expect((await create({ bountyName: "N E W A P P" })).json().task.bountyName).toBe(name);
+});
+
+test("a copy names its source's pictures whatever the host, and outlives it; other addresses are refused", async () => {
+  const source = await newDraft(server);
+  const pictureOf = async ({ shown }: typeof source) => (await shown()).stepDetails[0]?.asset ?? "";
+  const { pathname } = new URL(await pictureOf(source));
+  const copy = (asset: string) =>
+    source.create({ intent: "clone", sourceTaskId: source.id, stepDetails: [{ ...screenshot, asset }] });
+  for (const foreign of ["https://example.com/a.png", await pictureOf(await newDraft(server))]) {
+    expect((await copy(foreign)).json().error.message).toBe("请重新上传第1步的图片");
+  }
+  const { task } = (await copy(`https://elsewhere.example${pathname}`)).json();
+  expect(task.stepDetails[0].asset).toBe(await pictureOf(source));
+
+  for (const _ of ["once", "again"]) {
+    expect((await source.publisher.ask("DELETE", `/publisher/tasks/${source.id}`)).statusCode).toBe(200);
+  }
+  expect((await source.publisher.ask("GET", "/publisher/tasks")).json().items).toMatchObject([
+    { id: task.id },
+  ]);
+  expect((await server.app.inject(pathname)).statusCode).toBe(200);
+});
+
+test("publishing needs a verified name, and a running task is neither edited nor removed", async () => {
+  const stranger = await server.newUser();
+  const body = { ...filledForm, intent: "create", idempotencyKey: "unverified" };
+  expect((await stranger.ask("POST", "/tasks", body)).json().error.code).toBe("REAL_NAME_REQUIRED");
+  const listing = await newListing(server);
+  expect((await listing.edit({ title: "换个内容" })).statusCode).toBe(409);
+  expect((await listing.publisher.ask("DELETE", `/publisher/tasks/${listing.id}`)).statusCode).toBe(409);
+});
+
+test("what the platform never approved does not become public by being ended", async () => {
+  const draft = await newDraft(server);
+  await draft.submit();
+  await draft.decide("reject");
+  expect((await draft.operate("end")).json()).toMatchObject({ task: { status: "ended" }, refundedCents: 0 });
+  const stranger = await server.newUser();
+  expect((await stranger.ask("GET", `/tasks/${draft.id}`)).statusCode).toBe(404);
+  expect((await stranger.ask("GET", `/users/${draft.publisher.id}/store`)).json().store.tasks).toEqual([]);
+});

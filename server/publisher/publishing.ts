@@ -1,0 +1,127 @@
+import { eq } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { CreateTask, EditTask, RemoveTask, SubmitTask, type TaskBody } from "../../contract/publishing";
+import { yuanText } from "../../rules/money";
+import { excessFault, publishingFault } from "../../rules/publishing-checks";
+import { slotsCharge, unitRewardCents } from "../../rules/task-charges";
+import { allows } from "../../rules/task-states";
+import { checkSwitch } from "../account/system-config";
+import { findUser } from "../account/users";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { recordTaskOperation } from "../audit";
+import { clock } from "../clock";
+import { only, type Tx } from "../database/connection";
+import { tasks } from "../database/schema";
+import { benefitsInForce } from "../money/benefits-in-force";
+import { notifyAdministrators } from "../notices";
+import { conflict, notFound, Refusal } from "../refusal";
+import type { Task } from "../tasks/locks";
+import { knownSpelling } from "../tasks/project-names";
+import { transact } from "../transact";
+import { changeTask, checkVersion, findOwnTask, lockAnyTask, lockOwnTask } from "./own-task";
+import { ownTaskReply } from "./own-task-reply";
+import { storedSteps } from "./step-pictures";
+import { bodyOf, columnsOf, refuseFault } from "./task-body";
+import { payForTask } from "./task-funds";
+
+const withPictures = { bodyLimit: 30_000_000 };
+
+export const publishingRoutes: Routes = async (app) => {
+  answer(app, CreateTask, transact(createDraft), withPictures);
+  answer(app, EditTask, transact(edit), withPictures);
+  answer(app, SubmitTask, transact(submitForReview));
+  answer(app, RemoveTask, transact(remove));
+};
+
+export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>) {
+  const { user, body, origin } = asked;
+  await checkSwitch(tx, "taskPublishingEnabled");
+  await checkRealName(tx, user.id);
+  if (body.sourceTaskId) await findOwnTask(tx, body.sourceTaskId, user.id);
+  const columns = await draftColumns(tx, asked, body);
+  const draft = await only(
+    tx
+      .insert(tasks)
+      .values({ ...columns, publisherId: user.id })
+      .returning(),
+  );
+  await recordTaskOperation(tx, draft.id, "task-draft", draft.title, user.id);
+  return { task: await ownTaskReply(tx, draft.id, origin) };
+}
+
+async function edit(tx: Tx, asked: Asked<typeof EditTask>) {
+  const { user, params, body, origin } = asked;
+  const task = await lockOwnTask(tx, params.id, user.id);
+  if (!allows(task, "edit")) throw notChangeable(task);
+  checkVersion(task, body.expectedVersion);
+  const columns = await draftColumns(tx, asked, { ...bodyOf(task), ...body });
+  await changeTask(tx, task, { ...columns, termsVersion: task.version + 1 });
+  return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+async function draftColumns(tx: Tx, asked: Pick<Asked, "user" | "storage">, body: TaskBody) {
+  refuseFault(excessFault(body));
+  const bountyName = await knownSpelling(tx, body.bountyName);
+  return columnsOf({ ...body, bountyName, stepDetails: await storedSteps(tx, asked, body.stepDetails) });
+}
+
+export async function submitForReview(tx: Tx, { user, params, body, origin }: Asked<typeof SubmitTask>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  if (!allows(task, "submit")) throw notChangeable(task);
+  checkVersion(task, body.expectedVersion);
+  await checkRealName(tx, user.id);
+  refuseFault(publishingFault(bodyOf(task)));
+
+  const benefits = await benefitsInForce(tx, user.id);
+  const charge = slotsCharge(unitRewardCents(task), task.totalSlots, benefits.publisherServiceFeeBps);
+  const submitted = await changeTask(tx, task, {
+    status: "platform_review",
+    submittedAt: clock.now(),
+    rewardBudgetCents: charge.rewardCents,
+    serviceFeeCents: charge.feeCents,
+    refundedCents: 0,
+    feeBps: benefits.publisherServiceFeeBps,
+    benefits,
+    priority: benefits.priorityReview,
+  });
+  await payForTask(tx, submitted, {
+    kind: "task_publish_payment",
+    charge,
+    expectedCents: body.expectedChargeCents,
+    detail: { quantity: charge.quantity, unitRewardCents: unitRewardCents(task) },
+  });
+  const line = `${task.title} · 支付 ¥${yuanText(charge.totalCents)}`;
+  await recordTaskOperation(tx, task.id, "task-submit", line, user.id);
+  await askForReview(tx, task);
+  return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+export function askForReview(tx: Tx, { id, title, bountyName }: Task) {
+  return notifyAdministrators(tx, {
+    type: "task_status",
+    title: "任务待上架审核",
+    body: `${bountyName} · ${title}`,
+    entityType: "task",
+    entityId: id,
+  });
+}
+
+/** The row stays: the log, the ledger and sign-ups name it, and copies its pictures. */
+async function remove(tx: Tx, { user, params }: Asked<typeof RemoveTask>) {
+  const task = await lockAnyTask(tx, params.id);
+  if (task.publisherId !== user.id) throw notFound("任务不存在");
+  if (!allows(task, "remove")) throw conflict("只能删除草稿或已下架的任务记录");
+  if (!task.removedAt) await tx.update(tasks).set({ removedAt: clock.now() }).where(eq(tasks.id, task.id));
+  return {};
+}
+
+function notChangeable({ status }: Task) {
+  if (status === "platform_review") return conflict("修改内容正在平台审核，请等待审核结果");
+  return conflict("按平台规则，仅草稿或平台驳回的任务可以修改");
+}
+
+async function checkRealName(tx: Tx, userId: Id<"user">) {
+  const { identityStatus } = await findUser(tx, userId);
+  if (identityStatus !== "verified") throw new Refusal("REAL_NAME_REQUIRED", "请先完成实名认证");
+}

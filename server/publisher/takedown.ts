@@ -1,0 +1,138 @@
+import { and, eq, isNull, lte, notExists, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { chinaClock, chinaDay } from "../../rules/china-time";
+import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
+import { restoredStatus } from "../../rules/task-states";
+import { recordTaskOperation } from "../audit";
+import { type Case, updateCase } from "../cases";
+import { clock } from "../clock";
+import { type Database, only, type Tx } from "../database/connection";
+import { withoutValues } from "../database/query-error";
+import { caseStatements, cases, schedulePlans } from "../database/schema";
+import type { Task } from "../tasks/locks";
+import { inTransaction } from "../transact";
+import { changeTask, lockAnyTask } from "./own-task";
+import { askForReview } from "./publishing";
+import { refundUpheld } from "./task-funds";
+import { endTask, leaveOffer, tellPublisher } from "./task-status";
+
+/* A takedown and its statements change only while their task is locked. */
+
+interface Charges {
+  code: string;
+  reason: string;
+  penalty: string;
+  canRectify: boolean;
+}
+
+/** Slots, money and running orders stay as they are. */
+export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id<"user">): Promise<Case> {
+  const { code, reason, penalty, canRectify } = charges;
+  const now = clock.now();
+  const deadline = addHours(now, APPEAL_HOURS);
+  await leaveOffer(tx, task, { status: "violated", statusBefore: task.status, platformReason: reason });
+  await tx
+    .update(schedulePlans)
+    .set({ enabled: false, lastStatus: "paused", lastMessage: "任务已违规下架，计划已停用" })
+    .where(and(eq(schedulePlans.taskId, task.id), eq(schedulePlans.enabled, true)));
+  await recordTaskOperation(tx, task.id, "task-violated", `${task.title} · ${reason}`, actorId);
+  const answers = canRectify ? "提交整改或申诉" : "提交申诉";
+  const until = `${chinaDay(deadline)} ${chinaClock(deadline)}`;
+  await tellPublisher(
+    tx,
+    task,
+    "critical",
+    "任务已违规下架",
+    `已违规下架：${reason}。可在 ${until} 前${answers}。`,
+  );
+  const opened = tx.insert(cases).values({
+    type: "task_violation",
+    caseNo: sql`${`WG${chinaDay(now).replaceAll("-", "")}`} || lpad(nextval('case_numbers')::text, 5, '0')`,
+    status: "open",
+    userId: task.publisherId,
+    taskId: task.id,
+    category: code,
+    reason,
+    detail: { penalty, canRectify, fundStatus: "platform_reviewing" },
+    deadline,
+  });
+  return only(opened.returning());
+}
+
+/** How a takedown ends; without an actor its deadline has passed. */
+interface Ruling {
+  resolution: string;
+  actorId?: Id<"user">;
+}
+
+/** Top time and plans do not come back. */
+export async function restore(tx: Tx, task: Task, takedown: Case, ruling: Ruling) {
+  await decide(tx, takedown, ruling, {
+    status: "restored",
+    detail: { ...takedown.detail, fundStatus: "in_use" },
+  });
+  const status = restoredStatus(task.statusBefore ?? "paused", task);
+  const pausedAt = status === "paused" ? (task.pausedAt ?? clock.now()) : null;
+  const restored = await changeTask(tx, task, { status, pausedAt, statusBefore: null, platformReason: "" });
+  const line = `${task.title} · ${ruling.resolution}`;
+  await recordTaskOperation(tx, task.id, "task-violation-restored", line, ruling.actorId);
+  await tellPublisher(tx, task, "success", "违规处置已解除", `的违规处置已解除：${ruling.resolution}`);
+  if (status === "ended") await endTask(tx, restored);
+  if (status === "platform_review") await askForReview(tx, restored);
+}
+
+/** The task stays down for good. */
+export async function uphold(tx: Tx, task: Task, takedown: Case, ruling: Ruling) {
+  const now = clock.now();
+  const deadline = takedown.deadline && takedown.deadline < now ? takedown.deadline : now;
+  await decide(tx, takedown, ruling, { status: "upheld", deadline });
+  const line = `${task.title} · ${ruling.resolution}`;
+  await recordTaskOperation(tx, task.id, "task-violation-upheld", line, ruling.actorId);
+  const refund = "未使用的赏金与服务费在订单全部结束后退回悬赏钱包。";
+  await tellPublisher(tx, task, "warning", "维持违规下架", `维持违规下架：${ruling.resolution}。${refund}`);
+  await refundUpheld(tx, await changeTask(tx, task, {}));
+}
+
+/** Statements that still wait share the outcome. */
+async function decide(tx: Tx, takedown: Case, { resolution, actorId }: Ruling, changes: Partial<Case>) {
+  const decidedAt = clock.now();
+  await updateCase(tx, takedown, { ...changes, resolution, decidedBy: actorId ?? null, decidedAt });
+  await tx
+    .update(caseStatements)
+    .set({ status: changes.status === "restored" ? "approved" : "rejected", resolution, decidedAt })
+    .where(and(eq(caseStatements.caseId, takedown.id), eq(caseStatements.status, "pending")));
+}
+
+/** Open takedowns whose time has run out with no statement waiting. */
+export function lapsedTakedowns(db: Database | Tx, among: { userId?: Id<"user">; taskId?: Id<"task"> }) {
+  const waiting = db
+    .select({ id: caseStatements.id })
+    .from(caseStatements)
+    .where(and(eq(caseStatements.caseId, cases.id), eq(caseStatements.status, "pending")));
+  return db
+    .select()
+    .from(cases)
+    .where(
+      and(
+        eq(cases.type, "task_violation"),
+        isNull(cases.decidedAt),
+        lte(cases.deadline, clock.now()),
+        notExists(waiting),
+        among.userId && eq(cases.userId, among.userId),
+        among.taskId && eq(cases.taskId, among.taskId),
+      ),
+    );
+}
+
+/** Of one publisher, or as a sweep of all. */
+export async function upholdLapsedTakedowns(db: Database, userId?: Id<"user">) {
+  for (const { id, taskId } of await lapsedTakedowns(db, { userId })) {
+    if (!taskId) continue;
+    await inTransaction(db, async (tx) => {
+      const task = await lockAnyTask(tx, taskId);
+      // The publisher, or another process, may have been faster.
+      const [takedown] = await lapsedTakedowns(tx, { taskId });
+      if (takedown) await uphold(tx, task, takedown, { resolution: "申诉期限已结束" });
+    }).catch((error) => console.error(`deadline of ${id} failed:`, withoutValues(error)));
+  }
+}

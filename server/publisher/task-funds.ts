@@ -1,0 +1,89 @@
+import { and, eq } from "drizzle-orm";
+import type { LedgerDetail } from "../../contract/wallet";
+import { unusedFunds, yuanText } from "../../rules/money";
+import type { Charge } from "../../rules/task-charges";
+import { updateCase } from "../cases";
+import { only, type Tx } from "../database/connection";
+import { cases, tasks, wallets } from "../database/schema";
+import { move } from "../money/move";
+import { Refusal } from "../refusal";
+import type { Task } from "../tasks/locks";
+
+interface Payment {
+  kind: "task_publish_payment" | "task_adjust";
+  charge: Charge;
+  /** The sum on the button that was pressed */
+  expectedCents: number | undefined;
+  detail: LedgerDetail;
+}
+
+/** Takes a charge from the bounty balance, for the version of the task that it has just bought. */
+export async function payForTask(tx: Tx, task: Task, { kind, charge, expectedCents, detail }: Payment) {
+  const { totalCents } = charge;
+  const details = { requiredCents: totalCents };
+  if (expectedCents !== undefined && expectedCents !== totalCents) {
+    throw new Refusal("VERSION_CONFLICT", "费用已更新，请核对后重新提交", { details });
+  }
+  const { bountyCents } = await only(
+    tx.select().from(wallets).where(eq(wallets.userId, task.publisherId)).for("no key update"),
+  );
+  if (bountyCents < totalCents) {
+    const missing = yuanText(totalCents - bountyCents);
+    throw new Refusal("BALANCE_INSUFFICIENT", `悬赏钱包余额不足，还差 ¥${missing}`, { details });
+  }
+  await move(tx, task.publisherId, {
+    wallet: "bounty",
+    kind,
+    amountCents: -totalCents,
+    sourceKey: `publish:${task.id}:${task.version}`,
+    taskId: task.id,
+    detail: {
+      taskTitle: task.title,
+      ...detail,
+      feeBasisPoints: task.feeBps ?? 0,
+      totalPaymentCents: totalCents,
+    },
+  });
+}
+
+/** One ledger entry for everything that was paid in and neither used nor refunded. */
+export async function refundUnused(
+  tx: Tx,
+  task: Task,
+  kind: "task_unused_refund" | "task_end_refund",
+  reason: string,
+): Promise<number> {
+  const { totalCents, rewardCents, feeCents } = unusedFunds(task);
+  if (totalCents === 0) return 0;
+  await tx
+    .update(tasks)
+    .set({ refundedCents: task.refundedCents + totalCents })
+    .where(eq(tasks.id, task.id));
+  await move(tx, task.publisherId, {
+    wallet: "bounty",
+    kind,
+    amountCents: totalCents,
+    sourceKey: `refund:${task.id}:${task.version}`,
+    taskId: task.id,
+    detail: {
+      taskTitle: task.title,
+      reason,
+      ...(rewardCents > 0 && { refundRewardCents: rewardCents }),
+      ...(feeCents > 0 && { refundFeeCents: feeCents }),
+      refundTotalCents: totalCents,
+    },
+  });
+  return totalCents;
+}
+
+/** The money of a task that stays down comes back once no order can claim any of it, whichever happens last. */
+export async function refundUpheld(tx: Tx, task: Task) {
+  if (task.status !== "violated" || task.availableSlots + task.completedCount < task.totalSlots) return;
+  const [upheld] = await tx
+    .select()
+    .from(cases)
+    .where(and(eq(cases.taskId, task.id), eq(cases.type, "task_violation"), eq(cases.status, "upheld")));
+  if (!upheld) return;
+  await updateCase(tx, upheld, { detail: { ...upheld.detail, fundStatus: "refunded" } });
+  await refundUnused(tx, task, "task_end_refund", "违规处置生效，退回未使用的赏金与服务费");
+}
