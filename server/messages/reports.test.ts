@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { bytesOf, upload } from "../files/picture-testing";
 import { notifyUser } from "../notices";
+import { openOrder } from "../tasks/order-testing";
 import { openTestServer, type TestUser } from "../testing";
 
 const server = await openTestServer();
@@ -66,8 +67,8 @@ test("a report reaches the administrators with its pictures, and its reporter le
 });
 
 test("the report of a conversation accuses its other side", async () => {
-  const [publisher, member] = await Promise.all([server.newUser(), server.newUser()]);
-  const task = await server.publish({ publisherId: publisher.id });
+  const { publisher, worker: member, task, signUp } = await openOrder(server);
+  await signUp();
   const opened = await member.ask("POST", "/conversations", { taskId: task.id, peerId: publisher.id });
   const about = { targetType: "conversation", targetId: opened.json().conversation.id, category: "辱骂骚扰" };
   for (const user of [publisher, member]) {
