@@ -12,7 +12,7 @@ export const personal: Area = {
   actions: [...personalActions, ...wechatActions],
   entries: {
     profile: () => openPersonalPage(),
-    "real-name": openRealName,
+    "real-name": ({ returnTo }) => openRealName(returnTo),
     "bind-alipay": () => openPersonalPage("alipay"),
     "bind-wechat": () => openPersonalPage("wechat"),
   },

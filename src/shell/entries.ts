@@ -1,8 +1,15 @@
 import { onInside } from "../common/dom";
 import { showToast } from "./toast";
 
+interface Way {
+  /** The record to show. Without one the page opens at its beginning. */
+  id?: string;
+  /** Brings the user back to where the way began. */
+  returnTo?: () => void;
+}
+
 /** Pages that any area may lead to by name, without knowing whose they are. */
-export type Entries = Record<string, (returnTo?: () => void) => unknown>;
+export type Entries = Record<string, (way: Way) => unknown>;
 
 let entries: Partial<Entries> = {};
 
@@ -13,8 +20,7 @@ export function startEntries(all: Entries) {
   );
 }
 
-/** `returnTo` brings the user back to where the way began. */
-export function openEntry(name: string, returnTo?: () => void) {
+export function openEntry(name: string, way: Way = {}) {
   const open = entries[name];
-  return open ? open(returnTo) : showToast("该功能即将开放，敬请期待");
+  return open ? open(way) : showToast("该功能即将开放，敬请期待");
 }

@@ -135,7 +135,7 @@ function openBinding(method: PayoutMethod) {
 /** Leads to the verification, and from there back to the form that is open now, with what was typed. */
 export function verifyPerson() {
   letFormWait({ type: view.wallet, mode: view.mode });
-  openEntry("real-name", returnToForm);
+  openEntry("real-name", { returnTo: returnToForm });
 }
 
 function drawWallet() {
