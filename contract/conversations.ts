@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Empty, IdempotencyKey, Iso, idOf, listOf, pathId, UserRef } from "./common";
+import { Empty, IdempotencyKey, Iso, idOf, Limit, listOf, nullable, pathId, UserRef } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const TaskConversation = Type.Object({
@@ -33,7 +33,19 @@ export type ConversationMessage = Static<typeof ConversationMessage>;
 
 export const ListConversations = {
   route: "GET /conversations",
-  response: { 200: listOf(TaskConversation) },
+  querystring: Type.Object({
+    limit: Type.Optional(Limit),
+    before: Type.Optional(Type.String({ maxLength: 200 })),
+  }),
+  response: {
+    200: Type.Object({
+      items: Type.Array(TaskConversation),
+      nextBefore: nullable(Type.String()),
+      /** of all pages, as is the number of unread messages */
+      total: Type.Integer(),
+      unreadCount: Type.Integer(),
+    }),
+  },
 } satisfies Endpoint;
 
 export const OpenConversation = {
@@ -50,6 +62,8 @@ export const CountUnreadMessages = {
 export const ListMessages = {
   route: "GET /conversations/:id/messages",
   params: pathId<"conversation">(),
+  /** `after`: the last one that the reader has; an open chat asks every few seconds */
+  querystring: Type.Object({ after: Type.Optional(idOf<"message">()) }),
   response: { 200: listOf(ConversationMessage) },
 } satisfies Endpoint;
 

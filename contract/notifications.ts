@@ -22,7 +22,7 @@ export const Severity = Type.Enum(["info", "success", "warning", "critical"]);
 export type Severity = Static<typeof Severity>;
 
 /** A message from platform staff to one user */
-const OfficialMessage = Type.Object({
+export const OfficialMessage = Type.Object({
   id: idOf<"notice">(),
   type: MessageType,
   title: Type.String(),
@@ -31,10 +31,13 @@ const OfficialMessage = Type.Object({
   /** absent while unread */
   readAt: Type.Optional(Iso),
 });
+export type OfficialMessage = Static<typeof OfficialMessage>;
 
 export const Notification = Type.Object({
   ...OfficialMessage.properties,
   severity: Severity,
+  /** What it is about, and so where it leads */
+  data: nullable(Type.Object({ entityType: Type.String(), entityId: Type.String() })),
 });
 export type Notification = Static<typeof Notification>;
 
@@ -66,6 +69,8 @@ export const MarkNotificationRead = {
 
 export const MarkAllNotificationsRead = {
   route: "POST /notifications/read-all",
+  /** The newest one that the reader has before them: what came later stays unread. */
+  body: Type.Object({ throughId: Type.Optional(idOf<"notice">()) }),
   response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
 } satisfies Endpoint;
 

@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { chatReportReasons, taskReportReasons } from "../rules/choices";
-import { IdempotencyKey, Iso, idOf, listOf } from "./common";
+import { IdempotencyKey, Iso, idOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const ReportTarget = Type.Enum(["task", "conversation"]);
@@ -44,9 +44,4 @@ export const FileReport = {
     }),
   ]),
   response: { 200: Type.Object({ report: Report }) },
-} satisfies Endpoint;
-
-export const ListOwnReports = {
-  route: "GET /reports/mine",
-  response: { 200: listOf(Report) },
 } satisfies Endpoint;

@@ -1,4 +1,4 @@
-import { and, desc, eq, or, type SQL, sql } from "drizzle-orm";
+import { and, desc, eq, inArray, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { ConversationMessage, TaskConversation } from "../../contract/conversations";
 import { userReference, userReferenceColumns } from "../account/user-reference";
@@ -6,12 +6,12 @@ import type { Database, Tx } from "../database/connection";
 import { conversations, messages, tasks, users } from "../database/schema";
 import { picturePath } from "../files/picture-address";
 
-/** Conversations as one of their two sides sees them, latest activity first; or only the one named. */
+/** Some of the user's conversations as that side sees them, latest activity first. */
 export async function conversationReplies(
   db: Database | Tx,
   userId: Id<"user">,
   origin: string,
-  onlyId?: Id<"conversation">,
+  ids: Id<"conversation">[],
 ): Promise<TaskConversation[]> {
   const rows = await db
     .select({
@@ -28,7 +28,7 @@ export async function conversationReplies(
       sql`${users.id} = CASE WHEN ${conversations.memberId} = ${userId} THEN ${conversations.publisherId} ELSE ${conversations.memberId} END`,
     )
     .leftJoin(messages, eq(messages.id, conversations.lastMessageId))
-    .where(and(isTakingPart(userId), onlyId && eq(conversations.id, onlyId)))
+    .where(and(isTakingPart(userId), inArray(conversations.id, ids)))
     .orderBy(desc(conversations.updatedAt), desc(conversations.id));
   return rows.map(({ conversation, taskTitle, peer, lastMessage, unreadCount }) => ({
     id: conversation.id,
@@ -56,20 +56,22 @@ export function isTakingPart(userId: Id<"user">) {
 
 /** How many of the other side's messages stand behind the user's read mark. */
 export function unreadMessages(userId: Id<"user">): SQL<number> {
-  const mark = sql`CASE WHEN ${conversations.memberId} = ${userId} THEN ${conversations.memberRead} ELSE ${conversations.publisherRead} END`;
-  return sql<number>`(
+  const own = sql`CASE WHEN ${conversations.memberId} = ${userId} THEN ${conversations.memberRead} ELSE ${conversations.publisherRead} END`;
+  const mark = sql`coalesce(${own}, '00000000-0000-0000-0000-000000000000')`;
+  // Most conversations are read to their end, and then nothing has to be counted.
+  return sql<number>`CASE WHEN ${conversations.lastMessageId} > ${mark} THEN (
     SELECT count(*)::int FROM messages unread
-    WHERE unread.thread_id = ${conversations.id} AND unread.author_id <> ${userId}
-      AND unread.id > coalesce(${mark}, '00000000-0000-0000-0000-000000000000')
-  )`;
+    WHERE unread.thread_id = ${conversations}.id AND unread.author_id <> ${userId} AND unread.id > ${mark}
+  ) ELSE 0 END`;
 }
 
 export function messageReply(message: typeof messages.$inferSelect, origin: string): ConversationMessage {
+  const [fileId] = message.files;
   return {
     id: message.id,
     senderId: message.authorId,
     type: message.type as ConversationMessage["type"],
-    content: message.fileId ? origin + picturePath(message.fileId) : message.content,
+    content: fileId ? origin + picturePath(fileId) : message.content,
     createdAt: message.createdAt.toISOString(),
   };
 }

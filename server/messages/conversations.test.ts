@@ -26,6 +26,7 @@ const unread = async (user: TestUser) => {
   ]);
   const counts = list.json().items.map(({ unreadCount }: { unreadCount: number }) => unreadCount);
   expect(counts.reduce((sum: number, each: number) => sum + each, 0)).toBe(count.json().count);
+  expect(list.json().unreadCount).toBe(count.json().count);
   return counts;
 };
 
@@ -77,6 +78,8 @@ test("a read mark covers what was shown and never moves back", async () => {
   const own = (await send(publisher, id, "三")).json().message;
   await send(worker, id, "四");
   expect(await textsOf(publisher, id)).toEqual(["一", "二", "三", "四"]);
+  const later = await publisher.ask("GET", `/conversations/${id}/messages?after=${second.id}`);
+  expect(later.json().items).toMatchObject([{ content: "三" }, { content: "四" }]);
 
   const read = (throughMessageId?: string) =>
     publisher.ask("POST", `/conversations/${id}/read`, { throughMessageId });
@@ -90,6 +93,34 @@ test("a read mark covers what was shown and never moves back", async () => {
     expect(await unread(publisher)).toEqual([left]);
   }
   expect(await unread(worker)).toEqual([1]);
+});
+
+test("conversations come in pages that hold while others write, with the sums of all", async () => {
+  const publisher = await server.newUser();
+  const task = await server.publish({ publisherId: publisher.id });
+  const talks = [];
+  for (const text of ["一", "二", "三", "四"]) {
+    const worker = await server.newUser();
+    await worker.ask("POST", `/tasks/${task.id}/applications`, {
+      idempotencyKey: "1",
+      expectedTaskVersion: 1,
+    });
+    const opened = await worker.ask("POST", "/conversations", { taskId: task.id, peerId: publisher.id });
+    const say = (content: string) => send(worker, opened.json().conversation.id, content);
+    await say(text);
+    talks.push(say);
+  }
+  const page = async (before = "") =>
+    (await publisher.ask("GET", `/conversations?limit=2&before=${before}`)).json();
+  const ending = (...texts: string[]) => texts.map((content) => ({ lastMessage: { content } }));
+  const first = await page();
+  expect(first).toMatchObject({ items: ending("四", "三"), total: 4, unreadCount: 4 });
+  await talks[2]?.("五");
+  expect(await page(first.nextBefore)).toMatchObject({
+    items: ending("二", "一"),
+    nextBefore: null,
+    unreadCount: 5,
+  });
 });
 
 test("a message whose reply was lost and that is sent again is one message", async () => {

@@ -1,4 +1,4 @@
-import { and, eq, inArray, sql } from "drizzle-orm";
+import { and, count, desc, eq, inArray, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import {
   CountUnreadMessages,
@@ -7,10 +7,10 @@ import {
   OpenConversation,
 } from "../../contract/conversations";
 import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
+import { type Asked, limitOf } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, conversations, messages, tasks } from "../database/schema";
-import { conflict, notFound } from "../refusal";
+import { conflict, invalid, notFound } from "../refusal";
 import { liveStatuses } from "../tasks/task-list";
 import { read, transact } from "../transact";
 import { conversationReplies, isTakingPart, unreadMessages } from "./conversation-reply";
@@ -22,8 +22,36 @@ export const conversationRoutes: Routes = async (app) => {
   answer(app, MarkConversationRead, transact(markRead));
 };
 
-async function listConversations(db: Database, { user, origin }: Asked<typeof ListConversations>) {
-  return { items: await conversationReplies(db, user.id, origin) };
+async function listConversations(db: Database, { user, query, origin }: Asked<typeof ListConversations>) {
+  const limit = limitOf(query, 100, 50);
+  const { id, updatedAt } = conversations;
+  const [places, totals] = await Promise.all([
+    db
+      .select({ id, updatedAt })
+      .from(conversations)
+      .where(and(isTakingPart(user.id), query.before ? isBefore(query.before) : undefined))
+      .orderBy(desc(updatedAt), desc(id))
+      .limit(limit + 1),
+    totalsOf(db, user.id),
+  ]);
+  const ids = places.slice(0, limit).map((place) => place.id);
+  const last = places.length > limit ? places[limit - 1] : undefined;
+  return {
+    items: await conversationReplies(db, user.id, origin, ids),
+    nextBefore: last ? `${last.updatedAt.getTime()}_${last.id}` : null,
+    ...totals,
+  };
+}
+
+function isBefore(cursor: string) {
+  const [, time, id] = /^(\d{1,14})_([\da-f-]{36})$/.exec(cursor) ?? [];
+  if (!id) throw invalid("列表已变化，请刷新后重试");
+  return sql`(${conversations.updatedAt}, ${conversations.id}) < (${new Date(Number(time))}, ${id})`;
+}
+
+function totalsOf(db: Database, userId: Id<"user">) {
+  const unreadCount = sql<number>`coalesce(sum(${unreadMessages(userId)}), 0)::int`;
+  return only(db.select({ total: count(), unreadCount }).from(conversations).where(isTakingPart(userId)));
 }
 
 async function openConversation(tx: Tx, { user, body, origin }: Asked<typeof OpenConversation>) {
@@ -37,17 +65,16 @@ async function openConversation(tx: Tx, { user, body, origin }: Asked<typeof Ope
 
   const pair = and(eq(conversations.taskId, task.id), eq(conversations.memberId, memberId));
   const find = () => tx.select({ id: conversations.id }).from(conversations).where(pair);
-  let [found] = await find();
-  if (!found) {
+  if ((await find()).length === 0) {
     await checkApplication(tx, task.id, memberId, memberId === user.id);
     // Both sides may ask at once: the second finds what the first has made.
     await tx
       .insert(conversations)
       .values({ taskId: task.id, memberId, publisherId: task.publisherId })
       .onConflictDoNothing();
-    [found] = await find();
   }
-  return { conversation: await only(conversationReplies(tx, user.id, origin, found?.id)) };
+  const { id } = await only(find());
+  return { conversation: await only(conversationReplies(tx, user.id, origin, [id])) };
 }
 
 /** A worker writes while signed up or paid; a publisher may write to whoever has signed up. */
@@ -67,11 +94,7 @@ async function checkApplication(tx: Tx, taskId: Id<"task">, memberId: Id<"user">
 }
 
 async function countUnreadMessages(db: Database, { user }: Asked<typeof CountUnreadMessages>) {
-  const [total] = await db
-    .select({ count: sql<number>`coalesce(sum(${unreadMessages(user.id)}), 0)::int` })
-    .from(conversations)
-    .where(isTakingPart(user.id));
-  return { count: total?.count ?? 0 };
+  return { count: (await totalsOf(db, user.id)).unreadCount };
 }
 
 async function markRead(tx: Tx, { user, params, body }: Asked<typeof MarkConversationRead>) {

@@ -1,4 +1,4 @@
-import { and, desc, eq, isNotNull, isNull, lt, sql } from "drizzle-orm";
+import { and, desc, eq, isNotNull, isNull, lt, lte, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import {
   CountUnreadNotifications,
@@ -8,6 +8,7 @@ import {
   MarkNotificationRead,
   MarkOfficialMessageRead,
   type Notification,
+  type OfficialMessage,
   ReadOfficialMessage,
 } from "../../contract/notifications";
 import { answer, type Routes } from "../answer";
@@ -48,7 +49,7 @@ async function listNotifications(db: Database, { user, query }: Asked<typeof Lis
     .limit(limit + 1);
   const page = rows.slice(0, limit);
   return {
-    items: page.map(noticeReply),
+    items: page.map(notificationReply),
     nextBefore: rows.length > limit ? (page.at(-1)?.id ?? null) : null,
   };
 }
@@ -58,14 +59,20 @@ async function countUnread(db: Database, { user }: Asked<typeof CountUnreadNotif
 }
 
 async function markNotificationRead(tx: Tx, { user, params }: Asked<typeof MarkNotificationRead>) {
-  return { notification: noticeReply(await markOne(tx, user.id, "user", params.id)) };
+  return { notification: notificationReply(await markOne(tx, user.id, "user", params.id)) };
 }
 
-async function markAllRead(tx: Tx, { user }: Asked<typeof MarkAllNotificationsRead>) {
+async function markAllRead(tx: Tx, { user, body }: Asked<typeof MarkAllNotificationsRead>) {
   const marked = await tx
     .update(notices)
     .set({ readAt: clock.now() })
-    .where(and(inChannel(user.id, "user"), isNull(notices.readAt)));
+    .where(
+      and(
+        inChannel(user.id, "user"),
+        isNull(notices.readAt),
+        body.throughId && lte(notices.id, body.throughId),
+      ),
+    );
   return { updatedCount: marked.rowCount ?? 0 };
 }
 
@@ -115,7 +122,14 @@ function inChannel(userId: Id<"user">, channel: Channel) {
   return and(eq(notices.userId, userId), eq(notices.channel, channel));
 }
 
-function noticeReply({ id, type, severity, title, body, createdAt, readAt }: typeof notices.$inferSelect) {
-  const notice: Notification = { id, type, severity, title, body, createdAt: createdAt.toISOString() };
+type Notice = typeof notices.$inferSelect;
+
+function noticeReply({ id, type, title, body, createdAt, readAt }: Notice): OfficialMessage {
+  const notice = { id, type, title, body, createdAt: createdAt.toISOString() };
   return readAt ? { ...notice, readAt: readAt.toISOString() } : notice;
+}
+
+function notificationReply(notice: Notice): Notification {
+  const { severity, entityType, entityId } = notice;
+  return { ...noticeReply(notice), severity, data: entityType && entityId ? { entityType, entityId } : null };
 }

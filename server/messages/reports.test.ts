@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { bytesOf, upload } from "../files/picture-testing";
-import { notifyUser } from "../notices";
 import { openOrder } from "../tasks/order-testing";
 import { openTestServer, type TestUser } from "../testing";
 
@@ -56,10 +55,6 @@ test("a report reaches the administrators with its pictures, and its reporter le
     200, 200, 409,
   ]);
   expect((await administrator.ask("GET", "/admin/reports")).json().items).toEqual([]);
-  expect((await reporter.ask("GET", "/reports/mine")).json().items[0]).toMatchObject({
-    status: "resolved",
-    resolution: "已警告发布者",
-  });
   const [notice] = (await reporter.ask("GET", "/notifications")).json().items;
   expect(notice).toMatchObject({ type: "report", body: "已警告发布者" });
   // Notices for administrators stay out of their own messages.
@@ -82,32 +77,4 @@ test("the report of a conversation accuses its other side", async () => {
   }
   const { items } = (await (await server.newUser({ role: "admin" })).ask("GET", "/admin/reports")).json();
   expect(items).toMatchObject([member, publisher].map(({ publicId }) => ({ accused: { publicId } })));
-});
-
-test("notifications come in pages and are read one by one or all at once", async () => {
-  const [user, other] = await Promise.all([server.newUser(), server.newUser()]);
-  await server.db.transaction(async (tx) => {
-    for (const title of ["一", "二", "三", "四", "五"]) {
-      await notifyUser(tx, user.id, { type: "system", title, body: "" });
-    }
-  });
-  const page = async (query: string) => (await user.ask("GET", `/notifications?${query}`)).json();
-  const titles = ({ items }: { items: { title: string }[] }) => items.map(({ title }) => title).join("");
-  const first = await page("limit=2");
-  const second = await page(`limit=2&before=${first.nextBefore}`);
-  const third = await page(`limit=2&before=${second.nextBefore}`);
-  expect([titles(first), titles(second), titles(third), third.nextBefore]).toEqual([
-    "五四",
-    "三二",
-    "一",
-    null,
-  ]);
-
-  const { id } = first.items[0];
-  expect((await other.ask("POST", `/notifications/${id}/read`, {})).statusCode).toBe(404);
-  const { readAt } = (await user.ask("POST", `/notifications/${id}/read`, {})).json().notification;
-  expect((await user.ask("POST", `/notifications/${id}/read`, {})).json().notification.readAt).toBe(readAt);
-  expect(titles(await page("status=read"))).toBe("五");
-  expect((await user.ask("POST", "/notifications/read-all", {})).json()).toEqual({ updatedCount: 4 });
-  expect((await user.ask("GET", "/notifications/unread-count")).json()).toEqual({ count: 0 });
 });

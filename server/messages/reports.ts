@@ -1,22 +1,21 @@
-import { and, desc, eq, isNull } from "drizzle-orm";
+import { and, eq, isNull } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { FileReport, ListOwnReports, type Report } from "../../contract/reports";
+import { FileReport, type Report } from "../../contract/reports";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { thirtyAMinute } from "../attempts";
 import type { Case } from "../cases";
-import { type Database, only, type Tx } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { cases, conversations, tasks } from "../database/schema";
 import { takeFiles } from "../files/uploads";
 import { newId } from "../ids";
 import { notifyAdministrators } from "../notices";
 import { notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { transact } from "../transact";
 import { isTakingPart } from "./conversation-reply";
 
 export const reportRoutes: Routes = async (app) => {
   answer(app, FileReport, transact(fileReport), thirtyAMinute);
-  answer(app, ListOwnReports, read(listOwnReports));
 };
 
 async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
@@ -81,15 +80,6 @@ async function reportedTask(
           .where(and(eq(conversations.id, target.targetId as Id<"conversation">), isTakingPart(userId)));
   if (!found) throw notFound("举报对象不存在");
   return found.taskId;
-}
-
-async function listOwnReports(db: Database, { user }: Asked<typeof ListOwnReports>) {
-  const rows = await db
-    .select()
-    .from(cases)
-    .where(and(eq(cases.type, "report"), eq(cases.userId, user.id)))
-    .orderBy(desc(cases.id));
-  return { items: rows.map(reportReply) };
 }
 
 export function reportReply(report: Case): Report {

@@ -1,4 +1,4 @@
-import { and, desc, eq } from "drizzle-orm";
+import { and, desc, eq, gt } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
@@ -26,12 +26,12 @@ const BODY_BYTES = 42_000_000;
 const MEBIBYTE = 1024 * 1024;
 const SHOWN_MESSAGES = 500;
 
-async function listMessages(db: Database, { user, params, origin }: Asked<typeof ListMessages>) {
+async function listMessages(db: Database, { user, params, query, origin }: Asked<typeof ListMessages>) {
   await findConversation(db, params.id, user.id);
   const newest = await db
     .select()
     .from(messages)
-    .where(eq(messages.threadId, params.id))
+    .where(and(eq(messages.threadId, params.id), query.after && gt(messages.id, query.after)))
     .orderBy(desc(messages.id))
     .limit(SHOWN_MESSAGES);
   return { items: newest.reverse().map((message) => messageReply(message, origin)) };
@@ -100,7 +100,7 @@ async function storeMedia(
   if (!contentType || bytes.length === 0) {
     throw invalid(type === "image" ? "图片无法识别，请重新选择" : "视频无法识别，请重新选择");
   }
-  return { fileId: await storeFile(tx, storage, { ownerId, purpose: "chat_media", contentType, bytes }) };
+  return { files: [await storeFile(tx, storage, { ownerId, purpose: "chat_media", contentType, bytes })] };
 }
 
 function append(

@@ -21,10 +21,13 @@ import { taskOf } from "./tasks";
 export const chatAnswers = {
   "GET /conversations": (): Reply<typeof ListConversations> => ({
     items: threads().map(({ conversation }) => conversation),
+    nextBefore: null,
+    total: threads().length,
+    unreadCount: unreadCount(),
   }),
   "POST /conversations": open,
   "GET /conversations/unread-count": (): Reply<typeof CountUnreadMessages> => ({
-    count: threads().reduce((sum, { conversation }) => sum + conversation.unreadCount, 0),
+    count: unreadCount(),
   }),
   "GET /conversations/:id/messages": ({ id }: Asked<typeof ListMessages>): Reply<typeof ListMessages> => ({
     items: threadOf(id).messages,
@@ -50,6 +53,8 @@ function threads(): Thread[] {
   current = Array.isArray(stored) ? stored : [];
   return current;
 }
+
+const unreadCount = () => threads().reduce((sum, { conversation }) => sum + conversation.unreadCount, 0);
 
 const save = () => store(THREADS_KEY, JSON.stringify(threads()));
 

@@ -1,10 +1,11 @@
 import { sql } from "drizzle-orm";
-import { boolean, index, integer, jsonb, pgSequence, pgTable, text, unique } from "drizzle-orm/pg-core";
+import { boolean, index, integer, jsonb, pgSequence, pgTable, text, unique, uuid } from "drizzle-orm/pg-core";
+import type { Id } from "../../../contract/common";
 import type { ContentItem } from "../../../contract/content";
 import type { DiscoverPost } from "../../../contract/discover";
 import type { MessageType, Severity } from "../../../contract/notifications";
 import type { TicketCategory } from "../../../contract/support";
-import { files, users } from "./accounts";
+import { users } from "./accounts";
 import { at, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { tasks } from "./tasks";
 
@@ -31,8 +32,8 @@ export const conversations = pgTable(
   },
   (table) => [
     unique().on(table.taskId, table.memberId),
-    index().on(table.memberId),
-    index().on(table.publisherId),
+    index().on(table.memberId, table.updatedAt),
+    index().on(table.publisherId, table.updatedAt),
   ],
 );
 
@@ -51,7 +52,8 @@ export const messages = pgTable(
       .notNull()
       .default("text"),
     content: words(),
-    fileId: id<"file">().references(() => files.id),
+    /** The picture or video of a chat message; what is attached to a ticket's */
+    files: uuid().array().$type<Id<"file">[]>().notNull().default([]),
     removedAt: at(),
     createdAt: createdAt(),
   },
