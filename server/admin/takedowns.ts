@@ -13,7 +13,7 @@ import { type Database, only, type Tx } from "../database/connection";
 import { caseStatements, cases } from "../database/schema";
 import { lockAnyTask } from "../publisher/own-task";
 import { ownTaskReplies } from "../publisher/own-task-reply";
-import { lapsedTakedowns, restore, takeDown, uphold, upholdLapsedTakedowns } from "../publisher/takedown";
+import { restore, takeDown, uphold, upholdIfLapsed, upholdLapsedTakedowns } from "../publisher/takedown";
 import { tellPublisher } from "../publisher/task-status";
 import { statementsOn, violationReply } from "../publisher/violation-reply";
 import { conflict, notFound } from "../refusal";
@@ -93,9 +93,10 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
     .where(eq(caseStatements.id, statement.id));
   const ruling = { resolution, actorId: user.id };
   if (decision === "approve") await restore(tx, task, takedown, ruling);
-  else if (statement.type === "appeal" || (await lapsedTakedowns(tx, { taskId: task.id })).length > 0) {
-    await uphold(tx, task, takedown, ruling);
-  } else await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过：${resolution}`);
+  else if (statement.type === "appeal") await uphold(tx, task, takedown, ruling);
+  else if (!(await upholdIfLapsed(tx, task.id, ruling))) {
+    await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过：${resolution}`);
+  }
   await recordDecision(tx, user.id, {
     entityType: "task_violation",
     entityId: takedown.id,

@@ -1,4 +1,4 @@
-import { and, eq, isNull, lte, notExists, sql } from "drizzle-orm";
+import { and, eq, isNull, lte, notExists, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
@@ -104,35 +104,36 @@ async function decide(tx: Tx, takedown: Case, { resolution, actorId }: Ruling, c
 }
 
 /** Open takedowns whose time has run out with no statement waiting. */
-export function lapsedTakedowns(db: Database | Tx, among: { userId?: Id<"user">; taskId?: Id<"task"> }) {
+function lapsedTakedowns(db: Database | Tx, among: SQL | undefined) {
   const waiting = db
     .select({ id: caseStatements.id })
     .from(caseStatements)
     .where(and(eq(caseStatements.caseId, cases.id), eq(caseStatements.status, "pending")));
+  const isDue = and(isNull(cases.decidedAt), lte(cases.deadline, clock.now()));
   return db
     .select()
     .from(cases)
-    .where(
-      and(
-        eq(cases.type, "task_violation"),
-        isNull(cases.decidedAt),
-        lte(cases.deadline, clock.now()),
-        notExists(waiting),
-        among.userId && eq(cases.userId, among.userId),
-        among.taskId && eq(cases.taskId, among.taskId),
-      ),
-    );
+    .where(and(eq(cases.type, "task_violation"), isDue, notExists(waiting), among));
+}
+
+/** Says whether it had lapsed: the publisher, or another process, may have been faster. */
+export async function upholdIfLapsed(
+  tx: Tx,
+  taskId: Id<"task">,
+  ruling: Ruling = { resolution: "申诉期限已结束" },
+) {
+  const task = await lockAnyTask(tx, taskId);
+  const [takedown] = await lapsedTakedowns(tx, eq(cases.taskId, taskId));
+  if (takedown) await uphold(tx, task, takedown, ruling);
+  return takedown !== undefined;
 }
 
 /** Of one publisher, or as a sweep of all. */
 export async function upholdLapsedTakedowns(db: Database, userId?: Id<"user">) {
-  for (const { id, taskId } of await lapsedTakedowns(db, { userId })) {
+  for (const { id, taskId } of await lapsedTakedowns(db, userId && eq(cases.userId, userId))) {
     if (!taskId) continue;
-    await inTransaction(db, async (tx) => {
-      const task = await lockAnyTask(tx, taskId);
-      // The publisher, or another process, may have been faster.
-      const [takedown] = await lapsedTakedowns(tx, { taskId });
-      if (takedown) await uphold(tx, task, takedown, { resolution: "申诉期限已结束" });
-    }).catch((error) => console.error(`deadline of ${id} failed:`, withoutValues(error)));
+    await inTransaction(db, (tx) => upholdIfLapsed(tx, taskId)).catch((error) =>
+      console.error(`deadline of ${id} failed:`, withoutValues(error)),
+    );
   }
 }

@@ -33,6 +33,7 @@ import {
 import { stepsOf } from "./steps";
 import { newStory } from "./story";
 import { comment, post, write } from "./talk";
+import { tellTaskStates } from "./task-states";
 import { type SampleTask, sampleTasks } from "./tasks";
 
 export const PASSWORD = "rongfan2026";
@@ -150,6 +151,8 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
       },
     };
   }
+
+  tellTaskStates(tx, { at, asked, orders, pictures, user }, MAIN, "榕帆运营");
 
   // The worker's orders, one in every state
   const worker = () => user("小满同学");

@@ -18,6 +18,13 @@ test("the sample's worker has an order in every state", async () => {
   expect(rows).toHaveLength(10);
 });
 
+test("the sample's publisher has a task in every state, and a full one", async () => {
+  const { rows } = await server.db.execute(sql`
+    SELECT DISTINCT t.status, available_slots = 0 FROM tasks t JOIN users ON users.id = publisher_id
+    WHERE phone = '13800000002'`);
+  expect(rows).toHaveLength(7);
+});
+
 test("no production server starts on it", async () => {
   await expect(refuseSample(server.db)).rejects.toThrow("public passwords");
 });
