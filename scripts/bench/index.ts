@@ -6,6 +6,7 @@ import { hashPassword } from "../../server/account/passwords";
 import { PASSWORD, phones } from "../../server/starting-data/sample";
 import { findChromium } from "../chromium.mjs";
 import { measurePageLoad } from "./page-load";
+import { measurePublisherReads } from "./publisher-reads";
 import { startBenchServer } from "./server";
 import { measureSignUps } from "./sign-ups";
 import { measureSizes } from "./sizes";
@@ -44,6 +45,19 @@ try {
     measured: `${synchronisation.milliseconds.toFixed(0)} ms`,
     baseline: `${synchronisation.requests.length} 次读取，重复 ${synchronisation.repeated.length} 次`,
     aim: "≤ 400 ms，不重复读取",
+  });
+
+  const small = await measurePublisherReads(server, 200);
+  const large = await measurePublisherReads(server, 5000);
+  const reads = (times: typeof large) =>
+    `${Object.values(times)
+      .map((time) => time.toFixed(0))
+      .join(" / ")} ms`;
+  rows.push({
+    what: "悬赏主 100 个任务、5000 个报名：任务 / 数据 / 一页提交",
+    measured: reads(large),
+    baseline: `${reads(small)}，200 个报名`,
+    aim: "不随报名数增长",
   });
 
   const signUps = await measureSignUps(server);

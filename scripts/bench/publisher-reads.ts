@@ -1,0 +1,89 @@
+import { eq, sql } from "drizzle-orm";
+import { openSession } from "../../server/account/sessions";
+import { createUser, type NewUser } from "../../server/account/users";
+import { type Database, only } from "../../server/database/connection";
+import { applications, audit, submissions } from "../../server/database/schema";
+import { folderStorage } from "../../server/files/storage";
+import { newId } from "../../server/ids";
+import type { Settings } from "../../server/settings";
+import { askingIn } from "../../server/starting-data/sample/asked";
+import { keepDrawing } from "../../server/starting-data/sample/drawings";
+import { ordersIn } from "../../server/starting-data/sample/orders";
+import { displayTask } from "../../server/starting-data/task";
+import type { startBenchServer } from "./server";
+
+const TASKS = 100;
+const RUNNING = 20;
+const WAITING = 100;
+
+/** 100 tasks, 20 of them running. The newest has all the sign-ups: 100 wait for the review, the others are paid. */
+export async function fillBusyPublisher(db: Database, settings: Settings, identity: NewUser, signUps = 5000) {
+  const storage = folderStorage(settings);
+  const proof = await keepDrawing(storage, "proof-profile");
+  const filled = await db.transaction(async (tx) => {
+    const publisher = await createUser(tx, identity, settings);
+    const publisherId = publisher.id;
+    for (let number = 1; number < TASKS; number++) {
+      const status = number > TASKS - RUNNING ? "active" : "ended";
+      await displayTask(tx, { publisherId, status, title: `体验任务 ${number}` });
+    }
+    const task = await displayTask(tx, { publisherId, totalSlots: signUps + 1, reviewLimitMinutes: 4320 });
+    const orders = ordersIn(tx, askingIn(tx, storage, settings), proof);
+    const handIn = async () => {
+      const member = await createUser(tx, { phone: null, passwordHash: "" }, settings);
+      const id = await orders.signUp(task.id, member.id);
+      await orders.submit(id);
+      return id;
+    };
+    for (let number = 0; number < WAITING; number++) await handIn();
+    const paid = await handIn();
+    await orders.approve(paid);
+    return { publisher, task, paid };
+  });
+
+  // The rest are copies of the paid one. They are read like any other, but stand in no books.
+  const order = await only(db.select().from(applications).where(eq(applications.id, filled.paid)));
+  const handedIn = await only(db.select().from(submissions).where(eq(submissions.applicationId, order.id)));
+  const line = await only(db.select().from(audit).where(eq(audit.entityId, order.taskId)));
+  for (let left = signUps - WAITING - 1; left > 0; left -= 500) {
+    const ids = Array.from({ length: Math.min(left, 500) }, () => newId<"application">());
+    const createdAt = new Date(Date.now() - 2 * 86_400_000);
+    await db.insert(applications).values(ids.map((id) => ({ ...order, id, orderNo: id, createdAt })));
+    await db.insert(submissions).values(ids.map((applicationId) => ({ ...handedIn, applicationId })));
+    await db.insert(audit).values(ids.map(() => ({ ...line, id: newId<"audit">() })));
+  }
+  await db.execute(sql`ANALYZE`);
+  return filled;
+}
+
+type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "settings" | "address">;
+
+/** Milliseconds of each read of a publisher with so many sign-ups: the middle of several rounds. */
+export async function measurePublisherReads({ db, settings, address }: BenchServer, signUps: number) {
+  const { publisher, task } = await fillBusyPublisher(
+    db,
+    settings,
+    { phone: null, passwordHash: "" },
+    signUps,
+  );
+  const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
+  const { token } = await db.transaction((tx) => openSession(tx, publisher.id, from));
+  async function timed(path: string) {
+    const times: number[] = [];
+    while (times.length < 41) {
+      const start = performance.now();
+      const reply = await fetch(`${address}/api/v1/publisher${path}`, {
+        headers: { Authorization: `Bearer ${token}` },
+      });
+      const text = await reply.text();
+      if (!reply.ok) throw new Error(text);
+      times.push(performance.now() - start);
+    }
+    return times.sort((a, b) => a - b)[20] ?? 0;
+  }
+  return {
+    tasks: await timed("/tasks"),
+    figures: await timed("/figures"),
+    submissions: await timed(`/tasks/${task.id}/applications?status=approved`),
+  };
+}
