@@ -8,6 +8,7 @@ import { startBrowserBack } from "./shell/browser-back";
 import { startEntries } from "./shell/entries";
 import { startLists } from "./shell/lists";
 import { startMineSheet } from "./shell/mine-sheet";
+import { startPictureForms } from "./shell/picture-form";
 import { startPictureViewer } from "./shell/picture-viewer";
 import { startPreview } from "./shell/preview";
 import { redraw } from "./shell/redraw";
@@ -22,6 +23,7 @@ export function startApp(areas: Area[]) {
   startLists();
   startMineSheet();
   startPictureViewer();
+  startPictureForms();
   startBrowserBack();
   servicePage.start();
   onInside(byId("kvlRealServicePage"), "click", "[data-real-refresh]", syncAll);

@@ -5,6 +5,7 @@ import { type Switch, switches } from "../../rules/switches";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { answer } from "./demonstration";
+import { fetchWithProgress, type OnProgress } from "./progress";
 import { replaceRefused, session } from "./session";
 
 /** Why a request failed, in the server's own words where it had any. */
@@ -46,6 +47,7 @@ type Blanks<R> = R extends `${string}:${infer Rest}`
 /** What a request is made of: a value for each blank of its route, its query and its body. */
 type Request<R extends Route> = Record<Blanks<R>, string | number> & {
   query?: { [Name in keyof Query<Endpoints[R]>]: Query<Endpoints[R]>[Name] | undefined };
+  onProgress?: OnProgress | undefined;
 } & (Body<Endpoints[R]> extends undefined ? unknown : { body: Body<Endpoints[R]> });
 
 /** Sends one request and gives its reply: `api("POST /applications/:id/cancel", { id, body })`. */
@@ -56,14 +58,20 @@ export function api<R extends Route>(
   const {
     query = {},
     body,
+    onProgress,
     ...blanks
-  } = (request ?? {}) as { query?: object; body?: unknown; [blank: string]: unknown };
+  } = (request ?? {}) as {
+    query?: object;
+    body?: unknown;
+    onProgress?: OnProgress;
+    [blank: string]: unknown;
+  };
   const [method, pattern] = route.split(" ") as [Method, string];
   const path = pattern.replace(/:(\w+)/g, (_blank, name) => encodeURIComponent(String(blanks[name])));
   const search = String(
     new URLSearchParams(Object.entries(query).filter(([, value]) => value !== undefined)),
   );
-  return send(search ? `${path}?${search}` : path, { method, body }) as Promise<ReplyOf<R>>;
+  return send(search ? `${path}?${search}` : path, { method, body }, onProgress) as Promise<ReplyOf<R>>;
 }
 
 export interface RequestOptions {
@@ -76,27 +84,32 @@ export interface RequestOptions {
 export async function send(
   path: string,
   { method = "GET", body, headers }: RequestOptions = {},
+  onProgress?: OnProgress,
 ): Promise<unknown> {
   if (__DEMONSTRATION__) return answer(method, path, body);
   await checkSwitch(method, path, body);
   const sender = session();
   const token = sender?.token;
-  const { response, payload } = await reach(apiBase + path, {
-    method,
-    headers: {
-      Accept: "application/json",
-      "X-Device-Id": deviceId,
-      ...(body !== undefined && { "Content-Type": "application/json" }),
-      ...headers,
-      ...(token && { Authorization: `Bearer ${token}` }),
+  const { response, payload } = await reach(
+    apiBase + path,
+    {
+      method,
+      headers: {
+        Accept: "application/json",
+        "X-Device-Id": deviceId,
+        ...(body !== undefined && { "Content-Type": "application/json" }),
+        ...headers,
+        ...(token && { Authorization: `Bearer ${token}` }),
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
     },
-    ...(body !== undefined && { body: JSON.stringify(body) }),
-  });
+    onProgress,
+  );
   if (response.ok) return payload;
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
   if (response.status === 401 && replaceRefused(sender))
-    return send(path, { method, body, ...(headers && { headers }) });
+    return send(path, { method, body, ...(headers && { headers }) }, onProgress);
   throw new ApiError(message, code, response.status, payload);
 }
 
@@ -111,7 +124,7 @@ const PATIENCE_MS = 30_000;
 const SLOWEST_BYTES_PER_MS = 15;
 
 /** A reply that breaks off or does not come in time is none: what it answered may have been carried out. */
-async function reach(address: string, request: RequestInit & { body?: string }) {
+async function reach(address: string, request: RequestInit & { body?: string }, onProgress?: OnProgress) {
   const sentAt = Date.now();
   const giveUp = new AbortController();
   const timer = setTimeout(
@@ -119,7 +132,10 @@ async function reach(address: string, request: RequestInit & { body?: string }) 
     PATIENCE_MS + (request.body?.length ?? 0) / SLOWEST_BYTES_PER_MS,
   );
   try {
-    const response = await fetch(address, { ...request, signal: giveUp.signal });
+    const limited = { ...request, signal: giveUp.signal };
+    const response = await (onProgress
+      ? fetchWithProgress(address, limited, onProgress)
+      : fetch(address, limited));
     followServerClock(response.headers.get("Date"), sentAt);
     const text = await response.text();
     const isJson = response.headers.get("Content-Type")?.includes("application/json");

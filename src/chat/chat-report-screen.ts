@@ -1,63 +1,53 @@
 import type { Id } from "../../contract/common";
-import type { chatReportReasons } from "../../rules/choices";
+import { chatReportReasons } from "../../rules/choices";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
-import {
-  chosenScreenshots,
-  compressPicture,
-  openPicker,
-  type UploadedPicture,
-  uploadPicture,
-} from "../backend/uploads";
-import { byId, icon, onInside, show } from "../common/dom";
+import { uploadAs } from "../backend/uploads";
+import { byId } from "../common/dom";
 import { draw } from "../common/draw";
-import { html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
+import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { thread } from "./chat";
 
-const MOST_PICTURES = 2;
-
-let evidence: UploadedPicture[] = [];
+/** The screenshots of the report that is open */
+let evidence: PictureForm<Id<"file">> | undefined;
 
 export function startChatReport() {
-  const page = byId("chatReportPage");
-  drawsItself(page, drawEvidence);
-  byId("chatReport").addEventListener("click", () => {
-    form().reset();
-    evidence = [];
-    countCharacters();
-    openLayer(page);
-  });
-  byId("chatReportBack").addEventListener("click", () => closeLayer(page));
+  drawsItself(byId("chatReportPage"), () => evidence && draw(byId("chatReportPictures"), evidence.draw()));
+  byId("chatReport").addEventListener("click", openChatReport);
+  byId("chatReportBack").addEventListener("click", closeChatReport);
   byId("chatReportText").addEventListener("input", countCharacters);
-  byId("chatReportUploadButton").addEventListener("click", () => openPicker("chatReportUpload"));
-  onInside(page, "click", "[data-report-remove]", ({ dataset }) => {
-    evidence = evidence.filter((_picture, position) => position !== Number(dataset.reportRemove));
-    drawEvidence();
-  });
 }
 
-export async function addEvidence(picker: HTMLInputElement) {
-  const files = chosenScreenshots(picker, MOST_PICTURES - evidence.length);
-  const button = byId("chatReportUploadButton");
-  button.classList.add("busy");
-  try {
-    for (const file of files) {
-      const picture = await compressPicture(file, "evidence");
-      evidence.push(await uploadPicture(picture, "report_evidence", file.name || "chat-report.jpg"));
-      drawEvidence();
-    }
-  } finally {
-    button.classList.remove("busy");
-  }
+function openChatReport() {
+  form().reset();
+  countCharacters();
+  evidence?.drop();
+  evidence = pictureForm({
+    most: 2,
+    size: "proof",
+    pack: uploadAs("report_evidence"),
+    ids: { picker: "chatReportUpload", previews: "chatReportPreviews" },
+    name: "举报证据",
+    removeAttribute: "data-report-remove",
+    removeLabel: "删除证据",
+  });
+  openLayer(byId("chatReportPage"));
+}
+
+function closeChatReport() {
+  closeLayer(byId("chatReportPage"));
+  evidence?.drop();
+  evidence = undefined;
 }
 
 export async function reportChat() {
-  const category = new FormData(form()).get("reportType") as Category | null;
+  const pictures = evidence;
+  const category = chatReportReasons.find((reason) => reason === new FormData(form()).get("reportType"));
   const description = byId<HTMLTextAreaElement>("chatReportText").value.trim();
-  if (!category || description.length < 5 || evidence.length === 0) {
+  if (!category || description.length < 5 || !pictures?.count()) {
     return notify("请选择举报类型，填写说明并上传证据");
   }
   const report = {
@@ -65,30 +55,17 @@ export async function reportChat() {
     targetId: thread.conversationId as Id<"conversation">,
     category,
     description,
-    evidence: evidence.map(({ fileId }) => fileId as Id<"file">),
+    evidence: await pictures.packed(),
   };
   await keyedWrite({ prefix: "report", scope: Object.values(report) }, (idempotencyKey) =>
     api("POST /reports", { body: { ...report, idempotencyKey } }),
   );
-  closeLayer(byId("chatReportPage"));
+  if (evidence === pictures) closeChatReport();
   notify("举报已提交到平台真实工单");
 }
-
-type Category = (typeof chatReportReasons)[number];
 
 const form = () => byId<HTMLFormElement>("chatReportForm");
 
 function countCharacters() {
   byId("chatReportCount").textContent = String(byId<HTMLTextAreaElement>("chatReportText").value.length);
-}
-
-function drawEvidence() {
-  draw(
-    byId("chatReportPreviews"),
-    html`${evidence.map(
-      ({ preview }, position) =>
-        html`<div class="tile"><img src="${preview}" alt="举报证据${position + 1}"><button type="button" class="remove" data-report-remove="${position}" aria-label="删除证据">${icon("close", "small")}</button></div>`,
-    )}`,
-  );
-  show(byId("chatReportUploadButton"), evidence.length < MOST_PICTURES);
 }

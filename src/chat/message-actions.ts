@@ -1,7 +1,7 @@
 import type { Action } from "../backend/actions";
 import { openTask } from "../detail/detail-screen";
 import { isSignedUpOrPaid } from "../tasks/applications";
-import { addEvidence, reportChat } from "./chat-report-screen";
+import { reportChat } from "./chat-report-screen";
 import { openChatWithPublisher, openConversation, sendMedia, sendTyped } from "./chat-screen";
 
 /** Conversations, and what is read anew from the server on demand. */
@@ -16,11 +16,6 @@ export const messageActions: Action[] = [
     control: "#chatImageUpload, #chatVideoUpload",
     on: "change",
     run: (picker) => sendMedia(picker as HTMLInputElement),
-  },
-  {
-    control: "#chatReportUpload",
-    on: "change",
-    run: (picker) => addEvidence(picker as HTMLInputElement),
   },
   { control: "#chatReportForm", on: "submit", run: reportChat },
 ];

@@ -1,33 +1,37 @@
 import type { ServerApplication } from "../../contract/applications";
 import { payoutCents, yuanText } from "../../rules/money";
-import { blobOf, chosenScreenshots, compressPicture, openPicker } from "../backend/uploads";
-import { byId, icon, onInside, show } from "../common/dom";
+import { api } from "../backend/api";
+import { keyedWrite } from "../backend/keyed-writes";
+import { refresh } from "../backend/remote";
+import { byId, icon, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
-import { drawsItself, redrawNow } from "../shell/redraw";
-import { showToast } from "../shell/toast";
-import { applications } from "../tasks/applications";
+import { type PictureForm, pictureForm } from "../shell/picture-form";
+import { dataUrlOf } from "../shell/pictures";
+import { drawsItself, redraw } from "../shell/redraw";
+import { notify } from "../shell/toast";
+import { applications, syncApplications } from "../tasks/applications";
 import { orderDisputes } from "../tasks/disputes";
 import { taskDisplayNo } from "../tasks/tasks";
 
-/** A picture for the appeal: sent as a data address, shown by a short one. */
-interface Evidence {
-  dataUrl: string;
-  previewUrl: string;
-}
-
-const MAX_PICTURES = 3;
-
-let openId = "";
-let evidence: Evidence[] = [];
+/** The appeal on the screen. It is sent before its sign-up has been read again and says so. */
+let opened: { applicationId: string; pictures: PictureForm<string>; isSent: boolean } | undefined;
 
 /** Opens the appeal against a sign-up's last rejection; once it is filed, only to be read. */
 export function openAppealPage(applicationId: string) {
   const application = applications.find(({ id }) => id === applicationId);
   if (!application) return;
-  openId = applicationId;
-  dropEvidence();
+  opened?.pictures.drop();
+  const pictures = pictureForm({
+    most: 3,
+    pack: dataUrlOf,
+    ids: { picker: "appealUpload", previews: "appealPreviews" },
+    name: "申诉证据截图",
+    fullText: "最多上传3张补充截图",
+    removeAttribute: "data-appeal-remove",
+  });
+  opened = { applicationId, pictures, isSent: false };
   const [reason, description] = filedReason(application);
   for (const choice of reasonChoices()) choice.checked = choice.value === reason;
   descriptionField().value = description;
@@ -36,7 +40,7 @@ export function openAppealPage(applicationId: string) {
   scrollAppealToTop();
 }
 
-export function scrollAppealToTop() {
+function scrollAppealToTop() {
   document.querySelector("#appealPage .screen-body")?.scrollTo(0, 0);
 }
 
@@ -45,40 +49,49 @@ export function startAppealPage() {
   drawsItself(page, drawAppeal);
   byId("appealBack").addEventListener("click", closeAppealPage);
   descriptionField().addEventListener("input", countDescription);
-  onInside(page, "click", "#appealUploadButton", () => {
-    if (evidence.length >= MAX_PICTURES) return showToast("最多上传3张补充截图");
-    openPicker("appealUpload");
-  });
-  onInside(page, "click", "[data-appeal-remove]", ({ dataset }) => {
-    const [removed] = evidence.splice(Number(dataset.appealRemove), 1);
-    if (removed) URL.revokeObjectURL(removed.previewUrl);
-    redrawNow();
-  });
-  picker().addEventListener("change", addChosenPictures);
 }
 
-/** What the worker has filled in, for the request. */
-export function appealForm() {
-  return {
-    application: openApplication(),
-    category: reasonChoices().find(({ checked }) => checked)?.value,
-    description: descriptionField().value.trim(),
-    evidence: evidence.map(({ dataUrl }) => dataUrl),
-  };
+export async function fileAppeal() {
+  const appeal = opened;
+  const application = openApplication();
+  if (!appeal || !application) throw new Error("未找到可申诉的真实报名记录");
+  const category = reasonChoices().find(({ checked }) => checked)?.value;
+  const description = descriptionField().value.trim();
+  if (!category || description.length < 10 || appeal.pictures.count() === 0) {
+    throw new Error("请选择原因，填写至少10个字并上传证据");
+  }
+  const reason = `${category}：${description}`;
+  const evidence = await appeal.pictures.packed();
+  try {
+    await keyedWrite(
+      { prefix: "order-dispute", scope: [application.id, reason, evidence] },
+      (idempotencyKey) =>
+        api("POST /applications/:id/disputes", {
+          id: application.id,
+          body: { category: category as "其他原因", reason, evidence, idempotencyKey },
+        }),
+    );
+    appeal.isSent = true;
+    redraw();
+    if (opened === appeal) scrollAppealToTop();
+    notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
+  } finally {
+    void Promise.allSettled([syncApplications(), refresh(orderDisputes)]);
+  }
 }
 
 function drawAppeal() {
   const application = openApplication();
-  if (!application) return;
+  if (!opened || !application) return;
   const { taskSnapshot, memberPayoutRateBps, rejectionReason } = application;
-  const isFiled = application.status !== "member_rejected";
+  const isFiled = opened.isSent || application.status !== "member_rejected";
   const reward = yuanText(payoutCents(taskSnapshot.unitRewardMicros, memberPayoutRateBps));
   draw(
     byId("appealTask"),
     html`<div class="summary middle"><div><h3 id="appealTaskTitle">${taskSnapshot.title}</h3><small>任务编号 <span id="appealTaskNo">${taskDisplayNo(taskSnapshot.id)}</span></small></div><b class="money">+<em id="appealReward">${reward}</em>元</b></div>
 <p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason || "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>`,
   );
-  draw(byId("appealPreviews"), isFiled ? filedEvidence(application) : chosenEvidence());
+  draw(byId("appealPictures"), isFiled ? filedEvidence(application) : opened.pictures.draw());
   show(byId("appealStatus"), isFiled);
   byId("appealSubmit").textContent = isFiled ? "申诉已提交" : "提交申诉";
   for (const control of [...reasonChoices(), descriptionField(), byId<HTMLButtonElement>("appealSubmit")]) {
@@ -86,41 +99,15 @@ function drawAppeal() {
   }
 }
 
-function chosenEvidence() {
-  return html`${evidence.map(({ previewUrl }, position) => html`<div class="tile"><img src="${previewUrl}" alt="申诉证据截图${position + 1}"><button type="button" class="remove" data-appeal-remove="${position}" aria-label="删除第${position + 1}张截图">${icon("close", "small")}</button></div>`)}
-<button type="button" class="proof-upload" id="appealUploadButton">${icon("camera")}上传截图<small>${evidence.length}/${MAX_PICTURES}</small></button>`;
-}
-
 function filedEvidence({ appeal }: ServerApplication) {
   const pictures = orderDisputes.value.find(({ id }) => id === appeal?.id)?.evidence ?? [];
-  return html`${pictures.map((address, position) => html`<div class="tile"><img src="${address}" alt="申诉证据截图${position + 1}"></div>`)}`;
-}
-
-async function addChosenPictures() {
-  const chosen = chosenScreenshots(picker(), MAX_PICTURES - evidence.length);
-  const appealId = openId;
-  try {
-    for (const file of chosen) {
-      const dataUrl = await compressPicture(file);
-      const previewUrl = URL.createObjectURL(await blobOf(dataUrl));
-      if (appealId !== openId) return URL.revokeObjectURL(previewUrl);
-      evidence.push({ dataUrl, previewUrl });
-      redrawNow();
-    }
-  } catch (error) {
-    showToast((error as Error).message || "截图处理失败，请重新选择");
-  }
+  return html`<div class="tiles picture-form" id="appealPreviews">${pictures.map((address, position) => html`<div class="tile"><img src="${address}" alt="申诉证据截图${position + 1}"></div>`)}</div>`;
 }
 
 function closeAppealPage() {
   closeLayer(byId("appealPage"));
-  openId = "";
-  dropEvidence();
-}
-
-function dropEvidence() {
-  for (const { previewUrl } of evidence) URL.revokeObjectURL(previewUrl);
-  evidence = [];
+  opened?.pictures.drop();
+  opened = undefined;
 }
 
 /** The server keeps both parts of the reason in one text, "审核结果有误：…". */
@@ -134,7 +121,6 @@ function countDescription() {
   byId("appealDescriptionCount").textContent = String(descriptionField().value.length);
 }
 
-const openApplication = () => applications.find(({ id }) => id === openId);
+const openApplication = () => applications.find(({ id }) => id === opened?.applicationId);
 const descriptionField = () => byId<HTMLTextAreaElement>("appealDescription");
-const picker = () => byId<HTMLInputElement>("appealUpload");
 const reasonChoices = () => [...document.querySelectorAll<HTMLInputElement>('[name="appealReason"]')];

@@ -1,11 +1,11 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, StepDetail } from "../../contract/tasks";
-import { blobOf, compressPicture, openPicker } from "../backend/uploads";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
 import { openPicture } from "../shell/picture-viewer";
+import { openPicker, shrinkPicture } from "../shell/pictures";
 import { redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
 import { applications, isOpen } from "../tasks/applications";
@@ -100,7 +100,7 @@ async function keepChosenPicture() {
   picking.isBusy = true;
   redrawNow();
   try {
-    const picture = await blobOf(await compressPicture(file, "proof"));
+    const picture = await shrinkPicture(file, "proof");
     dropDraftsExcept(new Set(applications.filter(isOpen).map(({ id }) => id)));
     keepPicture(draftOf(applicationId), step, picture);
     notify(__DEMONSTRATION__ ? "图片已压缩" : "图片已压缩，提交时将写入后端");

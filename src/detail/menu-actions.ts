@@ -6,14 +6,14 @@ import { askToSignIn, session } from "../backend/session";
 import { notify, showToast } from "../shell/toast";
 import { favorites, taskBlocks } from "../tasks/task-marks";
 import { closeDetail, openTask } from "./detail-screen";
-import { closeTaskBlockConfirm, closeTaskInfoPage, closeTaskMenu, isReportOpen } from "./task-menu";
+import { closeTaskBlockConfirm, closeTaskMenu, openReport, taskInfoPage } from "./task-menu";
 import { reportToSend } from "./task-report";
 
 /** What a worker does in a task's menu: keeping, hiding or reporting it. */
 export const menuActions: Action[] = [
   { control: '[data-menu-action="favorite-task"]', run: toggleFavorite },
   { control: "#taskBlockOk", run: blockTask },
-  { control: "#taskInfoAction", when: isReportOpen, run: reportTask },
+  { control: "#taskInfoAction", when: () => openReport() !== undefined, run: reportTask },
 ];
 
 async function toggleFavorite() {
@@ -41,11 +41,12 @@ async function blockTask() {
 
 async function reportTask() {
   const task = openTask();
-  const report = reportToSend();
+  const pictures = openReport();
+  const report = pictures && (await reportToSend(pictures));
   if (!task || !report) return notify("请选择举报原因，填写说明并上传证据");
   await keyedWrite({ prefix: "report", scope: [task.id, report] }, (idempotencyKey) =>
     api("POST /reports", { body: { targetType: "task", targetId: task.id, ...report, idempotencyKey } }),
   );
-  closeTaskInfoPage();
+  if (openReport() === pictures) taskInfoPage.close();
   notify("举报已提交到平台真实工单");
 }

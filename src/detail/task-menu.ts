@@ -2,10 +2,14 @@ import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
+import { redraw } from "../shell/redraw";
+import { pageOfViews } from "../shell/views";
 import { favorites } from "../tasks/task-marks";
 import { openTask } from "./detail-screen";
 import { taskMenuPageSettings } from "./task-info-pages";
-import { clearReport, reportForm, startTaskReport } from "./task-report";
+import { reportForm, reportPictures } from "./task-report";
+
+export const taskInfoPage = pageOfViews("taskInfoPage");
 
 /** The menu of the open task, with the pages and the question to which it leads. */
 export function startTaskMenu() {
@@ -16,10 +20,10 @@ export function startTaskMenu() {
     if (dataset.menuAction === "block-task") openTaskBlockConfirm();
     else openTaskInfoPage(dataset.menuAction ?? "");
   });
-  byId("taskInfoBack").addEventListener("click", closeTaskInfoPage);
-  byId("taskInfoAction").addEventListener("click", closeTaskInfoPage);
+  taskInfoPage.start();
+  onInside(byId("taskInfoPage"), "click", "#taskInfoAction", taskInfoPage.close);
+  byId("taskInfoBody").addEventListener("input", redraw);
   closesBy(byId("taskBlockConfirm"), "#taskBlockCancel");
-  startTaskReport();
 }
 
 function openTaskMenu() {
@@ -53,37 +57,29 @@ export function closeTaskBlockConfirm() {
   closeLayer(byId("taskBlockConfirm"));
 }
 
-let activeInfoPage = "";
+let pictures: ReturnType<typeof reportPictures> | undefined;
 
-export const isReportOpen = () => activeInfoPage === "report-task";
+/** The screenshots of the report that is open; nothing while none is. */
+export const openReport = () => (taskInfoPage.shown()?.kind === "report-task" ? pictures : undefined);
 
 function openTaskInfoPage(name: string) {
   const page = taskMenuPageSettings[name];
   if (!page) return;
-  activeInfoPage = name;
-  byId("taskInfoTitle").textContent = page.title;
-  byId("taskInfoAction").textContent = page.actionText || "我已阅读";
-  const body = byId<HTMLFormElement>("taskInfoBody");
-  draw(
-    body,
-    html`<div class="summary middle"><b class="avatar letter" aria-hidden="true">${page.mark || "i"}</b><span><h2>${page.title}</h2><small>${page.intro}</small></span></div>
+  const own = reportPictures();
+  pictures = own;
+  taskInfoPage.replace({
+    kind: name,
+    title: page.title,
+    draw: () => html`<div class="summary middle"><b class="avatar letter" aria-hidden="true">${page.mark || "i"}</b><span><h2>${page.title}</h2><small>${page.intro}</small></span></div>
 ${page.targetLabel && html`<p class="card"><small>${page.targetLabel}</small><br><b>${openTitle()}</b></p>`}
 ${page.sections.map(
   ({ title, paragraphs = [], bullets = [] }) => html`<section class="card stack"><h3>${title || "说明"}</h3>
 ${paragraphs.length > 0 && html`<p class="fine lines">${paragraphs.join("\n\n")}</p>`}
 ${bullets.length > 0 && html`<ul class="points">${bullets.map((text) => html`<li>${text}</li>`)}</ul>`}</section>`,
 )}
-${page.form && reportForm()}`,
-  );
-  // The same page drawn again keeps what was typed: a new report starts empty.
-  body.reset();
-  clearReport();
-  openLayer(byId("taskInfoPage"));
-  body.scrollTop = 0;
-}
-
-export function closeTaskInfoPage() {
-  activeInfoPage = "";
-  clearReport();
-  closeLayer(byId("taskInfoPage"));
+${page.form && reportForm(own)}`,
+    foot: () =>
+      html`<button type="button" class="btn primary wide" id="taskInfoAction">${page.actionText || "我已阅读"}</button>`,
+    left: own.drop,
+  });
 }

@@ -4,17 +4,15 @@ import type { ServerTask } from "../../contract/tasks";
 import type { Action } from "../backend/actions";
 import { ApiError, api } from "../backend/api";
 import { keyedWrite, requestKey } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
 import { askToSignIn, session } from "../backend/session";
 import { uploadPicture } from "../backend/uploads";
 import { hoursText } from "../common/time-text";
 import { notify } from "../shell/toast";
 import { applicationOf, isDoneProject, lastSignUp, syncApplications } from "../tasks/applications";
-import { orderDisputes } from "../tasks/disputes";
 import { askedSteps } from "../tasks/plain-steps";
 import { reviewLabel } from "../tasks/resubmissions";
 import { syncPublicTasks, syncTask, taskById } from "../tasks/tasks";
-import { appealForm, scrollAppealToTop } from "./appeal-screen";
+import { fileAppeal } from "./appeal-screen";
 import { isProofComplete, openApplyState, showSteps } from "./apply-button";
 import { openTask } from "./detail-screen";
 import { canEditProof } from "./detail-steps";
@@ -103,7 +101,7 @@ async function sendProof({ id, revision, taskSnapshot }: ServerApplication) {
   const pictures = [...draft.pictures].sort(([step], [other]) => step - other).map(([, picture]) => picture);
   // One after the other: an upload that has succeeded is not repeated when a later one fails.
   for (const picture of pictures) {
-    picture.fileId ??= (await uploadPicture(picture.file, "task_proof")).fileId;
+    picture.fileId ??= await uploadPicture(picture.file, "task_proof");
   }
   const values = stepValues(askedSteps(taskSnapshot), draft);
   const told = values.filter(({ type }) => type === "info").map(({ value }) => value);
@@ -126,22 +124,4 @@ async function sendProof({ id, revision, taskSnapshot }: ServerApplication) {
   }
   draft.submissionKey = "";
   for (const { type, stepNumber } of values) if (type === "phone") draft.values.delete(stepNumber);
-}
-
-async function fileAppeal() {
-  const { application, category, description, evidence } = appealForm();
-  if (!application) throw new Error("未找到可申诉的真实报名记录");
-  if (!category || description.length < 10 || evidence.length === 0) {
-    throw new Error("请选择原因，填写至少10个字并上传证据");
-  }
-  const reason = `${category}：${description}`;
-  await keyedWrite({ prefix: "order-dispute", scope: [application.id, reason, evidence] }, (idempotencyKey) =>
-    api("POST /applications/:id/disputes", {
-      id: application.id,
-      body: { category: category as "其他原因", reason, evidence, idempotencyKey },
-    }),
-  );
-  await Promise.all([syncApplications(), refresh(orderDisputes)]);
-  scrollAppealToTop();
-  notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
 }

@@ -6,8 +6,8 @@ import { keyedWrite } from "../backend/keyed-writes";
 import { addOutsideStep, checkOutsideSteps } from "../backend/outside-steps";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
-import { compressPicture } from "../backend/uploads";
 import { byId } from "../common/dom";
+import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { invite } from "./invitation";
@@ -50,7 +50,7 @@ async function saveNickname() {
 async function saveAvatar(picker: HTMLInputElement) {
   const [picture] = picker.files ?? [];
   if (!picture) return;
-  const avatarUrl = await compressPicture(picture, "evidence");
+  const avatarUrl = await dataUrlOf(await shrinkPicture(picture));
   const changed = await api("PATCH /profile", { body: { avatarUrl } });
   profile.set(changed.profile);
   showToast(__DEMONSTRATION__ ? "头像已更新" : "头像已保存到真实账号");

@@ -1,12 +1,12 @@
 import { profile } from "../backend/account";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
-import { openPicker } from "../backend/uploads";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { openEntry } from "../shell/entries";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
+import { openPicker } from "../shell/pictures";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { isFormWaiting, returnToForm } from "../wallet/waiting-form";
 import { invite } from "./invitation";

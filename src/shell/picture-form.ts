@@ -1,0 +1,178 @@
+import { closest, icon, onInside } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { statusMessage } from "../common/problem";
+import { openPicture } from "./picture-viewer";
+import { openPicker, PICTURE_BYTES, type PictureSize, shrinkPicture } from "./pictures";
+import { redraw } from "./redraw";
+import { showToast } from "./toast";
+
+/** Makes of a shrunk picture what a request carries: `dataUrlOf`, or `uploadAs(purpose)` for a file's id. */
+export type Pack<Packed> = (picture: Blob, onProgress: (share: number) => void) => Promise<Packed>;
+
+interface PictureFormOptions<Packed> {
+  most: number;
+  pack: Pack<Packed>;
+  size?: PictureSize;
+  /** Of the hidden file field, the button that opens it, and the list of previews */
+  ids: { picker: string; button?: string; previews?: string };
+  /** What one picture is called; its number follows. */
+  name: string;
+  addText?: string;
+  /** Said when the button is pressed once too often. Without it the button goes when the form is full. */
+  fullText?: string;
+  /** Carries a picture's position on its remove button. */
+  removeAttribute?: `data-${string}`;
+  removeLabel?: string;
+  /** For texts of its own about a file that is not taken; by default, one over 8 MB. */
+  refusalOf?: (file: File) => string | undefined;
+}
+
+/** The pictures of one opening of a form. Make a new one for the next: nothing chosen here can reach it. */
+export interface PictureForm<Packed> {
+  /** Previews and button, wherever a screen draws them. They need no listeners. */
+  draw: () => Markup;
+  /** With those that are still on their way */
+  count: () => number;
+  /** Waits for those on their way, and fails if one of them does. Asked again, it gives the very same. */
+  packed: () => Promise<Packed[]>;
+  /** The form is closed: frees the previews. A `packed` that waits is still answered. */
+  drop: () => void;
+}
+
+interface Chosen<Packed> {
+  key: number;
+  /** Empty until it is shrunk */
+  previewUrl: string;
+  isUnwanted?: boolean;
+  /** How much of it has been sent; nothing once it is ready. */
+  share: number | undefined;
+  packed: Promise<Packed>;
+}
+
+interface Controls {
+  choose: () => void;
+  add: (files: File[]) => void;
+  remove: (key: number) => void;
+}
+
+const openForms = new Map<number, Controls>();
+let lastKey = 0;
+
+export function startPictureForms() {
+  const formOf = (control: HTMLElement) =>
+    openForms.get(Number(closest(control, "[data-picture-form]")?.dataset.pictureForm));
+  const on = (type: "click" | "change", selector: string, handle: (control: HTMLElement) => void) =>
+    onInside(document.body, type, `[data-picture-form] ${selector}`, handle);
+
+  on("click", ".proof-upload", (button) => formOf(button)?.choose());
+  on("click", ".remove", (button) => formOf(button)?.remove(Number(button.parentElement?.dataset.picture)));
+  on("click", "img", (preview) => {
+    if (preview instanceof HTMLImageElement) openPicture(preview.src, preview.alt);
+  });
+  on("change", "input", (picker) => {
+    if (picker instanceof HTMLInputElement) formOf(picker)?.add([...(picker.files ?? [])]);
+  });
+}
+
+export function pictureForm<Packed>(options: PictureFormOptions<Packed>): PictureForm<Packed> {
+  const { most, pack, size, ids, fullText, refusalOf = tooLarge } = options;
+  const formKey = ++lastKey;
+  let chosen: Chosen<Packed>[] = [];
+  // Shrunk one after the other: an old phone has no memory for three photos at once.
+  let shrinking: Promise<unknown> = Promise.resolve();
+  openForms.set(formKey, { choose, add, remove });
+
+  function choose() {
+    if (chosen.length < most) openPicker(ids.picker);
+    else if (fullText) showToast(fullText);
+  }
+
+  function add(files: File[]) {
+    const fitting = files.filter((file) => !refusalOf(file));
+    const room = most - chosen.length;
+    const problem = files.map(refusalOf).find(Boolean) ?? (fitting.length > room && fullText);
+    if (problem) showToast(problem);
+    for (const file of fitting.slice(0, room)) {
+      const shrunk = shrinking.then(() => shrinkPicture(file, size));
+      shrinking = shrunk.catch(() => {});
+      const packed = shrunk.then((small) => send(picture, small));
+      const picture: Chosen<Packed> = { key: ++lastKey, previewUrl: "", share: 0, packed };
+      chosen.push(picture);
+      packed.catch((error) => {
+        if (isShown(picture)) showToast(statusMessage(error));
+        takeOut(picture);
+      });
+    }
+    redraw();
+  }
+
+  const isShown = (picture: Chosen<Packed>) => openForms.has(formKey) && chosen.includes(picture);
+
+  async function send(picture: Chosen<Packed>, shrunk: Blob) {
+    if (picture.isUnwanted) throw new Error("图片已删除");
+    if (isShown(picture)) picture.previewUrl = URL.createObjectURL(shrunk);
+    const tell = (share: number | undefined) => {
+      picture.share = share;
+      redraw();
+    };
+    tell(0);
+    const packed = await pack(shrunk, tell);
+    tell(undefined);
+    return packed;
+  }
+
+  function remove(key: number) {
+    const picture = chosen.find((picture) => picture.key === key);
+    if (!picture) return;
+    picture.isUnwanted = true;
+    takeOut(picture);
+  }
+
+  function takeOut(picture: Chosen<Packed>) {
+    URL.revokeObjectURL(picture.previewUrl);
+    chosen = chosen.filter((other) => other !== picture);
+    redraw();
+  }
+
+  async function packed(): Promise<Packed[]> {
+    const onTheirWay = chosen.filter(({ share }) => share !== undefined);
+    if (onTheirWay.length === 0) return Promise.all(chosen.map((picture) => picture.packed));
+    // One that the user removes meanwhile is not missed; one that fails is.
+    const arrival = (picture: Chosen<Packed>) =>
+      picture.packed.catch((error) => (picture.isUnwanted ? undefined : Promise.reject(error)));
+    await Promise.all(onTheirWay.map(arrival));
+    return packed();
+  }
+
+  function drop() {
+    openForms.delete(formKey);
+    for (const { previewUrl } of chosen) URL.revokeObjectURL(previewUrl);
+  }
+
+  return { draw: () => drawForm(formKey, chosen, options), count: () => chosen.length, packed, drop };
+}
+
+const tooLarge = (file: File) => (file.size > PICTURE_BYTES ? "单张截图不能超过8MB" : undefined);
+
+function drawForm<Packed>(formKey: number, chosen: Chosen<Packed>[], options: PictureFormOptions<Packed>) {
+  const { most, ids, name, addText = "上传截图", fullText, removeAttribute = "data-position" } = options;
+  const tiles = chosen.map(
+    ({ key, previewUrl, share }, position) => html`<div class="tile" data-picture="${key}">
+  ${previewUrl && html`<img src="${previewUrl}" alt="${name}${position + 1}">`}
+  ${share !== undefined && sendingMark(share)}
+  <button type="button" class="remove" ${removeAttribute}="${position}" aria-label="${options.removeLabel ?? `删除第${position + 1}张截图`}">${icon("close", "small")}</button>
+</div>`,
+  );
+  const isHidden = chosen.length >= most && !fullText;
+  return html`<div class="tiles picture-form" data-picture-form="${formKey}">
+  <div class="contents" id="${ids.previews ?? `${ids.picker}Previews`}">${tiles}</div>
+  <button type="button" class="proof-upload ${isHidden && "hidden"}" id="${ids.button ?? `${ids.picker}Button`}">${icon("camera")}${addText}<small>${chosen.length}/${most}</small></button>
+  <input type="file" id="${ids.picker}" accept="image/*" ${most > 1 && "multiple"} aria-label="${addText}" hidden>
+</div>`;
+}
+
+/** Lies over the preview of a picture on its way, inside anything positioned. */
+export function sendingMark(share: number): Markup {
+  const percent = Math.round(share * 100);
+  return html`<span class="sending" role="progressbar" aria-label="图片上传中" aria-valuenow="${percent}">${percent > 0 ? `${percent}%` : "处理中…"}<i class="progress" style="--done: ${percent}%"></i></span>`;
+}

@@ -1,0 +1,94 @@
+import { byId } from "../common/dom";
+
+/** The greatest picture that a user may choose or the server takes. */
+export const PICTURE_BYTES = 8 * 1024 * 1024;
+
+/** Has the user choose a file, also the same one again. */
+export function openPicker(id: string) {
+  const picker = byId<HTMLInputElement>(id);
+  picker.value = "";
+  picker.click();
+}
+
+const sizes = {
+  /** Avatars, chat pictures, evidence: they travel inside a request, in at most 760,000 characters. */
+  evidence: { longEdge: 1100, qualities: [0.7, 0.5, 0.38], maxBytes: 569_000, untouchedBytes: 0 },
+  /** What is uploaded, and on which small print must stay readable. */
+  proof: { longEdge: 2400, qualities: [0.82, 0.68, 0.52], maxBytes: 8_249_000, untouchedBytes: 0 },
+  /** A small picture of a task's step stays as it is: it may be a code that has to be scanned. */
+  step: { longEdge: 2400, qualities: [0.82, 0.68, 0.52], maxBytes: 2_000_000, untouchedBytes: 300_000 },
+};
+export type PictureSize = keyof typeof sizes;
+
+/** A long screenshot is made no narrower than this while there is room for it. */
+const READABLE_EDGE = 750;
+/** What the canvas of an old phone still holds */
+const CANVAS = { pixels: 16_000_000, edge: 16_000 };
+
+/** Shrinks a picture on the device to a JPEG that its request has room for. */
+export async function shrinkPicture(file: Blob, size: PictureSize = "evidence"): Promise<Blob> {
+  if (!file.type.startsWith("image/")) throw new Error("请选择图片文件");
+  const { longEdge, qualities, maxBytes, untouchedBytes } = sizes[size];
+  const picture = await decoded(file);
+  if (file.size <= untouchedBytes && /^image\/(jpeg|png|webp)$/.test(file.type)) return file;
+  for (const factor of factorsToTry(picture.naturalWidth, picture.naturalHeight, longEdge)) {
+    const canvas = drawnSmaller(picture, factor);
+    for (const quality of qualities) {
+      const jpeg = await new Promise<Blob | null>((done) => canvas.toBlob(done, "image/jpeg", quality));
+      if (jpeg && jpeg.size <= maxBytes) return jpeg;
+    }
+  }
+  throw new Error("图片压缩后仍过大，请选择较小图片");
+}
+
+async function decoded(file: Blob): Promise<HTMLImageElement> {
+  const picture = new Image();
+  picture.src = URL.createObjectURL(file);
+  try {
+    await picture.decode();
+    return picture;
+  } catch {
+    throw new Error("图片解析失败");
+  } finally {
+    URL.revokeObjectURL(picture.src);
+  }
+}
+
+/** From the size at which the short edge is readable down to the one at which the long edge fits. */
+function factorsToTry(width: number, height: number, longEdge: number): number[] {
+  const [short, long] = [Math.min(width, height), Math.max(width, height)];
+  const fitting = Math.min(1, longEdge / long);
+  const readable = Math.min(
+    1,
+    READABLE_EDGE / short,
+    CANVAS.edge / long,
+    Math.sqrt(CANVAS.pixels / short / long),
+  );
+  const factors: number[] = [];
+  for (let factor = readable; factor > fitting; factor *= 0.75) factors.push(factor);
+  return [...factors, fitting];
+}
+
+function drawnSmaller(picture: HTMLImageElement, factor: number): HTMLCanvasElement {
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.max(1, Math.round(picture.naturalWidth * factor));
+  canvas.height = Math.max(1, Math.round(picture.naturalHeight * factor));
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("图片解析失败");
+  // A JPEG has no transparency: what is clear would turn black.
+  context.fillStyle = "#fff";
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.imageSmoothingQuality = "high";
+  context.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  return canvas;
+}
+
+/** The form in which a picture travels inside a request. */
+export function dataUrlOf(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(new Error("图片读取失败"));
+    reader.readAsDataURL(file);
+  });
+}
