@@ -3,6 +3,7 @@ import { ratingTags } from "../rules/choices";
 import { applicationStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
+  ApplicationCounts,
   Bps,
   Cents,
   Empty,
@@ -11,7 +12,6 @@ import {
   InlineJpeg,
   Iso,
   idOf,
-  listOf,
   nullable,
   pathId,
 } from "./common";
@@ -21,6 +21,19 @@ import { TaskSnapshot } from "./tasks";
 
 export const ApplicationStatus = Type.Enum(applicationStatuses);
 export type ApplicationStatus = Static<typeof ApplicationStatus>;
+
+/** What was handed in besides pictures; a phone number only masked */
+const submittedTexts = {
+  note: Type.String(),
+  stepValues: Type.Array(
+    Type.Object({
+      stepNumber: Type.Integer(),
+      type: Type.Enum(["info", "phone"]),
+      label: Type.String(),
+      value: Type.String(),
+    }),
+  ),
+};
 
 /** A worker's sign-up, the same record for the worker and for the task's publisher */
 export const ServerApplication = Type.Object({
@@ -63,27 +76,16 @@ export const ServerApplication = Type.Object({
       reviewedAt: nullable(Iso),
     }),
   ),
+  /** only while locked and not appealed */
+  appealDeadline: Type.Union([Iso, Type.Null()], { default: null }),
+  /** The stars that the member gave; sent to the member only */
+  rating: Type.Optional(nullable(Type.Integer())),
   // Sent to the task's publisher only
   memberId: Type.Optional(idOf<"user">()),
   memberPublicId: Type.Optional(Type.String()),
   memberName: Type.Optional(Type.String()),
   proofFiles: Type.Optional(Type.Array(Type.Object({ fileId: idOf<"file">() }))),
-  payload: Type.Optional(
-    nullable(
-      Type.Object({
-        note: Type.String(),
-        stepValues: Type.Array(
-          Type.Object({
-            stepNumber: Type.Integer(),
-            type: Type.Enum(["info", "phone"]),
-            label: Type.String(),
-            value: Type.String(),
-          }),
-        ),
-        proofs: Type.Array(Type.String()),
-      }),
-    ),
-  ),
+  payload: Type.Optional(nullable(Type.Object({ ...submittedTexts, proofs: Type.Array(Type.String()) }))),
 });
 export type ServerApplication = Static<typeof ServerApplication>;
 
@@ -99,9 +101,37 @@ export const SignUp = {
   response: application,
 } satisfies Endpoint;
 
+/** The first page holds every open one, then the newest of the others. */
 export const ListOwnApplications = {
   route: "GET /applications/mine",
-  response: { 200: listOf(ServerApplication) },
+  querystring: Type.Object({
+    status: Type.Optional(Type.Array(ApplicationStatus, { maxItems: 20 })),
+    before: Type.Optional(Type.String({ maxLength: 200 })),
+  }),
+  response: {
+    200: Type.Object({
+      items: Type.Array(ServerApplication),
+      nextBefore: nullable(Type.String()),
+      applicationCounts: ApplicationCounts,
+    }),
+  },
+} satisfies Endpoint;
+
+/** With what was handed in last. Its pictures can be read for an hour, and named again in a correction. */
+export const ReadOwnApplication = {
+  route: "GET /applications/:id",
+  params: pathId<"application">(),
+  response: {
+    200: Type.Object({
+      application: ServerApplication,
+      submission: nullable(
+        Type.Object({
+          ...submittedTexts,
+          proofs: Type.Array(Type.Object({ fileId: idOf<"file">(), url: Type.String() })),
+        }),
+      ),
+    }),
+  },
 } satisfies Endpoint;
 
 export const SubmitProof = {

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf, pathId } from "./common";
+import { IdempotencyKey, InlineJpeg, Iso, idOf, nullable, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const DisputeStatus = Type.Enum([
@@ -69,12 +69,20 @@ export const OpenDispute = {
   response: dispute,
 } satisfies Endpoint;
 
+/** Running cases first. What was written and shown stands in the single record. */
 export const ListDisputes = {
   route: "GET /order-disputes",
   querystring: Type.Object({
     direction: Type.Optional(Type.Enum(["all", "involved", "sent"])),
+    before: Type.Optional(Type.String({ maxLength: 200 })),
   }),
-  response: { 200: listOf(OrderDispute) },
+  response: {
+    200: Type.Object({
+      items: Type.Array(Type.Omit(OrderDispute, ["evidence", "arguments"])),
+      nextBefore: nullable(Type.String()),
+      counts: Type.Object({ involved: Type.Integer(), sent: Type.Integer() }),
+    }),
+  },
 } satisfies Endpoint;
 
 export const ReadDispute = {

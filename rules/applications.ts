@@ -35,6 +35,8 @@ const moves: Partial<Record<ApplicationStatus | "locked", Moves>> = {
 /** While a sign-up is in one of these, it holds a slot of its task. */
 export const openStatuses = ["doing", "pending", "member_rejected", "appealed"] as const;
 
+export const isOpenStatus = (status: ApplicationStatus) => openStatuses.some((open) => open === status);
+
 export const MOST_REJECTIONS = 3;
 
 interface Standing {

@@ -118,7 +118,8 @@ test("the third rejection is appealed, and the publisher sees the dispute", asyn
   const { items }: { items: OrderDispute[] } = await publisher.get("/order-disputes?direction=involved");
   expect(items).toMatchObject([{ taskId: task.id, status: "awaiting_defense" }]);
   expect(items[0]?.reason).toBe("审核结果有误：订单号来自订单详情，截图里也能看到");
-  const evidence = await page.request.get(`${items[0]?.evidence[0]}`);
+  const { dispute } = await publisher.get(`/order-disputes/${items[0]?.id}`);
+  const evidence = await page.request.get(dispute.evidence[0]);
   expect(evidence.headers()["content-type"]).toBe("image/jpeg");
 });
 

@@ -73,9 +73,10 @@ async function measurePlainSql(workers: Worker[], taskIds: Id<"task">[], databas
     await client.query("SELECT data FROM versions WHERE type = 'membership_benefit' AND key = 'free'");
     await client.query(
       `INSERT INTO applications (id, order_no, task_id, member_id, task_version, task_snapshot, unit_reward_micros,
-         quick_review, review_minutes, payout_bps, member_benefits, submit_deadline, due_at, created_at, publisher_id)
+         quick_review, review_minutes, payout_bps, member_benefits, submit_deadline, due_at, created_at, publisher_id,
+         project_key)
        VALUES ($1, 'bench' || nextval('order_numbers'), $2, $3, 1, $4, 2000000, false, 60, 9000, $5,
-         now() + interval '1 hour', now() + interval '1 hour', now(), $6) RETURNING *`,
+         now() + interval '1 hour', now() + interval '1 hour', now(), $6, 'bench') RETURNING *`,
       [newId(), taskId, id, snapshot, benefits, task.rows[0].publisher_id],
     );
     await client.query(

@@ -62,6 +62,8 @@ export async function applicationReplies(
       autoApproved: row.autoApproved,
       occurrence: row.occurrence,
       appeal: disputes.get(row.id) ?? null,
+      appealDeadline: row.status === "member_rejected" && row.locked ? dueAt : null,
+      ...(viewer === "member" && { rating: row.rating }),
     };
   });
 }

@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, inArray, or, type SQL, sql } from "drizzle-orm";
+import { and, asc, desc, eq, inArray, or, type SQL } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
 import type { DisputeStatus, OrderDispute } from "../../contract/disputes";
@@ -49,10 +49,7 @@ export function isParty(userId: Id<"user">) {
   return or(eq(cases.userId, userId), isAccused(userId));
 }
 
-/** As an array, so that the database finds the user's few cases by index, and does not look through all. */
-export function isAccused(userId: Id<"user">) {
-  return sql`${cases.taskId} = ANY(ARRAY(SELECT ${tasks.id} FROM ${tasks} WHERE ${eq(tasks.publisherId, userId)}))`;
-}
+export const isAccused = (userId: Id<"user">) => eq(cases.targetId, userId);
 
 type Row = Awaited<ReturnType<typeof readDisputes>>[number];
 

@@ -22,12 +22,13 @@ import {
   passDeadline,
   sideOf,
 } from "./dispute-decisions";
-import { disputeReply, isAccused, isParty, readDisputes, readStatements } from "./dispute-reply";
+import { listDisputes } from "./dispute-list";
+import { disputeReply, isParty, readDisputes, readStatements } from "./dispute-reply";
 import { lockOrder } from "./locks";
 
 export const disputeRoutes: Routes = async (app) => {
   answer(app, OpenDispute, transact(openDispute), deadlinesFirst);
-  answer(app, ListDisputes, read(list), deadlinesFirst);
+  answer(app, ListDisputes, read(listDisputes), deadlinesFirst);
   answer(app, ReadDispute, read(readOne), deadlinesFirst);
   answer(app, ArgueDispute, transact(argue), deadlinesFirst);
   answer(app, EndDispute, transact(end), deadlinesFirst);
@@ -48,7 +49,11 @@ export async function openDispute(
   if (running) return { dispute: await replyTo(tx, running.id, user.id, origin) };
 
   const next = standingAfter("appeal", application, now);
-  if (!next) throw conflict("只有第三次驳回后才能申诉");
+  if (!next) {
+    const { status, locked } = application;
+    const isLate = status === "final_rejected" || (status === "member_rejected" && locked);
+    throw conflict(isLate ? "48小时申诉期限已过" : "只有第三次驳回后才能申诉");
+  }
   const { category, reason } = body;
   const words = reason.startsWith(`${category}：`) ? reason.slice(category.length + 1).trim() : "";
   if (words.length < 10) throw invalid("申诉理由至少填写10个字");
@@ -61,6 +66,7 @@ export async function openDispute(
       userId: user.id,
       taskId: task.id,
       applicationId: application.id,
+      targetId: task.publisherId,
       category,
       reason,
       evidence: await storePictures(tx, storage, user.id, body.evidence),
@@ -72,17 +78,6 @@ export async function openDispute(
   const text = `「${task.title}」的会员对驳回提出申诉，请在24小时内答辩，逾期将自动审核通过。`;
   await notifyParty(tx, dispute, task.publisherId, "收到订单申诉", text);
   return { dispute: await replyTo(tx, dispute.id, user.id, origin) };
-}
-
-async function list(db: Database, { user, query, origin }: Asked<typeof ListDisputes>) {
-  const { direction = "all" } = query;
-  const which = {
-    all: isParty(user.id),
-    sent: eq(cases.userId, user.id),
-    involved: isAccused(user.id),
-  };
-  const rows = await readDisputes(db, which[direction]);
-  return { items: rows.map((row) => disputeReply(row, user.id, origin)) };
 }
 
 async function readOne(db: Database, { user, params, origin }: Asked<typeof ReadDispute>) {

@@ -1,31 +1,93 @@
-import { desc, eq, sql } from "drizzle-orm";
-import { CancelApplication, ListOwnApplications, RatePublisher } from "../../contract/applications";
-import { standingAfter } from "../../rules/applications";
+import { and, count, desc, eq, inArray, lt, sql } from "drizzle-orm";
+import { unionAll } from "drizzle-orm/pg-core";
+import {
+  type ApplicationStatus,
+  CancelApplication,
+  ListOwnApplications,
+  RatePublisher,
+  ReadOwnApplication,
+} from "../../contract/applications";
+import type { ApplicationCounts, Id } from "../../contract/common";
+import { isOpenStatus, openStatuses, standingAfter } from "../../rules/applications";
+import { applicationStatuses } from "../../rules/statuses";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
-import { applications, users } from "../database/schema";
-import { conflict } from "../refusal";
+import { applications, submissions, users } from "../database/schema";
+import { createDownloadLinks } from "../files/downloads";
+import { absoluteAddress } from "../files/picture-address";
+import { conflict, notFound } from "../refusal";
 import { read, transact } from "../transact";
-import { applicationReplies } from "./application-reply";
+import { applicationReplies, applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { checkRevision, lockApplication, lockOrder } from "./locks";
 import { close } from "./settle";
 
 export const ownApplicationRoutes: Routes = async (app) => {
   answer(app, ListOwnApplications, read(listOwn), deadlinesFirst);
+  answer(app, ReadOwnApplication, read(readOwn), deadlinesFirst);
   answer(app, CancelApplication, transact(cancel), deadlinesFirst);
   answer(app, RatePublisher, transact(rate), deadlinesFirst);
 };
 
-async function listOwn(db: Database, { user, origin }: Asked<typeof ListOwnApplications>) {
+const A_PAGE = 100;
+
+async function listOwn(db: Database, { user, query, origin }: Asked<typeof ListOwnApplications>) {
+  const { status: wanted = applicationStatuses, before } = query;
+  const open = before ? [] : openStatuses.filter((status) => wanted.includes(status));
+  const over = wanted.filter((status) => !isOpenStatus(status));
+  const having = (statuses: ApplicationStatus[]) =>
+    db
+      .select()
+      .from(applications)
+      .where(
+        and(
+          eq(applications.memberId, user.id),
+          inArray(applications.status, statuses),
+          before ? lt(applications.id, sql`${before}`) : undefined,
+        ),
+      )
+      .orderBy(desc(applications.id));
+  // One statement, so that a sign-up that is being decided stands in the reply exactly once.
+  const rows = await unionAll(having(open), having(over).limit(A_PAGE + 1));
+  const past = rows.filter(({ status }) => !isOpenStatus(status));
+  const shown = rows.filter((row) => row !== past[A_PAGE]);
+  return {
+    items: await applicationReplies(db, shown, origin),
+    nextBefore: (past[A_PAGE] && past[A_PAGE - 1]?.id) ?? null,
+    applicationCounts: await countOwn(db, user.id),
+  };
+}
+
+async function countOwn(db: Database, memberId: Id<"user">): Promise<ApplicationCounts> {
+  const none = { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 };
   const rows = await db
+    .select({ status: applications.status, total: count() })
+    .from(applications)
+    .where(
+      and(eq(applications.memberId, memberId), inArray(applications.status, [...openStatuses, "approved"])),
+    )
+    .groupBy(applications.status);
+  return { ...none, ...Object.fromEntries(rows.map(({ status, total }) => [status, total])) };
+}
+
+async function readOwn(db: Database, { user, params, origin }: Asked<typeof ReadOwnApplication>) {
+  const [row] = await db
     .select()
     .from(applications)
-    .where(eq(applications.memberId, user.id))
-    .orderBy(desc(applications.id));
-  return { items: await applicationReplies(db, rows, origin) };
+    .leftJoin(
+      submissions,
+      and(eq(submissions.applicationId, applications.id), eq(submissions.revision, applications.revision)),
+    )
+    .where(and(eq(applications.id, params.id), eq(applications.memberId, user.id)));
+  if (!row) throw notFound("提交记录不存在");
+  const application = await applicationReply(db, row.applications, origin);
+  if (!row.submissions) return { application, submission: null };
+  const { note, stepValues, proofFiles } = row.submissions;
+  const linkTo = await createDownloadLinks(db, proofFiles);
+  const proofs = proofFiles.map((fileId) => ({ fileId, url: absoluteAddress(origin, linkTo(fileId)) }));
+  return { application, submission: { note, stepValues, proofs } };
 }
 
 async function cancel(tx: Tx, { user, params, body }: Asked<typeof CancelApplication>) {
@@ -53,6 +115,6 @@ async function rate(tx: Tx, { user, params, body }: Asked<typeof RatePublisher>)
       ratings: sql`${users.ratings} + 1`,
       goodRatings: sql`${users.goodRatings} + ${rating >= 4 ? 1 : 0}`,
     })
-    .where(eq(users.id, application.taskSnapshot.publisherId));
+    .where(eq(users.id, application.publisherId));
   return {};
 }

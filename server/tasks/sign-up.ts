@@ -1,7 +1,7 @@
 import { and, eq, gte, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import { openStatuses } from "../../rules/applications";
+import { isOpenStatus } from "../../rules/applications";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours, addMinutes } from "../../rules/deadlines";
 import { answer, type Routes } from "../answer";
@@ -36,7 +36,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
     .select({ id: applications.id, status: applications.status, createdAt: applications.createdAt })
     .from(applications)
     .where(and(eq(applications.taskId, task.id), eq(applications.memberId, user.id)));
-  const open = earlier.find(({ status }) => openStatuses.some((name) => name === status));
+  const open = earlier.find(({ status }) => isOpenStatus(status));
   if (open) {
     const application = await only(tx.select().from(applications).where(eq(applications.id, open.id)));
     return { application: await applicationReply(tx, application, origin) };
@@ -61,6 +61,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
       taskId: task.id,
       memberId: user.id,
       publisherId: task.publisherId,
+      projectKey: task.projectKey,
       taskVersion: task.version,
       // Addresses are stored without the host that this request happened to use.
       taskSnapshot: { ...taskReply(task, "", "shown"), taskUrl: task.content.taskUrl },
@@ -122,12 +123,11 @@ async function hasDoneProject(tx: Tx, memberId: Id<"user">, projectKey: string) 
   const [done] = await tx
     .select({ id: applications.id })
     .from(applications)
-    .innerJoin(tasks, eq(tasks.id, applications.taskId))
     .where(
       and(
         eq(applications.memberId, memberId),
         eq(applications.status, "approved"),
-        eq(tasks.projectKey, projectKey),
+        eq(applications.projectKey, projectKey),
       ),
     )
     .limit(1);

@@ -69,7 +69,10 @@ export function api<R extends Route>(
   const [method, pattern] = route.split(" ") as [Method, string];
   const path = pattern.replace(/:(\w+)/g, (_blank, name) => encodeURIComponent(String(blanks[name])));
   const search = String(
-    new URLSearchParams(Object.entries(query).filter(([, value]) => value !== undefined)),
+    new URLSearchParams(
+      // A list repeats its name.
+      Object.entries(query).flatMap(([name, value = []]) => [value].flat().map((one) => [name, one])),
+    ),
   );
   return send(search ? `${path}?${search}` : path, { method, body }, onProgress) as Promise<ReplyOf<R>>;
 }

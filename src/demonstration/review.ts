@@ -1,11 +1,9 @@
 import type { ServerApplication } from "../../contract/applications";
 import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
-import { refresh } from "../backend/remote";
 import { byId, isShown } from "../common/dom";
 import { openTask } from "../detail/detail-screen";
 import { showSubmitSuccess } from "../detail/submit-dialogs";
 import { isOpen, syncApplications } from "../tasks/applications";
-import { orderDisputes } from "../tasks/disputes";
 import { syncPublicTasks } from "../tasks/tasks";
 import { syncWallet } from "../wallet/wallet";
 import { demonstrationTasks } from "./sample-tasks";
@@ -93,6 +91,6 @@ function runOutNow(application: ServerApplication | undefined, status: ServerApp
 
 /** Reads again what changed without the app having asked for it. */
 function showChanges() {
-  const reads = [syncPublicTasks(), syncApplications(), syncWallet(), refresh(orderDisputes)];
+  const reads = [syncPublicTasks(), syncApplications(), syncWallet()];
   void Promise.all(reads);
 }

@@ -2,17 +2,18 @@ import type {
   CancelApplication,
   ListOwnApplications,
   RatePublisher,
+  ReadOwnApplication,
   ServerApplication,
   SignUp,
   SubmitProof,
 } from "../../contract/applications";
 import type { BenefitSnapshot } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
-import type { ListDisputes, OpenDispute, OrderDispute } from "../../contract/disputes";
+import type { OpenDispute, OrderDispute, ReadDispute } from "../../contract/disputes";
 import type { Reply } from "../../contract/endpoint";
 import type { AnnounceUpload, ConfirmUpload } from "../../contract/files";
 import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
-import { type ApplicationEvent, standingAfter } from "../../rules/applications";
+import { type ApplicationEvent, openStatuses, standingAfter } from "../../rules/applications";
 import { chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS, addHours, addMinutes, DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
@@ -21,7 +22,7 @@ import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { hasReachedRepeatLimit, isDoneProject, isOpen } from "../tasks/applications";
-import { getApplicationRatings, rememberOwnRating, setApplicationRatings } from "../tasks/ratings";
+import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
 import { payIncome, sampleUser } from "./account";
 import { demonstrationTasks } from "./sample-tasks";
 
@@ -32,12 +33,18 @@ export const taskAnswers = {
     task: asItStands(taskOf(id)),
   }),
   "POST /tasks/:id/applications": signUp,
-  "GET /applications/mine": (): Reply<typeof ListOwnApplications> => ({ items: workflow().applications }),
+  "GET /applications/mine": listApplications,
+  "GET /applications/:id": ({ id }: Asked<typeof ReadOwnApplication>): Reply<typeof ReadOwnApplication> => ({
+    application: asRated(applicationOf(id)),
+    submission: null,
+  }),
   "POST /applications/:id/submissions": submitProof,
   "POST /applications/:id/cancel": cancel,
   "POST /applications/:id/disputes": openDispute,
   "POST /applications/:id/review": ratePublisher,
-  "GET /order-disputes": (): Reply<typeof ListDisputes> => ({ items: workflow().disputes }),
+  "GET /order-disputes/:id": ({ id }: Asked<typeof ReadDispute>) => ({
+    dispute: workflow().disputes.find((dispute) => dispute.id === id),
+  }),
   // Pictures stay where they are: nobody else looks at them.
   "POST /files/sts-credentials": (): Reply<typeof AnnounceUpload> => ({
     fileId: newId<"file">(),
@@ -103,6 +110,22 @@ function asItStands(task: ServerTask): ServerTask {
   };
 }
 
+function listApplications({ query }: Asked): Reply<typeof ListOwnApplications> {
+  const { applications } = workflow();
+  const wanted = query.getAll("status");
+  const applicationCounts = { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 };
+  for (const name of [...openStatuses, "approved"] as const) {
+    applicationCounts[name] = applications.filter(({ status }) => status === name).length;
+  }
+  const items = applications.filter(({ status }) => wanted.length === 0 || wanted.includes(status));
+  return { items: items.map(asRated), nextBefore: null, applicationCounts };
+}
+
+const asRated = (application: ServerApplication) => ({
+  ...application,
+  rating: starsOf(application.id) ?? null,
+});
+
 function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
   const task = taskOf(id);
   const { applications } = workflow();
@@ -146,6 +169,7 @@ function newApplication(task: ServerTask, now: Date): ServerApplication {
     autoApproved: false,
     occurrence: 1,
     appeal: null,
+    appealDeadline: null,
   };
 }
 
@@ -189,6 +213,7 @@ function advance(application: ServerApplication, event: ApplicationEvent, now = 
     rejectionCount,
     reviewDeadline: status === "pending" ? deadline : null,
     resubmitDeadline: status === "member_rejected" && !locked ? deadline : null,
+    appealDeadline: status === "member_rejected" && locked ? deadline : null,
   });
   if (event === "submit") {
     application.revision++;

@@ -2,7 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import { payoutCents, yuanText } from "../../rules/money";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
+import { refresh, remote } from "../backend/remote";
 import { byId, icon, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
@@ -12,11 +12,15 @@ import { dataUrlOf } from "../shell/pictures";
 import { drawsItself, redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { applications, syncApplications } from "../tasks/applications";
-import { orderDisputes } from "../tasks/disputes";
 import { taskDisplayNo } from "../tasks/tasks";
 
 /** The appeal on the screen. It is sent before its sign-up has been read again and says so. */
 let opened: { applicationId: string; pictures: PictureForm<string>; isSent: boolean } | undefined;
+
+const filedPictures = remote(async () => {
+  const id = openApplication()?.appeal?.id;
+  return id ? (await api("GET /order-disputes/:id", { id })).dispute.evidence : [];
+}, []);
 
 /** Opens the appeal against a sign-up's last rejection; once it is filed, only to be read. */
 export function openAppealPage(applicationId: string) {
@@ -32,6 +36,8 @@ export function openAppealPage(applicationId: string) {
     removeAttribute: "data-appeal-remove",
   });
   opened = { applicationId, pictures, isSent: false };
+  filedPictures.forget();
+  void refresh(filedPictures);
   const [reason, description] = filedReason(application);
   for (const choice of reasonChoices()) choice.checked = choice.value === reason;
   descriptionField().value = description;
@@ -76,7 +82,7 @@ export async function fileAppeal() {
     if (opened === appeal) scrollAppealToTop();
     notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
   } finally {
-    void Promise.allSettled([syncApplications(), refresh(orderDisputes)]);
+    void refresh({ read: syncApplications }).then(() => refresh(filedPictures));
   }
 }
 
@@ -91,7 +97,7 @@ function drawAppeal() {
     html`<div class="summary middle"><div><h3 id="appealTaskTitle">${taskSnapshot.title}</h3><small>任务编号 <span id="appealTaskNo">${taskDisplayNo(taskSnapshot.id)}</span></small></div><b class="money">+<em id="appealReward">${reward}</em>元</b></div>
 <p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason || "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>`,
   );
-  draw(byId("appealPictures"), isFiled ? filedEvidence(application) : opened.pictures.draw());
+  draw(byId("appealPictures"), isFiled ? filedEvidence() : opened.pictures.draw());
   show(byId("appealStatus"), isFiled);
   byId("appealSubmit").textContent = isFiled ? "申诉已提交" : "提交申诉";
   for (const control of [...reasonChoices(), descriptionField(), byId<HTMLButtonElement>("appealSubmit")]) {
@@ -99,8 +105,8 @@ function drawAppeal() {
   }
 }
 
-function filedEvidence({ appeal }: ServerApplication) {
-  const pictures = orderDisputes.value.find(({ id }) => id === appeal?.id)?.evidence ?? [];
+function filedEvidence() {
+  const pictures = filedPictures.value;
   return html`<div class="tiles picture-form" id="appealPreviews">${pictures.map((address, position) => html`<div class="tile"><img src="${address}" alt="申诉证据截图${position + 1}"></div>`)}</div>`;
 }
 

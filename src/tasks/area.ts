@@ -3,7 +3,6 @@ import { dropRunningReads } from "../backend/newest";
 import { refresh } from "../backend/remote";
 import { applications, forgetApplications, syncApplications } from "./applications";
 import { setTaskDescriptions } from "./category-texts";
-import { orderDisputes } from "./disputes";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "./ratings";
 import { favorites, taskBlocks, taskViews } from "./task-marks";
 import { forgetTasks, syncPublicTasks, taskDisplayNo, taskIndexOf } from "./tasks";
@@ -11,7 +10,7 @@ import { forgetTasks, syncPublicTasks, taskDisplayNo, taskIndexOf } from "./task
 /** Tasks and sign-ups as the app knows them. Other areas draw them. */
 export const tasks: Area = {
   readPublic: syncPublicTasks,
-  read: () => Promise.all([syncApplications(), refresh(taskBlocks, favorites, taskViews, orderDisputes)]),
+  read: () => Promise.all([syncApplications(), refresh(taskBlocks, favorites, taskViews)]),
   readNews: syncApplications,
   forget() {
     dropRunningReads();
@@ -38,6 +37,5 @@ export const tasks: Area = {
     favorites: favorites.value,
     taskBlocks: taskBlocks.value,
     views: taskViews.value,
-    orderDisputes: orderDisputes.value,
   }),
 };

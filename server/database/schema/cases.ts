@@ -32,7 +32,7 @@ export const cases = pgTable(
       .references(() => users.id),
     taskId: id<"task">().references(() => tasks.id),
     applicationId: id<"application">().references(() => applications.id),
-    /** The reported record or the inviter wanted. */
+    /** The reported record, the inviter wanted or the publisher of a disputed order. */
     targetId: id<"task" | "conversation" | "user">(),
     category: words(),
     reason: words(),
@@ -58,6 +58,7 @@ export const cases = pgTable(
       .where(sql`${table.type} = 'device' and ${table.decidedAt} is null`),
     index().on(table.type, table.status, table.id),
     index().on(table.userId, table.type),
+    index().on(table.targetId, table.type),
     index().on(table.taskId),
     index().on(table.applicationId),
     index("cases_due").on(table.deadline).where(sql`${table.decidedAt} is null`),

@@ -187,6 +187,8 @@ export const applications = pgTable(
       .references(() => users.id),
     /** The task's, for the lists over all tasks of a publisher. */
     publisherId: id<"user">().notNull(),
+    /** The task's at sign-up: who has done a project is known without its tasks. */
+    projectKey: text().notNull(),
     status: text({ enum: applicationStatuses }).notNull().default("doing"),
     revision: count(),
     taskVersion: integer().notNull(),
@@ -222,6 +224,10 @@ export const applications = pgTable(
       .on(table.taskId, table.memberId)
       .where(sql`${table.status} in ('doing', 'pending', 'member_rejected', 'appealed')`),
     index().on(table.memberId, table.id),
+    index().on(table.memberId, table.status, table.id),
+    index("applications_done_projects")
+      .on(table.memberId, table.projectKey)
+      .where(sql`${table.status} = 'approved'`),
     index().on(table.taskId, table.status, table.id),
     index().on(table.taskId, table.createdAt),
     index().on(table.publisherId, table.status, table.id),
@@ -235,7 +241,7 @@ export const applications = pgTable(
   ],
 );
 
-/** Append-only. */
+/** Each proof that was handed in. It changes only when its member deletes the account. */
 export const submissions = pgTable(
   "submissions",
   {
