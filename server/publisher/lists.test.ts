@@ -57,6 +57,7 @@ test("submissions come in pages: the longest waiting first, then the others from
   expect(await readOn(publisher, "/publisher/applications?")).toEqual(idsOf(d, b, c, f, e, a));
   expect(await readOn(publisher, `/publisher/tasks/${one.id}/applications?`)).toEqual(idsOf(d, c, f, a));
   expect(await readOn(publisher, "/publisher/applications?status=pending")).toEqual(idsOf(d, b, c));
+  expect(await readOn(publisher, "/publisher/applications?status=approved")).toEqual(idsOf(a));
   const decided = "/publisher/applications?status=approved&status=member_rejected";
   expect(await readOn(publisher, decided)).toEqual(idsOf(e, a));
   expect(await readOn(await server.newUser(), "/publisher/applications?")).toEqual([]);

@@ -103,6 +103,6 @@ async function newest(
       .orderBy(desc(applications.id))
       .limit(limit),
   );
-  const ids = sql`(${sql.join(ofEach, sql` UNION ALL `)} ORDER BY id DESC LIMIT ${limit})`;
+  const ids = sql`(SELECT id FROM (${sql.join(ofEach, sql` UNION ALL `)}) newest ORDER BY id DESC LIMIT ${limit})`;
   return db.select().from(applications).where(inArray(applications.id, ids)).orderBy(desc(applications.id));
 }
