@@ -18,9 +18,6 @@ import {
 import type { Endpoint } from "./endpoint";
 import { Violation } from "./violations";
 
-export type { ServerApplication } from "./applications";
-export type { OrderDispute } from "./disputes";
-
 export const TaskStatus = Type.Enum(taskStatuses);
 export type TaskStatus = Static<typeof TaskStatus>;
 

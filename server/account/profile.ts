@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ChangeProfile, ReadProfile } from "../../contract/profile";
 import { maskAccount, maskName } from "../../rules/masks";
-import { asRead } from "../../rules/visible-text";
+import { nicknameFault } from "../../rules/nicknames";
 import { answer, type Routes } from "../answer";
 import type { AnyAsked, Asked } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
@@ -45,7 +45,8 @@ async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>) {
   const { displayName, avatarUrl } = asked.body;
   const changes: Partial<typeof users.$inferInsert> = {};
   if (displayName) {
-    checkName(displayName);
+    const fault = nicknameFault(displayName);
+    if (fault) throw new Refusal("NICKNAME_INVALID", fault, { status: 400 });
     changes.displayName = displayName;
   }
   if (avatarUrl) {
@@ -53,13 +54,6 @@ async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>) {
   }
   if (displayName || avatarUrl) await tx.update(users).set(changes).where(eq(users.id, asked.user.id));
   return readProfile(tx, asked);
-}
-
-function checkName(name: string) {
-  const refusal = (message: string) => new Refusal("NICKNAME_INVALID", message, { status: 400 });
-  const read = asRead(name);
-  if (read === "") throw refusal("昵称须为2—12个字符");
-  if (/官方|客服|管理员|\d{7}/.test(read)) throw refusal("昵称不能冒充平台身份或包含联系方式");
 }
 
 export async function storeAvatar(tx: Tx, storage: Storage, ownerId: Id<"user">, bytes: Buffer) {

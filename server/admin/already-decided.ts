@@ -23,6 +23,15 @@ export async function alreadyDecided(
   entityId: string,
   otherwise = "该记录已处理",
 ) {
+  const last = await lastDecision(tx, entityType, entityId);
+  if (!last) return conflict(otherwise);
+  const { action, detail, at, by } = last;
+  const what = decisions[action.slice(`${entityType}-`.length)] ?? "处理";
+  const reference = detail.providerReference ? `，流水号 ${detail.providerReference}` : "";
+  return conflict(`已由${by}于 ${chinaDay(at)} ${chinaClock(at)} ${what}${reference}`);
+}
+
+export async function lastDecision(tx: Tx, entityType: string, entityId: string) {
   const [last] = await tx
     .select({ action: audit.action, detail: audit.detail, at: audit.createdAt, by: users.displayName })
     .from(audit)
@@ -32,9 +41,5 @@ export async function alreadyDecided(
     )
     .orderBy(desc(audit.id))
     .limit(1);
-  if (!last) return conflict(otherwise);
-  const { action, detail, at, by } = last;
-  const what = decisions[action.slice(`${entityType}-`.length)] ?? "处理";
-  const reference = detail.providerReference ? `，流水号 ${detail.providerReference}` : "";
-  return conflict(`已由${by}于 ${chinaDay(at)} ${chinaClock(at)} ${what}${reference}`);
+  return last;
 }

@@ -1,8 +1,7 @@
-import { and, asc, desc, eq, inArray } from "drizzle-orm";
+import { asc, desc, eq, inArray } from "drizzle-orm";
 import { ListListingsToReview, ReviewListing, ReviewListings } from "../../contract/admin-tasks";
 import type { Id } from "../../contract/common";
 import type { Body } from "../../contract/endpoint";
-import { chinaClock, chinaDay } from "../../rules/china-time";
 import { yuanText } from "../../rules/money";
 import { allows } from "../../rules/task-states";
 import { administrator } from "../access";
@@ -11,15 +10,16 @@ import type { Asked } from "../asked";
 import { recordDecision, recordTaskOperation } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
-import { audit, tasks, users } from "../database/schema";
+import { tasks } from "../database/schema";
 import { changeTask, checkVersion, lockAnyTask } from "../publisher/own-task";
 import { ownTaskReplies } from "../publisher/own-task-reply";
 import { refundUnused } from "../publisher/task-funds";
 import { tellPublisher } from "../publisher/task-status";
-import { conflict, invalid, Refusal } from "../refusal";
+import { invalid, Refusal } from "../refusal";
 import type { Task } from "../tasks/locks";
 import { approveName } from "../tasks/project-names";
 import { inTransaction, read, transact } from "../transact";
+import { alreadyDecided, lastDecision } from "./already-decided";
 
 export const listingRoutes: Routes = async (app) => {
   answer(app, ListListingsToReview, read(listQueue), administrator);
@@ -76,11 +76,11 @@ function checkReason({ decision, reason = "" }: Verdict) {
 export async function reviewListing(tx: Tx, id: Id<"task">, verdict: Verdict, actorId: Id<"user">) {
   const { decision, expectedVersion } = verdict;
   const task = await lockAnyTask(tx, id);
-  const last = await lastDecision(tx, id);
+  const last = await lastDecision(tx, "task", id);
   const waits = allows(task, "review");
   if (last?.action === `task-${decision}` && (!waits || last.detail.version === expectedVersion))
     return false;
-  if (!waits) throw conflict(last ? alreadyDecided(last) : "该任务不在待审核状态");
+  if (!waits) throw await alreadyDecided(tx, "task", id, "该任务不在待审核状态");
   if (expectedVersion !== undefined) checkVersion(task, expectedVersion);
 
   const reason = decision === "reject" ? (verdict.reason ?? "") : "";
@@ -111,20 +111,4 @@ async function reject(tx: Tx, task: Task, reason: string, actorId: Id<"user">) {
   await recordTaskOperation(tx, task.id, "platform-rejected", `${task.title} · ${reason}`, actorId);
   const refund = `¥${yuanText(refundedCents)} 已退回悬赏钱包，修改后可重新提交。`;
   await tellPublisher(tx, task, "warning", "任务未通过平台审核", `未通过平台审核：${reason}。${refund}`);
-}
-
-async function lastDecision(tx: Tx, id: Id<"task">) {
-  const [last] = await tx
-    .select({ action: audit.action, detail: audit.detail, at: audit.createdAt, by: users.displayName })
-    .from(audit)
-    .innerJoin(users, eq(users.id, audit.actorId))
-    .where(and(eq(audit.entityType, "task"), eq(audit.entityId, id), eq(audit.source, "admin_action")))
-    .orderBy(desc(audit.id))
-    .limit(1);
-  return last;
-}
-
-function alreadyDecided({ action, at, by }: { action: string; at: Date; by: string }) {
-  const what = { "task-approve": "审核通过", "task-reject": "驳回" }[action] ?? "违规下架";
-  return `该任务已由${by}于 ${chinaDay(at)} ${chinaClock(at)} ${what}`;
 }

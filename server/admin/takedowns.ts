@@ -18,6 +18,7 @@ import { tellPublisher } from "../publisher/task-status";
 import { statementsOn, violationReply } from "../publisher/violation-reply";
 import { conflict, notFound } from "../refusal";
 import { read, transact } from "../transact";
+import { alreadyDecided } from "./already-decided";
 
 export const takedownRoutes: Routes = async (app) => {
   answer(app, TakeTaskDown, transact(takeTaskDown), { ...administrator, preHandler: dropServersPart });
@@ -85,7 +86,7 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
   const status = decision === "approve" ? "approved" : "rejected";
   // The console repeats a decision whose reply was lost.
   if (statement.status === status) return {};
-  if (statement.status !== "pending") throw conflict("该资料已处理");
+  if (statement.status !== "pending") throw await alreadyDecided(tx, "task_violation", takedown.id);
 
   await tx
     .update(caseStatements)

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import { advanceClock } from "../clock";
 import { wallets } from "../database/schema";
+import { openOrder } from "../tasks/order-testing";
 import { openTestServer } from "../testing";
-import { findMoneyMismatches } from "./invariants";
+import { findMismatches, findMoneyMismatches } from "./invariants";
 import { newPayee } from "./money-testing";
 
 const server = await openTestServer();
@@ -71,3 +73,23 @@ async function useTheWallet(user: Awaited<ReturnType<typeof newPayee>>, position
   ]);
   return left;
 }
+
+test.each([
+  { totalSlots: 1, how: "by its last slot" },
+  { totalSlots: 7, how: "early" },
+])("of a task that ends $how, the platform has booked exactly what it kept", async ({ totalSlots }) => {
+  // The fee on this reward is no whole number of cents.
+  const { publisher, task, signUp, submit, approve } = await openOrder(server, {
+    unitRewardCents: 153,
+    totalSlots,
+  });
+  for (const step of [signUp, submit, approve]) await step();
+  advanceClock(25 * 3_600_000);
+  if (totalSlots > 1)
+    await publisher.ask("POST", `/publisher/tasks/${task.id}/end`, {
+      expectedVersion: task.version,
+      idempotencyKey: "end",
+    });
+  expect((await publisher.ask("GET", `/tasks/${task.id}`)).json().task.status).toBe("ended");
+  expect(await findMismatches(server.db)).toEqual([]);
+});

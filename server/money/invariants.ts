@@ -72,6 +72,12 @@ const orderInvariants: Record<string, SQL> = {
   "used reward = prices of the approved sign-ups": sql`
     SELECT t.id AS subject, t.used_reward_cents * 10000 AS stored, coalesce(sum(a.unit_reward_micros), 0) AS counted
     FROM tasks t LEFT JOIN applications a ON a.task_id = t.id AND a.status = 'approved' GROUP BY t.id`,
+  "income booked of an ended task = what was neither paid out nor refunded": sql`
+    SELECT t.id AS subject,
+      (SELECT coalesce(sum(commission_micros + rounding_micros), 0) FROM revenue WHERE task_id = t.id) AS stored,
+      10000 * (t.reward_budget_cents + t.service_fee_cents - t.refunded_cents
+        - (SELECT coalesce(sum(payout_cents), 0) FROM applications WHERE task_id = t.id)) AS counted
+    FROM tasks t WHERE t.status = 'ended'`,
   "payout of a sign-up = its ledger entries": sql`
     SELECT a.id AS subject, coalesce(a.payout_cents, 0) AS stored, coalesce(sum(l.amount_cents), 0) AS counted
     FROM applications a LEFT JOIN ledger l ON l.application_id = a.id GROUP BY a.id`,

@@ -1,11 +1,11 @@
 import { yuanText } from "../../rules/money";
+import type { payments } from "../database/schema";
 import { outsidePage, WAY_BACK } from "../outside/page";
-import type { Payment } from "./payments";
 
 const CHOICE = `<a class="main" href="?result=paid">支付成功</a><a href="?result=closed">取消支付</a>`;
 
 /** What the payer sees on the way back from the provider. */
-export function paymentPage({ status, amountCents }: Payment): string {
+export function paymentPage({ status, amountCents }: typeof payments.$inferSelect): string {
   const amount = `¥${yuanText(amountCents)}`;
   if (status === "paid") return outsidePage("支付成功", `${amount} 已存入悬赏钱包`, WAY_BACK);
   if (status === "created" || status === "pending") {

@@ -39,7 +39,7 @@ const SMALLEST_CENTS = 1_000;
 const GREATEST_CENTS = 5_000_000;
 const OPEN_MINUTES = 30;
 
-export type Payment = typeof payments.$inferSelect;
+type Payment = typeof payments.$inferSelect;
 
 async function topUp(tx: Tx, { user, body, origin, settings }: Asked<typeof TopUp>) {
   const amountCents = centsOfYuanText(body.amount) ?? 0;

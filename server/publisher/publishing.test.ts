@@ -70,7 +70,7 @@ test("a rejected listing is refunded and corrected, and the rejection's repetiti
   await draft.decide("reject");
   expect(await draft.shown()).toMatchObject({ status: "rejected", platformReason: "步骤不清楚" });
   expect(await draft.balance()).toBe(100_00);
-  expect((await draft.decide("approve")).json().error.message).toMatch(/^该任务已由榕帆运营于 .+ 驳回$/);
+  expect((await draft.decide("approve")).json().error.message).toMatch(/^已由榕帆运营于 .+ 驳回$/);
 
   await draft.edit({ unitReward: "1.00", totalSlots: 20 });
   await draft.submit({ expectedChargeCents: 23_00 });

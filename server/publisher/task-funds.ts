@@ -1,10 +1,10 @@
-import { and, eq } from "drizzle-orm";
+import { and, eq, sum } from "drizzle-orm";
 import type { LedgerDetail } from "../../contract/wallet";
-import { unusedFunds, yuanText } from "../../rules/money";
+import { MICROS_PER_CENT, unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
 import type { Charge } from "../../rules/task-charges";
 import { updateCase } from "../cases";
 import { only, type Tx } from "../database/connection";
-import { cases, tasks, wallets } from "../database/schema";
+import { cases, revenue, tasks, wallets } from "../database/schema";
 import { move } from "../money/move";
 import { Refusal } from "../refusal";
 import type { Task } from "../tasks/locks";
@@ -54,6 +54,7 @@ export async function refundUnused(
   reason: string,
 ): Promise<number> {
   const { totalCents, rewardCents, feeCents } = unusedFunds(task);
+  if (kind === "task_end_refund") await bookFeeRounding(tx, task);
   if (totalCents === 0) return 0;
   await tx
     .update(tasks)
@@ -74,6 +75,23 @@ export async function refundUnused(
     },
   });
   return totalCents;
+}
+
+/** Each order has booked its exact share of the fee; the publisher pays their sum in whole cents. */
+async function bookFeeRounding(tx: Tx, task: Task) {
+  const fee = { taskId: task.id, kind: "task_service_fee" } as const;
+  const { bookedMicros } = await only(
+    tx
+      .select({ bookedMicros: sum(revenue.commissionMicros) })
+      .from(revenue)
+      .where(and(eq(revenue.taskId, fee.taskId), eq(revenue.kind, fee.kind))),
+  );
+  const roundingMicros = usedFeeCents(task) * MICROS_PER_CENT - Number(bookedMicros);
+  if (roundingMicros === 0) return;
+  await tx
+    .insert(revenue)
+    .values({ ...fee, sourceId: task.id, grossMicros: 0, commissionMicros: 0, roundingMicros })
+    .onConflictDoNothing();
 }
 
 /** The money of a task that stays down comes back once no order can claim any of it, whichever happens last. */

@@ -78,13 +78,13 @@ test.each<[Event[], message: string]>([
   [["remediation", "late", "appeal"], "违规申诉期限已结束"],
   [["late", "remediation"], "违规申诉期限已结束"],
   [["appeal", "+appeal", "remediation"], "任务已不在违规下架状态"],
-  [["appeal", "+appeal", "-appeal"], "该资料已处理"],
+  [["appeal", "+appeal", "-appeal"], "已由榕帆运营于"],
 ])("the last of %j is refused", async (happened, message) => {
   const { takeDown, events } = caseOf(await newListing(server));
   await takeDown();
   const replies = [];
   for (const event of happened) replies.push(await events[event]());
-  expect(replies.at(-1)?.json().error.message).toBe(message);
+  expect(replies.at(-1)?.json().error.message).toContain(message);
 });
 
 test.each([

@@ -13,6 +13,7 @@ import type {
 } from "../../contract/wallet";
 import { addHours } from "../../rules/deadlines";
 import { bountyWithdrawalFee, centsOfYuanText } from "../../rules/money";
+import { nicknameFault } from "../../rules/nicknames";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { saveSession } from "../backend/session";
 import { readStoredJson, store } from "../common/storage";
@@ -72,9 +73,8 @@ export const accountAnswers = {
 
 /** Lasts as long as the page. */
 function changeProfile({ body }: Asked<typeof ChangeProfile>): Reply<typeof ChangeProfile> {
-  if (/官方|客服|管理员|\d{7}/.test(body.displayName ?? "")) {
-    throw refusal("昵称不能冒充平台身份或包含联系方式");
-  }
+  const fault = body.displayName && nicknameFault(body.displayName);
+  if (fault) throw refusal(fault);
   Object.assign(profile, body);
   sampleUser.displayName = profile.displayName;
   return { profile };

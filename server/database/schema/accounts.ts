@@ -14,7 +14,6 @@ import {
 } from "drizzle-orm/pg-core";
 import type { AgreementRecord, DeletionBlocker, NotificationPreferences } from "../../../contract/account";
 import { at, bytes, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
-import { tasks } from "./tasks";
 
 const defaultPreferences: NotificationPreferences = {
   inAppEnabled: true,
@@ -249,24 +248,3 @@ export const downloadTokens = pgTable("download_tokens", {
   downloadsLeft: integer(),
   createdAt: createdAt(),
 });
-
-export const dataExports = pgTable(
-  "exports",
-  {
-    id: primaryId<"export">(),
-    type: text({ enum: ["account", "applications"] }).notNull(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    taskId: id<"task">().references((): AnyPgColumn => tasks.id),
-    fileId: id<"file">()
-      .notNull()
-      .references(() => files.id),
-    fileName: text().notNull(),
-    rowCount: count(),
-    detail: jsonb().$type<Record<string, unknown>>().notNull().default({}),
-    expiresAt: at().notNull(),
-    createdAt: createdAt(),
-  },
-  (table) => [...valueChecks(table), index().on(table.userId, table.id)],
-);

@@ -1,6 +1,7 @@
 import { index, integer, json, jsonb, pgTable, primaryKey, text } from "drizzle-orm/pg-core";
-import { users } from "./accounts";
-import { bytes, createdAt, id, primaryId, valueChecks, words } from "./columns";
+import { files, users } from "./accounts";
+import { at, bytes, count, createdAt, id, primaryId, valueChecks, words } from "./columns";
+import { tasks } from "./tasks";
 
 /** The one history of what people and the clock decided. Append-only. */
 export const audit = pgTable(
@@ -71,4 +72,25 @@ export const idempotency = pgTable(
     primaryKey({ columns: [table.userId, table.endpoint, table.key] }),
     index().on(table.createdAt),
   ],
+);
+
+export const dataExports = pgTable(
+  "exports",
+  {
+    id: primaryId<"export">(),
+    type: text({ enum: ["account", "applications"] }).notNull(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    taskId: id<"task">().references(() => tasks.id),
+    fileId: id<"file">()
+      .notNull()
+      .references(() => files.id),
+    fileName: text().notNull(),
+    rowCount: count(),
+    detail: jsonb().$type<Record<string, unknown>>().notNull().default({}),
+    expiresAt: at().notNull(),
+    createdAt: createdAt(),
+  },
+  (table) => [...valueChecks(table), index().on(table.userId, table.id)],
 );

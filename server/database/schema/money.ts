@@ -74,7 +74,8 @@ export const revenue = pgTable(
   {
     id: primaryId<"revenue">(),
     kind: text({ enum: ["task_commission", "task_service_fee", "withdrawal_fee"] }).notNull(),
-    sourceId: id<"application" | "withdrawal">().notNull(),
+    /** A task is the source of what the rounding of its service fee has left at its end. */
+    sourceId: id<"application" | "withdrawal" | "task">().notNull(),
     taskId: id<"task">().references(() => tasks.id),
     grossMicros: amount().notNull(),
     commissionMicros: amount().notNull(),

@@ -1,0 +1,8 @@
+import { asRead } from "./visible-text";
+
+/** Why nobody may go by this name; null when anybody may. */
+export function nicknameFault(name: string): string | null {
+  const read = asRead(name);
+  if (read === "") return "昵称须为2—12个字符";
+  return /官方|客服|管理员|\d{7}/.test(read) ? "昵称不能冒充平台身份或包含联系方式" : null;
+}
