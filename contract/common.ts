@@ -56,6 +56,13 @@ export function listOf<Item extends Parameters<typeof Type.Array>[0]>(item: Item
   return Type.Object({ items: Type.Array(item) });
 }
 
+/** Where a list goes on: the `nextBefore` of the page before. */
+export const Before = Type.Optional(Type.String({ maxLength: 200 }));
+
+export function pageOf<Item extends Parameters<typeof Type.Array>[0]>(item: Item) {
+  return Type.Object({ items: Type.Array(item), nextBefore: nullable(Type.String()) });
+}
+
 export function nullable<Value extends Parameters<typeof Type.Array>[0]>(value: Value) {
   return Type.Union([value, Type.Null()]);
 }

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Iso, idOf, listOf } from "./common";
+import { Before, Iso, idOf, pageOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
 const ContentType = Type.Enum(["announcement", "rule", "violation_notice"]);
@@ -17,6 +17,12 @@ export type ContentItem = Static<typeof ContentItem>;
 
 export const ListContent = {
   route: "GET /content",
-  querystring: Type.Object({ type: ContentType }),
-  response: { 200: listOf(ContentItem) },
+  querystring: Type.Object({
+    type: ContentType,
+    /** that one's texts and those for all */
+    audience: Type.Optional(Type.Enum(["member", "publisher"])),
+    slug: Type.Optional(Type.String({ maxLength: 100 })),
+    before: Before,
+  }),
+  response: { 200: pageOf(ContentItem) },
 } satisfies Endpoint;

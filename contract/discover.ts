@@ -1,6 +1,7 @@
 import { type Static, Type } from "typebox";
 import { Empty, IdempotencyKey, Iso, idOf, Limit, listOf, pathId, UserRef } from "./common";
 import type { Endpoint } from "./endpoint";
+import { ServerTask } from "./tasks";
 
 export const DiscoverPost = Type.Object({
   id: idOf<"post">(),
@@ -56,7 +57,7 @@ export const ReadPost = {
   response: {
     200: Type.Object({
       post: DiscoverPost,
-      relatedTasks: Type.Array(Type.Object({ id: idOf<"task">() })),
+      relatedTasks: Type.Array(ServerTask),
     }),
   },
 } satisfies Endpoint;

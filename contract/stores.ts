@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Empty, Iso, idOf, listOf, pathId, UserRef } from "./common";
+import { Before, Empty, Iso, idOf, listOf, nullable, pageOf, pathId, UserRef } from "./common";
 import type { Endpoint } from "./endpoint";
 import { ServerTask } from "./tasks";
 
@@ -15,6 +15,9 @@ export const ServerStore = Type.Object({
   tasks: Type.Array(ServerTask),
   followingCount: Type.Integer(),
   followersCount: Type.Integer(),
+  /** These two count all the user's tasks, not only those of the page. */
+  openTaskCount: Type.Integer(),
+  completedCount: Type.Integer(),
 });
 export type ServerStore = Static<typeof ServerStore>;
 
@@ -29,7 +32,8 @@ const BlacklistEntry = Type.Object({
 export const ReadStore = {
   route: "GET /users/:id/store",
   params: pathId<"user">(),
-  response: { 200: Type.Object({ store: ServerStore }) },
+  querystring: Type.Object({ before: Before }),
+  response: { 200: Type.Object({ store: ServerStore, nextBefore: nullable(Type.String()) }) },
 } satisfies Endpoint;
 
 export const ListFollowing = {
@@ -41,7 +45,8 @@ export const ListFollowing = {
 export const ListFollowers = {
   route: "GET /users/:id/followers",
   params: pathId<"user">(),
-  response: { 200: listOf(UserRef) },
+  querystring: Type.Object({ before: Before }),
+  response: { 200: pageOf(UserRef) },
 } satisfies Endpoint;
 
 export const Follow = {

@@ -3,6 +3,7 @@ import { taskStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
   ApplicationCounts,
+  Before,
   Bps,
   Cents,
   Empty,
@@ -12,6 +13,7 @@ import {
   listOf,
   Micros,
   nullable,
+  pageOf,
   pathId,
   TaskCategory,
 } from "./common";
@@ -72,6 +74,9 @@ export const TaskSnapshot = Type.Object({
   repeatMax: Type.Integer(),
   hideSameBountyAfterCompletion: Type.Boolean(),
   device: Device,
+  regionMode: Type.Enum(RegionMode.enum, { default: "all" }),
+  /** full names, joined by "、" */
+  regions: Type.String({ default: "" }),
   createdAt: Iso,
   approvedAt: nullable(Iso),
   refreshedAt: nullable(Iso),
@@ -83,8 +88,6 @@ export type TaskSnapshot = Static<typeof TaskSnapshot>;
 /** What only its publisher gets of a task */
 const OwnersPart = Type.Object({
   taskUrl: Type.String(),
-  regionMode: RegionMode,
-  regions: Type.String(),
   /** why the platform rejected it or took it down */
   platformReason: Type.String(),
   updatedAt: Iso,
@@ -109,7 +112,20 @@ const OwnersPart = Type.Object({
   violation: nullable(Violation),
 });
 
-export const ServerTask = Type.Object({ ...TaskSnapshot.properties, ...Type.Partial(OwnersPart).properties });
+/** The paid sign-ups of a viewer who is signed in */
+const ViewerDone = Type.Object({
+  total: Type.Integer(),
+  /** signed up for today */
+  today: Type.Integer(),
+  /** one of any task with this project name */
+  sameProject: Type.Boolean(),
+});
+
+export const ServerTask = Type.Object({
+  ...TaskSnapshot.properties,
+  viewerDone: Type.Optional(ViewerDone),
+  ...Type.Partial(OwnersPart).properties,
+});
 export type ServerTask = Static<typeof ServerTask>;
 
 export const OwnTask = Type.Object({ ...TaskSnapshot.properties, ...OwnersPart.properties });
@@ -160,8 +176,15 @@ const ProjectName = Type.Object({
 
 export const ListTasks = {
   route: "GET /tasks",
-  querystring: Type.Object({ limit: Type.Optional(Limit) }),
-  response: { 200: listOf(ServerTask) },
+  querystring: Type.Object({
+    limit: Type.Optional(Limit),
+    before: Before,
+    category: Type.Optional(TaskCategory),
+    /** part of the title, the project name or the task number */
+    search: Type.Optional(Type.String({ maxLength: 200 })),
+    sort: Type.Optional(Type.Enum(["score", "latest", "price", "featured"])),
+  }),
+  response: { 200: pageOf(ServerTask) },
 } satisfies Endpoint;
 
 export const ReadTask = {

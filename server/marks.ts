@@ -1,5 +1,6 @@
-import { and, eq } from "drizzle-orm";
+import { and, eq, ne } from "drizzle-orm";
 import type { Id } from "../contract/common";
+import { lockUser } from "./account/users";
 import { clock } from "./clock";
 import type { Tx } from "./database/connection";
 import { marks } from "./database/schema";
@@ -19,6 +20,14 @@ export async function mark(
     .insert(marks)
     .values({ userId, type, targetId, ...latest })
     .onConflictDoUpdate({ target: [marks.userId, marks.type, marks.targetId], set: latest });
+}
+
+const MOST_MARKS = 1000;
+
+/** For marks whose list is read whole. One that is there already may always be made again. */
+export async function hasRoomFor(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {
+  await lockUser(tx, userId);
+  return (await tx.$count(marks, and(markedBy(userId, type), ne(marks.targetId, targetId)))) < MOST_MARKS;
 }
 
 export async function unmark(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {

@@ -11,7 +11,7 @@ import { type Asked, limitOf } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, conversations, messages, tasks } from "../database/schema";
 import { conflict, invalid, notFound } from "../refusal";
-import { liveStatuses } from "../tasks/task-list";
+import { liveStatuses } from "../tasks/viewed-tasks";
 import { read, transact } from "../transact";
 import { conversationReplies, isTakingPart, unreadMessages } from "./conversation-reply";
 

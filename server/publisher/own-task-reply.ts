@@ -49,8 +49,6 @@ export async function ownTaskReplies(
       return {
         ...taskReply(task, origin, "shown"),
         taskUrl: task.content.taskUrl,
-        regionMode: task.content.regionMode,
-        regions: task.content.regions,
         platformReason: task.platformReason,
         updatedAt: task.updatedAt.toISOString(),
         pausedAt: isoOrNull(task.pausedAt),

@@ -9,7 +9,8 @@ import type { Database, Tx } from "../database/connection";
 import { discoverPosts, marks, messages, tasks, users } from "../database/schema";
 import { mark, unmark } from "../marks";
 import { notFound } from "../refusal";
-import { isOnOffer } from "../tasks/task-list";
+import { isOnOffer } from "../tasks/on-offer";
+import { selectTasks, viewedTasks } from "../tasks/viewed-tasks";
 import { read, transact } from "../transact";
 
 export const postRoutes: Routes = async (app) => {
@@ -46,18 +47,24 @@ async function readPost(db: Database, { user, params, origin }: Asked<typeof Rea
   const rows = await selectPosts(db, wholeText).where(and(eq(discoverPosts.id, params.id), isPublished()));
   const [post] = await postReplies(db, rows, user.id, origin);
   if (!post) throw postGone();
-  const first = (condition: SQL) => desc(sql`coalesce(${condition}, false)`);
-  const relatedTasks = await db
-    .select({ id: tasks.id })
-    .from(tasks)
-    .where(isOnOffer(clock.now()))
-    .orderBy(
-      first(sql`${tasks.id} = ${post.taskId ?? null}`),
-      first(sql`${tasks.publisherId} = ${post.author?.id ?? null}`),
-      desc(tasks.id),
-    )
-    .limit(20);
-  return { post, relatedTasks };
+  return { post, relatedTasks: await viewedTasks(db, await relatedTasks(db, post), user, origin) };
+}
+
+const RELATED_TASKS = 4;
+
+/** On offer: the task that the post links, then its author's, then the newest. */
+async function relatedTasks(db: Database, { taskId, author }: DiscoverPost) {
+  const newest = (among: SQL) =>
+    selectTasks(db)
+      .where(and(among, isOnOffer(clock.now())))
+      .orderBy(desc(tasks.id))
+      .limit(RELATED_TASKS);
+  const found = await Promise.all([
+    taskId ? newest(eq(tasks.id, taskId)) : [],
+    author ? newest(eq(tasks.publisherId, author.id)) : [],
+    newest(sql`true`),
+  ]);
+  return [...new Map(found.flat().map((task) => [task.id, task])).values()].slice(0, RELATED_TASKS);
 }
 
 async function like(tx: Tx, { user, params }: Asked<typeof LikePost>) {

@@ -1,4 +1,5 @@
-import { and, desc, eq, inArray, isNotNull, sql } from "drizzle-orm";
+import { and, desc, eq, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
 import { Follow, ListFollowers, ListFollowing, ReadStore, Unfollow } from "../../contract/stores";
 import { reputationScore } from "../../rules/reputation";
 import { userReference, userReferenceColumns } from "../account/user-reference";
@@ -6,12 +7,14 @@ import { findUser } from "../account/users";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
 import { marks, tasks, users } from "../database/schema";
-import { mark, markedBy, unmark } from "../marks";
+import { hasRoomFor, mark, markedBy, unmark } from "../marks";
 import { conflict } from "../refusal";
-import { isOnOffer, seesQrPictures } from "../tasks/task-list";
-import { taskColumns, taskReply } from "../tasks/task-reply";
+import { isOnOffer } from "../tasks/on-offer";
+import { isPublic } from "../tasks/task-list";
+import { selectTasks, viewedTasks } from "../tasks/viewed-tasks";
 import { read, transact } from "../transact";
 
 export const storeRoutes: Routes = async (app) => {
@@ -22,41 +25,48 @@ export const storeRoutes: Routes = async (app) => {
   answer(app, Unfollow, transact(unfollow));
 };
 
-async function readStore(db: Database, { user, params, origin }: Asked<typeof ReadStore>) {
+const PAGE_SIZE = 100;
+
+async function readStore(db: Database, { user, params, query, origin }: Asked<typeof ReadStore>) {
   const owner = await findUser(db, params.id);
-  const [rows, followingCount, followersCount] = await Promise.all([
-    db
-      .select({
-        ...taskColumns,
-        isOnOffer: sql<boolean>`${isOnOffer(clock.now())}`,
-        seesQrPictures: seesQrPictures(user),
-      })
-      .from(tasks)
-      .innerJoin(users, eq(users.id, tasks.publisherId))
-      .where(
-        and(
-          eq(tasks.publisherId, owner.id),
-          isNotNull(tasks.approvedAt),
-          inArray(tasks.status, ["active", "paused", "ended"]),
-        ),
-      )
-      .orderBy(desc(tasks.id)),
+  const now = clock.now();
+  const inStore = and(eq(tasks.publisherId, owner.id), isPublic);
+  const isOpen = sql`${isOnOffer(now)}::int`;
+  const last = query.before ? keysBefore(query.before, "isOpen") : undefined;
+  const [found, sums, followingCount, followersCount] = await Promise.all([
+    selectTasks(db, now)
+      .where(and(inStore, last && sql`(${isOpen}, ${tasks.id}) < (${last.isOpen}, ${last.id})`))
+      .orderBy(desc(isOpen), desc(tasks.id))
+      .limit(PAGE_SIZE + 1),
+    only(
+      db
+        .select({
+          openTaskCount: sql<number>`coalesce(sum(${isOpen}), 0)::int`,
+          completedCount: sql<number>`coalesce(sum(${tasks.completedCount}), 0)::int`,
+        })
+        .from(tasks)
+        .where(inStore),
+    ),
     db.$count(marks, markedBy(owner.id, "follow")),
-    db.$count(marks, and(eq(marks.type, "follow"), eq(marks.targetId, owner.id))),
+    db.$count(marks, follows(owner.id)),
+  ]);
+  const { rows, nextBefore } = cutPage(found, PAGE_SIZE, (task) => [
+    Number(task.availableSlots > 0),
+    task.id,
   ]);
   return {
     store: {
       user: { ...userReference(owner, origin), bio: "", reputationScore: reputationScore(owner) },
-      tasks: rows.map((task) => ({
-        ...taskReply(task, origin, task.seesQrPictures ? "shown" : "hidden"),
-        // Whoever looks at the store counts the rows with free slots as open for sign-up.
-        ...(!task.isOnOffer && { availableSlots: 0 }),
-      })),
+      tasks: await viewedTasks(db, rows, user, origin),
       followingCount,
       followersCount,
+      ...sums,
     },
+    nextBefore,
   };
 }
+
+const follows = (userId: Id<"user">) => and(eq(marks.type, "follow"), eq(marks.targetId, userId));
 
 async function listFollowing(db: Database, { params, origin }: Asked<typeof ListFollowing>) {
   const rows = await db
@@ -68,19 +78,28 @@ async function listFollowing(db: Database, { params, origin }: Asked<typeof List
   return { items: rows.map((row) => userReference(row, origin)) };
 }
 
-async function listFollowers(db: Database, { params, origin }: Asked<typeof ListFollowers>) {
-  const rows = await db
-    .select(userReferenceColumns)
+async function listFollowers(db: Database, { params, query, origin }: Asked<typeof ListFollowers>) {
+  const last = query.before ? keysBefore(query.before, "since") : undefined;
+  const found = await db
+    .select({ ...userReferenceColumns, since: marks.createdAt })
     .from(marks)
     .innerJoin(users, eq(users.id, marks.userId))
-    .where(and(eq(marks.type, "follow"), eq(marks.targetId, params.id)))
-    .orderBy(desc(marks.createdAt));
-  return { items: rows.map((row) => userReference(row, origin)) };
+    .where(
+      and(
+        follows(params.id),
+        last && sql`(${marks.createdAt}, ${marks.userId}) < (${new Date(last.since)}, ${last.id})`,
+      ),
+    )
+    .orderBy(desc(marks.createdAt), desc(marks.userId))
+    .limit(PAGE_SIZE + 1);
+  const { rows, nextBefore } = cutPage(found, PAGE_SIZE, ({ since, id }) => [since, id]);
+  return { items: rows.map((row) => userReference(row, origin)), nextBefore };
 }
 
 async function follow(tx: Tx, { user, params }: Asked<typeof Follow>) {
   if (params.id === user.id) throw conflict("不能关注自己");
   await findUser(tx, params.id);
+  if (!(await hasRoomFor(tx, user.id, "follow", params.id))) throw conflict("最多关注1000人");
   await mark(tx, user.id, "follow", params.id);
   return {};
 }

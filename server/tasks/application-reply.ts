@@ -1,13 +1,15 @@
+import assert from "node:assert";
 import { and, desc, eq, inArray } from "drizzle-orm";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_REJECTIONS } from "../../rules/applications";
+import { userReference, userReferenceColumns } from "../account/user-reference";
 import { type Database, only, type Tx } from "../database/connection";
-import { type applications, cases } from "../database/schema";
+import { type applications, cases, users } from "../database/schema";
 import { absoluteAddress } from "../files/picture-address";
-import { liveStatuses } from "./task-list";
 import { isoOrNull } from "./task-reply";
+import { liveStatuses } from "./viewed-tasks";
 
 export type Application = typeof applications.$inferSelect;
 
@@ -24,7 +26,13 @@ export async function applicationReplies(
     db,
     appealable.map(({ id }) => id),
   );
+  const publisherOf = await peopleAmong(
+    db,
+    rows.map(({ publisherId }) => publisherId),
+    origin,
+  );
   return rows.map((row) => {
+    const publisher = publisherOf(row.publisherId);
     const { memberBenefits, taskSnapshot } = row;
     const seesQrPictures = viewer === "publisher" || liveStatuses.some((status) => status === row.status);
     const dueAt = isoOrNull(row.dueAt);
@@ -36,7 +44,9 @@ export async function applicationReplies(
       taskSnapshot: {
         ...taskSnapshot,
         unitRewardMicros: String(row.unitRewardMicros),
-        publisherAvatarUrl: absoluteAddress(origin, taskSnapshot.publisherAvatarUrl),
+        publisherPublicId: publisher.publicId,
+        publisherDisplayName: publisher.displayName,
+        publisherAvatarUrl: publisher.avatarUrl,
         stepDetails: taskSnapshot.stepDetails.map((step) => ({
           ...step,
           asset: step.type === "qr" && !seesQrPictures ? "" : absoluteAddress(origin, step.asset),
@@ -70,6 +80,15 @@ export async function applicationReplies(
 
 export function applicationReply(db: Database | Tx, row: Application, origin: string) {
   return only(applicationReplies(db, [row], origin));
+}
+
+async function peopleAmong(db: Database | Tx, ids: Id<"user">[], origin: string) {
+  const rows = await db
+    .select(userReferenceColumns)
+    .from(users)
+    .where(inArray(users.id, [...new Set(ids)]));
+  const people = new Map(rows.map((row) => [row.id, userReference(row, origin)]));
+  return (id: Id<"user">) => people.get(id) ?? assert.fail("a sign-up without a publisher");
 }
 
 async function latestDisputes(db: Database | Tx, ids: Id<"application">[]) {

@@ -1,4 +1,4 @@
-import { and, eq, gte, sql } from "drizzle-orm";
+import { and, eq, getTableColumns, gte, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { isOpenStatus } from "../../rules/applications";
@@ -8,14 +8,14 @@ import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
-import { applications, marks, tasks, users } from "../database/schema";
+import { applications, marks, tasks } from "../database/schema";
 import { benefitsInForce } from "../money/benefits-in-force";
 import { conflict, notFound, Refusal } from "../refusal";
 import { transact } from "../transact";
 import { type Application, applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
-import { isDisplayedAt } from "./task-list";
-import { taskColumns, taskReply } from "./task-reply";
+import { isDisplayedAt } from "./on-offer";
+import { taskTerms } from "./task-reply";
 
 export const signUpRoutes: Routes = async (app) => {
   answer(app, SignUp, transact(signUp), deadlinesFirst);
@@ -64,7 +64,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
       projectKey: task.projectKey,
       taskVersion: task.version,
       // Addresses are stored without the host that this request happened to use.
-      taskSnapshot: { ...taskReply(task, "", "shown"), taskUrl: task.content.taskUrl },
+      taskSnapshot: { ...taskTerms(task, "", "shown"), taskUrl: task.content.taskUrl },
       unitRewardMicros: task.unitRewardMicros,
       quickReview: task.quickReview,
       reviewMinutes: task.quickReview ? task.quickLimitMinutes : task.reviewLimitMinutes,
@@ -89,12 +89,11 @@ async function lockTask(tx: Tx, id: Id<"task">, memberId: Id<"user">, now: Date)
   );
   const [task] = await tx
     .select({
-      ...taskColumns,
+      ...getTableColumns(tasks),
       isDisplayed: sql<boolean>`${isDisplayedAt(now)}`,
       isBarred: sql<boolean>`EXISTS (SELECT FROM ${marks} WHERE ${barring})`,
     })
     .from(tasks)
-    .innerJoin(users, eq(users.id, tasks.publisherId))
     .where(eq(tasks.id, id))
     .for("no key update", { of: tasks });
   if (!task) throw notFound("任务不存在");

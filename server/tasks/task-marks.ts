@@ -1,4 +1,4 @@
-import { and, desc, eq, gte, sql } from "drizzle-orm";
+import { and, desc, eq, gte, ne, sql } from "drizzle-orm";
 import {
   AddFavorite,
   BlockTask,
@@ -16,7 +16,8 @@ import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { marks, tasks, users } from "../database/schema";
 import { avatarAddress } from "../files/picture-address";
-import { mark, markedBy, unmark } from "../marks";
+import { hasRoomFor, mark, markedBy, unmark } from "../marks";
+import { conflict } from "../refusal";
 import { read, transact } from "../transact";
 import { findTask } from "./task-list";
 
@@ -73,6 +74,7 @@ async function listViews(db: Database, { user }: Asked<typeof ListTaskViews>) {
 
 async function addFavorite(tx: Tx, { user, params }: Asked<typeof AddFavorite>) {
   const task = await findTask(tx, user, params.id);
+  if (!(await hasRoomFor(tx, user.id, "favorite", task.id))) throw conflict("最多收藏1000个任务");
   await mark(tx, user.id, "favorite", task.id);
   return {};
 }
@@ -118,7 +120,7 @@ async function listBlocks(db: Database, { user }: Asked<typeof ListTaskBlocks>) 
     .select({ taskId: tasks.id, title: tasks.title })
     .from(marks)
     .innerJoin(tasks, eq(tasks.id, marks.targetId))
-    .where(markedBy(user.id, "block"))
+    .where(and(markedBy(user.id, "block"), ne(tasks.status, "ended")))
     .orderBy(desc(marks.updatedAt));
   return { items };
 }

@@ -11,7 +11,7 @@ export const taskColumns = {
   publisherAvatarId: users.avatarId,
 };
 
-type TaskRow = typeof tasks.$inferSelect & {
+export type TaskRow = typeof tasks.$inferSelect & {
   publisherPublicId: string;
   publisherDisplayName: string;
   publisherAvatarId: string | null;
@@ -21,15 +21,22 @@ type TaskRow = typeof tasks.$inferSelect & {
 type QrPictures = "shown" | "hidden";
 
 export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures): TaskSnapshot {
+  return {
+    ...taskTerms(task, origin, qrPictures),
+    publisherPublicId: task.publisherPublicId,
+    publisherDisplayName: task.publisherDisplayName,
+    publisherAvatarUrl: avatarAddress(origin, task.publisherAvatarId),
+  };
+}
+
+/** A task without its publisher's name and picture: what a sign-up keeps of it. */
+export function taskTerms(task: typeof tasks.$inferSelect, origin: string, qrPictures: QrPictures) {
   const { content } = task;
   return {
     id: task.id,
     version: task.version,
     status: task.status,
     publisherId: task.publisherId,
-    publisherPublicId: task.publisherPublicId,
-    publisherDisplayName: task.publisherDisplayName,
-    publisherAvatarUrl: avatarAddress(origin, task.publisherAvatarId),
     publisherBenefitPlanId: task.benefits?.planId ?? null,
     title: task.title,
     category: task.category,
@@ -48,12 +55,14 @@ export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures)
     submitLimitMinutes: task.submitLimitMinutes,
     reviewLimitMinutes: task.reviewLimitMinutes,
     quickReviewLimitMinutes: task.quickLimitMinutes as TaskSnapshot["quickReviewLimitMinutes"],
-    reviewMode: task.quickReview ? "quick" : "standard",
+    reviewMode: task.quickReview ? ("quick" as const) : ("standard" as const),
     expeditedReview: task.quickReview,
     repeatMode: task.repeatMode,
     repeatMax: task.repeatMax,
     hideSameBountyAfterCompletion: task.hideSameProject,
     device: content.device,
+    regionMode: content.regionMode,
+    regions: content.regions,
     createdAt: task.createdAt.toISOString(),
     approvedAt: isoOrNull(task.approvedAt),
     refreshedAt: isoOrNull(task.refreshedAt),

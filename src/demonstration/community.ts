@@ -37,6 +37,10 @@ export const communityAnswers = {
   "GET /content": ({ query }: Asked): Reply<typeof ListContent> => ({
     items: [...announcements, ...publishedRules]
       .filter(({ type }) => type === query.get("type"))
+      .filter(({ slug }) => slug === (query.get("slug") ?? slug))
+      .filter(
+        ({ audience = "all" }) => audience === "all" || audience === (query.get("audience") ?? audience),
+      )
       .map(({ audience = "all", summary = "", publishedAt, ...text }) => ({
         ...text,
         id: newId<"content">(),
@@ -44,13 +48,14 @@ export const communityAnswers = {
         summary,
         publishedAt: publishedAt.toISOString(),
       })),
+    nextBefore: null,
   }),
 
   "GET /users/:id/store": readStore,
   "GET /users/:id/following": ({ id }: Asked<typeof ListFollowing>): Reply<typeof ListFollowing> => ({
     items: id === sampleUser.id ? people.filter((person) => marked.following.has(person.id)) : [],
   }),
-  "GET /users/:id/followers": () => ({ items: [] }),
+  "GET /users/:id/followers": () => ({ items: [], nextBefore: null }),
   "POST /users/:id/follow": ({ id }: Asked<typeof Follow>) => void marked.following.add(id),
   "DELETE /users/:id/follow": ({ id }: Asked<typeof Follow>) => void marked.following.delete(id),
 
@@ -115,7 +120,9 @@ function readStore({ id }: Asked<typeof ReadStore>): Reply<typeof ReadStore> {
   if (!person) throw refusal("用户不存在");
   const ratings = getApplicationRatings().filter(({ publisherId }) => publisherId === id);
   const goodRatings = ratings.filter(({ stars }) => stars >= 4).length;
+  const tasks = tasksNow().filter(({ publisherId }) => publisherId === id);
   return {
+    nextBefore: null,
     store: {
       user: {
         id: person.id,
@@ -125,7 +132,9 @@ function readStore({ id }: Asked<typeof ReadStore>): Reply<typeof ReadStore> {
         bio: "",
         reputationScore: reputationScore({ ratings: ratings.length, goodRatings, reputationAdjust: 0 }),
       },
-      tasks: tasksNow().filter(({ publisherId }) => publisherId === id),
+      tasks,
+      openTaskCount: tasks.filter(({ availableSlots }) => availableSlots > 0).length,
+      completedCount: tasks.reduce((sum, task) => sum + task.completedCount, 0),
       followingCount: publisher?.following ?? marked.following.size,
       followersCount: publisher ? publisher.fans + Number(marked.following.has(id)) : 18_000,
     },
@@ -169,5 +178,5 @@ function posts(): DiscoverPost[] {
 function readPost({ id }: Asked<typeof ReadPost>): Reply<typeof ReadPost> {
   const post = posts().find((post) => post.id === id);
   if (!post) throw refusal("动态不存在");
-  return { post, relatedTasks: [] };
+  return { post, relatedTasks: tasksNow().slice(0, 4) };
 }

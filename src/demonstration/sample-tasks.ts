@@ -275,6 +275,8 @@ export const demonstrationTasks: ServerTask[] = offers.map(([title, category, pr
     repeatMax,
     hideSameBountyAfterCompletion: offer.hidesSame ?? false,
     device: offer.device ?? "all",
+    regionMode: "all",
+    regions: "",
     createdAt: publishedAt,
     approvedAt: publishedAt,
     refreshedAt: null,

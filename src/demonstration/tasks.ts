@@ -14,8 +14,9 @@ import type { Reply } from "../../contract/endpoint";
 import type { AnnounceUpload, ConfirmUpload } from "../../contract/files";
 import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
 import { type ApplicationEvent, openStatuses, standingAfter } from "../../rules/applications";
-import { chinaDay } from "../../rules/china-time";
+import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS, addHours, addMinutes, DEFENSE_HOURS } from "../../rules/deadlines";
+import { effectiveAt, hallScore, isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
 import { memberships } from "../../server/starting-data/memberships";
 import { type Asked, newId, refusal } from "../backend/demonstration";
@@ -28,7 +29,7 @@ import { demonstrationTasks } from "./sample-tasks";
 
 /** Tasks and sign-ups without a server: the worker's way by the server's rules, its outcomes by the page's host. */
 export const taskAnswers = {
-  "GET /tasks": (): Reply<typeof ListTasks> => ({ items: tasksNow() }),
+  "GET /tasks": listTasks,
   "GET /tasks/:id": ({ id }: Asked<typeof ReadTask>): Reply<typeof ReadTask> => ({
     task: asItStands(taskOf(id)),
   }),
@@ -99,14 +100,40 @@ export function taskOf(id: string): ServerTask {
 
 export const tasksNow = () => demonstrationTasks.map(asItStands);
 
+function listTasks({ query }: Asked): Reply<typeof ListTasks> {
+  const now = Date.now();
+  const [category, sort] = [query.get("category"), query.get("sort")];
+  const search = query.get("search")?.toLowerCase() ?? "";
+  const rank = (task: ServerTask) =>
+    sort === "latest"
+      ? effectiveAt(task)
+      : sort === "price"
+        ? Number(task.unitRewardMicros)
+        : hallScore(task, now);
+  const items = tasksNow()
+    .filter((task) => !category || task.category === category)
+    .filter((task) => sort !== "featured" || isAhead(task.recommendationUntil, now))
+    .filter(({ title, bountyName, id }) => `${title}\n${bountyName}\n${id}`.toLowerCase().includes(search));
+  return { items: items.sort((a, b) => rank(b) - rank(a)), nextBefore: null };
+}
+
 /** The task with what the worker's own sign-ups have made of its slots. */
 function asItStands(task: ServerTask): ServerTask {
-  const own = workflow().applications.filter(({ taskId }) => taskId === task.id);
-  const approved = own.filter(({ status }) => status === "approved").length;
+  const { applications } = workflow();
+  const own = applications.filter(({ taskId }) => taskId === task.id);
+  const isPaid = ({ status }: ServerApplication) => status === "approved";
+  const paid = own.filter(isPaid);
   return {
     ...task,
-    availableSlots: task.availableSlots - approved - own.filter(isOpen).length,
-    completedCount: task.completedCount + approved,
+    availableSlots: task.availableSlots - paid.length - own.filter(isOpen).length,
+    completedCount: task.completedCount + paid.length,
+    viewerDone: {
+      total: paid.length,
+      today: paid.filter(({ registeredAt }) => new Date(registeredAt) >= startOfChinaDay(new Date())).length,
+      sameProject: applications.some(
+        (other) => isPaid(other) && other.taskSnapshot.bountyName === task.bountyName,
+      ),
+    },
   };
 }
 
@@ -127,7 +154,7 @@ const asRated = (application: ServerApplication) => ({
 });
 
 function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
-  const task = taskOf(id);
+  const task = asItStands(taskOf(id));
   const { applications } = workflow();
   const open = applications.find((application) => application.taskId === id && isOpen(application));
   if (open) return { application: open };

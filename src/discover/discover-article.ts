@@ -5,11 +5,15 @@ import { remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
-import { taskById } from "../tasks/tasks";
+import { rememberTasks } from "../tasks/tasks";
 import { taskButton } from "./discover-cards";
 
 export function openArticle(id: string) {
-  const article = remote(() => api("GET /discover/posts/:id", { id }), null);
+  const article = remote(async () => {
+    const reply = await api("GET /discover/posts/:id", { id });
+    rememberTasks(reply.relatedTasks);
+    return reply;
+  }, null);
   openService({
     kind: "discover-article",
     id,
@@ -19,9 +23,8 @@ export function openArticle(id: string) {
   });
 }
 
-function articlePage({ post, relatedTasks }: Reply<typeof ReadPost>): Markup {
+function articlePage({ post, relatedTasks: tasks }: Reply<typeof ReadPost>): Markup {
   const { title, content, payload = {} } = post;
-  const tasks = relatedTasks.flatMap(({ id }) => taskById(id) ?? []).slice(0, 4);
   const { article = {} } = payload;
   const hasSections = article.sections !== undefined && article.sections.length > 0;
   const sections = hasSections

@@ -5,6 +5,7 @@ import {
   index,
   integer,
   jsonb,
+  type PgColumn,
   pgSequence,
   pgTable,
   primaryKey,
@@ -17,7 +18,7 @@ import type { ServerApplication } from "../../../contract/applications";
 import type { BenefitSnapshot } from "../../../contract/commerce";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { SchedulePlan, TaskSettings } from "../../../contract/publisher";
-import type { ServerTask, StepDetail } from "../../../contract/tasks";
+import type { ServerTask, StepDetail, TaskSnapshot } from "../../../contract/tasks";
 import { applicationStatuses, taskStatuses } from "../../../rules/statuses";
 import { users } from "./accounts";
 import { amount, at, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
@@ -133,12 +134,28 @@ export const tasks = pgTable(
     ),
     index().on(table.publisherId, table.id),
     index().on(table.status, table.submittedAt),
-    index("tasks_hall")
-      .on(table.approvedAt)
-      .where(sql`${table.status} = 'active' and ${table.availableSlots} > 0`),
+    // The orders of the hall. None names the slots, so that a sign-up changes no index.
+    ...[
+      index("tasks_newest").on(table.quickReview, newSince(table), table.id),
+      index("tasks_newest_by_category").on(table.category, table.quickReview, newSince(table), table.id),
+      index("tasks_best_paid").on(table.unitRewardMicros, newSince(table), table.id),
+      index("tasks_promoted").on(promotedUntil(table)),
+    ].map((order) => order.where(sql`${table.status} = 'active'`)),
     index("tasks_expiring").on(table.expiryPauseAt).where(sql`${table.status} = 'active'`),
   ],
 );
+
+type Columns<Name extends string> = Record<Name, PgColumn>;
+
+/** From when a task counts as new: a paid refresh starts it again. */
+export function newSince(task: Columns<"refreshedAt" | "approvedAt" | "createdAt">) {
+  return sql`coalesce(${task.refreshedAt}, ${task.approvedAt}, ${task.createdAt})`;
+}
+
+/** Until when a task is topped or recommended */
+export function promotedUntil(task: Columns<"toppedUntil" | "recommendationUntil">) {
+  return sql`greatest(${task.toppedUntil}, ${task.recommendationUntil})`;
+}
 
 export const schedulePlans = pgTable(
   "schedule_plans",
@@ -174,6 +191,14 @@ export const schedulePlans = pgTable(
 /** The running part of order numbers, of applications and of product orders. */
 export const orderNumbers = pgSequence("order_numbers", { maxValue: 999_999, cycle: true });
 
+/** Names and pictures of people are read from their profiles. */
+type StoredSnapshot = Omit<
+  TaskSnapshot,
+  "publisherPublicId" | "publisherDisplayName" | "publisherAvatarUrl"
+> & {
+  taskUrl?: string;
+};
+
 export const applications = pgTable(
   "applications",
   {
@@ -192,7 +217,7 @@ export const applications = pgTable(
     status: text({ enum: applicationStatuses }).notNull().default("doing"),
     revision: count(),
     taskVersion: integer().notNull(),
-    taskSnapshot: jsonb().$type<ServerTask>().notNull(),
+    taskSnapshot: jsonb().$type<StoredSnapshot>().notNull(),
     /** The price this order pays, raised with the task's. */
     unitRewardMicros: amount().notNull(),
     // The next four are frozen at sign-up.
@@ -225,6 +250,7 @@ export const applications = pgTable(
       .where(sql`${table.status} in ('doing', 'pending', 'member_rejected', 'appealed')`),
     index().on(table.memberId, table.id),
     index().on(table.memberId, table.status, table.id),
+    index().on(table.memberId, table.taskId),
     index("applications_done_projects")
       .on(table.memberId, table.projectKey)
       .where(sql`${table.status} = 'approved'`),
@@ -281,6 +307,6 @@ export const marks = pgTable(
   (table) => [
     ...valueChecks(table),
     primaryKey({ columns: [table.userId, table.type, table.targetId] }),
-    index().on(table.type, table.targetId),
+    index().on(table.type, table.targetId, table.createdAt, table.userId),
   ],
 );

@@ -1,0 +1,100 @@
+import { and, desc, eq, gt, ilike, or, type SQL, sql } from "drizzle-orm";
+import type { Query } from "../../contract/endpoint";
+import type { ListTasks } from "../../contract/tasks";
+import { limitOf } from "../asked";
+import { clock } from "../clock";
+import type { Database } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
+import { newSince, promotedUntil, tasks, users } from "../database/schema";
+import { containing } from "../database/search";
+import { isOnOffer } from "./on-offer";
+import { taskColumns } from "./task-reply";
+
+type HallQuery = Query<typeof ListTasks>;
+
+/** One page of the tasks on offer. However many there are, only the best of each run are looked at. */
+export async function readHallPage(db: Database, query: HallQuery) {
+  const { category, search, sort = "score" } = query;
+  const size = limitOf(query);
+  const last = query.before ? keysBefore(query.before, "rankedAt", "rank", "since") : undefined;
+  // Scores sink as time passes: all pages go by those of the first one's moment.
+  const rankedAt = last ? new Date(last.rankedAt) : clock.now();
+  const { rank, runs } = orders[sort](rankedAt);
+  const keys = [...(rank ? [rank] : []), since, tasks.id];
+  const fits = and(
+    isOnOffer(clock.now()),
+    category && eq(tasks.category, category),
+    search ? matches(search) : undefined,
+    last && sql`${keys} < ${[...(rank ? [last.rank] : []), new Date(last.since), last.id]}`,
+  );
+  const bestOfRuns = runs.map(({ among, isNewestFirst }) =>
+    db
+      .select({ id: tasks.id })
+      .from(tasks)
+      .where(and(fits, among))
+      .orderBy(...(isNewestFirst ? [since, tasks.id] : keys).map(desc))
+      .limit(size + 1),
+  );
+  const rows = await db
+    .select({
+      ...taskColumns,
+      rank: sql`${rank ?? 0}`.mapWith(Number),
+      since: sql`${since}`.mapWith(tasks.createdAt),
+    })
+    .from(tasks)
+    .innerJoin(users, eq(users.id, tasks.publisherId))
+    .where(sql`${tasks.id} = ANY(ARRAY(${sql.join(bestOfRuns, sql` UNION ALL `)}))`)
+    .orderBy(...keys.map(desc))
+    .limit(size + 1);
+  return cutPage(rows, size, (row) => [rankedAt, row.rank, row.since, row.id]);
+}
+
+const since = newSince(tasks);
+
+/** Highest rank first, among equals the newest. An index holds each run in this order, or the run is short. */
+interface Order {
+  rank?: SQL;
+  runs: { among?: SQL | undefined; isNewestFirst?: true }[];
+}
+
+const orders: Record<NonNullable<HallQuery["sort"]>, (at: Date) => Order> = {
+  score: (at) => ({
+    rank: score(at),
+    runs: [{ among: isPromoted(at) }, ...byAge(sql`${isPromoted(at)} IS NOT TRUE`)],
+  }),
+  featured: (at) => ({
+    rank: score(at),
+    runs: [{ among: and(isPromoted(at), gt(tasks.recommendationUntil, at)) }],
+  }),
+  latest: () => ({ runs: byAge() }),
+  price: () => ({ rank: sql`${tasks.unitRewardMicros}`, runs: [{}] }),
+};
+
+const isPromoted = (at: Date) => sql`(${promotedUntil(tasks)} > ${at})`;
+
+/** Of two tasks with the same kind of review and no promotion, the older never scores higher. */
+function byAge(among?: SQL): Order["runs"] {
+  return [true, false].map((quick) => ({
+    among: and(among, eq(tasks.quickReview, quick)),
+    isNewestFirst: true,
+  }));
+}
+
+/** The score of `rules/hall.ts`, times 6000: then a millisecond of age costs one point, and all are whole. */
+function score(at: Date) {
+  return sql`round(6000 * (CASE WHEN ${tasks.toppedUntil} > ${at} THEN 1000000 ELSE 0 END
+    + CASE WHEN ${tasks.recommendationUntil} > ${at} THEN 1000000 ELSE 100000 END
+    + (1000 - least(999, greatest(0, extract(epoch FROM ${at}::timestamptz - ${since}) / 60))) * 10
+    + CASE WHEN ${tasks.quickReview} THEN 250 ELSE 0 END))`;
+}
+
+function matches(search: string) {
+  const pattern = containing(search);
+  const taskNumber = sql`right(translate(${tasks.id}::text, 'abcdef-', ''), 8)`;
+  return or(
+    ilike(tasks.title, pattern),
+    ilike(tasks.bountyName, pattern),
+    // A few digits are a title's "10元" rather than a number, and would match tasks by chance.
+    /^\d{5,8}$/.test(search) ? sql`${taskNumber} LIKE ${pattern}` : undefined,
+  );
+}

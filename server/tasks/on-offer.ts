@@ -1,0 +1,26 @@
+import { and, eq, gt, isNull, or, sql } from "drizzle-orm";
+import { chinaClock } from "../../rules/china-time";
+import { tasks } from "../database/schema";
+
+/** Open for sign-up. */
+export function isOnOffer(now: Date) {
+  return sql<boolean>`${and(eq(tasks.status, "active"), gt(tasks.availableSlots, 0), isDisplayedAt(now))}`;
+}
+
+/**
+ * Publishers may show a task at certain hours only, which may run past midnight. The last minute counts, and
+ * hours that end as they begin are the whole day.
+ */
+export function isDisplayedAt(now: Date) {
+  const time = sql`${chinaClock(now)}::time`;
+  const { displayFrom: from, displayTo: to } = tasks;
+  return or(
+    isNull(from),
+    sql`CASE WHEN ${from} < ${to} THEN ${time} BETWEEN ${from} AND ${to} ELSE ${time} >= ${from} OR ${time} <= ${to} END`,
+  );
+}
+
+/** Column of a task query: the slots that somebody could take now. */
+export function slotsOnOffer(now: Date) {
+  return sql<number>`CASE WHEN ${isOnOffer(now)} THEN ${tasks.availableSlots} ELSE 0 END`;
+}
