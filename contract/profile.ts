@@ -11,6 +11,8 @@ export const Profile = Type.Object({
   phoneMasked: Type.String(),
   realNameStatus: RealNameStatus,
   realNameMasked: Type.String(),
+  /** why the last check was refused, else "" */
+  realNameReason: Type.String(),
   createdAt: Iso,
 });
 export type Profile = Static<typeof Profile>;
@@ -28,6 +30,8 @@ export const PayoutBinding = Type.Object({
   type: PayChannel,
   status: Type.Enum(["pending", "verified", "rejected"]),
   accountMasked: Type.String(),
+  /** why it was rejected, else "" */
+  reason: Type.String(),
   // WeChat only
   nickname: Type.Optional(Type.String()),
   avatarUrl: Type.Optional(Type.String()),

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Bps, Cents, IdempotencyKey, Iso, idOf, listOf, pathId } from "./common";
+import { Before, Bps, Cents, IdempotencyKey, Iso, idOf, nullable, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const WalletType = Type.Enum(["income", "bounty"]);
@@ -13,6 +13,17 @@ export const WalletAccount = Type.Object({
   bounty_withdraw_minimum_fee_cents: Cents,
 });
 export type WalletAccount = Static<typeof WalletAccount>;
+
+/** Of every positive entry of both wallets */
+const WalletSums = Type.Object({
+  totalCents: Cents,
+  todayCents: Cents,
+  /** rewards and refunds */
+  taskCents: Cents,
+  benefitCents: Cents,
+  inviteCents: Cents,
+});
+export type WalletSums = Static<typeof WalletSums>;
 
 export type LedgerDetail = {
   taskTitle?: string;
@@ -44,6 +55,7 @@ export type LedgerDetail = {
 
 export const LedgerEntry = Type.Object({
   kind: Type.String(),
+  wallet_type: WalletType,
   amount_cents: Cents,
   created_at: Iso,
   // Without a schema, because its members are shown in the order in which they were stored.
@@ -60,6 +72,8 @@ export const Withdrawal = Type.Object({
   amountCents: Cents,
   feeCents: Cents,
   status: Type.Enum(["处理中", "已到账", "已退回"]),
+  /** why it was returned, else "" */
+  reason: Type.String(),
   createdAt: Iso,
 });
 export type Withdrawal = Static<typeof Withdrawal>;
@@ -74,19 +88,29 @@ export const Payment = Type.Object({
 });
 export type Payment = Static<typeof Payment>;
 
+/** Of both wallets unless one is named */
+const WalletPage = Type.Object({
+  walletType: Type.Optional(WalletType),
+  before: Before,
+});
+
 export const ReadWallet = {
   route: "GET /wallet",
+  querystring: WalletPage,
   response: {
     200: Type.Object({
       account: WalletAccount,
+      sums: WalletSums,
       ledger: Type.Array(LedgerEntry),
+      nextBefore: nullable(Type.String()),
     }),
   },
 } satisfies Endpoint;
 
 export const ListWithdrawals = {
   route: "GET /wallet/withdrawals",
-  response: { 200: listOf(Withdrawal) },
+  querystring: WalletPage,
+  response: { 200: pageOf(Withdrawal) },
 } satisfies Endpoint;
 
 export const Withdraw = {

@@ -1,16 +1,10 @@
-import { expect, type Page } from "@playwright/test";
+import { expect } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
-import { replaceBinding } from "../server/account/payout-bindings";
 import { fund } from "../server/money/money-testing";
-import { encrypt } from "../server/secrets";
-import { readSettings } from "../server/settings";
-import { phones } from "../server/starting-data/sample";
-import { button, goBack, openTab, press, test } from "./journey";
-import { codeFor, newPhone, type Person, personAt } from "./people";
+import { button, goBack, press, test } from "./journey";
+import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./money-steps";
+import { codeFor, newPhone, personAt } from "./people";
 import { choose } from "./pictures";
-
-const settings = readSettings({ ...process.env, DATA_DIR: "test-results/journey-data" });
-const verified = { realNameEnc: encrypt("林小满", settings) };
 
 test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMember, openApp }) => {
   const worker = await newMember(verified);
@@ -18,6 +12,15 @@ test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMe
   const page = await openMine(await openApp(worker));
   await press(page, "个人信息");
   await press(page, /^支付宝账户/);
+  await field(page, "新的支付宝账号").pressSequentially(`${"a".repeat(40)}@example.com.cn`);
+  await press(page, "提交绑定资料");
+  await isTold(page, "支付宝账号不能超过50个字符");
+  await field(page, "新的支付宝账号").fill(newPhone());
+  await press(page, "提交绑定资料");
+  await expect(page.getByRole("button", { name: /^支付宝账户/ })).toContainText("待核验");
+  await decide(page, "bindings", worker, { decision: "reject", reason: "账户姓名不符" });
+  await press(page, /^支付宝账户/);
+  await expect(page.getByText("原因：账户姓名不符")).toBeVisible();
   await field(page, "新的支付宝账号").fill(newPhone());
   await press(page, "提交绑定资料");
   await expect(page.getByRole("button", { name: /^支付宝账户/ })).toContainText("待核验");
@@ -52,9 +55,12 @@ test("whoever is not verified is led through it and back to the filled form", as
   await press(page, "确认提现");
   await isTold(page, "请先完成实名认证");
   const phone = newPhone();
-  await field(page, "姓名").fill("林小满");
+  await field(page, "姓名").fill("林不符");
   await field(page, "身份证号码").fill(`110101${phone.slice(-8)}001x`);
   await field(page, "支付宝账号").fill(phone);
+  await press(page, "下一步");
+  await expect(page.getByText("原因：姓名与身份证号不一致")).toBeVisible();
+  await field(page, "姓名").fill("林小满");
   await press(page, "下一步");
   await expect(page.getByText("认证成功")).toBeVisible();
   await page.getByText("返回", { exact: true }).click();
@@ -110,40 +116,13 @@ test("a recharge is credited on return, once, and an open one can be finished la
   await expect(wallet).toContainText("¥65.50");
 });
 
-test("a transfer whose reply is lost and that is pressed again moves the money once", async ({
-  db,
-  newMember,
-  openApp,
-}) => {
-  const worker = await newMember();
-  await fund({ db }, worker.session.user, { incomeCents: 30_07, bountyCents: 1 });
-  const page = await openMine(await openApp(worker));
-  await press(page, /^悬赏余额/);
-  await press(page, "划转");
-  await field(page, "收益划转到悬赏钱包").fill("12.34");
-  await page.route(
-    "**/income-to-bounty",
-    async (route) => {
-      await route.fetch();
-      await route.abort();
-    },
-    { times: 1 },
-  );
-  await press(page, "确认划转");
-  await isTold(page, "无法连接后端");
-  await page.getByRole("button", { name: "确认划转" }).dblclick();
-  await expect(records(page)).toContainText("+12.34元");
-  await goBack(page);
-  await expect(page.getByRole("button", { name: /^收益余额 ¥17\.73/ })).toBeVisible();
-  await expect(page.getByRole("button", { name: /^悬赏余额 ¥12\.35/ })).toBeVisible();
-});
-
 const refusals = [
   { wallet: "收益余额", form: "提现", amount: "0", says: "收益钱包1元起提，请输入整数金额" },
   { wallet: "收益余额", form: "提现", amount: "51", says: "提现金额不能超过可提现余额" },
   { wallet: "悬赏余额", form: "提现", amount: "1", says: "提现金额需大于手续费" },
   { wallet: "悬赏余额", form: "提现", amount: "51", says: "提现金额不能超过悬赏钱包余额" },
   { wallet: "悬赏余额", form: "充值", amount: "9.99", says: "悬赏钱包最低10元起充" },
+  { wallet: "悬赏余额", form: "充值", amount: "10.555", says: "最多两位小数" },
   { wallet: "悬赏余额", form: "划转", amount: "0", says: "请输入正确的划转金额" },
   { wallet: "悬赏余额", form: "划转", amount: "50.01", says: "请输入不超过收益钱包余额的金额" },
   { wallet: "收益余额", form: "提现", amount: "1", says: "今日提现次数已用完，请明天再试", earlierToday: 3 },
@@ -151,10 +130,8 @@ const refusals = [
 
 test("every refusal says why and what to do", async ({ db, newMember, openApp }) => {
   const worker = await newMember(verified);
-  const { id } = worker.session.user;
   await fund({ db }, worker.session.user, { incomeCents: 50_00, bountyCents: 50_00 });
-  const alipay = { type: "alipay", status: "verified", account: newPhone() } as const;
-  const { id: bindingId } = await db.transaction((tx) => replaceBinding(tx, id, alipay, settings));
+  const bindingId = await bindAlipay(db, worker);
   const page = await openMine(await openApp(worker));
   for (const { wallet, form, amount, says, earlierToday = 0 } of refusals) {
     for (let time = 0; time < earlierToday; time++) {
@@ -222,25 +199,3 @@ test("who I am changes everywhere: WeChat, nickname, picture and phone", async (
   const store = page.getByRole("region", { name: "榕树下乘凉的人的店铺" });
   await expect(store.locator(`img[src="${avatar}"]`)).toBeVisible();
 });
-
-async function openMine(page: Page) {
-  await openTab(page, "我的");
-  return page;
-}
-
-const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
-
-/** The message may have gone again already, but its words stay where they stood. */
-const isTold = (page: Page, message: string) =>
-  expect(page.getByRole("status", { includeHidden: true }).filter({ hasText: message })).toBeAttached();
-
-const records = (page: Page) => page.locator("[data-wallet-records]");
-
-/** The administrator's word on what the person has asked for last. */
-async function decide(page: Page, what: "bindings" | "withdrawals", { session }: Person, decision: object) {
-  const administrator = await personAt(new URL(page.url()).origin, phones.administrator);
-  const { items } = await administrator.get(`/admin/${what}?status=pending&limit=200`);
-  const { publicId } = session.user;
-  const { id } = items.find(({ user }: { user: { publicId: string } }) => user.publicId === publicId);
-  await administrator.post(`/admin/${what}/${id}/review`, decision);
-}

@@ -43,11 +43,12 @@ async function listBindings(db: Database, { user, origin }: Asked<typeof ListBin
   };
 }
 
-const bindingReply = ({ id, type, status, accountMasked }: Binding): PayoutBinding => ({
+const bindingReply = ({ id, type, status, accountMasked, reason }: Binding): PayoutBinding => ({
   id,
   type,
   status,
   accountMasked,
+  reason,
 });
 
 async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<typeof BindAlipay>) {

@@ -14,6 +14,7 @@ import type { Storage } from "../files/storage";
 import { Refusal } from "../refusal";
 import { decrypt } from "../secrets";
 import { read, transact } from "../transact";
+import { realNameReason } from "./real-name";
 
 export const profileRoutes: Routes = async (app) => {
   answer(
@@ -36,6 +37,7 @@ async function readProfile(db: Database | Tx, { user, origin, settings }: Reader
       phoneMasked: maskAccount(account.phone ?? ""),
       realNameStatus: account.identityStatus,
       realNameMasked: account.realNameEnc ? maskName(decrypt(account.realNameEnc, settings)) : "",
+      realNameReason: await realNameReason(db, account),
       createdAt: account.createdAt.toISOString(),
     },
   };

@@ -1,11 +1,11 @@
-import { and, eq, ne } from "drizzle-orm";
+import { and, desc, eq, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type Verification, VerifyRealName } from "../../contract/profile";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { countAttempt, endOfToday } from "../attempts";
 import { clock } from "../clock";
-import { only, type Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { identityChecks, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { notifyAdministrators, notifyUser } from "../notices";
@@ -91,6 +91,17 @@ type Decision = {
   reason: string;
   decidedBy?: Id<"user">;
 };
+
+/** Why a user's last check has not passed */
+export async function realNameReason(db: Database | Tx, { id, identityStatus }: typeof users.$inferSelect) {
+  if (identityStatus !== "rejected" && identityStatus !== "failed") return "";
+  const last = await db.query.identityChecks.findFirst({
+    columns: { reason: true },
+    where: eq(identityChecks.userId, id),
+    orderBy: desc(identityChecks.id),
+  });
+  return last?.reason ?? "";
+}
 
 /** Ends a check, by the provider's word or an administrator's. Whoever decides holds the lock on the account. */
 export async function decideIdentity(tx: Tx, check: Check, decision: Decision, settings: Settings) {

@@ -27,6 +27,14 @@ const moneyInvariants: Record<string, SQL> = {
       ('bounty', w.bounty_cents, coalesce(l.bounty, 0)),
       ('frozen', w.frozen_cents, coalesce(l.frozen, 0))
     ) side(name, stored, counted)`,
+  "credit sums = positive ledger entries": sql`
+    SELECT user_id AS subject, sum(stored) AS stored, sum(counted) AS counted
+    FROM (
+      SELECT user_id, total_cents AS stored, 0 AS counted FROM credit_sums
+      UNION ALL
+      SELECT user_id, 0, amount_cents FROM ledger WHERE amount_cents > 0
+    ) both_sides
+    GROUP BY user_id`,
   "frozen money = waiting withdrawals": sql`
     SELECT w.user_id AS subject, w.frozen_cents AS stored, coalesce(sum(o.amount_cents), 0) AS counted
     FROM wallets w LEFT JOIN withdrawals o ON o.user_id = w.user_id AND o.status = 'pending'

@@ -4,6 +4,7 @@ import type { LedgerDetail } from "../../contract/wallet";
 import type { Tx } from "../database/connection";
 import { ledger, wallets } from "../database/schema";
 import { Refusal } from "../refusal";
+import { addCredit } from "./credit-sums";
 
 type Entry = typeof ledger.$inferInsert;
 
@@ -45,4 +46,5 @@ export async function move(tx: Tx, userId: Id<"user">, movement: Movement) {
     .returning({ userId: wallets.userId });
   if (changed.length === 0) throw new Refusal("BALANCE_INSUFFICIENT", refusal);
   await tx.insert(ledger).values({ ...entry, userId, wallet, amountCents, frozenDeltaCents, detail });
+  if (amountCents > 0) await addCredit(tx, userId, entry.kind, amountCents);
 }

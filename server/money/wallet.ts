@@ -1,51 +1,54 @@
-import { and, desc, eq, ne, or, sql } from "drizzle-orm";
+import { and, desc, eq, lt, ne, or, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
 import { type LedgerEntry, ReadWallet, type WalletAccount } from "../../contract/wallet";
 import { bountyWithdrawalFee } from "../../rules/money";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
-import type { Database } from "../database/connection";
+import { type Database, only } from "../database/connection";
+import { cutPage } from "../database/pages";
 import { ledger, wallets, withdrawals } from "../database/schema";
-import { notFound } from "../refusal";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { read } from "../transact";
+import { readCreditSums } from "./credit-sums";
 
 export const walletRoutes: Routes = async (app) => {
   answer(app, ReadWallet, read(readWallet), deadlinesFirst);
 };
 
-/** What the user is shown: each transfer once, and of a paid withdrawal the payout instead of the freeze. */
-const isShown = and(
-  or(ne(ledger.kind, "income_to_bounty"), eq(ledger.wallet, "bounty")),
-  or(
-    ne(ledger.kind, "withdrawal_freeze"),
-    sql`NOT EXISTS (SELECT FROM ${withdrawals} WHERE ${withdrawals.id} = ${ledger.refId} AND ${withdrawals.status} = 'paid')`,
-  ),
+export const ROWS_A_PAGE = 100;
+
+/** Of a paid withdrawal the user is shown the payout instead of the freeze. */
+const isShown = or(
+  ne(ledger.kind, "withdrawal_freeze"),
+  sql`NOT EXISTS (SELECT FROM ${withdrawals} WHERE ${withdrawals.id} = ${ledger.refId} AND ${withdrawals.status} = 'paid')`,
 );
 
-async function readWallet(db: Database, { user }: Asked<typeof ReadWallet>) {
-  // One query, so that the balances and the entries are of the same moment.
-  const rows = await db
-    .select({
-      wallet: wallets,
-      entry: {
-        kind: ledger.kind,
-        amountCents: ledger.amountCents,
-        frozenDeltaCents: ledger.frozenDeltaCents,
-        taskId: ledger.taskId,
-        detail: ledger.detail,
-        createdAt: ledger.createdAt,
-      },
-    })
-    .from(wallets)
-    .leftJoin(ledger, and(eq(ledger.userId, wallets.userId), isShown))
-    .where(eq(wallets.userId, user.id))
-    .orderBy(desc(ledger.id));
-  const [first] = rows;
-  if (!first) throw notFound("钱包不存在");
-  return {
-    account: accountReply(first.wallet),
-    ledger: rows.flatMap(({ entry }) => (entry ? [entryReply(entry)] : [])),
-  };
+/** Balances, sums and entries are of the same moment. */
+const oneMoment = { isolationLevel: "repeatable read", accessMode: "read only" } as const;
+
+function readWallet(db: Database, { user, query: { walletType, before } }: Asked<typeof ReadWallet>) {
+  return db.transaction(async (tx) => {
+    const rows = await tx
+      .select()
+      .from(ledger)
+      .where(
+        and(
+          eq(ledger.userId, user.id),
+          walletType && eq(ledger.wallet, walletType),
+          before ? lt(ledger.id, before as Id<"ledgerEntry">) : undefined,
+          isShown,
+        ),
+      )
+      .orderBy(desc(ledger.id))
+      .limit(ROWS_A_PAGE + 1);
+    const page = cutPage(rows, ROWS_A_PAGE, ({ id }) => [id]);
+    return {
+      account: accountReply(await only(tx.select().from(wallets).where(eq(wallets.userId, user.id)))),
+      sums: await readCreditSums(tx, user.id),
+      ledger: page.rows.map(entryReply),
+      nextBefore: page.nextBefore,
+    };
+  }, oneMoment);
 }
 
 export function accountReply(wallet: typeof wallets.$inferSelect): WalletAccount {
@@ -58,17 +61,22 @@ export function accountReply(wallet: typeof wallets.$inferSelect): WalletAccount
   };
 }
 
-type Entry = Pick<
-  typeof ledger.$inferSelect,
-  "kind" | "amountCents" | "frozenDeltaCents" | "taskId" | "detail" | "createdAt"
->;
+const transferTexts = { income: "转入悬赏钱包 · 免手续费", bounty: "由收益钱包转入 · 免手续费" };
 
-function entryReply({ kind, taskId, detail, createdAt, ...entry }: Entry): LedgerEntry {
+function entryReply({
+  kind,
+  wallet,
+  taskId,
+  detail,
+  createdAt,
+  ...entry
+}: typeof ledger.$inferSelect): LedgerEntry {
   return {
     kind,
+    wallet_type: wallet,
     amount_cents: kind === "withdrawal_paid" ? entry.frozenDeltaCents : entry.amountCents,
     created_at: createdAt.toISOString(),
-    detail: kind === "income_to_bounty" ? "由收益钱包转入 · 免手续费" : detail,
+    detail: kind === "income_to_bounty" ? transferTexts[wallet] : detail,
     ...(taskId && { task_id: taskId }),
     ...(detail.taskTitle && { task_title: detail.taskTitle }),
   };

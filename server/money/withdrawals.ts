@@ -1,4 +1,4 @@
-import { and, desc, eq, gte } from "drizzle-orm";
+import { and, desc, eq, gte, lt } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListWithdrawals, type WalletType, Withdraw, type Withdrawal } from "../../contract/wallet";
 import { startOfChinaDay } from "../../rules/china-time";
@@ -8,6 +8,7 @@ import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
+import { cutPage } from "../database/pages";
 import { payoutBindings, users, withdrawals } from "../database/schema";
 import { newId } from "../ids";
 import { notifyAdministrators } from "../notices";
@@ -17,6 +18,7 @@ import type { Settings } from "../settings";
 import { lockWallets } from "../tasks/locks";
 import { read, transact } from "../transact";
 import { move } from "./move";
+import { ROWS_A_PAGE } from "./wallet";
 
 export const withdrawalRoutes: Routes = async (app) => {
   answer(app, ListWithdrawals, read(listWithdrawals));
@@ -33,13 +35,21 @@ export interface Payee {
   name: string;
 }
 
-async function listWithdrawals(db: Database, { user }: Asked<typeof ListWithdrawals>) {
+async function listWithdrawals(db: Database, { user, query }: Asked<typeof ListWithdrawals>) {
   const rows = await db
     .select()
     .from(withdrawals)
-    .where(eq(withdrawals.userId, user.id))
-    .orderBy(desc(withdrawals.id));
-  return { items: rows.map(withdrawalReply) };
+    .where(
+      and(
+        eq(withdrawals.userId, user.id),
+        query.walletType && eq(withdrawals.wallet, query.walletType),
+        query.before ? lt(withdrawals.id, query.before as Id<"withdrawal">) : undefined,
+      ),
+    )
+    .orderBy(desc(withdrawals.id))
+    .limit(ROWS_A_PAGE + 1);
+  const page = cutPage(rows, ROWS_A_PAGE, ({ id }) => [id]);
+  return { items: page.rows.map(withdrawalReply), nextBefore: page.nextBefore };
 }
 
 export async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Withdraw>) {
@@ -142,6 +152,7 @@ function withdrawalReply(row: typeof withdrawals.$inferSelect): Withdrawal {
     amountCents: row.amountCents,
     feeCents: row.feeCents,
     status: statusWords[row.status],
+    reason: row.reason,
     createdAt: row.createdAt.toISOString(),
   };
 }

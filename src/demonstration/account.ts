@@ -9,8 +9,10 @@ import type {
   ReadWallet,
   TopUp,
   TransferIncome,
+  WalletType,
   Withdrawal,
 } from "../../contract/wallet";
+import { chinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { bountyWithdrawalFee, centsOfYuanText } from "../../rules/money";
 import { nicknameFault } from "../../rules/nicknames";
@@ -35,6 +37,7 @@ const profile: Profile = {
   phoneMasked: sampleUser.phone,
   realNameStatus: "unverified",
   realNameMasked: "",
+  realNameReason: "",
   createdAt: "2026-08-15T07:20:00.000Z",
 };
 
@@ -53,20 +56,30 @@ export const accountAnswers = {
   "PATCH /profile": changeProfile,
   "GET /profile/bindings": (): Reply<typeof ListBindings> => ({
     items: [
-      { id: newId<"binding">(), type: "alipay", status: "verified", accountMasked: sampleUser.phone },
+      {
+        id: newId<"binding">(),
+        type: "alipay",
+        status: "verified",
+        accountMasked: sampleUser.phone,
+        reason: "",
+      },
       {
         id: newId<"binding">(),
         type: "wechat",
         status: "verified",
         accountMasked: sampleUser.displayName,
+        reason: "",
         nickname: sampleUser.displayName,
         externalRealNameStatus: "unverified",
         payoutEligible: false,
       },
     ],
   }),
-  "GET /wallet": (): Reply<typeof ReadWallet> => wallet(),
-  "GET /wallet/withdrawals": (): Reply<typeof ListWithdrawals> => ({ items: withdrawals() }),
+  "GET /wallet": readWallet,
+  "GET /wallet/withdrawals": ({ query }: Asked<typeof ListWithdrawals>): Reply<typeof ListWithdrawals> => ({
+    items: withdrawals().filter(({ walletType }) => walletType === (query.get("walletType") ?? walletType)),
+    nextBefore: null,
+  }),
   "POST /wallet/transfers/income-to-bounty": transfer,
   "POST /wallet/topups": topUp,
 };
@@ -80,21 +93,41 @@ function changeProfile({ body }: Asked<typeof ChangeProfile>): Reply<typeof Chan
   return { profile };
 }
 
-const WALLET_KEY = "korvel-mine-config-v1";
-let current: Reply<typeof ReadWallet> | null = null;
+type Wallet = Pick<Reply<typeof ReadWallet>, "account" | "ledger">;
 
-function wallet(): Reply<typeof ReadWallet> {
-  const stored = current ?? (readStoredJson(WALLET_KEY) as Partial<Reply<typeof ReadWallet>> | null);
-  const isReadable = Number.isInteger(stored?.account?.income_balance_cents) && Array.isArray(stored?.ledger);
-  current = isReadable ? (stored as Reply<typeof ReadWallet>) : sampleWallet();
+const WALLET_KEY = "korvel-mine-config-v1";
+let current: Wallet | null = null;
+
+function wallet(): Wallet {
+  const stored = current ?? (readStoredJson(WALLET_KEY) as Partial<Wallet> | null);
+  const isReadable =
+    Number.isInteger(stored?.account?.income_balance_cents) && stored?.ledger?.[0]?.wallet_type;
+  current = isReadable ? (stored as Wallet) : sampleWallet();
   return current;
+}
+
+function readWallet({ query }: Asked<typeof ReadWallet>): Reply<typeof ReadWallet> {
+  const { account, ledger } = wallet();
+  const credited = (fits: (entry: LedgerEntry) => boolean) =>
+    ledger.filter(fits).reduce((sum, { amount_cents }) => sum + Math.max(0, amount_cents), 0);
+  return {
+    account,
+    sums: {
+      totalCents: credited(() => true),
+      todayCents: credited(({ created_at }) => chinaDay(new Date(created_at)) === chinaDay(new Date())),
+      taskCents: credited(({ kind }) => kind.startsWith("task_")),
+      benefitCents: credited(({ kind }) => kind === "benefit_reward"),
+      inviteCents: credited(({ kind }) => kind === "invite_reward"),
+    },
+    ledger: ledger.filter(({ wallet_type }) => wallet_type === (query.get("walletType") ?? wallet_type)),
+    nextBefore: null,
+  };
 }
 
 /** Books the reward of an approved sign-up. */
 export function payIncome({ payoutCents, memberPayoutRateBps, taskSnapshot: task }: ServerApplication) {
   const amount = payoutCents ?? 0;
-  wallet().account.income_balance_cents += amount;
-  book("task_reward_received", amount, {
+  book("income", "task_reward_received", amount, {
     detail: { taskTitle: task.title, payoutRate: memberPayoutRateBps / 100 },
     task_id: task.id,
     task_title: task.title,
@@ -105,34 +138,45 @@ function transfer({ body }: Asked<typeof TransferIncome>): Reply<typeof Transfer
   const { account } = wallet();
   const cents = centsOfYuanText(body.amount) ?? 0;
   if (cents > account.income_balance_cents) throw refusal("请输入不超过收益钱包余额的金额");
-  account.income_balance_cents -= cents;
-  account.bounty_balance_cents += cents;
-  book("income_to_bounty", cents, { detail: "由收益钱包转入 · 免手续费" });
+  book("income", "income_to_bounty", -cents, { detail: "转入悬赏钱包 · 免手续费" });
+  book("bounty", "income_to_bounty", cents, { detail: "由收益钱包转入 · 免手续费" });
   return { account };
 }
 
 /** There is nobody to pay: the money is there at once. */
 function topUp({ body }: Asked<typeof TopUp>): Reply<typeof TopUp> {
   const cents = centsOfYuanText(body.amount) ?? 0;
-  wallet().account.bounty_balance_cents += cents;
-  book("recharge_confirmed", cents, { detail: "支付宝充值" });
+  book("bounty", "recharge_confirmed", cents, { detail: "支付宝充值" });
   return { payment: { id: newId<"payment">(), status: "paid" } };
 }
 
-function book(kind: string, amount_cents: number, about: Partial<LedgerEntry>) {
-  wallet().ledger.unshift({ kind, amount_cents, created_at: new Date().toISOString(), ...about });
+function book(wallet_type: WalletType, kind: string, amount_cents: number, about: Partial<LedgerEntry>) {
+  wallet().account[`${wallet_type}_balance_cents`] += amount_cents;
+  wallet().ledger.unshift({
+    kind,
+    wallet_type,
+    amount_cents,
+    created_at: new Date().toISOString(),
+    ...about,
+  });
   store(WALLET_KEY, JSON.stringify(wallet()));
 }
 
 const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
 
-function sampleWallet(): Reply<typeof ReadWallet> {
+function sampleWallet(): Wallet {
   const entry = (
     hours: number,
     kind: string,
     amount_cents: number,
     detail: LedgerEntry["detail"],
-  ): LedgerEntry => ({ kind, amount_cents, created_at: hoursAgo(hours), detail });
+  ): LedgerEntry => ({
+    kind,
+    wallet_type: kind.includes("reward") ? "income" : "bounty",
+    amount_cents,
+    created_at: hoursAgo(hours),
+    detail,
+  });
   return {
     account: {
       income_balance_cents: 86_40,
@@ -167,6 +211,7 @@ function withdrawals(): Withdrawal[] {
     amountCents,
     feeCents: walletType === "bounty" ? 1_00 : 0,
     status,
+    reason: "",
     createdAt: hoursAgo(hours),
   });
   return [

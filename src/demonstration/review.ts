@@ -5,7 +5,7 @@ import { openTask } from "../detail/detail-screen";
 import { showSubmitSuccess } from "../detail/submit-dialogs";
 import { isOpen, syncApplications } from "../tasks/applications";
 import { syncPublicTasks } from "../tasks/tasks";
-import { syncWallet } from "../wallet/wallet";
+import { wallet } from "../wallet/wallet";
 import { demonstrationTasks } from "./sample-tasks";
 import { applicationOf, saveWorkflow, settle, workflow } from "./tasks";
 
@@ -91,6 +91,6 @@ function runOutNow(application: ServerApplication | undefined, status: ServerApp
 
 /** Reads again what changed without the app having asked for it. */
 function showChanges() {
-  const reads = [syncPublicTasks(), syncApplications(), syncWallet()];
+  const reads = [syncPublicTasks(), syncApplications(), wallet.read()];
   void Promise.all(reads);
 }

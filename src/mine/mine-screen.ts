@@ -1,4 +1,5 @@
 import { liveMembership, ownCommerce, profile } from "../backend/account";
+import { refresh } from "../backend/remote";
 import { session } from "../backend/session";
 import { unreadBadge, unreadInConversations } from "../chat/unread-counts";
 import { byId, icon } from "../common/dom";
@@ -8,13 +9,13 @@ import { localDayKey } from "../common/time-text";
 import { drawsItself } from "../shell/redraw";
 import { whenTabOpens } from "../shell/tabs";
 import { avatarOf, memberBadge, shownPublicId } from "../tasks/publishers";
-import { balanceText, syncWallet } from "../wallet/wallet";
+import { balanceText, wallet } from "../wallet/wallet";
 
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
 export function startMineTab() {
   drawsItself(byId("mine"), drawMine);
   // A reward may have arrived since.
-  whenTabOpens((tab) => tab === "mine" && syncWallet().catch(() => {}));
+  whenTabOpens((tab) => tab === "mine" && refresh(wallet));
 }
 
 function drawMine() {

@@ -3,7 +3,13 @@ import type { Area } from "../backend/area";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
 import { personalActions } from "./personal-actions";
-import { openPersonalPage, openRealName, startPersonalPage } from "./personal-screen";
+import {
+  openPersonalPage,
+  openRealName,
+  personalPage,
+  readIdentity,
+  startPersonalPage,
+} from "./personal-screen";
 import { wechatActions } from "./wechat-actions";
 
 /** Name, picture, phone, identity and payout accounts. */
@@ -16,6 +22,8 @@ export const personal: Area = {
     "bind-alipay": () => openPersonalPage("alipay"),
     "bind-wechat": () => openPersonalPage("wechat"),
   },
+  // A check that is decided shows while the user waits for it.
+  readNews: async () => personalPage.shown() && readIdentity(),
   read: () => refresh(bindings),
   hostState: () => ({ bindings: bindings.value }),
 };

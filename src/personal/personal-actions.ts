@@ -1,3 +1,4 @@
+import { maskAccount } from "../../rules/masks";
 import { isPhone } from "../../rules/phones";
 import { profile, syncOwnUser } from "../backend/account";
 import type { Action } from "../backend/actions";
@@ -8,24 +9,21 @@ import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
 import { byId } from "../common/dom";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
-import { redraw } from "../shell/redraw";
+import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { invite } from "./invitation";
 import { payoutAccount } from "./payout-accounts";
-import { showCaptcha } from "./personal-forms";
-import { closePersonalDialog, showPersonalView } from "./personal-screen";
+import { captcha } from "./personal-forms";
+import { closePersonalDialog, personalPage, readIdentity } from "./personal-screen";
 
 /** What users change about themselves. */
 export const personalActions: Action[] = [
   { control: '[data-personal-dialog="save-nickname"]', run: saveNickname },
   { control: "#personalAvatarUpload", on: "change", run: (picker) => saveAvatar(picker as HTMLInputElement) },
-  { control: '[data-personal-action="phone"]', run: openPhoneChange },
-  { control: '[data-personal-action="refresh-captcha"]', run: loadCaptcha },
   { control: '[data-personal-action="send-code"]', run: sendCode },
   { control: '[data-personal-action="save-phone"]', run: changePhone },
   { control: '[data-personal-action="save-alipay"]', run: saveAlipay },
   { control: '[data-personal-action="real-name"]', run: verifyRealName },
-  { control: '[data-personal-action="sync-real-name"]', run: readRealName },
   { control: '[data-personal-action="bind-inviter"]', run: bindInviter },
   { control: '[data-personal-action="invite-risk-appeal"]', run: appealDeviceCase },
 ];
@@ -33,17 +31,15 @@ export const personalActions: Action[] = [
 const textOf = (id: string) => byId<HTMLInputElement>(id).value.trim();
 
 /** The signed-in user names themselves in other places too. */
-const syncPerson = () => Promise.all([syncOwnUser().catch(() => {}), refresh(profile)]);
-
-/** What depends on the identity and the accounts of a user */
-const syncIdentity = () => refresh(profile, bindings);
+const readPerson = () => refresh({ read: syncOwnUser }, profile);
 
 async function saveNickname() {
   const displayName = textOf("personalNicknameInput");
   if (displayName.length < 2 || displayName.length > 12) return showToast("昵称须为2—12个字符");
-  await api("PATCH /profile", { body: { displayName } });
-  await syncPerson();
-  closePersonalDialog();
+  const isStillHere = markPlace();
+  profile.set((await api("PATCH /profile", { body: { displayName } })).profile);
+  if (isStillHere()) closePersonalDialog();
+  void readPerson();
   showToast(__DEMONSTRATION__ ? "昵称已更新" : "昵称已保存到真实账号");
 }
 
@@ -56,35 +52,23 @@ async function saveAvatar(picker: HTMLInputElement) {
   showToast(__DEMONSTRATION__ ? "头像已更新" : "头像已保存到真实账号");
 }
 
-/** How far the proof of the new number has come */
-const proof = { captchaId: "", smsChallengeId: "" };
+/** The SMS that was last sent to the new number */
+let smsChallengeId = "";
 const purpose = "change_phone";
-
-async function openPhoneChange() {
-  showPersonalView("phone");
-  await loadCaptcha();
-}
-
-async function loadCaptcha() {
-  const { captchaId, imageDataUrl } = await api("POST /auth/captcha", { body: { purpose } });
-  proof.captchaId = captchaId;
-  showCaptcha(imageDataUrl);
-  redraw();
-}
 
 async function sendCode() {
   const phone = textOf("personalPhoneInput");
-  const captchaCode = textOf("personalPhoneCaptchaCode");
+  const captchaField = byId<HTMLInputElement>("personalPhoneCaptchaCode");
+  const captchaCode = captchaField.value.trim();
   if (!isPhone(phone) || !captchaCode) return showToast("请先填写新手机号和图形验证码");
   try {
-    const { smsChallengeId } = await api("POST /auth/sms/send", {
-      body: { phone, captchaId: proof.captchaId, captchaCode, purpose },
-    });
-    proof.smsChallengeId = smsChallengeId;
+    ({ smsChallengeId } = await api("POST /auth/sms/send", {
+      body: { phone, captchaId: captcha.value?.captchaId ?? "", captchaCode, purpose },
+    }));
     showToast("短信验证码已发送");
   } catch (error) {
-    byId<HTMLInputElement>("personalPhoneCaptchaCode").value = "";
-    await loadCaptcha().catch(() => {});
+    captchaField.value = "";
+    void refresh(captcha);
     throw error;
   }
 }
@@ -93,24 +77,31 @@ async function changePhone() {
   const phone = textOf("personalPhoneInput");
   const smsCode = textOf("personalPhoneCode");
   if (!isPhone(phone) || !smsCode) return showToast("请填写正确手机号和短信验证码");
+  const isStillHere = markPlace();
   const { smsVerificationToken } = await api("POST /auth/sms/verify", {
-    body: { phone, smsChallengeId: proof.smsChallengeId, smsCode, purpose },
+    body: { phone, smsChallengeId, smsCode, purpose },
   });
   await api("POST /profile/phone", { body: { phone, smsVerificationToken } });
-  await syncPerson();
-  showPersonalView("overview");
+  if (profile.value) profile.set({ ...profile.value, phoneMasked: maskAccount(phone) });
+  if (isStillHere()) personalPage.back();
+  void readPerson();
   showToast("手机号已安全更换");
 }
 
-const isAlipayAccount = (text: string) =>
-  text.length >= 5 && text.length <= 50 && /^(1\d{10}|[^\s@]+@[^\s@]+\.[^\s@]+)$/.test(text);
+/** A field that cut a long account short would send the money to somebody else: it is refused instead. */
+function alipayFault(account: string, whenMalformed: string): string {
+  if (account.length > 50) return "支付宝账号不能超过50个字符";
+  return /^(1\d{10}|[^\s@]+@[^\s@]+\.[^\s@]+)$/.test(account) ? "" : whenMalformed;
+}
 
 async function saveAlipay() {
   const account = textOf("personalAlipayInput");
-  if (!isAlipayAccount(account)) return showToast("请输入有效账户信息");
-  await api("PUT /profile/bindings/alipay", { body: { account } });
-  await syncIdentity();
-  showPersonalView("overview");
+  const fault = alipayFault(account, "请输入有效账户信息");
+  if (fault) return showToast(fault);
+  const isStillHere = markPlace();
+  const { binding } = await api("PUT /profile/bindings/alipay", { body: { account } });
+  bindings.set([binding, ...bindings.value.filter(({ type }) => type !== "alipay")]);
+  if (isStillHere()) personalPage.back();
   showToast("账户资料已提交，等待平台核验");
 }
 
@@ -121,7 +112,8 @@ async function verifyRealName() {
   const alipayAccount = textOf("personalIdentityAlipayInput");
   if (name.length < 2 || name.length > 40) return showToast("请填写本人真实姓名");
   if (!/^\d{17}[\dX]$/.test(idNumber)) return showToast("请填写正确的18位身份证号");
-  if (!isAlipayAccount(alipayAccount)) return showToast("请输入本人支付宝手机号或邮箱");
+  const fault = alipayFault(alipayAccount, "请输入本人支付宝手机号或邮箱");
+  if (fault) return showToast(fault);
   const { verification } = await keyedWrite(
     { prefix: "real-name", scope: [name, idNumber, alipayAccount] },
     (idempotencyKey) =>
@@ -130,8 +122,12 @@ async function verifyRealName() {
   if (verification.status === "pending") {
     addOutsideStep({ kind: "real-name", verificationId: verification.id, expectsAlipay: true });
   }
-  await syncIdentity();
+  if (profile.value)
+    profile.set({ ...profile.value, realNameStatus: verification.status, realNameReason: "" });
+  // The Alipay account was bound with it.
+  if (verification.status === "verified") bindings.forget();
   showToast(outcomes[verification.status]);
+  void readIdentity();
 }
 
 const outcomes = {
@@ -141,13 +137,8 @@ const outcomes = {
   failed: "实名认证服务暂时不可用，请稍后重试",
 };
 
-async function readRealName() {
-  await syncIdentity();
-  if (profile.value?.realNameStatus === "pending") showToast("认证结果尚未返回，请稍后再试");
-}
-
 checkOutsideSteps("real-name", async ({ expectsAlipay }) => {
-  await syncIdentity();
+  await readIdentity();
   const status = profile.value?.realNameStatus;
   const isBound = !expectsAlipay || payoutAccount("alipay").status !== undefined;
   if (status === "verified" && isBound) return () => showToast("实名认证已由服务端确认");
@@ -160,7 +151,7 @@ async function bindInviter() {
   const inviterPublicId = textOf("personalInviterInput");
   if (!/^\d{6}$/.test(inviterPublicId)) return showToast("请输入6位邀请人用户号");
   const { relationStatus, reasonCode } = await api("POST /invites/bind", { body: { inviterPublicId } });
-  await refresh(invite);
+  void refresh(invite);
   if (relationStatus === "bound") showToast("邀请关系已保存");
   else if (reasonCode) showToast("检测到设备重复，当前邀请人为官方，可提交申诉");
   else showToast("邀请关系尚未建立，请查看当前状态");
@@ -174,6 +165,6 @@ async function appealDeviceCase() {
   await keyedWrite({ prefix: "invite-risk-appeal", scope: [riskCaseId, reason] }, (idempotencyKey) =>
     api("POST /invites/risk-cases/:riskCaseId/appeal", { riskCaseId, body: { reason, idempotencyKey } }),
   );
-  await refresh(invite);
+  void refresh(invite);
   showToast("申诉已提交，等待人工核验");
 }

@@ -1,14 +1,14 @@
 import { profile } from "../backend/account";
+import { api } from "../backend/api";
+import { bindings } from "../backend/payout-bindings";
+import { remote } from "../backend/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { whenRead } from "../shell/lists";
 import { payoutAccount } from "./payout-accounts";
 
 /** The picture to copy characters from. Each SMS needs a new one. */
-let captchaPicture = "";
-
-export function showCaptcha(picture: string) {
-  captchaPicture = picture;
-}
+export const captcha = remote(() => api("POST /auth/captcha", { body: { purpose: "change_phone" } }), null);
 
 export function phoneView(): Markup {
   return html`<section class="card">
@@ -19,7 +19,7 @@ export function phoneView(): Markup {
       <label for="personalPhoneCaptchaCode">图形验证码</label>
       <div class="control">
         <input id="personalPhoneCaptchaCode" autocomplete="off" autocapitalize="characters" maxlength="8" placeholder="请输入图中字符" />
-        <button type="button" id="personalPhoneCaptchaRefresh" data-personal-action="refresh-captcha" aria-label="刷新图形验证码"><img id="personalPhoneCaptcha" alt="图形验证码" ${captchaPicture && html`src="${captchaPicture}"`} /></button>
+        <button type="button" id="personalPhoneCaptchaRefresh" data-personal-action="refresh-captcha" aria-label="刷新图形验证码"><img id="personalPhoneCaptcha" alt="图形验证码" ${captcha.value && html`src="${captcha.value.imageDataUrl}"`} /></button>
       </div>
     </div>
     <div class="field">
@@ -39,11 +39,13 @@ const nameChecks: Record<string, string> = {
   rejected: "与平台实名不一致",
 };
 
-export function wechatView(): Markup {
+export const wechatView = () => whenRead(bindings, wechatAccount);
+
+function wechatAccount(): Markup {
   const account = payoutAccount("wechat");
   const isBound = account.status === "verified";
   const states = { verified: "已绑定", pending: "待授权", rejected: "未绑定" };
-  return html`<section class="card rows">
+  return html`${refusal("账户核验未通过", account.reason)}<section class="card rows">
     <header class="head"><h2>微信账户</h2></header>
     ${account.avatarUrl && html`<p class="row"><span>微信授权头像</span><i class="avatar"><img src="${account.avatarUrl}" alt="微信头像" referrerpolicy="no-referrer" /></i></p>`}
     ${fact("绑定状态", states[account.status ?? "rejected"])}
@@ -61,25 +63,30 @@ export function wechatView(): Markup {
   ${explanation("绑定说明", "公众号授权会获取本人微信账号、昵称和头像；微信实名不由公众号返回，将在微信提现时由微信支付使用平台实名姓名进行一致性校验。实际到账还需商户“商家转账”通道已开通。")}`;
 }
 
-export function alipayView(): Markup {
-  const { status, name } = payoutAccount("alipay");
+export const alipayView = () => whenRead(bindings, alipayAccount);
+
+function alipayAccount(): Markup {
+  const { status, name, reason } = payoutAccount("alipay");
   const states = { verified: "已绑定", pending: "待核验", rejected: "未绑定" };
-  return html`<section class="card">
+  return html`${refusal("账户核验未通过", reason)}<section class="card">
     <header class="head"><h2>支付宝账户</h2></header>
     ${fact("收款人", profile.value?.realNameMasked || "未实名")}
     ${fact("当前状态", states[status ?? "rejected"])}
     ${fact("当前账户", name)}
-    <label class="field">新的支付宝账号<input id="personalAlipayInput" maxlength="50" autocomplete="off" autocapitalize="none" placeholder="请输入手机号或邮箱" /></label>
+    <label class="field">新的支付宝账号<input id="personalAlipayInput" autocomplete="off" autocapitalize="none" placeholder="请输入手机号或邮箱" /></label>
   </section>
   <button type="button" class="btn primary wide" data-personal-action="save-alipay">${status === "verified" ? "确认换绑" : "提交绑定资料"}</button>
   ${explanation("账户一致性校验", "提交后状态为待核验，不会在前端直接显示认证成功；提现资格由服务端最终校验。")}`;
 }
 
-export function realNameView(): Markup {
+export const realNameView = () => whenRead(profile, realName);
+
+function realName(): Markup {
   const status = profile.value?.realNameStatus;
   const isDone = status === "verified";
   return html`${!isDone && html`<p class="fine">为保证账户和资金安全，请先完成实名认证</p>`}
   <ol class="card personal-steps"><li class="${!isDone && "on"}">证件信息</li><li class="${isDone && "on"}">完成认证</li></ol>
+  ${refusal("实名认证未通过", profile.value?.realNameReason)}
   ${isDone ? verifiedPerson() : status === "pending" ? waitingPerson : personForm}
   ${explanation("实名须知", "支付宝账户、实名姓名和身份证信息须为同一人；身份信息只提交至服务端和实名认证服务，不保存在浏览器。实名认证仅需完成一次，支付宝账户提交后按平台核验结果显示。")}`;
 }
@@ -88,7 +95,7 @@ const personForm = html`<section class="card">
     <header class="head"><h2>实名信息</h2></header>
     <label class="field">姓名<input id="personalRealNameInput" maxlength="40" autocomplete="off" placeholder="请输入本人真实姓名" /></label>
     <label class="field">身份证号码<input id="personalIdNumberInput" maxlength="18" autocomplete="off" autocapitalize="characters" placeholder="请输入本人18位身份证号" /></label>
-    <label class="field">支付宝账号<input id="personalIdentityAlipayInput" maxlength="50" autocomplete="off" autocapitalize="none" placeholder="请输入本人支付宝手机号或邮箱" /></label>
+    <label class="field">支付宝账号<input id="personalIdentityAlipayInput" autocomplete="off" autocapitalize="none" placeholder="请输入本人支付宝手机号或邮箱" /></label>
   </section>
   <button type="button" class="btn primary wide" data-personal-action="real-name">下一步</button>`;
 
@@ -101,13 +108,18 @@ function verifiedPerson(): Markup {
   return html`<section class="card rows">
     <div class="empty"><i class="glyph ok">${icon("check")}</i><b>认证成功</b>身份信息已通过服务端核验</div>
     ${fact("实名收款人", profile.value?.realNameMasked)}
-    ${fact("支付宝账户", `${alipay.name} · ${alipay.status ? states[alipay.status] : "待提交"}`)}
+    ${whenRead(bindings, () => fact("支付宝账户", `${alipay.name} · ${alipay.status ? states[alipay.status] : "待提交"}`))}
   </section>
+  ${refusal("支付宝账户核验未通过", alipay.reason)}
   <button type="button" class="btn primary wide" data-personal-action="finish-real-name">返回</button>`;
 }
 
 const fact = (name: string, value: string | undefined) =>
   html`<p class="row"><span>${name}</span><b>${value}</b></p>`;
+
+const refusal = (title: string, reason: string | undefined) =>
+  reason &&
+  html`<p class="note personal-refusal">${icon("info", "small")}<span><b>${title}</b><br />原因：${reason}</span></p>`;
 
 export const explanation = (title: string, text: string) =>
   html`<p class="note info">${icon("info", "small")}<span><b>${title}</b><br />${text}</span></p>`;

@@ -1,4 +1,5 @@
 import { profile } from "../backend/account";
+import { bindings } from "../backend/payout-bindings";
 import { session } from "../backend/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -39,7 +40,12 @@ export function overview(): Markup {
   ${group("收款与授权", "提现账户须与实名认证信息一致", "资金安全", [
     payoutEntry("wechat", "微信账户"),
     payoutEntry("alipay", "支付宝账户"),
-    entry("payee", "实名收款人", "账户资金收款身份", html`<b>${person?.realNameMasked || "未实名"}</b>`),
+    entry(
+      "payee",
+      "实名收款人",
+      person?.realNameReason ? `认证未通过：${person.realNameReason}` : "账户资金收款身份",
+      html`<b>${person?.realNameMasked || "未实名"}</b>`,
+    ),
   ])}
   <p class="fine">账号资料、绑定关系与提现账户均以服务端实名信息为准；敏感信息仅作脱敏展示。</p>`;
 }
@@ -56,11 +62,12 @@ function entry(action: string, name: string, note: string | null, value: Markup)
 }
 
 function payoutEntry(type: "wechat" | "alipay", name: string): Markup {
+  if (!bindings.isRead) return entry(type, name, null, html`<b>--</b>`);
   const account = payoutAccount(type);
   return entry(
     type,
     name,
-    account.name,
+    account.reason ? `核验未通过：${account.reason}` : account.name,
     account.status === "verified"
       ? html`<i class="pill ok">已绑定</i>`
       : account.status === "pending"

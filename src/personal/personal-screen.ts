@@ -4,84 +4,94 @@ import { refresh } from "../backend/remote";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
+import { statusMessage } from "../common/problem";
 import { openEntry } from "../shell/entries";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { openPicker } from "../shell/pictures";
-import { drawsItself, redrawNow } from "../shell/redraw";
+import { showToast } from "../shell/toast";
+import { pageOfViews, type View } from "../shell/views";
 import { isFormWaiting, returnToForm } from "../wallet/waiting-form";
 import { invite } from "./invitation";
 import { inviterView } from "./inviter-view";
-import { alipayView, phoneView, realNameView, wechatView } from "./personal-forms";
+import { alipayView, captcha, phoneView, realNameView, wechatView } from "./personal-forms";
 import { avatarRules, nicknameDialog, overview } from "./personal-overview";
+import { openOrCopyWechatLink } from "./wechat-actions";
+
+export const personalPage = pageOfViews("personalPage");
+
+export const readIdentity = () => refresh(profile, bindings);
 
 const views = {
-  overview: { title: "个人信息", draw: overview },
-  inviter: { title: "我的邀请人", draw: inviterView },
-  phone: { title: "修改手机号", draw: phoneView },
-  wechat: { title: "微信绑定", draw: wechatView },
-  alipay: { title: "支付宝绑定", draw: alipayView },
-  payee: { title: "实名认证", draw: realNameView },
+  overview: { title: "个人信息", draw: overview, read: () => refresh(profile, bindings, invite) },
+  inviter: { title: "我的邀请人", draw: inviterView, read: () => refresh(invite) },
+  phone: { title: "修改手机号", draw: phoneView, left: () => captcha.forget() },
+  wechat: { title: "微信绑定", draw: wechatView, read: readIdentity },
+  alipay: { title: "支付宝绑定", draw: alipayView, read: readIdentity },
+  payee: { title: "实名认证", draw: realNameView, read: readIdentity, takesBack: () => leaveForForm() },
 };
 type PersonalView = keyof typeof views;
 
-let view: PersonalView = "overview";
-/** Set while the user came for the real name only, from a form that waits behind this page. */
-let leaveRealName: (() => void) | null = null;
+const viewOf = (kind: PersonalView): View => ({ kind, ...views[kind] });
 
 export function startPersonalPage() {
-  drawsItself(page(), drawPersonalPage);
-  byId("personalPageBack").addEventListener("click", goBack);
-  onInside(page(), "click", "[data-personal-action]", ({ dataset }) => {
-    const action = dataset.personalAction as string;
-    if (action === "nickname") openPersonalDialog(nicknameDialog());
-    else if (action === "avatar") openPersonalDialog(avatarRules());
-    else if (action === "finish-real-name") goBack();
-    // An account for payouts needs a verified person.
-    else if (action === "alipay") showPersonalView(isVerified() ? "alipay" : "payee");
-    else if (action in views) showPersonalView(action as PersonalView);
-  });
-  onInside(dialog(), "click", '[data-personal-dialog="choose-avatar"]', () => {
-    openPicker("personalAvatarUpload");
-  });
-  onInside(page(), "click", "[data-phase6-security-open]", () => openEntry("account-security"));
-  closesBy(dialog(), "[data-personal-dialog]");
+  personalPage.start();
+  const page = byId("personalPage");
+  onInside(page, "click", "[data-personal-action]", ({ dataset }) =>
+    controls[dataset.personalAction ?? ""]?.(),
+  );
+  onInside(page, "click", "[data-phase6-security-open]", () => openEntry("account-security"));
+  onInside(dialog(), "click", '[data-personal-dialog="choose-avatar"]', () =>
+    openPicker("personalAvatarUpload"),
+  );
+  onInside(dialog(), "click", '[data-personal-dialog="wechat-open-or-copy"]', openOrCopyWechatLink);
+  closesBy(dialog(), '[data-personal-dialog="close"], [data-personal-dialog="choose-avatar"]');
 }
 
-/**
- * Opens at once with what is known; the reply corrects it. The change of the phone begins with its control, which
- * also loads the picture to copy characters from.
- */
-export function openPersonalPage(wanted: Exclude<PersonalView, "phone"> = "overview") {
-  leaveRealName = null;
-  // What was typed before, perhaps by another user, must not turn up again.
-  draw(byId("personalPageBody"), html``);
-  view = wanted;
-  openLayer(page());
-  byId("personalPageBody").scrollTop = 0;
-  void refresh(profile, bindings, invite);
+const controls: Partial<Record<string, () => unknown>> = {
+  nickname: () => openPersonalDialog(nicknameDialog()),
+  avatar: () => openPersonalDialog(avatarRules()),
+  inviter: () => openPersonalPage("inviter"),
+  phone() {
+    openPersonalPage("phone");
+    loadCaptcha();
+  },
+  "refresh-captcha": loadCaptcha,
+  wechat: () => openPersonalPage("wechat"),
+  // An account for payouts needs a verified person.
+  alipay: () => openPersonalPage(profile.value?.realNameStatus === "verified" ? "alipay" : "payee"),
+  payee: () => openPersonalPage("payee"),
+  "sync-real-name": () => readRealName().catch(tell),
+  "finish-real-name": () => byId("personalPageBack").click(),
+};
+
+/** Every view lies one step from the overview. */
+export function openPersonalPage(kind: PersonalView = "overview") {
+  personalPage.open(viewOf("overview"));
+  if (kind !== "overview") personalPage.open(viewOf(kind));
 }
 
 /** Verifies the user and leads back to the form that asked for it, which stays as it was. */
-export function openRealName(returnTo: () => void = () => {}) {
-  openPersonalPage("payee");
-  leaveRealName = returnTo;
+export function openRealName(returnTo?: () => void) {
+  personalPage.close();
+  personalPage.open({ ...viewOf("payee"), takesBack: () => leaveForForm(returnTo) });
 }
 
-export const personalView = () => view;
-
-export function showPersonalView(wanted: PersonalView) {
-  view = wanted;
-  redrawNow();
-  byId("personalPageBody").scrollTop = 0;
+function leaveForForm(returnTo = isFormWaiting() ? returnToForm : undefined): boolean {
+  if (!returnTo) return false;
+  personalPage.close();
+  returnTo();
+  return true;
 }
 
-function goBack() {
-  const returnTo = view === "payee" && (leaveRealName ?? (isFormWaiting() && returnToForm));
-  if (view !== "overview" && !returnTo) return showPersonalView("overview");
-  closePersonalDialog();
-  closeLayer(page());
-  leaveRealName = null;
-  if (returnTo) returnTo();
+const tell = (error: unknown) => showToast(statusMessage(error));
+
+function loadCaptcha() {
+  captcha.read().catch(tell);
+}
+
+async function readRealName() {
+  await Promise.all([profile.read(), refresh(bindings)]);
+  if (profile.value?.realNameStatus === "pending") showToast("认证结果尚未返回，请稍后再试");
 }
 
 export function openPersonalDialog(content: Markup) {
@@ -100,11 +110,4 @@ export function closePersonalDialog() {
   if (isShown(dialog())) closeLayer(dialog());
 }
 
-const page = () => byId("personalPage");
 const dialog = () => byId("personalDialog");
-const isVerified = () => profile.value?.realNameStatus === "verified";
-
-function drawPersonalPage() {
-  byId("personalPageTitle").textContent = views[view].title;
-  draw(byId("personalPageBody"), views[view].draw());
-}

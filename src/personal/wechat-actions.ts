@@ -1,25 +1,22 @@
-import { profile } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { ApiError, api } from "../backend/api";
-import { bindings } from "../backend/payout-bindings";
-import { refresh } from "../backend/remote";
 import { session } from "../backend/session";
 import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
+import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { payoutAccount } from "./payout-accounts";
 import {
   closePersonalDialog,
   openPersonalDialog,
-  personalView,
-  showPersonalView,
+  personalPage,
+  readIdentity,
   showsPersonalDialog,
 } from "./personal-screen";
 
 /** The user agrees in WeChat, here or on another phone, while the app asks the server how it went. */
 export const wechatActions: Action[] = [
   { control: '[data-personal-action="start-wechat-oauth"]', run: startBinding },
-  { control: '[data-personal-dialog="wechat-open-or-copy"]', run: openOrCopy },
 ];
 
 interface Request {
@@ -40,10 +37,12 @@ const isInsideWechat = () => /MicroMessenger/i.test(navigator.userAgent);
 async function startBinding() {
   const question = "重新授权会把当前微信账号换成这次授权的微信，确认继续吗？";
   if (payoutAccount("wechat").status === "verified" && !confirm(question)) return;
+  const isStillHere = markPlace();
   const { bindingRequest, authorizationUrl, qrCodeDataUrl } = await api(
     "POST /auth/wechat/official-account/bind/start",
   );
   if (!bindingRequest?.id || !authorizationUrl || !qrCodeDataUrl) throw new Error("微信授权服务返回不完整");
+  if (!isStillHere()) return;
   const dialog = codeDialog(qrCodeDataUrl);
   current = { id: bindingRequest.id, authorizationUrl, token: session()?.token, dialog };
   openPersonalDialog(dialog);
@@ -59,7 +58,7 @@ function follow(request: Request, inMs: number) {
     if (status === "signed-out" || !isCurrent(request)) return;
     if (status === "pending") return follow(request, NEXT_CHECK_MS);
     current = null;
-    if (status === "completed") await finish(request);
+    if (status === "completed") finish(request);
     else if (showsPersonalDialog(request.dialog)) openPersonalDialog(failureDialog(status));
   }, inMs);
 }
@@ -70,14 +69,14 @@ async function statusOf({ id }: Request) {
 }
 
 /** The user may have gone on to another view or dialog meanwhile, which then stays. */
-async function finish({ dialog }: Request) {
-  await refresh(profile, bindings);
+function finish({ dialog }: Request) {
   if (showsPersonalDialog(dialog)) closePersonalDialog();
-  if (personalView() === "wechat") showPersonalView("overview");
+  if (personalPage.shown()?.kind === "wechat") personalPage.back();
+  else void readIdentity();
   showToast("微信授权绑定成功");
 }
 
-async function openOrCopy() {
+export async function openOrCopyWechatLink() {
   if (!current) return;
   if (isInsideWechat()) return location.assign(current.authorizationUrl);
   await copyText(current.authorizationUrl, "微信授权链接已复制", "复制失败，请使用另一台手机扫描二维码");

@@ -1,23 +1,38 @@
 import "./wallet.css";
+import { api } from "../backend/api";
 import type { Area } from "../backend/area";
-import { refresh } from "../backend/remote";
-import { wallet as asRead, syncWallet, withdrawals } from "./wallet";
-import { walletActions } from "./wallet-actions";
-import { forgetWallet, openWalletPage, startWallet } from "./wallet-screen";
+import { refresh, remote } from "../backend/remote";
+import { currentTab } from "../shell/tabs";
+import { forgetPublisherRecharge } from "./publisher-recharge";
+import { letFormWait } from "./waiting-form";
+import { wallet as balances } from "./wallet";
+import { followMoneyOnItsWay, walletActions } from "./wallet-actions";
+import { openWalletPage, readMoney, startWalletPage, walletPage } from "./wallet-screen";
+
+/** Of both wallets, as hosts read them */
+const withdrawals = remote(async () => (await api("GET /wallet/withdrawals")).items, []);
 
 /** What the user has earned and put in. */
 export const wallet: Area = {
-  start: startWallet,
+  start() {
+    startWalletPage();
+    followMoneyOnItsWay();
+  },
   actions: walletActions,
   entries: {
     "income-wallet": () => openWalletPage("income"),
     "bounty-wallet": () => openWalletPage("bounty"),
   },
-  read: () => Promise.all([syncWallet(), refresh(withdrawals)]),
-  forget: forgetWallet,
+  read: () => Promise.all([balances.read(), refresh(withdrawals)]),
+  // A reward or a payout shows while the user is looking at the balance.
+  readNews: async () => (currentTab() === "mine" || walletPage.shown()) && readMoney(),
+  forget() {
+    forgetPublisherRecharge();
+    letFormWait(null);
+  },
   host: {
     korvelRealApi: {
-      getWallet: () => asRead ?? { account: { balance_cents: "0", frozen_cents: "0" }, ledger: [] },
+      getWallet: () => balances.value ?? { account: { balance_cents: "0", frozen_cents: "0" }, ledger: [] },
     },
   },
   hostState: () => ({ withdrawals: withdrawals.value }),

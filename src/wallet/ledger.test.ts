@@ -6,6 +6,7 @@ import { mergeTaskPublishLedger } from "./publish-payments";
 
 const entry = (values: Partial<LedgerEntry>): LedgerEntry => ({
   kind: "task_adjust",
+  wallet_type: "bounty",
   amount_cents: 0,
   created_at: "2026-08-25T04:00:00.000Z",
   ...values,

@@ -36,10 +36,6 @@ const kinds: Record<string, string> = {
   withdrawal_paid: "提现到账",
 };
 
-const incomeKinds = ["task_reward_received", "benefit_reward", "invite_reward"];
-
-export const isIncome = ({ kind }: LedgerEntry) => incomeKinds.includes(kind);
-
 export function ledgerRecord(entry: LedgerEntry): WalletRecord {
   return {
     kind: entry.kind,
@@ -51,11 +47,11 @@ export function ledgerRecord(entry: LedgerEntry): WalletRecord {
   };
 }
 
-export function withdrawalRecord({ amountCents, status, createdAt }: Withdrawal): WalletRecord {
+export function withdrawalRecord({ amountCents, status, reason, createdAt }: Withdrawal): WalletRecord {
   return {
     kind: "withdrawal",
     title: "账户提现",
-    meta: ["真实提现申请", status],
+    meta: ["真实提现申请", status, ...(reason ? [`原因：${reason}`] : [])],
     time: secondText(createdAt),
     amount: `-${yuanText(amountCents)}`,
     status,

@@ -1,5 +1,5 @@
 import { readStoredJson, store } from "../common/storage";
-import { closeWalletPage, fill, openWalletPage } from "./wallet-screen";
+import { openForm, walletPage } from "./wallet-screen";
 
 /** A publisher whose money did not suffice for a task, and who goes back to its form whatever the recharge brings. */
 export interface PublisherRecharge {
@@ -31,10 +31,9 @@ export function openPublisherRecharge({ requiredAmount = 0, currentBalance = 0 }
     requiredAmount: positive(requiredAmount),
     currentBalance: positive(currentBalance),
   });
-  openWalletPage("bounty", "recharge");
   // Less than a thousandth of a cent is an error of the subtraction, not money.
   const missingCents = Math.ceil((requiredAmount - currentBalance) * 100 - 0.001);
-  fill("walletRechargeInput", (Math.max(1_000, missingCents) / 100).toFixed(2));
+  openForm("recharge", (Math.max(1_000, missingCents) / 100).toFixed(2));
 }
 
 /** False when no publish form waits for the recharge: then it ends like any other. */
@@ -42,7 +41,7 @@ export function finishPublisherRecharge(status: Outcome = "cancelled", message =
   if (!pending) return false;
   remember(null);
   if (!onEnded(status, message)) return false;
-  closeWalletPage();
+  walletPage.close();
   return true;
 }
 

@@ -1,6 +1,6 @@
 import type { WalletType } from "../../contract/wallet";
 import { readStoredJson, store } from "../common/storage";
-import { openWalletPage } from "./wallet-screen";
+import { openForm, openWalletPage, walletPage } from "./wallet-screen";
 
 /** The wallet's form from which a user was sent to the verification. The way back to it outlives a reload. */
 interface WaitingForm {
@@ -23,7 +23,10 @@ export function letFormWait(form: { type: WalletType; mode: string } | null) {
 export function returnToForm() {
   const form = waiting;
   letFormWait(null);
-  if (form) openWalletPage(form.type, form.mode);
+  // Only a reload takes the form away from under the verification.
+  if (!form || walletPage.shown()) return;
+  openWalletPage(form.type);
+  if (form.mode !== "overview") openForm(form.mode);
 }
 
 function readWaiting() {

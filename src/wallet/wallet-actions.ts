@@ -1,108 +1,142 @@
-import type { WalletType } from "../../contract/wallet";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { profile } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { ApiError, api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
+import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
 import { checkOutsideSteps } from "../backend/outside-steps";
 import { endText, paymentEnd, payOutside } from "../backend/payments";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
-import { byId } from "../common/dom";
 import { statusMessage } from "../common/problem";
+import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
+import { payoutMethod, payoutMethodNames, verifiedBinding } from "./payout-methods";
 import { finishPublisherRecharge, publisherRecharge } from "./publisher-recharge";
-import { syncWallet, withdrawals } from "./wallet";
-import { payoutMethodNames, verifiedBinding } from "./wallet-forms";
-import { payoutMethod, showTopUp, showWalletList, verifyPerson } from "./wallet-screen";
+import { plainAmount } from "./typed-amounts";
+import { lists, wallet } from "./wallet";
+import { type Form, type FormKind, formKinds } from "./wallet-forms";
+import { finishForm, readMoney, shownForm, verifyPerson } from "./wallet-screen";
 
 /** What moves the user's money. */
 export const walletActions: Action[] = [
-  { control: '[data-wallet-action="submit-transfer"]', run: transfer },
-  { control: '[data-wallet-action="submit-recharge"]', run: recharge },
-  { control: '[data-wallet-action="submit-withdraw"]', run: () => withdraw("income") },
-  { control: '[data-wallet-action="submit-bounty-withdraw"]', run: () => withdraw("bounty") },
+  submitting("transfer", transfer),
+  submitting("recharge", recharge),
+  submitting("withdraw", withdraw),
+  submitting("bounty-withdraw", withdraw),
 ];
 
-const amountIn = (id: string) => byId<HTMLInputElement>(id).value.trim();
+function submitting(kind: FormKind, send: (form: Form, amount: string) => Promise<void>): Action {
+  async function run() {
+    const form = shownForm();
+    try {
+      if (form) await send(form, plainAmount(form.amount.text));
+    } catch (error) {
+      // The balance that the user went by may be the reason, or may have changed by this very attempt.
+      void readMoney();
+      throw error;
+    }
+  }
+  return { control: `[data-wallet-action="submit-${kind}"]`, run };
+}
 
-async function transfer() {
-  const cents = centsOfYuanText(amountIn("walletTransferAmount"));
+/** Money whose fate is learned later: a write that got no reply, a payment made outside the app. */
+export function followMoneyOnItsWay() {
+  whenCarriedOut("wallet-transfer", (note) => tellMade(note, "划转", "已到悬赏钱包"));
+  whenCarriedOut("withdraw", (note) => tellMade(note, "提现申请", "已提交"));
+  checkOutsideSteps("topup", async ({ paymentId, returningToPublisher }) => {
+    const end = await paymentEnd(paymentId);
+    if (!end) return null;
+    if (end === "paid") return () => toppedUp(returningToPublisher);
+    return () => {
+      if (returningToPublisher && finishPublisherRecharge("failed", endText(end))) return;
+      showToast(endText(end));
+    };
+  });
+}
+
+/** "withdraw ¥12.00": what a form asks for */
+function wishOf({ kind, amount }: Form) {
+  return `${kind} ¥${yuanText(centsOfYuanText(plainAmount(amount.text)) ?? 0)}`;
+}
+
+function tellMade(wish: string, what: string, outcome: string) {
+  const form = shownForm();
+  finishForm(form && wishOf(form) === wish ? form : undefined);
+  showToast(`刚才的${what} ${wish.split(" ")[1]} ${outcome}，无需重复操作`, { ms: 5_000 });
+}
+
+async function transfer(form: Form, typed: string) {
+  const cents = centsOfYuanText(typed);
   if (!cents) return showToast("请输入正确的划转金额");
   const amount = yuanText(cents);
-  await keyedWrite({ prefix: "wallet-transfer", scope: [amount] }, (idempotencyKey) =>
-    api("POST /wallet/transfers/income-to-bounty", { body: { amount, idempotencyKey } }),
+  const { account } = await keyedWrite(
+    { prefix: "wallet-transfer", scope: [amount], note: wishOf(form) },
+    (idempotencyKey) => api("POST /wallet/transfers/income-to-bounty", { body: { amount, idempotencyKey } }),
   );
-  await syncWallet();
-  showWalletList("bounty");
+  if (wallet.value) wallet.set({ ...wallet.value, account });
+  finishForm(form);
   showToast(`已划转 ¥${amount} 到悬赏钱包`);
 }
 
 const CREDITED = __DEMONSTRATION__ ? "充值成功" : "充值已由服务端确认到账";
 
-async function recharge() {
-  const amount = amountIn("walletRechargeInput");
+/** The form from which the user has last gone to pay */
+let paying: { form: Form; wish: string } | undefined;
+
+async function recharge(form: Form, amount: string) {
   if (!(Number(amount) >= 10)) return showToast("悬赏钱包最低10元起充");
+  if (!/^\d+(\.\d{1,2})?$/.test(amount)) return showToast("请输入正确的充值金额，最多两位小数");
   const returningToPublisher = publisherRecharge() !== null;
   const order = () =>
     keyedWrite({ prefix: "topup", scope: [amount] }, (idempotencyKey) =>
       api("POST /wallet/topups", { body: { amount, idempotencyKey } }),
     );
+  paying = { form, wish: wishOf(form) };
   try {
-    if (!(await payOutside(order, "topup", { returningToPublisher }))) {
-      return showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
-    }
-    await syncWallet();
-    toppedUp(returningToPublisher);
+    if (await payOutside(order, "topup", { returningToPublisher })) toppedUp(returningToPublisher);
+    else showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
   } catch (error) {
     const message = statusMessage(error);
-    if (!finishPublisherRecharge("failed", message)) throw error;
+    if (form !== shownForm() || !finishPublisherRecharge("failed", message)) throw error;
     notify(`充值未完成：${message}，已返回发布页面`);
   }
 }
 
 function toppedUp(returningToPublisher: boolean) {
-  if (returningToPublisher && finishPublisherRecharge("success", CREDITED)) return;
-  showTopUp();
+  if (returningToPublisher && finishPublisherRecharge("success", CREDITED)) return void readMoney();
+  finishForm(paying && wishOf(paying.form) === paying.wish ? paying.form : undefined);
   showToast(CREDITED);
 }
 
-checkOutsideSteps("topup", async ({ paymentId, returningToPublisher }) => {
-  const end = await paymentEnd(paymentId);
-  if (!end) return null;
-  await syncWallet();
-  if (end === "paid") return () => toppedUp(returningToPublisher);
-  return () => {
-    if (returningToPublisher && finishPublisherRecharge("failed", endText(end))) return;
-    showToast(endText(end));
+async function withdraw(form: Form, amount: string) {
+  const isStillHere = markPlace();
+  const note = wishOf(form);
+  const verifyFirst = () => {
+    if (isStillHere()) verifyPerson();
+    showToast("请先完成实名认证");
   };
-});
-
-async function withdraw(walletType: WalletType) {
   // The account may have been approved since the form was opened.
-  if (!verifiedBinding(payoutMethod())) await refresh(profile, bindings);
+  if (!verifiedBinding(payoutMethod())) await Promise.all([refresh(profile), bindings.read()]);
   // Without a word of the server about the user, it decides itself.
   if (profile.value && profile.value.realNameStatus !== "verified") return verifyFirst();
-  const method = payoutMethod();
-  const binding = verifiedBinding(method);
-  if (!binding) return showToast(`请先在个人信息中完成${payoutMethodNames[method]}账户核验`);
-  const amount = amountIn(walletType === "income" ? "walletWithdrawAmount" : "walletBountyWithdrawAmount");
+  const binding = verifiedBinding(payoutMethod());
+  if (!binding) return showToast(`请先在个人信息中完成${payoutMethodNames[payoutMethod()]}账户核验`);
+  const walletType = formKinds[form.kind].type;
   try {
-    await keyedWrite({ prefix: "withdraw", scope: [walletType, binding.id, amount] }, (idempotencyKey) =>
-      api("POST /wallet/withdrawals", {
-        body: { walletType, bindingId: binding.id, amount, idempotencyKey },
-      }),
+    const { withdrawal } = await keyedWrite(
+      { prefix: "withdraw", scope: [walletType, binding.id, amount], note },
+      (idempotencyKey) =>
+        api("POST /wallet/withdrawals", {
+          body: { walletType, bindingId: binding.id, amount, idempotencyKey },
+        }),
     );
+    const { withdrawals } = lists[walletType];
+    withdrawals.rewind();
+    withdrawals.change((known) => [withdrawal, ...known.filter(({ id }) => id !== withdrawal.id)]);
   } catch (error) {
     if (error instanceof ApiError && error.code === "REAL_NAME_REQUIRED") return verifyFirst();
     throw error;
   }
-  await Promise.all([syncWallet(), refresh(withdrawals)]);
-  showWalletList(walletType === "income" ? "withdraw" : "bountyWithdraw");
+  finishForm(form);
   showToast("提现申请已提交到真实后端");
-}
-
-function verifyFirst() {
-  verifyPerson();
-  showToast("请先完成实名认证");
 }

@@ -1,42 +1,56 @@
 import type { WalletType } from "../../contract/wallet";
 import { centsOfYuanText, withdrawalFeeCents, yuanText } from "../../rules/money";
-import { profile } from "../backend/account";
-import { bindings } from "../backend/payout-bindings";
-import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
-import type { PublisherRecharge } from "./publisher-recharge";
+import { payoutMethods } from "./payout-methods";
+import { type PublisherRecharge, publisherRecharge } from "./publisher-recharge";
+import { plainAmount, type TypedAmount } from "./typed-amounts";
 import { balanceText, wallet } from "./wallet";
 
-/** What the user has typed, by the field's id: it outlives the form, so that a way to the verification loses nothing. */
-export const typed: Record<string, string> = {};
+export type FormKind = "withdraw" | "recharge" | "bounty-withdraw" | "transfer";
 
-export function forgetTyped() {
-  for (const id of Object.keys(typed)) delete typed[id];
+/** A form from its opening until it is left. Opened again, it is another one. */
+export interface Form {
+  kind: FormKind;
+  amount: TypedAmount;
 }
+
+/** `type` is the wallet from which a form is opened. */
+export const formKinds: Record<
+  FormKind,
+  { title: string; type: WalletType; isPayout?: true; draw: (form: Form) => Markup }
+> = {
+  withdraw: { title: "收益提现", type: "income", isPayout: true, draw: incomeWithdrawalForm },
+  recharge: { title: "悬赏钱包充值", type: "bounty", draw: rechargeForm },
+  "bounty-withdraw": { title: "悬赏钱包提现", type: "bounty", isPayout: true, draw: bountyWithdrawalForm },
+  transfer: { title: "钱包划转", type: "bounty", draw: transferForm },
+};
 
 interface AmountForm {
   label: string;
   balance: { label: string; side: WalletType };
-  field: { id: string; placeholder: string; wholeYuan?: boolean };
+  field: { id: string; placeholder: string };
   all?: { label: string; action: string };
   notes: Markup;
   choice?: Markup;
   rules: { title: string; lines: string[] };
-  submit: { label: string; action: string };
+  submit: string;
   back: { label: string; action: string };
 }
 
-function amountForm({ label, balance, field, all, choice, rules, submit, back, ...form }: AmountForm) {
-  const { id, placeholder, wholeYuan } = field;
+function amountForm(
+  { kind, amount }: Form,
+  { label, balance, field, all, choice, rules, submit, back, ...form }: AmountForm,
+) {
+  const { id, placeholder } = field;
   return html`<form class="stack" novalidate autocomplete="off">
   <section class="card">
     <p class="head"><small>${balance.label}</small><b class="money plain">¥${balanceText(balance.side)}</b></p>
-    <div class="field"><label for="${id}">${label}</label><span class="control"><input id="${id}" inputmode="${wholeYuan ? "numeric" : "decimal"}" placeholder="${placeholder}" value="${typed[id]}">${all && html`<button type="button" class="link" data-wallet-action="${all.action}">${all.label}</button>`}</span></div>
+    <div class="field"><label for="${id}">${label}</label><span class="control"><input id="${id}" inputmode="${formKinds[kind].isPayout ? "numeric" : "decimal"}" placeholder="${placeholder}" value="${amount.text}">${all && html`<button type="button" class="link" data-wallet-action="${all.action}">${all.label}</button>`}</span></div>
     ${form.notes}
   </section>
   ${choice}
   <section class="card fine"><b>${rules.title}</b>${rules.lines.map((line) => html`<p>${line}</p>`)}</section>
-  <button type="submit" class="btn primary wide" data-wallet-action="${submit.action}">${submit.label}</button>
+  <button type="submit" class="btn primary wide" data-wallet-action="submit-${kind}">${submit}</button>
   <button type="button" class="btn quiet wide" data-wallet-action="${back.action}">${back.label}</button>
 </form>`;
 }
@@ -46,14 +60,14 @@ const notes = (left: string, right: string) =>
 
 const backToBills = { label: "返回账单流水", action: "bounty-ledger" };
 
-export const incomeWithdrawalForm = (method: PayoutMethod) =>
-  amountForm({
+function incomeWithdrawalForm(form: Form) {
+  return amountForm(form, {
     label: "提现金额",
     balance: { label: "收益钱包可提现", side: "income" },
-    field: { id: "walletWithdrawAmount", placeholder: "请输入整数金额", wholeYuan: true },
+    field: { id: "walletWithdrawAmount", placeholder: "请输入整数金额" },
     all: { label: "全部提现", action: "all-balance" },
     notes: notes("1元起提 · 仅支持整数", "¥0.00 · 免手续费"),
-    choice: payoutMethods(method),
+    choice: payoutMethods(),
     rules: {
       title: "收益钱包提现说明",
       lines: [
@@ -62,18 +76,19 @@ export const incomeWithdrawalForm = (method: PayoutMethod) =>
         "3. 每日次数及单笔限额由后台配置；提现失败时资金自动退回。",
       ],
     },
-    submit: { label: "确认提现", action: "submit-withdraw" },
+    submit: "确认提现",
     back: { label: "查看收益明细", action: "income-ledger" },
   });
+}
 
-export const bountyWithdrawalForm = (method: PayoutMethod) =>
-  amountForm({
+function bountyWithdrawalForm(form: Form) {
+  return amountForm(form, {
     label: "提现金额",
     balance: { label: "悬赏钱包可提现", side: "bounty" },
-    field: { id: "walletBountyWithdrawAmount", placeholder: "请输入整数金额", wholeYuan: true },
+    field: { id: "walletBountyWithdrawAmount", placeholder: "请输入整数金额" },
     all: { label: "全部提现", action: "bounty-all-balance" },
-    notes: html`<div id="walletBountyFeePreview"></div>`,
-    choice: payoutMethods(method),
+    notes: html`<div id="walletBountyFeePreview">${feePreview(form.amount.text)}</div>`,
+    choice: payoutMethods(),
     rules: {
       title: "悬赏钱包提现说明",
       lines: [
@@ -82,12 +97,15 @@ export const bountyWithdrawalForm = (method: PayoutMethod) =>
         "3. 输入金额后实时展示手续费与预计到账金额；失败时全额退回。",
       ],
     },
-    submit: { label: "确认提现", action: "submit-bounty-withdraw" },
+    submit: "确认提现",
     back: backToBills,
   });
+}
 
-export const rechargeForm = (publisher: PublisherRecharge | null) =>
-  html`${publisher && shortFunds(publisher)}${amountForm({
+function rechargeForm(form: Form) {
+  const publisher = publisherRecharge();
+  const cents = centsOfYuanText(plainAmount(form.amount.text)) ?? 0;
+  return html`${publisher && shortFunds(publisher)}${amountForm(form, {
     label: "充值金额",
     balance: { label: "当前悬赏钱包余额", side: "bounty" },
     field: { id: "walletRechargeInput", placeholder: "请输入充值金额" },
@@ -101,15 +119,16 @@ export const rechargeForm = (publisher: PublisherRecharge | null) =>
         "3. 悬赏钱包可用于发布任务、支付赏金及购买刷新、置顶等服务。",
       ],
     },
-    submit: { label: "确认充值", action: "submit-recharge" },
+    submit: cents >= 1_000 ? `确认充值 ¥${yuanText(cents)}` : "确认充值",
     back: publisher ? { label: "返回发布页面", action: "return-publisher" } : backToBills,
   })}`;
+}
 
 const shortFunds = ({ requiredAmount, currentBalance }: PublisherRecharge) =>
   html`<section class="card"><h2>发布资金不足</h2><p class="fine">本次提交审核预计需要 ¥${requiredAmount.toFixed(2)}，当前悬赏钱包余额 ¥${currentBalance.toFixed(2)}。充值成功、失败或返回后，都会回到刚才的发布步骤页面。</p></section>`;
 
-export const transferForm = () =>
-  amountForm({
+function transferForm(form: Form) {
+  return amountForm(form, {
     label: "收益划转到悬赏钱包",
     balance: { label: "收益钱包可划转", side: "income" },
     field: { id: "walletTransferAmount", placeholder: "请输入划转金额" },
@@ -121,22 +140,15 @@ export const transferForm = () =>
         "收益钱包可免手续费划转至悬赏钱包，到账后可用于发布任务、支付赏金及购买刷新、置顶；划转成功后不可反向转回收益钱包。",
       ],
     },
-    submit: { label: "确认划转", action: "submit-transfer" },
+    submit: "确认划转",
     back: backToBills,
   });
-
-/** What follows from the amount while it is typed. */
-export function drawAmountNotes() {
-  const preview = document.getElementById("walletBountyFeePreview");
-  if (preview) draw(preview, feePreview(typed.walletBountyWithdrawAmount ?? ""));
-  const recharge = document.querySelector('[data-wallet-action="submit-recharge"]');
-  const rechargeCents = centsOfYuanText(typed.walletRechargeInput ?? "") ?? 0;
-  if (recharge) draw(recharge, html`确认充值${rechargeCents >= 1_000 && ` ¥${yuanText(rechargeCents)}`}`);
 }
 
 function feePreview(amount: string) {
-  if (!wallet) return notes("仅支持整数", "手续费以服务端结算为准");
-  const { bounty_withdraw_fee_bps: bps, bounty_withdraw_minimum_fee_cents: minimumCents } = wallet.account;
+  if (!wallet.value) return notes("仅支持整数", "手续费以服务端结算为准");
+  const { bounty_withdraw_fee_bps: bps, bounty_withdraw_minimum_fee_cents: minimumCents } =
+    wallet.value.account;
   if (!amount) {
     const rate = (bps / 100).toFixed(1);
     return notes("仅支持整数 · 手续费后台配置", `当前 ${rate}% · 最低¥${yuanText(minimumCents)}`);
@@ -145,42 +157,3 @@ function feePreview(amount: string) {
   const feeCents = withdrawalFeeCents("bounty", amountCents, { bps, minimumCents });
   return notes(`手续费 ¥${yuanText(feeCents)}`, `预计到账 ¥${yuanText(amountCents - feeCents)}`);
 }
-
-export type PayoutMethod = "alipay" | "wechat";
-
-export const payoutMethodNames = { alipay: "支付宝", wechat: "微信" };
-
-const bindingOf = (method: PayoutMethod) => bindings.value.find(({ type }) => type === method);
-
-export const verifiedBinding = (method: PayoutMethod) =>
-  bindings.value.find(({ type, status }) => type === method && status === "verified");
-
-/** The chosen method while it is bound, else the one that is. */
-export function usableMethod(chosen: PayoutMethod): PayoutMethod {
-  if (verifiedBinding(chosen)) return chosen;
-  return !verifiedBinding("alipay") && verifiedBinding("wechat") ? "wechat" : "alipay";
-}
-
-const payoutMethods = (chosen: PayoutMethod) =>
-  html`<section class="card rows"><header class="head"><h2>到账方式</h2></header>${methodRow("alipay", chosen)}${methodRow("wechat", chosen)}</section>`;
-
-function methodRow(method: PayoutMethod, chosen: PayoutMethod) {
-  const name = payoutMethodNames[method];
-  const mark = html`<i class="glyph">${name.slice(0, 1)}</i>`;
-  const binding = bindingOf(method);
-  if (binding?.status !== "verified") {
-    const [line, hint] = waysToBind[binding?.status ?? "none"];
-    return html`<button type="button" class="row" data-wallet-bind="${method}">${mark}<span><b>${name}</b><small>${line || `尚未绑定${name}收款账户`}</small></span><small>${hint} ›</small></button>`;
-  }
-  const account =
-    method === "alipay"
-      ? `账号：${binding.accountMasked} · ${profile.value?.realNameMasked || "未实名"}`
-      : `账户：${binding.nickname || binding.accountMasked}`;
-  return html`<label class="row ${method === chosen && "on"}" data-wallet-method="${method}">${mark}<span><b>${name}</b><small>${account}</small></span><input type="radio" class="radio" name="walletMethod" value="${method}" ${method === chosen && html`checked`}></label>`;
-}
-
-const waysToBind = {
-  pending: ["账户资料已提交，等待平台核验", "审核中"],
-  rejected: ["账户核验未通过，请重新提交", "去修改"],
-  none: ["", "去绑定"],
-} as const;

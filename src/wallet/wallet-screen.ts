@@ -1,128 +1,133 @@
 import type { WalletType } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
 import { profile } from "../backend/account";
+import { settleDoubts } from "../backend/keyed-writes";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
-import { draw } from "../common/draw";
-import type { Markup } from "../common/markup";
 import { openEntry } from "../shell/entries";
-import { closeLayer, openLayer } from "../shell/layers";
-import { drawsItself, redrawNow } from "../shell/redraw";
-import { finishPublisherRecharge, forgetPublisherRecharge, publisherRecharge } from "./publisher-recharge";
-import { letFormWait, returnToForm } from "./waiting-form";
-import { balanceCents, forgetBalances, syncWallet, withdrawals } from "./wallet";
-import {
-  bountyWithdrawalForm,
-  drawAmountNotes,
-  forgetTyped,
-  incomeWithdrawalForm,
-  type PayoutMethod,
-  rechargeForm,
-  transferForm,
-  typed,
-  usableMethod,
-} from "./wallet-forms";
-import { drawRecords, overview, showFirstRecords, startRecords, type WalletTab } from "./wallet-overview";
-
-type WalletMode = "overview" | "withdraw" | "recharge" | "bounty-withdraw" | "transfer";
+import { topLayer } from "../shell/layers";
+import { redrawNow } from "../shell/redraw";
+import { showToast } from "../shell/toast";
+import { pageOfViews, type View } from "../shell/views";
+import { chooseMethod, type PayoutMethod } from "./payout-methods";
+import { finishPublisherRecharge } from "./publisher-recharge";
+import { wholeYuan } from "./typed-amounts";
+import { letFormWait } from "./waiting-form";
+import { balanceCents, type ListName, lists, wallet } from "./wallet";
+import { type Form, type FormKind, formKinds } from "./wallet-forms";
+import { overview, tabs } from "./wallet-overview";
 
 /** The two wallets: what is in them, where it came from, and the forms that move it. */
-export function startWallet() {
-  drawsItself(byId("walletPage"), drawWallet);
-  byId("walletPageBack").addEventListener("click", goBack);
+export const walletPage = pageOfViews("walletPage");
+
+export function startWalletPage() {
+  walletPage.start();
   const body = byId("walletPageBody");
-  onInside(body, "click", "[data-wallet-tab]", ({ dataset }) => go({ tab: dataset.walletTab as WalletTab }));
+  onInside(body, "click", "[data-wallet-tab]", ({ dataset }) => {
+    const tab = tabs.find(({ name }) => name === dataset.walletTab);
+    if (tab) openWalletPage(tab.type, tab.list);
+  });
   onInside(body, "click", "[data-wallet-action]", ({ dataset }) => controls[dataset.walletAction ?? ""]?.());
   onInside(body, "click", "[data-wallet-bind]", ({ dataset }) =>
     openBinding(dataset.walletBind as PayoutMethod),
   );
-  onInside(body, "change", "[data-wallet-method]", ({ dataset }) => {
-    view.method = dataset.walletMethod as PayoutMethod;
-  });
-  onInside(body, "input", "input[inputmode]", (input) => type(input as HTMLInputElement));
-  startRecords(body, () => view.tab);
+  onInside(body, "change", "[data-wallet-method]", ({ dataset }) =>
+    chooseMethod(dataset.walletMethod as PayoutMethod),
+  );
+  onInside(body, "input", "input[inputmode]", (_field, event) => takeAmount((event as InputEvent).data));
 }
 
-const view = {
-  wallet: "income" as WalletType,
-  mode: "overview" as WalletMode,
-  tab: "income" as WalletTab,
-  method: "alipay" as PayoutMethod,
-};
+let shownList: ListName = "ledger";
 
 /** Opens at once with what is known; the reply corrects it. */
-export function openWalletPage(type: WalletType, mode: WalletMode = "overview") {
-  Object.assign(view, { wallet: type, mode, tab: type });
-  openLayer(byId("walletPage"));
-  go({});
-  void syncWallet().catch(() => {});
-  void refresh(withdrawals, profile, bindings);
+export function openWalletPage(type: WalletType, list: ListName = "ledger") {
+  turnTo(type, list);
+  walletPage.open(overviewOf(type));
 }
 
-/** After money has moved: the list in which it stands. */
-export function showWalletList(tab: WalletTab) {
-  forgetTyped();
-  go({ wallet: tab === "income" || tab === "withdraw" ? "income" : "bounty", mode: "overview", tab });
+function turnTo(type: WalletType, list: ListName) {
+  shownList = list;
+  lists[type][list].rewind();
 }
 
-/** A payment may arrive at any time: whoever has gone on to something else is not disturbed. */
-export function showTopUp() {
-  const { wallet: type, mode } = view;
-  if (type === "bounty" && (mode === "recharge" || mode === "overview")) showWalletList("bounty");
+const overviewOf = (type: WalletType): View => ({
+  kind: "overview",
+  id: type,
+  title: type === "income" ? "收益钱包" : "悬赏钱包",
+  draw: () => overview(type, shownList),
+  read: () => refresh(wallet, lists[type][shownList], doubts),
+});
+
+/** Whoever sees an unanswered attempt in a list or a balance is also told that it was made. */
+const doubts = { read: settleDoubts };
+
+/** Reads the balances anew, and what else of the wallet is in sight. Never fails. */
+export const readMoney = () => walletPage.shown()?.read?.() ?? refresh(wallet);
+
+let form: Form | undefined;
+
+export const shownForm = () => (walletPage.shown()?.kind === form?.kind ? form : undefined);
+
+export function openForm(kind: FormKind, amount = "") {
+  const { title, draw, isPayout } = formKinds[kind];
+  const opened: Form = { kind, amount: { text: amount } };
+  const view: View = {
+    kind,
+    title,
+    draw: () => draw(opened),
+    read: () => refresh(wallet, doubts, ...(isPayout ? [profile, bindings] : [])),
+    takesBack: () => kind === "recharge" && finishPublisherRecharge(),
+  };
+  shownList = "ledger";
+  if (shownForm()) walletPage.replace(view);
+  else walletPage.open(view);
+  form = opened;
 }
 
-/** Nothing of one user's money may show to the next. */
-export function forgetWallet() {
-  forgetTyped();
-  forgetPublisherRecharge();
-  letFormWait(null);
-  forgetBalances();
+/** What a form asked for is done: it gives way to the list that shows it, unless the user has gone on. */
+export function finishForm(sent: Form | undefined) {
+  if (sent && sent === shownForm()) {
+    const { type, isPayout } = formKinds[sent.kind];
+    fill("");
+    if (topLayer() === byId("walletPage")) {
+      turnTo(type, isPayout ? "withdrawals" : "ledger");
+      return walletPage.replace(overviewOf(type));
+    }
+  }
+  void readMoney();
 }
 
-export const closeWalletPage = () => closeLayer(byId("walletPage"));
-
-export const payoutMethod = () => view.method;
-
-function go(next: Partial<typeof view>) {
-  Object.assign(view, next);
-  showFirstRecords();
-  byId("walletPageBody").scrollTop = 0;
-  redrawNow();
-}
-
-function goBack() {
-  if (finishPublisherRecharge()) return;
-  if (view.mode === "overview") closeWalletPage();
-  else go({ mode: "overview", tab: view.wallet });
-}
+const allYuan = (type: WalletType) => String(Math.floor(balanceCents(type) / 100));
 
 const controls: Partial<Record<string, () => unknown>> = {
-  "withdraw-form": () => go({ mode: "withdraw" }),
-  "recharge-form": () => go({ mode: "recharge" }),
-  "bounty-withdraw-form": () => go({ mode: "bounty-withdraw" }),
-  "transfer-form": () => go({ mode: "transfer" }),
-  "income-ledger": () => go({ mode: "overview", tab: "income" }),
-  "bounty-ledger": () => go({ mode: "overview", tab: "bounty" }),
-  "return-publisher": goBack,
-  "all-balance": () => fill("walletWithdrawAmount", wholeYuan("income")),
-  "bounty-all-balance": () => fill("walletBountyWithdrawAmount", wholeYuan("bounty")),
-  "transfer-all-balance": () => fill("walletTransferAmount", yuanText(balanceCents("income"))),
+  "withdraw-form": () => openForm("withdraw"),
+  "recharge-form": () => openForm("recharge"),
+  "bounty-withdraw-form": () => openForm("bounty-withdraw"),
+  "transfer-form": () => openForm("transfer"),
+  "income-ledger": () => walletPage.replace(overviewOf("income")),
+  "bounty-ledger": () => walletPage.replace(overviewOf("bounty")),
+  "return-publisher": () => finishPublisherRecharge() || walletPage.back(),
+  "all-balance": () => fill(allYuan("income")),
+  "bounty-all-balance": () => fill(allYuan("bounty")),
+  "transfer-all-balance": () => fill(yuanText(balanceCents("income"))),
 };
 
-const wholeYuan = (side: WalletType) => String(Math.floor(balanceCents(side) / 100));
+const amountField = () => byId("walletPageBody").querySelector("input[inputmode]") as HTMLInputElement;
 
-export function fill(id: string, amount: string) {
-  const input = byId<HTMLInputElement>(id);
-  input.value = amount;
-  type(input);
+function fill(amount: string) {
+  amountField().value = amount;
+  takeAmount(null);
 }
 
-function type(input: HTMLInputElement) {
-  // Withdrawals take whole yuan only.
-  if (input.inputMode === "numeric") input.value = /^\d*/.exec(input.value)?.[0] ?? "";
-  typed[input.id] = input.value;
-  drawAmountNotes();
+function takeAmount(inserted: string | null) {
+  if (!form) return;
+  const field = amountField();
+  const { value } = field;
+  form.amount = formKinds[form.kind].isPayout ? wholeYuan(form.amount, value, inserted) : { text: value };
+  if (value !== form.amount.text) field.value = form.amount.text;
+  if (form.amount.isPastYuan) showToast("提现仅支持整数金额");
+  redrawNow();
 }
 
 /** An Alipay account can only be bound by a verified user. */
@@ -132,32 +137,8 @@ function openBinding(method: PayoutMethod) {
   else openEntry(`bind-${method}`);
 }
 
-/** Leads to the verification, and from there back to the form that is open now, with what was typed. */
+/** The verification opens over the form, which waits with what was typed. */
 export function verifyPerson() {
-  letFormWait({ type: view.wallet, mode: view.mode });
-  openEntry("real-name", { returnTo: returnToForm });
+  if (form) letFormWait({ type: formKinds[form.kind].type, mode: form.kind });
+  openEntry("real-name");
 }
-
-function drawWallet() {
-  const { mode, tab } = view;
-  const body = byId("walletPageBody");
-  if (mode === "overview") {
-    byId("walletPageTitle").textContent = view.wallet === "income" ? "收益钱包" : "悬赏钱包";
-    const { scrollTop } = body;
-    draw(body, overview(view.wallet, tab));
-    drawRecords(body, tab);
-    body.scrollTop = scrollTop;
-  } else {
-    view.method = usableMethod(view.method);
-    byId("walletPageTitle").textContent = forms[mode].title;
-    draw(body, forms[mode].markup());
-    drawAmountNotes();
-  }
-}
-
-const forms: Record<Exclude<WalletMode, "overview">, { title: string; markup: () => Markup }> = {
-  withdraw: { title: "收益提现", markup: () => incomeWithdrawalForm(view.method) },
-  recharge: { title: "悬赏钱包充值", markup: () => rechargeForm(publisherRecharge()) },
-  "bounty-withdraw": { title: "悬赏钱包提现", markup: () => bountyWithdrawalForm(view.method) },
-  transfer: { title: "钱包划转", markup: transferForm },
-};

@@ -1,34 +1,26 @@
-import type { Reply } from "../../contract/endpoint";
-import type { ReadWallet } from "../../contract/wallet";
+import type { WalletType } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
 import { api } from "../backend/api";
-import { newest } from "../backend/newest";
+import { paged } from "../backend/paged";
 import { remote } from "../backend/remote";
-import { redraw } from "../shell/redraw";
 
-/** Balances and ledger as last read; null while the server has not said anything yet. */
-export let wallet: Reply<typeof ReadWallet> | null = null;
+/** The balances and the income sums */
+export const wallet = remote(() => api("GET /wallet"), null);
 
-export async function syncWallet() {
-  await newest(
-    "wallet",
-    () => api("GET /wallet"),
-    (reply) => {
-      wallet = reply;
-      redraw();
-    },
-  );
-}
-
-export function forgetBalances() {
-  wallet = null;
-  redraw();
-}
-
-export const balanceCents = (side: "income" | "bounty") =>
-  wallet?.account[side === "income" ? "income_balance_cents" : "bounty_balance_cents"] ?? 0;
+export const balanceCents = (type: WalletType) => wallet.value?.account[`${type}_balance_cents`] ?? 0;
 
 /** "128.60"; no figure is better than a wrong one. */
-export const balanceText = (side: "income" | "bounty") => (wallet ? yuanText(balanceCents(side)) : "--");
+export const balanceText = (type: WalletType) => (wallet.isRead ? yuanText(balanceCents(type)) : "--");
 
-export const withdrawals = remote(async () => (await api("GET /wallet/withdrawals")).items, []);
+const listsOf = (walletType: WalletType) => ({
+  ledger: paged(async ({ before }) => {
+    const { ledger, nextBefore } = await api("GET /wallet", { query: { walletType, before } });
+    return { items: ledger, nextBefore };
+  }),
+  withdrawals: paged(({ before }) => api("GET /wallet/withdrawals", { query: { walletType, before } })),
+});
+
+/** Each wallet's lists explain its own balance. */
+export const lists = { income: listsOf("income"), bounty: listsOf("bounty") };
+
+export type ListName = "ledger" | "withdrawals";

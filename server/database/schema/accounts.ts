@@ -135,6 +135,7 @@ export const identityChecks = pgTable(
   (table) => [
     ...valueChecks(table),
     uniqueIndex("identity_checks_one_pending").on(table.userId).where(sql`${table.status} = 'pending'`),
+    index().on(table.userId, table.id),
   ],
 );
 

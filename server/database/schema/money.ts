@@ -1,5 +1,5 @@
 import { sql } from "drizzle-orm";
-import { check, index, json, jsonb, pgTable, text, unique } from "drizzle-orm/pg-core";
+import { check, date, index, json, jsonb, pgTable, primaryKey, text, unique } from "drizzle-orm/pg-core";
 import type { BenefitSnapshot, Product } from "../../../contract/commerce";
 import type { LedgerDetail } from "../../../contract/wallet";
 import { users } from "./accounts";
@@ -63,9 +63,26 @@ export const ledger = pgTable(
   (table) => [
     ...valueChecks(table),
     index().on(table.userId, table.id),
+    index().on(table.userId, table.wallet, table.id),
     index().on(table.kind, table.id),
     index().on(table.taskId),
   ],
+);
+
+/** The positive entries of the ledger, added up as they are written. */
+export const creditSums = pgTable(
+  "credit_sums",
+  {
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    type: text({ enum: ["task", "benefit", "invite", "other"] }).notNull(),
+    totalCents: amount().notNull(),
+    /** The day of the last entry, and what came on it */
+    day: date().notNull(),
+    dayCents: amount().notNull(),
+  },
+  (table) => [...valueChecks(table), primaryKey({ columns: [table.userId, table.type] })],
 );
 
 /** Append-only. */

@@ -1,0 +1,52 @@
+import { profile } from "../backend/account";
+import { bindings } from "../backend/payout-bindings";
+import { html } from "../common/markup";
+import { whenRead } from "../shell/lists";
+import { redraw } from "../shell/redraw";
+
+export type PayoutMethod = "alipay" | "wechat";
+
+export const payoutMethodNames = { alipay: "支付宝", wechat: "微信" };
+
+const bindingOf = (method: PayoutMethod) => bindings.value.find(({ type }) => type === method);
+
+export const verifiedBinding = (method: PayoutMethod) =>
+  bindings.value.find(({ type, status }) => type === method && status === "verified");
+
+let chosen: PayoutMethod = "alipay";
+
+export function chooseMethod(method: PayoutMethod) {
+  chosen = method;
+  redraw();
+}
+
+/** The chosen method while it is bound, else the one that is. */
+export function payoutMethod(): PayoutMethod {
+  if (verifiedBinding(chosen)) return chosen;
+  return !verifiedBinding("alipay") && verifiedBinding("wechat") ? "wechat" : "alipay";
+}
+
+export const payoutMethods = () =>
+  html`<section class="card rows"><header class="head"><h2>到账方式</h2></header>${whenRead(bindings, () => html`${methodRow("alipay")}${methodRow("wechat")}`)}</section>`;
+
+function methodRow(method: PayoutMethod) {
+  const isChosen = method === payoutMethod();
+  const name = payoutMethodNames[method];
+  const mark = html`<i class="glyph">${name.slice(0, 1)}</i>`;
+  const binding = bindingOf(method);
+  if (binding?.status !== "verified") {
+    const [line, hint] = waysToBind[binding?.status ?? "none"];
+    return html`<button type="button" class="row" data-wallet-bind="${method}">${mark}<span><b>${name}</b><small>${line || `尚未绑定${name}收款账户`}</small>${binding?.reason && html`<small>原因：${binding.reason}</small>`}</span><small>${hint} ›</small></button>`;
+  }
+  const account =
+    method === "alipay"
+      ? `账号：${binding.accountMasked} · ${profile.value?.realNameMasked || "未实名"}`
+      : `账户：${binding.nickname || binding.accountMasked}`;
+  return html`<label class="row ${isChosen && "on"}" data-wallet-method="${method}">${mark}<span><b>${name}</b><small>${account}</small></span><input type="radio" class="radio" name="walletMethod" value="${method}" ${isChosen && html`checked`}></label>`;
+}
+
+const waysToBind = {
+  pending: ["账户资料已提交，等待平台核验", "审核中"],
+  rejected: ["账户核验未通过，请重新提交", "去修改"],
+  none: ["", "去绑定"],
+} as const;
