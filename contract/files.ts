@@ -62,13 +62,20 @@ export const ConfirmUpload = {
   response: { 200: Type.Object({ file: ManagedFile }) },
 } satisfies Endpoint;
 
+/** Asks for a picture as small as a list shows it. */
+const SmallSize = Type.Enum(["avatar", "tile"]);
+export type SmallSize = Static<typeof SmallSize>;
+const inSize = Type.Object({ size: Type.Optional(SmallSize) });
+
 /** Answers with the bytes, as the next one does. */
 export const DownloadFile = {
   route: "GET /files/downloads/:token",
   params: Type.Object({ token: Type.String() }),
+  querystring: inSize,
 } satisfies Endpoint;
 
 export const ReadPicture = {
   route: "GET /files/pictures/:pictureId",
-  params: Type.Object({ pictureId: Type.String() }),
+  params: Type.Object({ pictureId: idOf<"file">() }),
+  querystring: inSize,
 } satisfies Endpoint;

@@ -22,6 +22,8 @@ declare module "fastify" {
 /** What the framework calls for a request. */
 export type Handler = (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>;
 
+export type RequestFor<E extends Endpoint> = FastifyRequest<{ Params: Params<E>; Querystring: Query<E> }>;
+
 /** The endpoints of one topic. */
 export type Routes = (app: FastifyInstance) => Promise<void>;
 
@@ -29,10 +31,7 @@ export type Routes = (app: FastifyInstance) => Promise<void>;
 export function answer<E extends Endpoint>(
   app: FastifyInstance,
   { route, ...schema }: E,
-  handler: (
-    request: FastifyRequest<{ Params: Params<E>; Querystring: Query<E> }>,
-    reply: FastifyReply,
-  ) => unknown,
+  handler: (request: RequestFor<E>, reply: FastifyReply) => unknown,
   options: RouteShorthandOptions = {},
 ) {
   const [method = "", url = ""] = route.split(" ");

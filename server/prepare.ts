@@ -2,7 +2,7 @@ import { addPhoneDigests } from "./account/one-person";
 import { type Database, migrateDatabase, openDatabase } from "./database/connection";
 import { startLocalPostgres } from "./database/local-postgres";
 import { folderStorage } from "./files/storage";
-import { deleteUnusedFiles } from "./files/uploads";
+import { deleteUnusedFiles } from "./files/unused-files";
 import { settleExpiredPayments } from "./money/payments";
 import { sweeps } from "./routes";
 import type { Settings } from "./settings";

@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { crc32, deflateSync } from "node:zlib";
+import sharp from "sharp";
 
 const WIDTH = 168;
 const HEIGHT = 64;
@@ -37,19 +37,18 @@ export function newCaptchaCode(): string {
 }
 
 /** A picture of the code, turned, bent and crossed out, so that only pixels are left to read. */
-export function captchaPicture(code: string): string {
-  const strokes = [...code].flatMap(letterSegments);
-  const lines = [noiseLine(), noiseLine()];
+export async function captchaPicture(code: string): Promise<string> {
   const [bendX, bendY] = [between(0, 6), between(0, 6)];
-  const rows = Buffer.alloc(HEIGHT * (1 + WIDTH * 2));
-  for (let y = 0; y < HEIGHT; y++) {
-    for (let x = 0; x < WIDTH; x++) {
-      const point: Point = [x + 3 * Math.sin(y / 9 + bendX), y + 3 * Math.sin(x / 15 + bendY)];
-      const ink = Math.max(coverage(point, strokes, 2.4), coverage(point, lines, 1));
-      rows.set([70, ink * 255], y * (1 + WIDTH * 2) + 1 + x * 2);
-    }
-  }
-  return `data:image/png;base64,${png(rows).toString("base64")}`;
+  const bent = ([x, y]: Point) => [x + 3 * Math.sin(y / 9 + bendX), y + 3 * Math.sin(x / 15 + bendY)];
+  const path = (segments: Segment[], width: number) => {
+    const lines = segments.map((segment) => `M${pointsAlong(segment).flatMap(bent).join(" ")}`);
+    return `<path stroke-width="${width}" d="${lines.join("")}"/>`;
+  };
+  // Grey on nothing, so that the picture lies on any ground.
+  const drawing = `<svg width="${WIDTH}" height="${HEIGHT}" fill="none" stroke="#464646" stroke-linecap="round">
+${path([...code].flatMap(letterSegments), 4.8)}${path([noiseLine(), noiseLine()], 2)}</svg>`;
+  const png = await sharp(Buffer.from(drawing)).png().toBuffer();
+  return `data:image/png;base64,${png.toString("base64")}`;
 }
 
 function letterSegments(letter: string, position: number): Segment[] {
@@ -74,36 +73,13 @@ const noiseLine = (): Segment => [
   [between(WIDTH - 20, WIDTH), between(8, HEIGHT - 8)],
 ];
 
-/** How much of a pixel the strokes cover, from 0 to 1. */
-function coverage([x, y]: Point, segments: Segment[], radius: number): number {
-  let nearest = Number.POSITIVE_INFINITY;
-  for (const [[fromX, fromY], [toX, toY]] of segments) {
-    const [dx, dy] = [toX - fromX, toY - fromY];
-    const along = ((x - fromX) * dx + (y - fromY) * dy) / (dx * dx + dy * dy);
-    const part = Math.min(1, Math.max(0, along));
-    nearest = Math.min(nearest, Math.hypot(fromX + part * dx - x, fromY + part * dy - y));
-  }
-  return Math.min(1, Math.max(0, radius + 0.5 - nearest));
-}
-
-const between = (least: number, most: number) => least + (randomInt(10_000) / 10_000) * (most - least);
-
-/** Grey with transparency, so that the picture lies on any ground. */
-function png(rows: Buffer): Buffer {
-  const header = Buffer.from([0, 0, 0, WIDTH, 0, 0, 0, HEIGHT, 8, 4, 0, 0, 0]);
-  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-  return Buffer.concat([
-    signature,
-    chunk("IHDR", header),
-    chunk("IDAT", deflateSync(rows)),
-    chunk("IEND", Buffer.alloc(0)),
+/** Close enough together for a line through them to bend smoothly. */
+function pointsAlong([[fromX, fromY], [toX, toY]]: Segment): Point[] {
+  const steps = Math.ceil(Math.hypot(toX - fromX, toY - fromY) / 4);
+  return Array.from({ length: steps + 1 }, (_, step) => [
+    fromX + ((toX - fromX) * step) / steps,
+    fromY + ((toY - fromY) * step) / steps,
   ]);
 }
 
-function chunk(type: string, data: Buffer): Buffer {
-  const content = Buffer.concat([Buffer.from(type), data]);
-  const ends = Buffer.alloc(8);
-  ends.writeUInt32BE(data.length);
-  ends.writeUInt32BE(crc32(content), 4);
-  return Buffer.concat([ends.subarray(0, 4), content, ends.subarray(4)]);
-}
+const between = (least: number, most: number) => least + (randomInt(10_000) / 10_000) * (most - least);

@@ -11,8 +11,16 @@ import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges"
 
 const LIFE_MINUTES = 5;
 
-export async function createCaptcha(tx: Tx, { body, settings }: Asked<typeof CreateCaptcha, Visitor>) {
+export async function drawCaptcha() {
   const secret = newCaptchaCode();
+  return { secret, imageDataUrl: await captchaPicture(secret) };
+}
+
+export async function createCaptcha(
+  tx: Tx,
+  { body, settings }: Asked<typeof CreateCaptcha, Visitor>,
+  { secret, imageDataUrl }: Awaited<ReturnType<typeof drawCaptcha>>,
+) {
   const captchaId = await openChallenge(
     tx,
     "captcha",
@@ -21,7 +29,7 @@ export async function createCaptcha(tx: Tx, { body, settings }: Asked<typeof Cre
   );
   // Journeys and people at the command line read it where they read the SMS code.
   if (!settings.production) console.log(`图形验证码 ${captchaId}：${secret}`);
-  return { captchaId, imageDataUrl: captchaPicture(secret) };
+  return { captchaId, imageDataUrl };
 }
 
 interface Answer {

@@ -1,6 +1,6 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
-import { rateLimited } from "../refusal";
+import { turns } from "../turns";
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 /** What one guess costs: about a fifth of a second. */
@@ -21,20 +21,4 @@ export async function isPassword(password: string, stored: string): Promise<bool
 }
 
 /** Half of the threads that a process has: files and compression need the others. */
-let freeTurns = 2;
-const waiting: (() => void)[] = [];
-/** Whoever came after them would wait longer than the app does. */
-const MOST_WAITING = 200;
-
-export async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  if (freeTurns > 0) freeTurns--;
-  else if (waiting.length >= MOST_WAITING) throw rateLimited("当前登录人数较多，请稍后再试", 10);
-  else await new Promise<void>((begin) => waiting.push(begin));
-  try {
-    return await work();
-  } finally {
-    const next = waiting.shift();
-    if (next) next();
-    else freeTurns++;
-  }
-}
+export const inTurn = turns(2, "当前登录人数较多，请稍后再试");

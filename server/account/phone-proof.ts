@@ -13,15 +13,15 @@ import { challenges } from "../database/schema";
 import { smsChannel } from "../outside/sms";
 import { Refusal } from "../refusal";
 import type { Settings } from "../settings";
-import { transact } from "../transact";
-import { createCaptcha, useCaptcha } from "./captcha";
+import { transact, transactAfter } from "../transact";
+import { createCaptcha, drawCaptcha, useCaptcha } from "./captcha";
 import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 import { checkSwitch } from "./system-config";
 import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
 export const phoneProofRoutes: Routes = async (app) => {
-  answer(app, CreateCaptcha, transact(createCaptcha), anyone);
+  answer(app, CreateCaptcha, transactAfter(drawCaptcha, createCaptcha), anyone);
   answer(app, SendSmsCode, transact(sendCode), anyone);
   answer(app, VerifySmsCode, transact(verifyCode), anyone);
 };

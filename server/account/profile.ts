@@ -8,12 +8,10 @@ import type { AnyAsked, Asked } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { avatarAddress } from "../files/picture-address";
-import { pictureType } from "../files/picture-check";
-import { decodeDataUrl, storeFile } from "../files/pictures";
-import type { Storage } from "../files/storage";
+import { keepPictures, picturesIn, transactWithPictures, UNREADABLE_PICTURE } from "../files/pictures";
 import { Refusal } from "../refusal";
 import { decrypt } from "../secrets";
-import { read, transact } from "../transact";
+import { read } from "../transact";
 import { realNameReason } from "./real-name";
 
 export const profileRoutes: Routes = async (app) => {
@@ -22,7 +20,7 @@ export const profileRoutes: Routes = async (app) => {
     ReadProfile,
     read((db, asked: Asked<typeof ReadProfile>) => readProfile(db, asked)),
   );
-  answer(app, ChangeProfile, transact(changeProfile));
+  answer(app, ChangeProfile, transactWithPictures(avatarIn, changeProfile));
 };
 
 type Reader = Pick<AnyAsked, "user" | "origin" | "settings">;
@@ -43,25 +41,23 @@ async function readProfile(db: Database | Tx, { user, origin, settings }: Reader
   };
 }
 
-async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>) {
-  const { displayName, avatarUrl } = asked.body;
+function avatarIn({ avatarUrl }: { avatarUrl?: string }) {
+  const refusal = () => new Refusal("AVATAR_INVALID", UNREADABLE_PICTURE, { status: 400 });
+  return picturesIn(avatarUrl ? [avatarUrl] : [], refusal);
+}
+
+async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>, [avatarId]: Id<"file">[]) {
+  const { displayName } = asked.body;
   const changes: Partial<typeof users.$inferInsert> = {};
   if (displayName) {
     const fault = nicknameFault(displayName);
     if (fault) throw new Refusal("NICKNAME_INVALID", fault, { status: 400 });
     changes.displayName = displayName;
   }
-  if (avatarUrl) {
-    changes.avatarId = await storeAvatar(tx, asked.storage, asked.user.id, decodeDataUrl(avatarUrl));
+  if (avatarId) {
+    await keepPictures(tx, [avatarId]);
+    changes.avatarId = avatarId;
   }
-  if (displayName || avatarUrl) await tx.update(users).set(changes).where(eq(users.id, asked.user.id));
+  if (displayName || avatarId) await tx.update(users).set(changes).where(eq(users.id, asked.user.id));
   return readProfile(tx, asked);
-}
-
-export async function storeAvatar(tx: Tx, storage: Storage, ownerId: Id<"user">, bytes: Buffer) {
-  const contentType = pictureType(bytes);
-  if (!contentType) {
-    throw new Refusal("AVATAR_INVALID", "图片无法识别，请重新选择", { status: 400 });
-  }
-  return storeFile(tx, storage, { ownerId, purpose: "picture", contentType, bytes });
 }

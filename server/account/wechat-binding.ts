@@ -2,18 +2,23 @@ import { randomBytes } from "node:crypto";
 import { and, eq } from "drizzle-orm";
 import { toDataURL } from "qrcode";
 import { Type } from "typebox";
+import type { Id } from "../../contract/common";
 import { FinishWechatBinding, ReadWechatBinding, StartWechatBinding } from "../../contract/profile";
 import { anyone } from "../access";
 import { answer, type Routes } from "../answer";
-import type { AnyAsked, Asked } from "../asked";
+import type { Asked } from "../asked";
 import type { Database, Tx } from "../database/connection";
-import { challenges } from "../database/schema";
+import { challenges, files } from "../database/schema";
+import { cleanPicture } from "../files/picture-content";
+import { keepPictures, storeContent } from "../files/pictures";
+import type { Storage } from "../files/storage";
+import { deleteUnused } from "../files/unused-files";
 import { outsidePage, WAY_BACK } from "../outside/page";
 import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
+import type { Settings } from "../settings";
 import { inTransaction, read, transact } from "../transact";
 import { isAnswer, isChallengeId, isExpired, lockChallenge, openChallenge } from "./challenges";
 import { isTaken, replaceBinding } from "./payout-bindings";
-import { storeAvatar } from "./profile";
 import { lockUser } from "./users";
 
 const PATH = "/auth/wechat/official-account";
@@ -33,9 +38,9 @@ export const wechatBindingRoutes: Routes = async (app) => {
             .account(code)
             .catch(() => null)
         : null;
-      const [title, text] = await inTransaction(db, (tx) =>
-        finish(tx, state, account, { settings, storage }),
-      );
+      const avatarId = account?.picture ? await receiveAvatar(db, storage, state, account.picture) : null;
+      const [title, text] = await inTransaction(db, (tx) => finish(tx, state, account, avatarId, settings));
+      if (avatarId) await deleteUnused(db, storage, eq(files.id, avatarId));
       return reply.type("text/html; charset=utf-8").send(outsidePage(title, text, WAY_BACK));
     },
     anyone,
@@ -95,11 +100,20 @@ const endings: Record<Status, Words> = {
 };
 
 /** Binds whoever agreed in WeChat, and gives what the page says about it. */
+/** Without a picture that can be read, the account is bound all the same. */
+async function receiveAvatar(db: Database, storage: Storage, state: string, bytes: Buffer) {
+  const request = await db.transaction((tx) => lockChallenge(tx, "wechat", state.split(".")[0] ?? ""));
+  const picture = request?.userId && (await cleanPicture(bytes));
+  if (!request?.userId || !picture) return null;
+  return storeContent(db, storage, request.userId, { purpose: "picture", ...picture });
+}
+
 async function finish(
   tx: Tx,
   state: string,
   account: WechatAccount | null,
-  { settings, storage }: Pick<AnyAsked, "settings" | "storage">,
+  avatarId: Id<"file"> | null,
+  settings: Settings,
 ): Promise<Words> {
   const [id = "", secret = ""] = state.split(".");
   const request = await lockChallenge(tx, "wechat", id);
@@ -117,9 +131,8 @@ async function finish(
     await end("failed");
     return ["微信绑定未完成", "该微信已绑定其他榕帆集账号"];
   }
-  const { openId, nickname, picture } = account;
-  // Without a picture that can be read, the account is bound all the same.
-  const avatarId = picture && (await storeAvatar(tx, storage, userId, picture).catch(() => null));
+  const { openId, nickname } = account;
+  if (avatarId) await keepPictures(tx, [avatarId]);
   await replaceBinding(
     tx,
     userId,

@@ -1,17 +1,18 @@
 import assert from "node:assert";
 import { randomBytes } from "node:crypto";
 import { and, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
-import type { FastifyReply, FastifyRequest } from "fastify";
+import type { FastifyReply } from "fastify";
 import type { Id } from "../../contract/common";
-import { DownloadFile, ReadPicture } from "../../contract/files";
+import { DownloadFile, ReadPicture, type SmallSize } from "../../contract/files";
 import { addMinutes } from "../../rules/deadlines";
 import { anyone, tokenHash } from "../access";
-import { answer, type Routes } from "../answer";
+import { answer, type RequestFor, type Routes } from "../answer";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { downloadTokens, files } from "../database/schema";
 import { notFound, Refusal } from "../refusal";
 import { downloadPath } from "./picture-address";
+import { smallPicture } from "./picture-content";
 import type { Piece } from "./storage";
 
 /** Picture elements send no headers, so both addresses are the permission themselves. */
@@ -55,50 +56,65 @@ export async function createDownloadLink(tx: Tx, fileId: Id<"file">, permission:
   return (await createDownloadLinks(tx, [fileId], permission))(fileId);
 }
 
-async function download(request: FastifyRequest, reply: FastifyReply) {
-  const { db, storage } = request.server;
-  const { token } = request.params as { token: string };
-  const { file, bytes } = await db.transaction(async (tx) => {
-    // Of two requests at once the second waits here, and then finds the download used up.
-    const [used] = await tx
-      .update(downloadTokens)
-      .set({ downloadsLeft: sql`${downloadTokens.downloadsLeft} - 1` })
-      .where(
-        and(
-          eq(downloadTokens.tokenHash, tokenHash(token)),
-          gt(downloadTokens.expiresAt, clock.now()),
-          or(isNull(downloadTokens.downloadsLeft), gt(downloadTokens.downloadsLeft, 0)),
-        ),
-      )
-      .returning({ fileId: downloadTokens.fileId });
-    const [file] = used ? await tx.select().from(files).where(eq(files.id, used.fileId)) : [];
-    if (!file) throw new Refusal("GONE", "下载链接已失效，请重新获取");
-    return { file, bytes: await storage.read(file.storageKey) };
-  });
-  return asFile(reply, file.contentType).header("Cache-Control", "private, no-store").send(bytes);
+async function download(request: RequestFor<typeof DownloadFile>, reply: FastifyReply) {
+  // Of two requests at once the second waits here, and then finds the download used up.
+  const [file] = await request.server.db
+    .update(downloadTokens)
+    .set({ downloadsLeft: sql`${downloadTokens.downloadsLeft} - 1` })
+    .from(files)
+    .where(
+      and(
+        eq(files.id, downloadTokens.fileId),
+        eq(downloadTokens.tokenHash, tokenHash(request.params.token)),
+        gt(downloadTokens.expiresAt, clock.now()),
+        or(isNull(downloadTokens.downloadsLeft), gt(downloadTokens.downloadsLeft, 0)),
+      ),
+    )
+    .returning({ storageKey: files.storageKey, contentType: files.contentType });
+  if (!file) throw new Refusal("GONE", "下载链接已失效，请重新获取");
+  return sendFile(reply, file, { ...request.query, caching: "private, no-store" });
 }
 
-async function sendPicture(request: FastifyRequest, reply: FastifyReply) {
-  const { db, storage } = request.server;
-  const { pictureId } = request.params as { pictureId: Id<"file"> };
-  const [file] = await db
+async function sendPicture(
+  { server, params, query, headers }: RequestFor<typeof ReadPicture>,
+  reply: FastifyReply,
+) {
+  const [file] = await server.db
     .select()
     .from(files)
-    .where(and(eq(files.id, pictureId), inArray(files.purpose, ["picture", "chat_media"])));
+    .where(and(eq(files.id, params.pictureId), inArray(files.purpose, ["picture", "chat_media"])));
   if (!file) throw notFound("图片不存在");
   // Phones play a video only from a server that sends it in pieces.
-  const piece = pieceOf(request.headers.range, file.sizeBytes);
-  const bytes = await storage.read(file.storageKey, piece);
-  asFile(reply, file.contentType)
-    .header("Cache-Control", "public, max-age=31536000, immutable")
-    .header("Accept-Ranges", "bytes");
-  if (piece) reply.status(206).header("Content-Range", `bytes ${piece.join("-")}/${file.sizeBytes}`);
-  return reply.send(bytes);
+  reply.header("Accept-Ranges", "bytes");
+  return sendFile(reply, file, {
+    ...query,
+    range: headers.range,
+    caching: "public, max-age=31536000, immutable",
+  });
 }
 
-/** Users sent these bytes: a browser may show them, but never run or guess anything in them. */
-function asFile(reply: FastifyReply, contentType: string) {
-  return reply.type(contentType).header("Content-Security-Policy", "default-src 'none'; sandbox");
+/** Streams a file: a slow reader holds no more of it in memory than is on its way. */
+async function sendFile(
+  reply: FastifyReply,
+  { storageKey, contentType }: Pick<typeof files.$inferSelect, "storageKey" | "contentType">,
+  { size, range, caching }: { size?: SmallSize; range?: string | undefined; caching: string },
+) {
+  const { storage } = reply.server;
+  const key =
+    size && contentType.startsWith("image/") ? await smallPicture(storage, storageKey, size) : storageKey;
+  const length = await storage.size(key);
+  if (length === null) throw notFound("文件不存在");
+  const piece = pieceOf(range, length);
+  if (piece) reply.status(206).header("Content-Range", `bytes ${piece.join("-")}/${length}`);
+  return reply
+    .type(contentType)
+    .headers({
+      "Content-Length": piece ? piece[1] - piece[0] + 1 : length,
+      "Cache-Control": caching,
+      // Users sent these bytes: a browser may show them, but never run or guess anything in them.
+      "Content-Security-Policy": "default-src 'none'; sandbox",
+    })
+    .send(storage.stream(key, piece));
 }
 
 /** "bytes=0-1023" → [0, 1023]; undefined means the whole file, which may always be sent instead. */

@@ -9,7 +9,7 @@ export function absoluteAddress(origin: string, address: string): string {
   return address.startsWith(OWN_FILES) ? origin + address : address;
 }
 
-/** A user's picture in a reply; "" when the app shall draw its own. */
+/** A user's picture in a reply, as small as it is shown; "" when the app shall draw its own. */
 export function avatarAddress(origin: string, avatarId: string | null): string {
-  return avatarId ? origin + picturePath(avatarId) : "";
+  return avatarId ? `${origin}${picturePath(avatarId)}?size=avatar` : "";
 }

@@ -32,3 +32,9 @@ export async function upload(
   const content = await ask("PUT", `/files/${fileId}/content`, { ...upload, dataUrl });
   return { fileId, content, confirm: () => ask("POST", `/files/${fileId}/confirm`, facts) };
 }
+
+/** The least that a file needs to be taken for an MP4 with a video track, filled up to its size. */
+export function videoBytes(sizeBytes: number, track = "vide") {
+  const head = Buffer.from(`\0\0\0\x10ftypisom\0\0\0\0\0\0\0\x14hdlr\0\0\0\0\0\0\0\0${track}`);
+  return Buffer.concat([head], sizeBytes);
+}

@@ -1,57 +1,99 @@
+import assert from "node:assert";
 import { createHash } from "node:crypto";
+import { and, eq, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import type { Tx } from "../database/connection";
+import type { Handler } from "../answer";
+import type { AnyAsked, ReplyTo } from "../asked";
+import type { Database, Tx } from "../database/connection";
 import { files } from "../database/schema";
 import { newSecretId } from "../ids";
 import { invalid } from "../refusal";
+import { transactAfter } from "../transact";
 import { picturePath } from "./picture-address";
-import { pictureType } from "./picture-check";
+import { cleanPicture } from "./picture-content";
 import type { Storage } from "./storage";
+import { deleteUnused } from "./unused-files";
 
-export function decodeDataUrl(dataUrl: string): Buffer {
-  return Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");
-}
-
-/** Keeps a picture that came inside a request, and gives the path by which records name it. */
-export async function storePicture(
-  tx: Tx,
-  storage: Storage,
-  ownerId: Id<"user">,
-  bytes: Buffer,
-): Promise<string> {
-  const contentType = pictureType(bytes);
-  if (!contentType) throw invalid("图片无法识别，请重新选择");
-  return picturePath(await storeFile(tx, storage, { ownerId, purpose: "picture", contentType, bytes }));
-}
-
-interface NewFile {
-  ownerId: Id<"user">;
+/** What came inside a request, checked and ready to be stored. */
+export interface Content {
   purpose: "picture" | "chat_media";
   contentType: string;
   bytes: Buffer;
 }
 
-/** Keeps bytes that came inside a request, under an id that is itself the permission to see them. */
-export async function storeFile(tx: Tx, storage: Storage, { bytes, ...values }: NewFile) {
+export const UNREADABLE_PICTURE = "图片无法识别，请重新选择";
+
+export function decodeDataUrl(dataUrl: string): Buffer {
+  return Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");
+}
+
+/** The pictures of one request, which arrive as data addresses. */
+export async function picturesIn(dataUrls: string[], refusal = () => invalid(UNREADABLE_PICTURE)) {
+  const contents: Content[] = [];
+  for (const dataUrl of dataUrls) {
+    const picture = await cleanPicture(decodeDataUrl(dataUrl));
+    if (!picture) throw refusal();
+    contents.push({ purpose: "picture", ...picture });
+  }
+  return contents;
+}
+
+/**
+ * A write that carries pictures or a video. They are checked and stored before its transaction, which is given
+ * their ids and calls `keepPictures`. What it has not kept, being refused or a repetition, is deleted again.
+ */
+export function transactWithPictures<A extends AnyAsked>(
+  contentsOf: (body: NoInfer<A>["body"]) => Promise<Content[]>,
+  run: (tx: Tx, asked: A, pictures: Id<"file">[]) => Promise<ReplyTo<A>>,
+): Handler {
+  return async (request, reply) => {
+    const { db, storage } = request.server;
+    const ids: Id<"file">[] = [];
+    async function receive(_db: Database, { user, body }: A) {
+      for (const content of await contentsOf(body))
+        ids.push(await storeContent(db, storage, user.id, content));
+      return ids;
+    }
+    try {
+      return await transactAfter(receive, run)(request, reply);
+    } finally {
+      // The outcome stands whether this succeeds or not: what stays is found by the sweep.
+      if (ids.length > 0)
+        await deleteUnused(db, storage, inArray(files.id, ids)).catch((error) => request.log.warn(error));
+    }
+  };
+}
+
+/** Stores bytes under an id that is itself the permission to see them. Until they are kept, they count as unused. */
+export async function storeContent(
+  db: Database | Tx,
+  storage: Storage,
+  ownerId: Id<"user">,
+  content: Content,
+) {
+  const { bytes, ...kind } = content;
   const id = newSecretId<"file">();
-  await storage.write(id, bytes);
-  await tx.insert(files).values({
-    ...values,
+  // The row first: bytes without one would never be found again.
+  await db.insert(files).values({
+    ...kind,
     id,
+    ownerId,
     sizeBytes: bytes.length,
     sha256: createHash("sha256").update(bytes).digest(),
     storageKey: id,
     uploadStatus: "uploaded",
-    scanStatus: "clean",
-    usedBy: id,
   });
+  await storage.write(id, bytes);
   return id;
 }
 
-/** The pictures of one request, which arrive as data addresses. */
-export async function storePictures(tx: Tx, storage: Storage, ownerId: Id<"user">, dataUrls: string[]) {
-  const paths: string[] = [];
-  for (const dataUrl of dataUrls)
-    paths.push(await storePicture(tx, storage, ownerId, decodeDataUrl(dataUrl)));
-  return paths;
+/** Makes stored pictures last, and gives the paths by which records name them. */
+export async function keepPictures(tx: Tx, ids: Id<"file">[]): Promise<string[]> {
+  if (ids.length === 0) return [];
+  const kept = await tx
+    .update(files)
+    .set({ scanStatus: "clean", usedBy: files.id })
+    .where(and(inArray(files.id, ids), eq(files.scanStatus, "pending")));
+  assert(kept.rowCount === ids.length, "a picture was deleted or kept before");
+  return ids.map(picturePath);
 }

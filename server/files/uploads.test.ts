@@ -1,13 +1,15 @@
 import { eq } from "drizzle-orm";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import type { PictureType } from "../../contract/files";
 import { advanceClock } from "../clock";
 import { files } from "../database/schema";
 import { openTestServer } from "../testing";
 import { createDownloadLink } from "./downloads";
-import { bytesOf, onePixel, upload as uploadFile } from "./picture-testing";
-import { storePicture } from "./pictures";
-import { deleteUnusedFiles } from "./uploads";
+import { picturePath } from "./picture-address";
+import { bytesOf, upload as uploadFile } from "./picture-testing";
+import { storeContent } from "./pictures";
+import { deleteUnusedFiles } from "./unused-files";
 
 const server = await openTestServer();
 const worker = await server.newUser();
@@ -15,14 +17,24 @@ const worker = await server.newUser();
 const upload = (type: string, bytes: Buffer, sent?: Buffer) =>
   uploadFile(worker, "task_proof", type, bytes, sent);
 
-test.each(Object.keys(onePixel) as PictureType[])(
+const formats = {
+  "image/jpeg": "jpeg",
+  "image/png": "png",
+  "image/gif": "gif",
+  "image/webp": "webp",
+} as const;
+
+test.each(Object.keys(formats) as PictureType[])(
   "a whole %s is clean, a cut off one is not",
   async (type) => {
-    const whole = await upload(type, bytesOf(type));
+    const noise = { type: "gaussian", mean: 128, sigma: 60 } as const;
+    const picture = sharp({ create: { width: 64, height: 64, channels: 3, background: "grey", noise } });
+    const bytes = await picture.toFormat(formats[type]).toBuffer();
+    const whole = await upload(type, bytes);
     const file = { id: whole.fileId, uploadStatus: "uploaded", scanStatus: "clean" };
     expect((await whole.confirm()).json()).toEqual({ file });
     expect((await whole.confirm()).json()).toEqual({ file });
-    const cutOff = await upload(type, bytesOf(type).subarray(0, -2));
+    const cutOff = await upload(type, bytes.subarray(0, bytes.length * 0.8));
     expect((await cutOff.confirm()).json().file.scanStatus).toBe("rejected");
   },
 );
@@ -44,6 +56,13 @@ test("nothing passes for a picture that it is not", async () => {
   expect((await script.confirm()).json().file.scanStatus).toBe("rejected");
   const renamed = await upload("image/jpeg", bytesOf("image/png"));
   expect((await renamed.confirm()).json().file.scanStatus).toBe("rejected");
+  // All its parts are in order, but the one for the pixels holds none.
+  const png = bytesOf("image/png");
+  const hollow = await upload(
+    "image/png",
+    Buffer.concat([png.subarray(0, 33), Buffer.from("000000004944415435af061e", "hex"), png.subarray(-12)]),
+  );
+  expect((await hollow.confirm()).json().file.scanStatus).toBe("rejected");
   const exchanged = await upload("image/png", bytesOf("image/png"), Buffer.from("other"));
   expect(exchanged.content.statusCode).toBe(400);
   expect((await exchanged.confirm()).statusCode).toBe(409);
@@ -75,9 +94,8 @@ test("a single-use link gives its file to one of two requests, and to none later
 });
 
 test("the picture address opens pictures only, whole or in pieces", async () => {
-  const address = await server.db.transaction((tx) =>
-    storePicture(tx, server.app.storage, worker.id, bytesOf("image/gif")),
-  );
+  const content = { purpose: "picture", contentType: "image/gif", bytes: bytesOf("image/gif") } as const;
+  const address = picturePath(await storeContent(server.db, server.app.storage, worker.id, content));
   expect((await server.app.inject(address)).rawPayload).toEqual(bytesOf("image/gif"));
   const piece = await server.app.inject({ url: address, headers: { range: "bytes=0-2" } });
   expect([piece.statusCode, piece.payload]).toEqual([206, "GIF"]);

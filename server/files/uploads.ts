@@ -1,33 +1,30 @@
 import { createHash, randomBytes } from "node:crypto";
-import { and, eq, inArray, isNull, lt, ne, or } from "drizzle-orm";
+import { and, eq, inArray, isNull, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AnnounceUpload, ConfirmUpload, UploadContent } from "../../contract/files";
-import { addHours, addMinutes } from "../../rules/deadlines";
+import { addMinutes } from "../../rules/deadlines";
 import { tokenHash } from "../access";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
-import { downloadTokens, files } from "../database/schema";
+import { files } from "../database/schema";
 import { newId } from "../ids";
 import { conflict, invalid, notFound } from "../refusal";
-import { transact } from "../transact";
-import { pictureType } from "./picture-check";
+import { transact, transactAfter } from "../transact";
+import { cleanPicture } from "./picture-content";
 import { decodeDataUrl } from "./pictures";
-import type { Storage } from "./storage";
 
 /** Pictures that the server keeps as files: announced, sent, then checked. Records name them by their id. */
 export const uploadRoutes: Routes = async (app) => {
   answer(app, AnnounceUpload, transact(announceUpload));
-  answer(app, UploadContent, transact(receiveContent), { bodyLimit: CONTENT_BODY_BYTES });
+  answer(app, UploadContent, transactAfter(receiveContent, noteArrival), { bodyLimit: CONTENT_BODY_BYTES });
   answer(app, ConfirmUpload, transact(confirmUpload));
 };
 
 /** The greatest picture in base64, with its line breaks */
 const CONTENT_BODY_BYTES = 12_000_000;
 const UPLOAD_TOKEN_MINUTES = 15;
-const UNCONFIRMED_HOURS = 24;
-const UNUSED_HOURS = 7 * 24;
 
 async function announceUpload(tx: Tx, { user, body }: Asked<typeof AnnounceUpload>) {
   const id = newId<"file">();
@@ -45,8 +42,9 @@ async function announceUpload(tx: Tx, { user, body }: Asked<typeof AnnounceUploa
   return { fileId: id, upload: { uploadToken } };
 }
 
-async function receiveContent(tx: Tx, { user, params, body, storage }: Asked<typeof UploadContent>) {
-  const file = await lockOwnFile(tx, user.id, params.fileId);
+/** Only what has been cleaned reaches the disk. The verdict is told when the upload is confirmed. */
+async function receiveContent(db: Database, { user, params, body, storage }: Asked<typeof UploadContent>) {
+  const file = await findOwnFile(db, user.id, params.fileId);
   const isAllowed =
     file.uploadTokenHash?.equals(tokenHash(body.uploadToken)) &&
     clock.now() < addMinutes(file.createdAt, UPLOAD_TOKEN_MINUTES);
@@ -59,32 +57,43 @@ async function receiveContent(tx: Tx, { user, params, body, storage }: Asked<typ
     createHash("sha256").update(bytes).digest().equals(file.sha256);
   if (!isAnnounced) throw invalid("图片内容不完整，请重新上传");
 
-  await storage.write(file.storageKey, bytes);
-  await tx.update(files).set({ uploadStatus: "uploaded" }).where(eq(files.id, file.id));
+  const picture = await cleanPicture(bytes);
+  if (picture?.contentType !== file.contentType) return { isPicture: false };
+  await storage.write(file.storageKey, picture.bytes);
+  return { isPicture: true };
+}
+
+async function noteArrival(
+  tx: Tx,
+  { params }: Asked<typeof UploadContent>,
+  { isPicture }: { isPicture: boolean },
+) {
+  await tx
+    .update(files)
+    .set({ uploadStatus: "uploaded", ...(!isPicture && { scanStatus: "rejected" }) })
+    .where(eq(files.id, params.fileId));
   return {};
 }
 
-async function confirmUpload(tx: Tx, { user, params, body, storage }: Asked<typeof ConfirmUpload>) {
-  const file = await lockOwnFile(tx, user.id, params.fileId);
+async function confirmUpload(tx: Tx, { user, params, body }: Asked<typeof ConfirmUpload>) {
+  const file = await findOwnFile(tx, user.id, params.fileId);
   if (file.uploadStatus !== "uploaded") throw conflict("图片尚未上传完成");
   if (body.sizeBytes !== file.sizeBytes || body.sha256 !== file.sha256.toString("hex")) {
     throw invalid("图片内容不完整，请重新上传");
   }
-  let { scanStatus } = file;
-  if (scanStatus === "pending") {
-    const isClean = pictureType(await storage.read(file.storageKey)) === file.contentType;
-    scanStatus = isClean ? "clean" : "rejected";
-    await tx.update(files).set({ scanStatus }).where(eq(files.id, file.id));
-  }
+  await tx
+    .update(files)
+    .set({ scanStatus: "clean" })
+    .where(and(eq(files.id, file.id), eq(files.scanStatus, "pending")));
+  const scanStatus = file.scanStatus === "pending" ? "clean" : file.scanStatus;
   return { file: { id: file.id, uploadStatus: file.uploadStatus, scanStatus } };
 }
 
-async function lockOwnFile(tx: Tx, ownerId: Id<"user">, id: Id<"file">) {
-  const [file] = await tx
+async function findOwnFile(db: Database | Tx, ownerId: Id<"user">, id: Id<"file">) {
+  const [file] = await db
     .select()
     .from(files)
-    .where(and(eq(files.id, id), eq(files.ownerId, ownerId)))
-    .for("update");
+    .where(and(eq(files.id, id), eq(files.ownerId, ownerId)));
   if (!file) throw notFound("图片不存在，请重新上传");
   return file;
 }
@@ -116,34 +125,4 @@ export async function takeFiles(
       ),
     );
   if (taken.rowCount !== ids.length) throw invalid(refusal);
-}
-
-/** Deletes what was uploaded for nothing, and download permissions that have ended. */
-export function deleteUnusedFiles(storage: Storage) {
-  return async function unusedFiles(db: Database) {
-    const now = clock.now();
-    await db.delete(downloadTokens).where(lt(downloadTokens.expiresAt, now));
-    await db.transaction(async (tx) => {
-      const unused = await tx
-        .select({ id: files.id, storageKey: files.storageKey })
-        .from(files)
-        .where(
-          and(
-            isNull(files.usedBy),
-            or(
-              and(ne(files.scanStatus, "clean"), lt(files.createdAt, addHours(now, -UNCONFIRMED_HOURS))),
-              lt(files.createdAt, addHours(now, -UNUSED_HOURS)),
-            ),
-          ),
-        )
-        .limit(200)
-        .for("update", { skipLocked: true });
-      if (unused.length === 0) return;
-      const ids = unused.map(({ id }) => id);
-      await tx.delete(downloadTokens).where(inArray(downloadTokens.fileId, ids));
-      await tx.delete(files).where(inArray(files.id, ids));
-      // Before the rows are gone for good: a file that outlives its row would never be found again.
-      await Promise.all(unused.map(({ storageKey }) => storage.remove(storageKey)));
-    });
-  };
 }

@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { advanceClock } from "../clock";
 import { applications, tasks } from "../database/schema";
-import { onePixel } from "../files/picture-testing";
+import { onePixel, videoBytes } from "../files/picture-testing";
 import { openTestServer, type TestUser } from "../testing";
 
 const server = await openTestServer();
@@ -136,7 +136,7 @@ const png = onePixel["image/png"];
 
 test("pictures and videos are kept as files and listed by name", async () => {
   const { worker, publisher, id } = await newConversation();
-  const video = Buffer.alloc(1000, "film").toString("base64");
+  const video = videoBytes(1000).toString("base64");
   for (const [type, media, contentType, bytes, shown] of [
     ["image", `data:image/png;base64,${png}`, "image/png", png, "[图片]"],
     ["video", `data:video/mp4;codecs=avc1;base64,${video}`, "video/mp4", video, "[视频]"],

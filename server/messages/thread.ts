@@ -8,17 +8,26 @@ import { thirtyAMinute } from "../attempts";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { conversations, messages, tasks } from "../database/schema";
-import { pictureType } from "../files/picture-check";
-import { decodeDataUrl, storeFile } from "../files/pictures";
-import type { Storage } from "../files/storage";
+import { cleanPicture } from "../files/picture-content";
+import {
+  type Content,
+  decodeDataUrl,
+  keepPictures,
+  transactWithPictures,
+  UNREADABLE_PICTURE,
+} from "../files/pictures";
+import { videoType } from "../files/video-type";
 import { newIdAfter } from "../ids";
 import { invalid, notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { read } from "../transact";
 import { isTakingPart, messageReply } from "./conversation-reply";
 
 export const threadRoutes: Routes = async (app) => {
   answer(app, ListMessages, read(listMessages));
-  answer(app, SendMessage, transact(sendMessage), { bodyLimit: BODY_BYTES, ...thirtyAMinute });
+  answer(app, SendMessage, transactWithPictures(mediaIn, sendMessage), {
+    bodyLimit: BODY_BYTES,
+    ...thirtyAMinute,
+  });
 };
 
 /** The greatest video in base64 */
@@ -48,11 +57,12 @@ async function findConversation(db: Database | Tx, id: Id<"conversation">, userI
 
 async function sendMessage(
   tx: Tx,
-  { user, params, body, origin, storage }: Asked<typeof SendMessage>,
+  { user, params, body, origin }: Asked<typeof SendMessage>,
+  media: Id<"file">[],
 ): Promise<{ message: ConversationMessage }> {
   const { memberId, publisherId, taskId } = await findConversation(tx, params.id, user.id);
-  const content =
-    body.type === "text" ? checkText(body.content) : await storeMedia(tx, storage, user.id, body);
+  const content = body.type === "text" ? checkText(body.content) : { files: media };
+  await keepPictures(tx, media);
   // Messages are numbered one after the other: whoever has seen one has seen all with smaller ids.
   const conversation = await only(
     tx.select().from(conversations).where(eq(conversations.id, params.id)).for("update"),
@@ -86,21 +96,19 @@ function checkText(text: string) {
   return { content: text };
 }
 
-async function storeMedia(
-  tx: Tx,
-  storage: Storage,
-  ownerId: Id<"user">,
-  { type, content }: { type: "text" | "image" | "video"; content: string },
-) {
+async function mediaIn({ type, content }: Asked<typeof SendMessage>["body"]): Promise<Content[]> {
+  if (type === "text") return [];
   const bytes = decodeDataUrl(content);
-  if (type === "image" && bytes.length > 8 * MEBIBYTE) throw invalid("图片不能超过8MB");
-  if (type === "video" && bytes.length > 30 * MEBIBYTE) throw invalid("视频不能超过30MB");
-  const contentType =
-    type === "image" ? pictureType(bytes) : /^data:(video\/[\w.+-]+)[;,]/.exec(content)?.[1];
-  if (!contentType || bytes.length === 0) {
-    throw invalid(type === "image" ? "图片无法识别，请重新选择" : "视频无法识别，请重新选择");
+  if (type === "video") {
+    if (bytes.length > 30 * MEBIBYTE) throw invalid("视频不能超过30MB");
+    const contentType = videoType(bytes);
+    if (!contentType) throw invalid("视频无法识别，请重新选择");
+    return [{ purpose: "chat_media", contentType, bytes }];
   }
-  return { files: [await storeFile(tx, storage, { ownerId, purpose: "chat_media", contentType, bytes })] };
+  if (bytes.length > 8 * MEBIBYTE) throw invalid("图片不能超过8MB");
+  const picture = await cleanPicture(bytes);
+  if (!picture) throw invalid(UNREADABLE_PICTURE);
+  return [{ purpose: "chat_media", ...picture }];
 }
 
 function append(

@@ -13,6 +13,7 @@ import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
 import { tasks } from "../database/schema";
+import { transactWithPictures } from "../files/pictures";
 import { benefitsInForce } from "../money/benefits-in-force";
 import { notifyAdministrators } from "../notices";
 import { conflict, notFound, Refusal } from "../refusal";
@@ -21,25 +22,25 @@ import { knownSpelling } from "../tasks/project-names";
 import { transact } from "../transact";
 import { changeTask, checkVersion, findOwnTask, lockAnyTask, lockOwnTask } from "./own-task";
 import { ownTaskReply } from "./own-task-reply";
-import { storedSteps } from "./step-pictures";
+import { newStepPictures, storedSteps } from "./step-pictures";
 import { bodyOf, columnsOf, refuseFault } from "./task-body";
 import { payForTask } from "./task-funds";
 
 const withPictures = { bodyLimit: 30_000_000 };
 
 export const publishingRoutes: Routes = async (app) => {
-  answer(app, CreateTask, transact(createDraft), withPictures);
-  answer(app, EditTask, transact(edit), withPictures);
+  answer(app, CreateTask, transactWithPictures(newStepPictures, createDraft), withPictures);
+  answer(app, EditTask, transactWithPictures(newStepPictures, edit), withPictures);
   answer(app, SubmitTask, transact(submitForReview));
   answer(app, RemoveTask, transact(remove));
 };
 
-export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>) {
+export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>, pictures: Id<"file">[] = []) {
   const { user, body, origin } = asked;
   await checkSwitch(tx, "taskPublishingEnabled");
   await checkRealName(tx, user.id);
   if (body.sourceTaskId) await findOwnTask(tx, body.sourceTaskId, user.id);
-  const columns = await draftColumns(tx, asked, body);
+  const columns = await draftColumns(tx, user.id, body, pictures);
   const draft = await only(
     tx
       .insert(tasks)
@@ -50,20 +51,24 @@ export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>) {
   return { task: await ownTaskReply(tx, draft.id, origin) };
 }
 
-async function edit(tx: Tx, asked: Asked<typeof EditTask>) {
+async function edit(tx: Tx, asked: Asked<typeof EditTask>, pictures: Id<"file">[]) {
   const { user, params, body, origin } = asked;
   const task = await lockOwnTask(tx, params.id, user.id);
   if (!allows(task, "edit")) throw notChangeable(task);
   checkVersion(task, body.expectedVersion);
-  const columns = await draftColumns(tx, asked, { ...bodyOf(task), ...body });
+  const columns = await draftColumns(tx, user.id, { ...bodyOf(task), ...body }, pictures);
   await changeTask(tx, task, { ...columns, termsVersion: task.version + 1 });
   return { task: await ownTaskReply(tx, task.id, origin) };
 }
 
-async function draftColumns(tx: Tx, asked: Pick<Asked, "user" | "storage">, body: TaskBody) {
+async function draftColumns(tx: Tx, ownerId: Id<"user">, body: TaskBody, pictures: Id<"file">[]) {
   refuseFault(excessFault(body));
   const bountyName = await knownSpelling(tx, body.bountyName);
-  return columnsOf({ ...body, bountyName, stepDetails: await storedSteps(tx, asked, body.stepDetails) });
+  return columnsOf({
+    ...body,
+    bountyName,
+    stepDetails: await storedSteps(tx, ownerId, body.stepDetails, pictures),
+  });
 }
 
 export async function submitForReview(tx: Tx, { user, params, body, origin }: Asked<typeof SubmitTask>) {

@@ -1,5 +1,6 @@
 import { eq } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
+import type { Id } from "../../contract/common";
 import { standingAfter } from "../../rules/applications";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
@@ -9,7 +10,7 @@ import { only, type Tx } from "../database/connection";
 import { applications, tasks } from "../database/schema";
 import { createDownloadLink } from "../files/downloads";
 import { absoluteAddress } from "../files/picture-address";
-import { storePictures } from "../files/pictures";
+import { keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
 import { notifyUser } from "../notices";
 import { conflict, notFound } from "../refusal";
 import { deadlinesFirst } from "../tasks/deadlines";
@@ -19,12 +20,15 @@ import { transact } from "../transact";
 import { latestSubmissions, submissionReplies } from "./submission-reply";
 
 export const reviewRoutes: Routes = async (app) => {
-  answer(app, ReviewSubmission, transact(review), deadlinesFirst);
+  answer(app, ReviewSubmission, transactWithPictures(evidenceIn, review), deadlinesFirst);
   answer(app, ApproveSubmissions, transact(approveMany), deadlinesFirst);
   answer(app, CreateProofLink, transact(linkProof));
 };
 
-export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {
+const evidenceIn = (body: Asked<typeof ReviewSubmission>["body"]) =>
+  picturesIn(body.decision === "reject" ? body.evidence : []);
+
+export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>, pictures: Id<"file">[] = []) {
   const { user, params, body, origin } = asked;
   const order = await lockOrder(tx, params.id);
   if (order.task.publisherId !== user.id) throw notFound("提交记录不存在");
@@ -33,7 +37,7 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>) {
     checkRevision(order.application, body.expectedRevision);
     await settle(tx, [order], user.id);
   } else {
-    await reject(tx, order, { ...asked, body });
+    await reject(tx, order, { user, body }, pictures);
   }
   const rows = await tx.select().from(applications).where(eq(applications.id, params.id));
   return { application: await only(submissionReplies(tx, rows, origin)) };
@@ -44,7 +48,8 @@ type Rejection = Extract<Asked<typeof ReviewSubmission>["body"], { decision: "re
 async function reject(
   tx: Tx,
   { task, application }: Order,
-  { user, body, storage }: Pick<Asked, "user" | "storage"> & { body: Rejection },
+  { user, body }: Pick<Asked, "user"> & { body: Rejection },
+  pictures: Id<"file">[],
 ) {
   const now = clock.now();
   const next = standingAfter("reject", application, now);
@@ -56,7 +61,7 @@ async function reject(
       ...next,
       reviewedAt: now,
       rejectionReason: body.reason,
-      rejectionEvidence: await storePictures(tx, storage, user.id, body.evidence),
+      rejectionEvidence: await keepPictures(tx, pictures),
     })
     .where(eq(applications.id, application.id));
   await recordTaskOperation(tx, task.id, "submission-rejected", `${task.title} · ${body.reason}`, user.id);

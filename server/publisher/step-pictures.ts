@@ -2,36 +2,48 @@ import { and, eq, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
 import { hasPicture } from "../../rules/publishing-checks";
-import type { Asked } from "../asked";
 import type { Tx } from "../database/connection";
 import { files } from "../database/schema";
 import { picturePath } from "../files/picture-address";
-import { decodeDataUrl, storePicture } from "../files/pictures";
+import { type Content, decodeDataUrl, keepPictures, picturesIn, UNREADABLE_PICTURE } from "../files/pictures";
 import { Refusal } from "../refusal";
 
 const MOST_BYTES = 8 * 1024 * 1024;
 
+const hasNewPicture = (step: StepDetail) => hasPicture(step) && step.asset.startsWith("data:");
+
+/** The pictures that a form brings along, in the order of their steps. */
+export async function newStepPictures({ stepDetails = [] }: { stepDetails?: StepDetail[] }) {
+  const contents: Content[] = [];
+  for (const [index, step] of stepDetails.entries()) {
+    if (!hasNewPicture(step)) continue;
+    const stepNumber = index + 1;
+    if (decodeDataUrl(step.asset).length > MOST_BYTES)
+      throw refusal(`第${stepNumber}步的图片不能超过8MB`, stepNumber);
+    contents.push(...(await picturesIn([step.asset], () => refusal(UNREADABLE_PICTURE, stepNumber))));
+  }
+  return contents;
+}
+
 /** The steps as a task keeps them: each picture is a stored one of its publisher, named without a host. */
 export async function storedSteps(
   tx: Tx,
-  { user, storage }: Pick<Asked, "user" | "storage">,
+  ownerId: Id<"user">,
   steps: StepDetail[],
+  newPictures: Id<"file">[],
 ): Promise<StepDetail[]> {
-  async function keep(asset: string, stepNumber: number) {
-    if (asset.startsWith("data:")) {
-      const bytes = decodeDataUrl(asset);
-      if (bytes.length > MOST_BYTES) throw refusal(`第${stepNumber}步的图片不能超过8MB`, stepNumber);
-      return storePicture(tx, storage, user.id, bytes);
-    }
+  const newPaths = await keepPictures(tx, newPictures);
+  async function keep(step: StepDetail, stepNumber: number) {
     // A picture from anywhere else could change after the platform has approved it.
-    const path = await ownPicture(tx, user.id, asset);
+    const path = hasNewPicture(step) ? newPaths.shift() : await ownPicture(tx, ownerId, step.asset);
     if (!path) throw refusal(`请重新上传第${stepNumber}步的图片`, stepNumber);
     return path;
   }
 
   const stored: StepDetail[] = [];
-  for (const [index, { type, instruction, proof, asset }] of steps.entries()) {
-    const picture = hasPicture({ type }) && asset ? await keep(asset, index + 1) : "";
+  for (const [index, step] of steps.entries()) {
+    const { type, instruction, proof, asset } = step;
+    const picture = hasPicture({ type }) && asset ? await keep(step, index + 1) : "";
     stored.push({ type, instruction, proof, asset: type === "url" ? asset : picture });
   }
   return stored;

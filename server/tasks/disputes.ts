@@ -10,7 +10,7 @@ import { updateCase } from "../cases";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, caseStatements, cases } from "../database/schema";
-import { storePictures } from "../files/pictures";
+import { keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
 import { conflict, invalid, notFound, Refusal } from "../refusal";
 import { read, transact } from "../transact";
 import { deadlinesFirst } from "./deadlines";
@@ -27,16 +27,19 @@ import { disputeReply, isParty, readDisputes, readStatements } from "./dispute-r
 import { lockOrder } from "./locks";
 
 export const disputeRoutes: Routes = async (app) => {
-  answer(app, OpenDispute, transact(openDispute), deadlinesFirst);
+  answer(app, OpenDispute, transactWithPictures(evidenceIn, openDispute), deadlinesFirst);
   answer(app, ListDisputes, read(listDisputes), deadlinesFirst);
   answer(app, ReadDispute, read(readOne), deadlinesFirst);
-  answer(app, ArgueDispute, transact(argue), deadlinesFirst);
+  answer(app, ArgueDispute, transactWithPictures(evidenceIn, argue), deadlinesFirst);
   answer(app, EndDispute, transact(end), deadlinesFirst);
 };
 
+const evidenceIn = ({ evidence }: { evidence: string[] }) => picturesIn(evidence);
+
 export async function openDispute(
   tx: Tx,
-  { user, params, body, origin, storage }: Asked<typeof OpenDispute>,
+  { user, params, body, origin }: Asked<typeof OpenDispute>,
+  pictures: Id<"file">[],
 ) {
   const now = clock.now();
   const { task, application } = await lockOrder(tx, params.id, user.id);
@@ -69,7 +72,7 @@ export async function openDispute(
       targetId: task.publisherId,
       category,
       reason,
-      evidence: await storePictures(tx, storage, user.id, body.evidence),
+      evidence: await keepPictures(tx, pictures),
       deadline: addHours(now, DEFENSE_HOURS),
     })
     .returning();
@@ -84,7 +87,11 @@ async function readOne(db: Database, { user, params, origin }: Asked<typeof Read
   return { dispute: await replyTo(db, params.id, user.id, origin) };
 }
 
-async function argue(tx: Tx, { user, params, body, origin, storage }: Asked<typeof ArgueDispute>) {
+async function argue(
+  tx: Tx,
+  { user, params, body, origin }: Asked<typeof ArgueDispute>,
+  pictures: Id<"file">[],
+) {
   const now = clock.now();
   const locked = await lockDispute(tx, params.id, user.id);
   const dispute = await passDeadline(tx, locked);
@@ -107,7 +114,7 @@ async function argue(tx: Tx, { user, params, body, origin, storage }: Asked<type
     side,
     turn,
     text: body.statement,
-    evidence: await storePictures(tx, storage, user.id, body.evidence),
+    evidence: await keepPictures(tx, pictures),
   });
   const othersTurns = statements.length - own.length;
   const used =

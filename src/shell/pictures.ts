@@ -3,6 +3,11 @@ import { byId } from "../common/dom";
 /** The greatest picture that a user may choose or the server takes. */
 export const PICTURE_BYTES = 8 * 1024 * 1024;
 
+/** A picture of the server as small as a tile shows it; any other address stays. The viewer takes the full one. */
+export function tileAddress(address: string): string {
+  return /\/api\/v1\/files\/(pictures|downloads)\/[\w-]+$/.test(address) ? `${address}?size=tile` : address;
+}
+
 /** Has the user choose a file, also the same one again. */
 export function openPicker(id: string) {
   const picker = byId<HTMLInputElement>(id);

@@ -4,7 +4,8 @@ import QRCode from "qrcode";
 import type { Id } from "../../../contract/common";
 import type { Tx } from "../../database/connection";
 import type { files } from "../../database/schema";
-import { storePicture } from "../../files/pictures";
+import { picturePath } from "../../files/picture-address";
+import { keepPictures, storeContent } from "../../files/pictures";
 import type { Storage } from "../../files/storage";
 import type { DraftStep } from "./steps";
 
@@ -12,8 +13,6 @@ import type { DraftStep } from "./steps";
 export type Drawing = Pick<typeof files.$inferInsert, "contentType" | "sizeBytes" | "sha256" | "storageKey">;
 
 const read = (name: string) => readFileSync(new URL(`../pictures/${name}.png`, import.meta.url));
-
-export const dataUrlOf = (name: string) => `data:image/png;base64,${read(name).toString("base64")}`;
 
 export async function keepDrawing(storage: Storage, name: string): Promise<Drawing> {
   const bytes = read(name);
@@ -30,16 +29,24 @@ export async function keepDrawing(storage: Storage, name: string): Promise<Drawi
 /** Stores pictures for their owners, each only once. */
 export function picturesOf(tx: Tx, storage: Storage) {
   const stored = new Map<string, Promise<string>>();
+  const store = (ownerId: Id<"user">, bytes: Buffer) =>
+    storeContent(tx, storage, ownerId, { purpose: "picture", contentType: "image/png", bytes });
   const once = (ownerId: Id<"user">, key: string, bytes: () => Buffer | Promise<Buffer>) => {
     const known = stored.get(ownerId + key);
     if (known) return known;
-    const path = Promise.resolve(bytes()).then((picture) => storePicture(tx, storage, ownerId, picture));
+    const path = Promise.resolve(bytes()).then(async (picture) => {
+      const id = await store(ownerId, picture);
+      await keepPictures(tx, [id]);
+      return picturePath(id);
+    });
     stored.set(ownerId + key, path);
     return path;
   };
   const drawing = (ownerId: Id<"user">, name: string) => once(ownerId, name, () => read(name));
   return {
     drawing,
+    /** As if it had just come inside a request */
+    received: (ownerId: Id<"user">, name: string) => store(ownerId, read(name)),
     /** The steps with the addresses of their pictures. */
     steps: async (ownerId: Id<"user">, steps: DraftStep[]) => {
       const drawn: DraftStep[] = [];

@@ -19,7 +19,7 @@ import type { Settings } from "../../settings";
 import { approveName } from "../../tasks/project-names";
 import { displayTask } from "../task";
 import { askingIn } from "./asked";
-import { dataUrlOf, keepDrawing, picturesOf } from "./drawings";
+import { keepDrawing, picturesOf } from "./drawings";
 import { ordersIn } from "./orders";
 import {
   addStock,
@@ -156,7 +156,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
 
   // The worker's orders, one in every state
   const worker = () => user("小满同学");
-  const evidence = dataUrlOf("proof-done");
+  const evidence = () => pictures.received(worker(), "proof-done");
   at(144, () => join("小满同学", { phone: phones.worker }));
   order(120, "下载注册新用户", worker, 0.3, 0.6);
   order(100, "浏览商品领任务", worker, 0.2, 0.7);
@@ -171,8 +171,8 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   order(50, "旧衣预约回收", worker).refused(49, 30, 7);
   order(24, "纸箱上门回收", worker)
     .refused(23, 18, 9)
-    .at(3, (id) =>
-      orders.appeal(id, "已按要求完成", "订单已经完成并收到货款，截图包含订单号和时间。", evidence),
+    .at(3, async (id) =>
+      orders.appeal(id, "已按要求完成", "订单已经完成并收到货款，截图包含订单号和时间。", await evidence()),
     );
   order(12, "拍一棵街边大树", worker).at(11.5, (id) => orders.close(id, "cancelled"));
   order(60, "新手村通关", worker).at(59, (id) => orders.close(id, "expired"));
@@ -185,7 +185,12 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   order(70, "录一段家乡话", worker)
     .refused(69.5, 66, 60)
     .at(58, async (id) => {
-      const caseId = await orders.appeal(id, "审核结果有误", "录音已经完整上传，请重新审核。", evidence);
+      const caseId = await orders.appeal(
+        id,
+        "审核结果有误",
+        "录音已经完整上传，请重新审核。",
+        await evidence(),
+      );
       at(40, () => orders.refuseAppeal(caseId, user("榕帆运营")));
     });
 

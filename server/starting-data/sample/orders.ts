@@ -76,12 +76,13 @@ export function ordersIn(tx: Tx, asked: Asking, proof: Drawing) {
       id: ApplicationId,
       category: Body<typeof OpenDispute>["category"],
       text: string,
-      picture: string,
+      picture: Id<"file">,
     ) {
       const { application } = await lockOrder(tx, id);
-      const body = { category, reason: `${category}：${text}`, evidence: [picture], idempotencyKey };
-      return (await openDispute(tx, await asked<typeof OpenDispute>(application.memberId, id, body))).dispute
-        .id;
+      const body = { category, reason: `${category}：${text}`, evidence: [], idempotencyKey };
+      return (
+        await openDispute(tx, await asked<typeof OpenDispute>(application.memberId, id, body), [picture])
+      ).dispute.id;
     },
 
     async refuseAppeal(caseId: Id<"case">, administratorId: UserId) {

@@ -1,0 +1,81 @@
+import { buffer } from "node:stream/consumers";
+import sharp from "sharp";
+import type { PictureType, SmallSize } from "../../contract/files";
+import { turns } from "../turns";
+import type { Storage } from "./storage";
+
+// No picture is read twice.
+sharp.cache(false);
+
+const inTurn = turns(2, "当前上传图片的人较多，请稍后再试");
+
+/** The library reads many more formats, drawings among them: strangers' bytes reach none of those readers. */
+const beginnings: [PictureType, RegExp][] = [
+  ["image/jpeg", /^ffd8ff/],
+  ["image/png", /^89504e470d0a1a0a/],
+  ["image/gif", /^47494638/],
+  ["image/webp", /^52494646.{8}57454250/],
+];
+
+/** What a good camera takes. Some thousand bytes can unfold to so many more that the phone which shows them gives up. */
+const MOST_PIXELS = 50_000_000;
+
+// Cameras write small faults that every phone forgives: a mere warning refuses nothing.
+const open = (bytes: Buffer) =>
+  sharp(bytes, { limitInputPixels: MOST_PIXELS, failOn: "error", autoOrient: true });
+
+/**
+ * A picture as it may be kept, with the type that it really has; null when it does not decode. What a camera wrote
+ * into it, such as the place, is dropped; one without such notes keeps its very bytes.
+ */
+export async function cleanPicture(
+  bytes: Buffer,
+): Promise<{ contentType: PictureType; bytes: Buffer } | null> {
+  const [contentType] =
+    beginnings.find(([, beginning]) => beginning.test(bytes.toString("hex", 0, 12))) ?? [];
+  if (!contentType) return null;
+  return inTurn(async () => {
+    try {
+      const { format, exif, xmp, iptc, comments } = await open(bytes).metadata();
+      // The library overlooks a GIF's giant canvas around a small frame; a browser does not.
+      if (format === "gif" && bytes.readUInt16LE(6) * bytes.readUInt16LE(8) > MOST_PIXELS) return null;
+      if (exif || xmp || iptc || comments) {
+        const quality = format === "png" ? {} : { quality: 90 };
+        return { contentType, bytes: await open(bytes).toFormat(format, quality).toBuffer() };
+      }
+      await open(bytes).resize(8, 8, { fit: "fill" }).raw().toBuffer();
+      return { contentType, bytes };
+    } catch {
+      return null;
+    }
+  });
+}
+
+/** In pixels: lists fill a frame with a picture, so its short edge counts. */
+const shortEdges: Record<SmallSize, number> = { avatar: 192, tile: 360 };
+
+const smallKey = (storageKey: string, size: string) => `${size}-${storageKey}`;
+
+/** Where a stored picture lies in a small size, in its own format. It is made when it is first asked for. */
+export async function smallPicture(storage: Storage, storageKey: string, size: SmallSize): Promise<string> {
+  const key = smallKey(storageKey, size);
+  if (await storage.size(key)) return key;
+  return inTurn(async () => {
+    if (await storage.size(key)) return key;
+    const edge = shortEdges[size];
+    const small = await open(await buffer(storage.stream(storageKey)))
+      .resize(edge, edge, { fit: "outside", withoutEnlargement: true })
+      .toBuffer()
+      // The first release took pictures without decoding them: a browser may still make something of one.
+      .catch(() => null);
+    if (!small) return storageKey;
+    await storage.write(key, small);
+    return key;
+  });
+}
+
+/** Removes the bytes of a file, with the small pictures made of it. */
+export async function removeContent(storage: Storage, storageKey: string) {
+  for (const size of Object.keys(shortEdges)) await storage.remove(smallKey(storageKey, size));
+  await storage.remove(storageKey);
+}

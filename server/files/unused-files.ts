@@ -1,0 +1,43 @@
+import { and, inArray, isNull, lt, ne, or, type SQL } from "drizzle-orm";
+import { addHours } from "../../rules/deadlines";
+import { clock } from "../clock";
+import type { Database } from "../database/connection";
+import { downloadTokens, files } from "../database/schema";
+import { removeContent } from "./picture-content";
+import type { Storage } from "./storage";
+
+const UNCONFIRMED_HOURS = 24;
+const UNUSED_HOURS = 7 * 24;
+
+/** Deletes what was uploaded for nothing, and download permissions that have ended. */
+export function deleteUnusedFiles(storage: Storage) {
+  return async function unusedFiles(db: Database) {
+    const now = clock.now();
+    await db.delete(downloadTokens).where(lt(downloadTokens.expiresAt, now));
+    const isOld = or(
+      and(ne(files.scanStatus, "clean"), lt(files.createdAt, addHours(now, -UNCONFIRMED_HOURS))),
+      lt(files.createdAt, addHours(now, -UNUSED_HOURS)),
+    );
+    const old = db
+      .select({ id: files.id })
+      .from(files)
+      .where(and(isNull(files.usedBy), isOld))
+      .limit(200);
+    await deleteUnused(db, storage, inArray(files.id, old));
+  };
+}
+
+/** Deletes those of some files that no record holds. Broken off anywhere, it is finished by the sweep. */
+export async function deleteUnused(db: Database, storage: Storage, which: SQL) {
+  // No record takes a rejected file, so nothing has to stay locked while the disk works.
+  const unused = await db
+    .update(files)
+    .set({ scanStatus: "rejected" })
+    .where(and(isNull(files.usedBy), which))
+    .returning({ id: files.id, storageKey: files.storageKey });
+  if (unused.length === 0) return;
+  for (const { storageKey } of unused) await removeContent(storage, storageKey);
+  const ids = unused.map(({ id }) => id);
+  await db.delete(downloadTokens).where(inArray(downloadTokens.fileId, ids));
+  await db.delete(files).where(inArray(files.id, ids));
+}
