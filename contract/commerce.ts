@@ -1,6 +1,18 @@
 import { type Static, Type } from "typebox";
-import { Bps, Cents, Iso, idOf, listOf, nullable } from "./common";
+import {
+  Before,
+  Bps,
+  Cents,
+  ExpectedVersion,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  listOf,
+  nullable,
+  pageOf,
+} from "./common";
 import type { Endpoint } from "./endpoint";
+import { Payment } from "./wallet";
 
 export const ProductType = Type.Enum([
   "refresh_pack",
@@ -49,27 +61,8 @@ export const MembershipPlan = Type.Object({
 });
 export type MembershipPlan = Static<typeof MembershipPlan>;
 
-export const ProductOrder = Type.Object({
-  id: idOf<"order">(),
-  productType: ProductType,
-  productId: Type.String(),
-  productName: Type.String(),
-  amountCents: Cents,
-  paymentMethod: Type.Enum(["wallet", "external"]),
-  status: Type.Enum(["pending", "paid", "failed", "refunded"]),
-  createdAt: Iso,
-  productSnapshot: Type.Object({
-    version: Type.Integer(),
-    quantity: Type.Integer(),
-    durationDays: nullable(Type.Integer()),
-  }),
-  /** empty but for memberships */
-  benefitSnapshot: Type.Partial(BenefitSnapshot),
-  benefitVersion: nullable(Type.Integer()),
-});
-export type ProductOrder = Static<typeof ProductOrder>;
-
 export const Tool = Type.Enum(["refresh", "top", "expedite", "recommend"]);
+export type Tool = Static<typeof Tool>;
 
 const CommerceState = Type.Object({
   membership: Type.Object({
@@ -81,7 +74,9 @@ const CommerceState = Type.Object({
     benefitSnapshot: Type.Partial(BenefitSnapshot),
     benefitConfigVersion: nullable(Type.Integer()),
   }),
+  /** top in whole hours, rounded down */
   inventory: Type.Array(Type.Object({ type: Tool, quantity: Type.Integer() })),
+  topSeconds: Type.Integer(),
   dailyBenefits: Type.Object({
     /** "2026-08-25", China Standard Time */
     date: Type.String(),
@@ -89,8 +84,29 @@ const CommerceState = Type.Object({
     freeRefreshLimit: Type.Integer(),
     freeRefreshRemaining: Type.Integer(),
   }),
-  orders: Type.Array(ProductOrder),
 });
+export type CommerceState = Static<typeof CommerceState>;
+
+const PaymentMethod = Type.Enum(["wallet", "external"]);
+
+/** A membership that was bought, or stock that a task took or gave back */
+const CommerceRecord = Type.Object({
+  id: Type.String(),
+  title: Type.String(),
+  createdAt: Iso,
+  order: Type.Optional(
+    Type.Object({ orderNo: Type.String(), amountCents: Cents, paymentMethod: PaymentMethod }),
+  ),
+  use: Type.Optional(
+    Type.Object({
+      taskId: idOf<"task">(),
+      taskTitle: Type.String(),
+      /** refreshes, or seconds of top time; below 0 when taken */
+      delta: Type.Integer(),
+    }),
+  ),
+});
+export type CommerceRecord = Static<typeof CommerceRecord>;
 
 export const ListProducts = {
   route: "GET /products",
@@ -105,4 +121,35 @@ export const ListMembershipPlans = {
 export const ReadCommerce = {
   route: "GET /commerce/mine",
   response: { 200: CommerceState },
+} satisfies Endpoint;
+
+export const ListCommerceRecords = {
+  route: "GET /commerce/records",
+  querystring: Type.Object({
+    type: Type.Enum(["membership", "refresh", "top"]),
+    before: Before,
+  }),
+  response: { 200: pageOf(CommerceRecord) },
+} satisfies Endpoint;
+
+export const BuyProduct = {
+  route: "POST /product-orders",
+  body: Type.Object({
+    productId: Type.String({ maxLength: 200 }),
+    paymentMethod: PaymentMethod,
+    // Of the price and of the benefits that the buyer saw
+    expectedVersion: Type.Optional(ExpectedVersion),
+    expectedBenefitVersion: Type.Optional(ExpectedVersion),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: {
+    200: Type.Object({
+      order: Type.Object({
+        id: idOf<"order">(),
+        status: Type.Enum(["pending", "paid", "failed", "refunded"]),
+      }),
+      /** only while outside money is due */
+      payment: Type.Optional(Payment),
+    }),
+  },
 } satisfies Endpoint;

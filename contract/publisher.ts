@@ -34,22 +34,6 @@ export const TaskSettings = Type.Object({
 });
 export type TaskSettings = Static<typeof TaskSettings>;
 
-export const SchedulePlan = Type.Object({
-  id: idOf<"plan">(),
-  version: Type.Integer(),
-  type: Type.Enum(["top", "refresh"]),
-  startsAt: Iso,
-  nextRunAt: Iso,
-  durationHours: nullable(Type.Integer()),
-  endsAt: nullable(Iso),
-  intervalMinutes: nullable(Type.Enum([5, 10, 30, 60])),
-  repeatMode: Type.Enum(["once", "daily"]),
-  enabled: Type.Boolean(),
-  lastStatus: Type.Enum(["scheduled", "waiting", "success", "failed", "paused"]),
-  lastMessage: Type.String(),
-});
-export type SchedulePlan = Static<typeof SchedulePlan>;
-
 export const TaskOperation = Type.Object({
   id: Type.String(),
   operation: Type.String(),
@@ -178,12 +162,6 @@ export const ListTaskOperations = {
   params: pathId<"task">(),
   querystring: limited,
   response: { 200: listOf(TaskOperation) },
-} satisfies Endpoint;
-
-export const ListSchedulePlans = {
-  route: "GET /publisher/tasks/:id/schedule-plans",
-  params: pathId<"task">(),
-  response: { 200: listOf(SchedulePlan) },
 } satisfies Endpoint;
 
 export const ListExports = {

@@ -35,7 +35,7 @@ export const TaskBody = Type.Object({
 });
 export type TaskBody = Static<typeof TaskBody>;
 
-const asSeen = { expectedVersion: ExpectedVersion, idempotencyKey: IdempotencyKey };
+export const asSeen = { expectedVersion: ExpectedVersion, idempotencyKey: IdempotencyKey };
 
 /**
  * `expectedChargeCents` is the sum on the button. Another one by now is refused with VERSION_CONFLICT, a short wallet
@@ -43,7 +43,7 @@ const asSeen = { expectedVersion: ExpectedVersion, idempotencyKey: IdempotencyKe
  */
 const asCharged = { ...asSeen, expectedChargeCents: Type.Optional(Cents) };
 
-const ownTask = { 200: Type.Object({ task: OwnTask }) };
+export const ownTask = { 200: Type.Object({ task: OwnTask }) };
 
 export const CreateTask = {
   route: "POST /tasks",

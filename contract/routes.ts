@@ -18,6 +18,7 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./invites")>
   | EndpointsOf<typeof import("./notifications")>
   | EndpointsOf<typeof import("./profile")>
+  | EndpointsOf<typeof import("./promotion")>
   | EndpointsOf<typeof import("./publisher")>
   | EndpointsOf<typeof import("./publishing")>
   | EndpointsOf<typeof import("./reports")>

@@ -86,7 +86,12 @@ const body = {
   dataUrl: jpegAddress,
 };
 
-const differing: Record<string, object> = { "PATCH /publisher/tasks/:id": { category: "其他" } };
+const differing: Record<string, object> = {
+  "PATCH /publisher/tasks/:id": { category: "其他" },
+  "POST /publisher/tasks/:id/boosts": { type: "refresh" },
+  "POST /publisher/tasks/:id/recommendation": { days: 1 },
+  "POST /publisher/tasks/:id/schedule-plans": { type: "top", startsAt: "2999-01-01", durationHours: 1 },
+};
 
 test("somebody else's record answers as if it did not exist", async () => {
   const { worker, publisher, task, own, ...order } = await openOrder(server);
@@ -131,7 +136,10 @@ test("somebody else's record answers as if it did not exist", async () => {
     const isPrivate = !["/admin/", "/writes/", ...shared].some((start) => route.includes(` ${start}`));
     if (!route.includes("/:") || !isPrivate || forAnyone.includes(route)) continue;
     const [, owner, id] = records.find(([start]) => route.includes(` ${start}`)) ?? [];
-    const address = route.replace(/:\w+/, id ?? "").replace(":n", "0") as Route;
+    const address = route
+      .replace(/:\w+/, id ?? "")
+      .replace(":n", "0")
+      .replace(":planId", task.id) as Route;
     const sent = route.startsWith("GET") ? undefined : { ...body, ...upload, ...differing[route] };
     expect([route, (await askRoute(stranger, address, sent)).statusCode]).toEqual([route, 404]);
     // The record is there, and the request as it should be.

@@ -4,6 +4,8 @@ import type { ServerApplication } from "../contract/applications";
 import type { Payment } from "../contract/wallet";
 import { openTroubledServer } from "./load-testing";
 import { newPayee } from "./money/money-testing";
+import { runDuePlans } from "./promotion/plan-runs";
+import { newPromoter } from "./promotion/promotion-testing";
 import { uploadedProof } from "./tasks/order-testing";
 import type { TestUser } from "./testing";
 
@@ -80,6 +82,32 @@ test("money that is on its way when the trouble comes arrives once", async () =>
     });
   };
   await underTrouble(users.length * 4, () => users.map(use));
+}, 180_000);
+
+test("no refresh and no second of top time is lost, doubled or used twice", async () => {
+  const publishers = await Promise.all(Array.from({ length: 30 }, () => newPromoter(database, 109_00)));
+
+  const promote = async ({ user, id, mine }: (typeof publishers)[number]) => {
+    const buy = (productId: string, paymentMethod: string) =>
+      write<{ payment: Payment }>(user, "/product-orders", { productId, paymentMethod });
+    const join = async () => {
+      const { payment } = await buy("membership-monthly", "external");
+      await persist(`/payments/${payment.id}/return?result=paid`);
+    };
+    await Promise.all([join(), buy("refresh-10", "wallet"), buy("top-10", "wallet")]);
+    // Due at once: the server that starts after the kill finds it.
+    const plan = { type: "top", startsAt: new Date().toISOString(), durationHours: 3 };
+    await write(user, `/publisher/tasks/${id}/schedule-plans`, plan);
+    const boosts = [{ type: "refresh" }, { type: "refresh" }, { type: "top", durationHours: 2 }];
+    for (const [done, boost] of boosts.entries()) {
+      await write(user, `/publisher/tasks/${id}/boosts`, { ...boost, expectedVersion: 1 + done });
+    }
+    await runDuePlans(database.db);
+    expect(await mine()).toMatchObject({ refresh: 9, topSeconds: 6 * 3600, bountyCents: 59_00 });
+    await write(user, `/publisher/tasks/${id}/pause`, { expectedVersion: 4 });
+    expect((await mine()).top).toBeOneOf([10, 11]);
+  };
+  await underTrouble(publishers.length * 9, () => publishers.map(promote));
 }, 180_000);
 
 test("a second server on the same port ends and names the port", async () => {

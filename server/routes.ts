@@ -19,6 +19,11 @@ import { takedownRoutes } from "./admin/takedowns";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./answer";
 import { deleteOldAttempts } from "./attempts";
+import { catalogRoutes } from "./commerce/catalog";
+import { tellExpiredMembers } from "./commerce/memberships";
+import { orderRoutes } from "./commerce/orders";
+import { ownCommerceRoutes } from "./commerce/own-commerce";
+import { bookLapsedStock } from "./commerce/stock";
 import { publishedTextRoutes } from "./content/published-texts";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
@@ -32,16 +37,18 @@ import { notificationRoutes } from "./messages/notifications";
 import { reportRoutes } from "./messages/reports";
 import { threadRoutes } from "./messages/thread";
 import { benefitRoutes } from "./money/benefits";
-import { commerceRoutes } from "./money/commerce";
 import { paymentRoutes } from "./money/payments";
 import { transferRoutes } from "./money/transfers";
 import { walletRoutes } from "./money/wallet";
 import { withdrawalRoutes } from "./money/withdrawals";
+import { boostRoutes } from "./promotion/boosts";
+import { runDuePlans } from "./promotion/plan-runs";
+import { planRoutes } from "./promotion/plans";
+import { pauseDueTasks } from "./promotion/timed-pauses";
 import { exportRoutes } from "./publisher/exports";
 import { figureRoutes } from "./publisher/figures";
 import { operationRoutes } from "./publisher/operations";
 import { ownTaskRoutes } from "./publisher/own-tasks";
-import { planRoutes } from "./publisher/plans";
 import { publishingRoutes } from "./publisher/publishing";
 import { reviewRoutes } from "./publisher/review";
 import { submissionListRoutes } from "./publisher/submission-lists";
@@ -85,6 +92,10 @@ export const routes: Routes[] = [
   takedownRoutes,
   reportReviewRoutes,
   withdrawalReviewRoutes,
+  // commerce
+  catalogRoutes,
+  orderRoutes,
+  ownCommerceRoutes,
   // content
   publishedTextRoutes,
   // files
@@ -106,8 +117,10 @@ export const routes: Routes[] = [
   transferRoutes,
   paymentRoutes,
   withdrawalRoutes,
-  commerceRoutes,
   benefitRoutes,
+  // promotion
+  boostRoutes,
+  planRoutes,
   // publisher
   publishingRoutes,
   operationRoutes,
@@ -115,7 +128,6 @@ export const routes: Routes[] = [
   ownTaskRoutes,
   figureRoutes,
   taskSettingRoutes,
-  planRoutes,
   exportRoutes,
   submissionListRoutes,
   reviewRoutes,
@@ -141,4 +153,8 @@ export const sweeps: Sweep[] = [
   deleteOldReplies,
   applyDeadlines,
   upholdLapsedTakedowns,
+  pauseDueTasks,
+  runDuePlans,
+  bookLapsedStock,
+  tellExpiredMembers,
 ];

@@ -6,6 +6,7 @@ import { hashPassword } from "../../server/account/passwords";
 import { PASSWORD, phones } from "../../server/starting-data/sample";
 import { findChromium } from "../chromium.mjs";
 import { measurePageLoad } from "./page-load";
+import { measurePlans } from "./plans";
 import { measurePublisherReads } from "./publisher-reads";
 import { startBenchServer } from "./server";
 import { measureSignUps } from "./sign-ups";
@@ -58,6 +59,14 @@ try {
     measured: reads(large),
     baseline: `${reads(small)}，200 个报名`,
     aim: "不随报名数增长",
+  });
+
+  const plans = await measurePlans(server, 10_000);
+  rows.push({
+    what: "同一分钟到期的 10000 个计划：最后一个执行于",
+    measured: `${plans.lastSeconds.toFixed(1)} 秒`,
+    baseline: `${plans.firstSeconds.toFixed(1)} 秒，第一个`,
+    aim: "< 60 秒，各执行一次",
   });
 
   const signUps = await measureSignUps(server);

@@ -53,6 +53,14 @@ const moneyInvariants: Record<string, SQL> = {
       SELECT user_id, type, 0, delta FROM stock_moves WHERE reason <> 'free'
     ) both_sides
     GROUP BY user_id, type`,
+  "what an order has cost = what left the balance or was paid outside": sql`
+    SELECT o.id AS subject, CASE WHEN o.status = 'paid' THEN o.amount_cents ELSE 0 END AS stored,
+      coalesce(p.cents, 0) - coalesce(l.cents, 0) AS counted
+    FROM product_orders o
+    LEFT JOIN (SELECT ref_id, sum(amount_cents) AS cents FROM ledger GROUP BY ref_id) l ON l.ref_id = o.id
+    LEFT JOIN (
+      SELECT order_id, sum(amount_cents) AS cents FROM payments WHERE status IN ('paid', 'refunded') GROUP BY order_id
+    ) p ON p.order_id = o.id`,
 };
 
 const orderInvariants: Record<string, SQL> = {

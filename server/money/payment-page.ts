@@ -5,9 +5,16 @@ import { outsidePage, WAY_BACK } from "../outside/page";
 const CHOICE = `<a class="main" href="?result=paid">支付成功</a><a href="?result=closed">取消支付</a>`;
 
 /** What the payer sees on the way back from the provider. */
-export function paymentPage({ status, amountCents }: typeof payments.$inferSelect): string {
+export function paymentPage({ status, amountCents, orderId }: typeof payments.$inferSelect): string {
   const amount = `¥${yuanText(amountCents)}`;
-  if (status === "paid") return outsidePage("支付成功", `${amount} 已存入悬赏钱包`, WAY_BACK);
+  if (status === "paid") {
+    return outsidePage(
+      "支付成功",
+      `${amount} ${orderId ? "已支付，所购权益已生效" : "已存入悬赏钱包"}`,
+      WAY_BACK,
+    );
+  }
+  if (status === "refunded") return outsidePage("订单已失效", `${amount} 已存入悬赏钱包`, WAY_BACK);
   if (status === "created" || status === "pending") {
     return outsidePage(`支付 ${amount}`, "测试环境未接入支付机构，请选择这笔支付的结果", CHOICE);
   }

@@ -8,6 +8,7 @@ import { anyone } from "../access";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
+import { giveUpOrders, settleOrder } from "../commerce/delivery";
 import { type Database, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
 import { payments } from "../database/schema";
@@ -51,7 +52,7 @@ async function topUp(tx: Tx, { user, body, origin, settings }: Asked<typeof TopU
 }
 
 /** Opens an outside payment. The user pays it on the provider's page, to which the reply leads. */
-async function openPayment(
+export async function openPayment(
   tx: Tx,
   values: Pick<typeof payments.$inferInsert, "userId" | "type" | "amountCents" | "orderId">,
   origin: string,
@@ -118,10 +119,15 @@ async function apply(tx: Tx, id: Id<"payment">, outcome: Outcome): Promise<Payme
   const payment = await only(tx.select().from(payments).where(eq(payments.id, id)).for("update"));
   const { status } = payment;
   if (status === "paid" || status === "refunded") return payment;
-  if (outcome === "paid") return credit(tx, payment);
+  if (outcome === "paid") return payment.orderId ? buy(tx, payment, payment.orderId) : credit(tx, payment);
   if (status === "closed" || status === "failed") return payment;
-  if (outcome !== "pending") return change(tx, payment, { status: outcome });
-  return payment.expiresAt <= clock.now() ? change(tx, payment, { status: "closed" }) : payment;
+  if (outcome === "pending" && payment.expiresAt > clock.now()) return payment;
+  if (payment.orderId) await giveUpOrders(tx, [payment.orderId]);
+  return change(tx, payment, { status: outcome === "pending" ? "closed" : outcome });
+}
+
+async function buy(tx: Tx, payment: Payment, orderId: Id<"order">) {
+  return change(tx, payment, { status: await settleOrder(tx, orderId), paidAt: clock.now() });
 }
 
 /** Also money that arrives after its payment was closed belongs to the user. */

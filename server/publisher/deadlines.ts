@@ -1,11 +1,14 @@
 import type { FastifyRequest } from "fastify";
+import { pauseDueTasks } from "../promotion/timed-pauses";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { upholdLapsedTakedowns } from "./takedown";
 
-/** Route option of what shows a publisher his tasks: besides those of sign-ups, the deadlines of his takedowns. */
+/** Route option of what shows a publisher his tasks: besides those of sign-ups, his takedowns and timed pauses. */
 export const ownDeadlinesFirst = {
   preHandler: async (request: FastifyRequest) => {
     await deadlinesFirst.preHandler(request);
-    if (request.user) await upholdLapsedTakedowns(request.server.db, request.user.id);
+    if (!request.user) return;
+    await upholdLapsedTakedowns(request.server.db, request.user.id);
+    await pauseDueTasks(request.server.db, request.user.id);
   },
 };

@@ -8,7 +8,7 @@ import { type Case, updateCase } from "../cases";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
-import { caseStatements, cases, schedulePlans } from "../database/schema";
+import { caseStatements, cases } from "../database/schema";
 import type { Task } from "../tasks/locks";
 import { inTransaction } from "../transact";
 import { changeTask, lockAnyTask } from "./own-task";
@@ -31,10 +31,6 @@ export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id
   const now = clock.now();
   const deadline = addHours(now, APPEAL_HOURS);
   await leaveOffer(tx, task, { status: "violated", statusBefore: task.status, platformReason: reason });
-  await tx
-    .update(schedulePlans)
-    .set({ enabled: false, lastStatus: "paused", lastMessage: "任务已违规下架，计划已停用" })
-    .where(and(eq(schedulePlans.taskId, task.id), eq(schedulePlans.enabled, true)));
   await recordTaskOperation(tx, task.id, "task-violated", `${task.title} · ${reason}`, actorId);
   const answers = canRectify ? "提交整改或申诉" : "提交申诉";
   const until = `${chinaDay(deadline)} ${chinaClock(deadline)}`;

@@ -1,10 +1,11 @@
 import { and, eq, sum } from "drizzle-orm";
 import type { LedgerDetail } from "../../contract/wallet";
-import { MICROS_PER_CENT, unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
+import { MICROS_PER_CENT, unusedFunds, usedFeeCents } from "../../rules/money";
 import type { Charge } from "../../rules/task-charges";
 import { updateCase } from "../cases";
 import { only, type Tx } from "../database/connection";
-import { cases, revenue, tasks, wallets } from "../database/schema";
+import { cases, revenue, tasks } from "../database/schema";
+import { payFromBounty } from "../money/bounty";
 import { move } from "../money/move";
 import { Refusal } from "../refusal";
 import type { Task } from "../tasks/locks";
@@ -24,17 +25,8 @@ export async function payForTask(tx: Tx, task: Task, { kind, charge, expectedCen
   if (expectedCents !== undefined && expectedCents !== totalCents) {
     throw new Refusal("VERSION_CONFLICT", "费用已更新，请核对后重新提交", { details });
   }
-  const { bountyCents } = await only(
-    tx.select().from(wallets).where(eq(wallets.userId, task.publisherId)).for("no key update"),
-  );
-  if (bountyCents < totalCents) {
-    const missing = yuanText(totalCents - bountyCents);
-    throw new Refusal("BALANCE_INSUFFICIENT", `悬赏钱包余额不足，还差 ¥${missing}`, { details });
-  }
-  await move(tx, task.publisherId, {
-    wallet: "bounty",
+  await payFromBounty(tx, task.publisherId, totalCents, {
     kind,
-    amountCents: -totalCents,
     sourceKey: `publish:${task.id}:${task.version}`,
     taskId: task.id,
     detail: {

@@ -7,15 +7,17 @@ import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { tasks } from "../database/schema";
+import { displayColumns } from "../promotion/timed-pauses";
 import { invalid } from "../refusal";
 import type { Task } from "../tasks/locks";
 import { isoOrNull } from "../tasks/task-reply";
 import { read, transact } from "../transact";
+import { ownDeadlinesFirst } from "./deadlines";
 import { findOwnTask, lockOwnTask } from "./own-task";
 
 export const taskSettingRoutes: Routes = async (app) => {
-  answer(app, ReadTaskSettings, read(readSettings));
-  answer(app, ChangeTaskSettings, transact(changeSettings));
+  answer(app, ReadTaskSettings, read(readSettings), ownDeadlinesFirst);
+  answer(app, ChangeTaskSettings, transact(changeSettings), ownDeadlinesFirst);
 };
 
 async function readSettings(db: Database, { user, params }: Asked<typeof ReadTaskSettings>) {
@@ -35,7 +37,12 @@ async function changeSettings(tx: Tx, { user, params, body }: Asked<typeof Chang
     displaySchedule: { enabled, mode, start, end },
   };
   const expiryPauseAt = body.expiryPauseAt === undefined ? task.expiryPauseAt : timeAhead(body.expiryPauseAt);
-  const changed = tx.update(tasks).set({ settings, expiryPauseAt }).where(eq(tasks.id, task.id)).returning();
+  const display = body.displaySchedule && displayColumns(displaySchedule, clock.now());
+  const changed = tx
+    .update(tasks)
+    .set({ settings, expiryPauseAt, ...display })
+    .where(eq(tasks.id, task.id))
+    .returning();
   if (privateNote !== task.settings.privateNote) {
     await recordTaskOperation(tx, task.id, "task-note", task.title, user.id);
   }

@@ -5,9 +5,9 @@ import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { notifyUser } from "../notices";
+import { stopPromotion } from "../promotion/effects";
 import type { Task } from "../tasks/locks";
 import { changeTask } from "./own-task";
-import { stopPromotion } from "./promotion";
 import { refundUnused } from "./task-funds";
 
 /** The one way by which a locked task stops being on offer, whoever pauses it, ends it or takes it down. */
@@ -16,7 +16,7 @@ export async function leaveOffer(
   task: Task,
   changes: Partial<Task> & { status: "paused" | "ended" | "violated" },
 ): Promise<Task> {
-  await stopPromotion(tx, task);
+  await stopPromotion(tx, task, changes.status);
   return changeTask(tx, task, changes);
 }
 

@@ -1,4 +1,4 @@
-import { asc, eq, inArray } from "drizzle-orm";
+import { asc, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { Tx } from "../database/connection";
 import { applications, memberships, tasks, wallets } from "../database/schema";
@@ -67,8 +67,13 @@ function lockApplications(tx: Tx, ids: Id<"application">[]) {
 }
 
 /** A user's membership row stands for the stock of promotion tools too. */
-export async function lockMembership(tx: Tx, userId: Id<"user">) {
-  await tx.select().from(memberships).where(eq(memberships.userId, userId)).for("no key update");
+export function lockMemberships(tx: Tx, userIds: Id<"user">[]) {
+  return tx
+    .select()
+    .from(memberships)
+    .where(inArray(memberships.userId, userIds))
+    .orderBy(asc(memberships.userId))
+    .for("no key update");
 }
 
 export async function lockWallets(tx: Tx, userIds: Id<"user">[]) {

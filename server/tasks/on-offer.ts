@@ -9,15 +9,14 @@ export function isOnOffer(now: Date) {
 
 /**
  * Publishers may show a task at certain hours only, which may run past midnight. The last minute counts, and
- * hours that end as they begin are the whole day.
+ * hours that end as they begin are the whole day. A timed pause holds from its second, before the sweep has come.
  */
 export function isDisplayedAt(now: Date) {
   const time = sql`${chinaClock(now)}::time`;
   const { displayFrom: from, displayTo: to } = tasks;
-  return or(
-    isNull(from),
-    sql`CASE WHEN ${from} < ${to} THEN ${time} BETWEEN ${from} AND ${to} ELSE ${time} >= ${from} OR ${time} <= ${to} END`,
-  );
+  const isInHours = sql`CASE WHEN ${from} < ${to} THEN ${time} BETWEEN ${from} AND ${to} ELSE ${time} >= ${from} OR ${time} <= ${to} END`;
+  const pausesAt = sql`least(${tasks.expiryPauseAt}, ${tasks.displayOnceAt}, 'infinity')`;
+  return and(or(isNull(from), isInHours), gt(pausesAt, now));
 }
 
 /** Column of a task query: the slots that somebody could take now. */

@@ -11,7 +11,7 @@ import { notifyUsers } from "../notices";
 import { refundUpheld } from "../publisher/task-funds";
 import { endTask } from "../publisher/task-status";
 import type { Application } from "./application-reply";
-import { lockMembership, lockWallets, type Order, type Task } from "./locks";
+import { lockMemberships, lockWallets, type Order, type Task } from "./locks";
 
 /**
  * Approves locked sign-ups and pays their members: every approval, by whomever, goes through here.
@@ -23,7 +23,7 @@ export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   const publishers = changedTasks
     .filter((task) => isCompleted(task) || task.status === "violated")
     .map(({ publisherId }) => publisherId);
-  for (const publisherId of new Set(publishers.sort())) await lockMembership(tx, publisherId);
+  await lockMemberships(tx, publishers);
   await lockWallets(tx, [...orders.map(({ application }) => application.memberId), ...publishers]);
 
   for (const order of orders) await pay(tx, order, !actorId);

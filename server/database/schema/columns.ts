@@ -38,13 +38,17 @@ export const list = <Item>() => jsonb().$type<Item[]>().notNull().default([]);
 
 export const bytes = customType<{ data: Buffer }>({ dataType: () => "bytea" });
 
+/** A column's name in the database */
+export const snakeCase = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
 /** The database refuses what a column's `enum` does not list. */
 export function valueChecks(columns: Record<string, PgColumn>) {
   return Object.values(columns).flatMap(({ name, table }) => {
     const column = getTableColumns(table)[name];
     if (!column?.enumValues?.length) return [];
-    const snakeName = name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
     const values = column.enumValues.map((value) => `'${value}'`).join(", ");
-    return [check(`${getTableName(table)}_${snakeName}_values`, sql`${column} in (${sql.raw(values)})`)];
+    return [
+      check(`${getTableName(table)}_${snakeCase(name)}_values`, sql`${column} in (${sql.raw(values)})`),
+    ];
   });
 }

@@ -200,7 +200,7 @@ export const memberships = pgTable(
   (table) => [index().on(table.expiresAt)],
 );
 
-/** One row for each batch. */
+/** One row for what a user has of one type until one time, used up or not, until it lapses. */
 export const stock = pgTable(
   "stock",
   {
@@ -219,6 +219,7 @@ export const stock = pgTable(
     ...valueChecks(table),
     check("stock_covered", sql`${table.quantity} >= 0`),
     index().on(table.userId, table.type, table.expiresAt),
+    index("stock_lapsing").on(table.expiresAt).where(sql`${table.expiresAt} is not null`),
   ],
 );
 
@@ -238,5 +239,9 @@ export const stockMoves = pgTable(
     taskId: id<"task">().references(() => tasks.id),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), index().on(table.userId, table.type, table.id)],
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.userId, table.type, table.id),
+    index("stock_moves_free").on(table.userId, table.createdAt).where(sql`${table.reason} = 'free'`),
+  ],
 );

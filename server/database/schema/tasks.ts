@@ -17,7 +17,8 @@ import {
 import type { ServerApplication } from "../../../contract/applications";
 import type { BenefitSnapshot } from "../../../contract/commerce";
 import type { Id, TaskCategory } from "../../../contract/common";
-import type { SchedulePlan, TaskSettings } from "../../../contract/publisher";
+import type { SchedulePlan } from "../../../contract/promotion";
+import type { TaskSettings } from "../../../contract/publisher";
 import type { ServerTask, StepDetail, TaskSnapshot } from "../../../contract/tasks";
 import { applicationStatuses, taskStatuses } from "../../../rules/statuses";
 import { users } from "./accounts";
@@ -117,6 +118,7 @@ export const tasks = pgTable(
     /** The daily hours in which the task is listed; null: all day. */
     displayFrom: time(),
     displayTo: time(),
+    /** When the one period ends after which the task is paused */
     displayOnceAt: at(),
     viewCount: count(),
     updatedAt: updatedAt(),
@@ -141,7 +143,8 @@ export const tasks = pgTable(
       index("tasks_best_paid").on(table.unitRewardMicros, newSince(table), table.id),
       index("tasks_promoted").on(promotedUntil(table)),
     ].map((order) => order.where(sql`${table.status} = 'active'`)),
-    index("tasks_expiring").on(table.expiryPauseAt).where(sql`${table.status} = 'active'`),
+    index("tasks_expiring").on(table.expiryPauseAt).where(sql`${table.expiryPauseAt} is not null`),
+    index("tasks_shown_once").on(table.displayOnceAt).where(sql`${table.displayOnceAt} is not null`),
   ],
 );
 
@@ -170,7 +173,7 @@ export const schedulePlans = pgTable(
     nextRunAt: at().notNull(),
     endsAt: at(),
     durationHours: integer(),
-    intervalMinutes: integer(),
+    intervalMinutes: integer().$type<SchedulePlan["intervalMinutes"]>(),
     repeatMode: text({ enum: ["once", "daily"] })
       .notNull()
       .default("once"),

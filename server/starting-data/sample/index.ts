@@ -2,15 +2,14 @@ import { eq, inArray, sql } from "drizzle-orm";
 import type { ReviewWithdrawal } from "../../../contract/admin";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { Withdraw } from "../../../contract/wallet";
-import { addHours } from "../../../rules/deadlines";
+import { productIdOf } from "../../../rules/memberships";
 import { hashPassword } from "../../account/passwords";
 import { replaceBinding } from "../../account/payout-bindings";
 import type { createUser } from "../../account/users";
 import { reviewWithdrawal } from "../../admin/withdrawals";
 import { recordTaskOperation } from "../../audit";
-import { clock } from "../../clock";
 import type { Database, Tx } from "../../database/connection";
-import { stock, stockMoves, tasks, users } from "../../database/schema";
+import { users } from "../../database/schema";
 import { folderStorage } from "../../files/storage";
 import { bindInviter } from "../../growth/inviter";
 import { mark } from "../../marks";
@@ -21,15 +20,8 @@ import { displayTask } from "../task";
 import { askingIn } from "./asked";
 import { keepDrawing, picturesOf } from "./drawings";
 import { ordersIn } from "./orders";
-import {
-  addStock,
-  buyMembership,
-  members,
-  type PublisherName,
-  publishers,
-  recharge,
-  verifiedUser,
-} from "./people";
+import { members, type PublisherName, publishers, recharge, verifiedUser } from "./people";
+import { purchasesIn } from "./purchases";
 import { stepsOf } from "./steps";
 import { newStory } from "./story";
 import { comment, post, write } from "./talk";
@@ -72,6 +64,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   const storage = folderStorage(settings);
   const pictures = picturesOf(tx, storage);
   const asked = askingIn(tx, storage, settings);
+  const purchases = purchasesIn(tx, asked);
   const orders = ordersIn(tx, asked, await keepDrawing(storage, "proof-profile"));
   const userIds = new Map<string, Id<"user">>();
   const taskIds = new Map<string, Id<"task">>();
@@ -93,7 +86,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     await join("榕帆运营", { phone: phones.administrator, role: "admin" });
     for (const [name, { plan, avatar }] of Object.entries(publishers)) {
       const id = await join(name, name === MAIN ? { phone: phones.publisher } : {});
-      if (plan) await buyMembership(tx, id, plan);
+      if (plan) await purchases.buy(id, productIdOf(plan));
       if (avatar) {
         const picture = await pictures.drawing(id, avatar);
         const avatarId = picture.split("/").at(-1) as Id<"file">;
@@ -281,8 +274,10 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   });
 
   at(0.1, async () => {
-    await pinOne(tx, user(MAIN), task("游戏试玩十分钟"));
-    await recommendOne(tx, user("南窗科技"), task("绑卡体验快审核"));
+    await purchases.pin(task("游戏试玩十分钟"), 48);
+    await purchases.recommendForAWeek(task("绑卡体验快审核"));
+    await purchases.grantRecommendation(user(MAIN), 10);
+    await purchases.buy(user(MAIN), "refresh-10");
   });
   await play();
 }
@@ -316,40 +311,6 @@ async function publish(
 /** The same project always has the same address. */
 function siteOf({ project }: SampleTask) {
   return `https://example.com/${encodeURIComponent(project)}`;
-}
-
-const PINNED_HOURS = 48;
-
-async function pinOne(tx: Tx, publisherId: Id<"user">, taskId: Id<"task">) {
-  const seconds = PINNED_HOURS * 3600;
-  const [batch] = await tx.select().from(stock).where(eq(stock.userId, publisherId));
-  if (!batch) return;
-  await tx
-    .update(stock)
-    .set({ quantity: batch.quantity - seconds })
-    .where(eq(stock.id, batch.id));
-  await tx
-    .insert(stockMoves)
-    .values({ userId: publisherId, type: "top", delta: -seconds, reason: "use", taskId });
-  const toppedUntil = addHours(clock.now(), PINNED_HOURS);
-  const topBatches = [{ seconds, expiresAt: batch.expiresAt?.toISOString() ?? null }];
-  await tx.update(tasks).set({ toppedUntil, topBatches }).where(eq(tasks.id, taskId));
-}
-
-async function recommendOne(tx: Tx, publisherId: Id<"user">, taskId: Id<"task">) {
-  const days = 7;
-  await addStock(tx, publisherId, "recommend", days, "correction");
-  await tx.update(stock).set({ quantity: 0 }).where(eq(stock.type, "recommend"));
-  const use = {
-    userId: publisherId,
-    type: "recommend" as const,
-    delta: -days,
-    reason: "use" as const,
-    taskId,
-  };
-  await tx.insert(stockMoves).values(use);
-  const recommendationUntil = addHours(clock.now(), 24 * days);
-  await tx.update(tasks).set({ recommendationUntil }).where(eq(tasks.id, taskId));
 }
 
 function known<Value>(map: Map<string, Value>, name: string): Value {

@@ -1,0 +1,21 @@
+import { HOUR_SECONDS, prolonged } from "./promotion";
+
+interface Ranked {
+  durationDays: number | null;
+  priceCents: number;
+}
+
+/** The longer plan is the higher one, and of two equally long the dearer: wherever the console shows them. */
+export function byRank(a: Ranked, b: Ranked): number {
+  return (a.durationDays ?? 0) - (b.durationDays ?? 0) || a.priceCents - b.priceCents;
+}
+
+export const DOWNGRADE_FAULT = "当前会员有效期内不能降级，可在到期后选择该套餐";
+
+/** The days of a renewal or a higher plan follow those that are left. */
+export function expiryAfterPurchase(expiresAt: Date | null, days: number, now: Date): Date {
+  return prolonged(expiresAt, days * 24 * HOUR_SECONDS, now);
+}
+
+export const planIdOf = (productId: string) => productId.replace(/^membership-/, "");
+export const productIdOf = (planId: string) => `membership-${planId}`;

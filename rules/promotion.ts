@@ -1,0 +1,21 @@
+export const HOUR_SECONDS = 3600;
+
+export const quickReviewLimits = [5, 30, 60] as const;
+export const recommendationDays = [1, 3, 7] as const;
+export const planIntervals = [5, 10, 30, 60] as const;
+
+export const MOST_TOP_HOURS = 72;
+export const TOP_HOURS_FAULT = "置顶时长须为1—72小时";
+
+export function areTopHours(hours: number | null | undefined): hours is number {
+  return typeof hours === "number" && Number.isInteger(hours) && hours >= 1 && hours <= MOST_TOP_HOURS;
+}
+
+/** Time that is bought begins where the time still running ends. */
+export function prolonged(until: Date | null, seconds: number, now: Date): Date {
+  return new Date(Math.max(now.getTime(), until?.getTime() ?? 0) + seconds * 1000);
+}
+
+export function secondsLeft(until: Date | null, now: Date): number {
+  return Math.max(0, Math.floor(((until?.getTime() ?? 0) - now.getTime()) / 1000));
+}

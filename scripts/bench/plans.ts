@@ -1,0 +1,55 @@
+import assert from "node:assert";
+import { setTimeout as sleep } from "node:timers/promises";
+import { and, eq, inArray, sql } from "drizzle-orm";
+import { addHours } from "../../rules/deadlines";
+import { createUser } from "../../server/account/users";
+import { giveStock } from "../../server/commerce/stock";
+import { schedulePlans, stockMoves, tasks } from "../../server/database/schema";
+import { newId } from "../../server/ids";
+import { displayTask } from "../../server/starting-data/task";
+import type { startBenchServer } from "./server";
+
+const TASKS_EACH = 10;
+
+type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "settings">;
+
+/** Seconds from the moment at which so many plans come due, each on a task of its own, until the server has run them. */
+export async function measurePlans({ db, settings }: BenchServer, count: number) {
+  const ids = Array.from({ length: count }, () => newId<"task">());
+  const later = addHours(new Date(), 1);
+  for (let done = 0; done < count; done += TASKS_EACH) {
+    await db.transaction(async (tx) => {
+      const { id: userId } = await createUser(tx, { phone: null, passwordHash: "" }, settings);
+      await giveStock(tx, { userId, type: "top", reason: "correction" }, TASKS_EACH);
+      await giveStock(tx, { userId, type: "refresh", reason: "correction" }, TASKS_EACH);
+      const [first, ...others] = ids.slice(done, done + TASKS_EACH);
+      const task = await displayTask(tx, { id: first, publisherId: userId });
+      // The copies stand in no books.
+      await tx.insert(tasks).values(others.map((id) => ({ ...task, id })));
+      const plans = [task.id, ...others].map((taskId, place) => ({
+        ...{ taskId, startsAt: later, nextRunAt: later },
+        ...(place % 2
+          ? { type: "top" as const, durationHours: 1 }
+          : { type: "refresh" as const, endsAt: later, intervalMinutes: 60 as const }),
+      }));
+      await tx.insert(schedulePlans).values(plans);
+    });
+  }
+  await db.execute(sql`ANALYZE`);
+
+  const dueAt = new Date();
+  const isOurs = inArray(schedulePlans.taskId, ids);
+  await db
+    .update(schedulePlans)
+    .set({ startsAt: dueAt, nextRunAt: dueAt })
+    .where(eq(schedulePlans.startsAt, later));
+  const secondsUntil = async (runs: number) => {
+    while ((await db.$count(stockMoves, eq(stockMoves.reason, "plan"))) < runs) await sleep(100);
+    return (Date.now() - dueAt.getTime()) / 1000;
+  };
+  const times = { firstSeconds: await secondsUntil(1), lastSeconds: await secondsUntil(count) };
+  assert.equal(await db.$count(schedulePlans, and(isOurs, eq(schedulePlans.runs, 1))), count);
+  // What is measured next finds the hall as it was.
+  await db.update(tasks).set({ status: "paused" }).where(inArray(tasks.id, ids));
+  return times;
+}

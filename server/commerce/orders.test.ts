@@ -1,0 +1,122 @@
+import { expect, test } from "vitest";
+import { advanceClock, clock } from "../clock";
+import { configuration } from "../configuration";
+import { versions } from "../database/schema";
+import { settleExpiredPayments } from "../money/payments";
+import { newPromoter } from "../promotion/promotion-testing";
+import { newDraft } from "../publisher/publisher-testing";
+import { sweeps } from "../routes";
+import { runSweeps } from "../sweep";
+import { openTestServer } from "../testing";
+import type { ConfiguredProduct } from "./configured-product";
+
+const server = await openTestServer();
+
+const DAY_MS = 86_400_000;
+const sweep = () => runSweeps(server.db, [...sweeps, settleExpiredPayments(server.settings)]);
+const daysUntil = (iso: string | null) =>
+  Math.round((Date.parse(iso ?? "") - clock.now().getTime()) / DAY_MS);
+const pay = (id: string) => server.ask("GET", `/payments/${id}/return?result=paid`);
+const outside = { paymentMethod: "external" };
+
+type Buyer = Awaited<ReturnType<typeof newPromoter>>;
+const told = async ({ get }: Buyer): Promise<string[]> =>
+  (await get("/notifications")).items.map(({ title }: { title: string }) => title);
+
+async function changeProduct(key: string, changes: Partial<ConfiguredProduct>) {
+  const product = await configuration<ConfiguredProduct>(server.db, "product", key);
+  const version = (product?.version ?? 0) + 1;
+  const data = { ...product, ...changes, version };
+  await server.db.insert(versions).values({ type: "product", key, version, data, effectiveAt: clock.now() });
+}
+
+test("a membership lowers the fee of the next task, not of one that was paid before", async () => {
+  const draft = await newDraft(server, { unitReward: "1.00" });
+  const earlier = await server.publish({ publisherId: draft.publisher.id, unitRewardCents: 100 });
+  const order = { productId: "membership-monthly", paymentMethod: "wallet", idempotencyKey: "join" };
+  await draft.publisher.ask("POST", "/product-orders", order);
+  expect((await draft.submit()).json().task.serviceFeeCents).toBe(130);
+  const more = { additionalSlots: 10, expectedVersion: 1, idempotencyKey: "more" };
+  await draft.publisher.ask("POST", `/publisher/tasks/${earlier.id}/adjust`, more);
+  expect(await draft.balance()).toBe(100_00 - 59_00 - 11_30 - 11_50);
+});
+
+test("plans add up and never go down; at the end the gifted hours lapse, bought ones stay, and one notice comes", async () => {
+  const buyer = await newPromoter(server, 300_00);
+  await Promise.all([buyer.buy("membership-monthly"), buyer.buy("top-1")]);
+  await buyer.buy("membership-quarterly");
+  expect((await buyer.buy("membership-monthly")).error.code).toBe("MEMBERSHIP_DOWNGRADE");
+  const member = await buyer.mine();
+  expect(member).toMatchObject({ planId: "quarterly", top: 7, free: 1, bountyCents: 67_00 });
+  expect(daysUntil(member.expiresAt)).toBe(120);
+  expect((await buyer.get("/commerce/records?type=membership")).items).toMatchObject([
+    { title: "季度会员", order: { amountCents: 169_00, paymentMethod: "wallet" } },
+    { title: "月度会员" },
+  ]);
+
+  advanceClock(120 * DAY_MS);
+  Object.assign(buyer.user, await server.signIn(buyer.user));
+  expect(await buyer.mine()).toMatchObject({ top: 1, free: 0 });
+  await Promise.all([sweep(), sweep()]);
+  await sweep();
+  expect((await told(buyer)).filter((title) => title === "会员已到期")).toHaveLength(1);
+  await buyer.buy("membership-monthly");
+  expect(daysUntil((await buyer.mine()).expiresAt)).toBe(30);
+});
+
+test.each([
+  ["membership-monthly", {}, "悬赏钱包余额不足，还差 ¥0.01"],
+  ["membership-free", {}, "会员套餐不存在"],
+  ["r10", {}, "推广包不存在或已下架"],
+  ["refresh-10", { expectedVersion: 7 }, "商品价格已更新，请刷新后重试"],
+  ["membership-monthly", { ...outside, expectedBenefitVersion: 7 }, "会员权益已更新，请刷新后重试"],
+])("%s %o is refused", async (productId, body, message) => {
+  const buyer = await newPromoter(server, 58_99);
+  expect((await buyer.buy(productId, body)).error.message).toBe(message);
+  expect(await buyer.mine()).toMatchObject({ planId: "free", refresh: 0, bountyCents: 58_99 });
+});
+
+test("paid outside, a membership is delivered once and as it was ordered", async () => {
+  const buyer = await newPromoter(server, 0);
+  const { payment } = await buyer.buy("membership-halfyear", outside);
+  await changeProduct("membership-halfyear", { enabled: false, durationDays: 100, sortOrder: 0 });
+  expect((await buyer.mine()).planId).toBe("free");
+  await Promise.all([pay(payment.id), pay(payment.id), sweep()]);
+  const member = await buyer.mine();
+  expect(member).toMatchObject({ planId: "halfyear", top: 20, bountyCents: 0 });
+  expect(daysUntil(member.expiresAt)).toBe(180);
+  expect((await buyer.get("/membership-plans")).items).toMatchObject(
+    ["free", "monthly", "quarterly", "halfyear", "yearly"].map((planId) => ({
+      planId,
+      enabled: planId !== "halfyear",
+    })),
+  );
+});
+
+test.each([
+  ["after its 30 minutes", "free", () => Promise.resolve(advanceClock(30 * 60_000)).then(sweep)],
+  ["after a higher plan was bought", "yearly", (buyer: Buyer) => buyer.buy("membership-yearly")],
+  ["after it was bought from the balance", "monthly", (buyer: Buyer) => buyer.buy("membership-monthly")],
+])("money that arrives %s goes to the balance", async (_, planId, meanwhile) => {
+  const buyer = await newPromoter(server);
+  const { payment } = await buyer.buy("membership-monthly", outside);
+  await meanwhile(buyer);
+  const before = await buyer.mine();
+  await pay(payment.id);
+  expect((await pay(payment.id)).body).toContain("订单已失效");
+  expect(await buyer.mine()).toEqual({ ...before, planId, bountyCents: before.bountyCents + 59_00 });
+  expect((await buyer.user.ask("POST", `/payments/${payment.id}/reconcile`)).json().payment.status).toBe(
+    "refunded",
+  );
+  expect(await told(buyer)).toContain("订单已失效");
+});
+
+test("what costs nothing is delivered at once by either way", async () => {
+  await changeProduct("refresh-25", { priceCents: 0 });
+  const buyer = await newPromoter(server, 0);
+  expect(await buyer.buy("refresh-25", outside)).toEqual({
+    order: { id: expect.any(String), status: "paid" },
+  });
+  await buyer.buy("refresh-25");
+  expect((await buyer.mine()).refresh).toBe(50);
+});

@@ -1,0 +1,105 @@
+import { and, eq, inArray, isNotNull } from "drizzle-orm";
+import { type BenefitSnapshot, BuyProduct } from "../../contract/commerce";
+import type { Id } from "../../contract/common";
+import { DOWNGRADE_FAULT, planIdOf } from "../../rules/memberships";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import { configuration } from "../configuration";
+import { only, type Tx } from "../database/connection";
+import { payments, productOrders } from "../database/schema";
+import { payFromBounty } from "../money/bounty";
+import { openPayment } from "../money/payments";
+import { Refusal } from "../refusal";
+import { newOrderNo } from "../tasks/sign-up";
+import { transact } from "../transact";
+import type { ConfiguredProduct } from "./configured-product";
+import { deliver, giveUpOrders } from "./delivery";
+import { isDowngrade, lockMembership } from "./memberships";
+
+export const orderRoutes: Routes = async (app) => {
+  answer(app, BuyProduct, transact(buyProduct));
+};
+
+type Buying = Asked<typeof BuyProduct>;
+
+export async function buyProduct(tx: Tx, { user, body, origin, settings }: Buying) {
+  const { productId, paymentMethod } = body;
+  const { product, benefits } = await offerAsSeen(tx, body);
+  if (benefits) await closeOpenMembershipPayments(tx, user.id);
+  const membership = await lockMembership(tx, user.id);
+  if (benefits && (await isDowngrade(tx, membership, { id: productId, ...product }))) {
+    throw new Refusal("MEMBERSHIP_DOWNGRADE", DOWNGRADE_FAULT);
+  }
+  const { type, name, version, quantity, durationDays, priceCents: amountCents } = product;
+  const made = tx.insert(productOrders).values({
+    orderNo: newOrderNo(clock.now()),
+    userId: user.id,
+    productId,
+    product: { type, name, version, quantity, durationDays },
+    benefits,
+    amountCents,
+    paymentMethod,
+  });
+  const order = await only(made.returning());
+  if (amountCents > 0 && paymentMethod === "external") {
+    const due = { userId: user.id, type: "product_purchase" as const, amountCents, orderId: order.id };
+    return {
+      order: { id: order.id, status: order.status },
+      payment: await openPayment(tx, due, origin, settings),
+    };
+  }
+  if (amountCents > 0) {
+    await payFromBounty(tx, user.id, amountCents, {
+      kind: "product_purchase",
+      sourceKey: `order:${order.id}`,
+      refId: order.id,
+      detail: { reason: name, orderId: order.orderNo },
+    });
+  }
+  await deliver(tx, order);
+  return { order: { id: order.id, status: "paid" as const } };
+}
+
+/** The product on sale, with its benefits if it is a membership, unless the buyer was shown others. */
+async function offerAsSeen(tx: Tx, { productId, expectedVersion, expectedBenefitVersion }: Buying["body"]) {
+  const product = await configuration<ConfiguredProduct>(tx, "product", productId);
+  const isPlan = product ? product.type === "membership" : planIdOf(productId) !== productId;
+  const benefits = isPlan
+    ? await configuration<BenefitSnapshot>(tx, "membership_benefit", planIdOf(productId))
+    : null;
+  if (!product?.enabled || (isPlan && !benefits)) {
+    throw new Refusal("PRODUCT_UNAVAILABLE", isPlan ? "会员套餐不存在" : "推广包不存在或已下架", {
+      status: 404,
+    });
+  }
+  if ((expectedVersion ?? product.version) !== product.version) {
+    throw new Refusal("VERSION_CONFLICT", "商品价格已更新，请刷新后重试");
+  }
+  if (benefits && (expectedBenefitVersion ?? benefits.configVersion) !== benefits.configVersion) {
+    throw new Refusal("VERSION_CONFLICT", "会员权益已更新，请刷新后重试");
+  }
+  return { product, benefits };
+}
+
+/** A page left open at the provider must not switch the plan later. */
+async function closeOpenMembershipPayments(tx: Tx, userId: Id<"user">) {
+  const closed = await tx
+    .update(payments)
+    .set({ status: "closed" })
+    .from(productOrders)
+    .where(
+      and(
+        eq(payments.userId, userId),
+        inArray(payments.status, ["created", "pending"]),
+        eq(productOrders.id, payments.orderId),
+        isNotNull(productOrders.benefits),
+      ),
+    )
+    .returning({ id: productOrders.id });
+  if (closed.length > 0)
+    await giveUpOrders(
+      tx,
+      closed.map(({ id }) => id),
+    );
+}

@@ -1,0 +1,110 @@
+import { eq } from "drizzle-orm";
+import { BoostTask, RecommendTask, StopRecommendation } from "../../contract/promotion";
+import { areTopHours, HOUR_SECONDS, prolonged, TOP_HOURS_FAULT } from "../../rules/promotion";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { recordTaskOperation } from "../audit";
+import { clock } from "../clock";
+import { takeFreeRefresh } from "../commerce/free-refreshes";
+import { changeStock, type Stock } from "../commerce/stock";
+import type { Tx } from "../database/connection";
+import { tasks } from "../database/schema";
+import { ownDeadlinesFirst } from "../publisher/deadlines";
+import { changeTask, checkVersion, lockOwnTask } from "../publisher/own-task";
+import { ownTaskReply } from "../publisher/own-task-reply";
+import { conflict, invalid, Refusal } from "../refusal";
+import type { Task } from "../tasks/locks";
+import { transact } from "../transact";
+import { causeOf, pin, TOP_TIME_SHORT } from "./effects";
+
+export const boostRoutes: Routes = async (app) => {
+  answer(app, BoostTask, transact(boost), ownDeadlinesFirst);
+  answer(app, RecommendTask, transact(recommend), ownDeadlinesFirst);
+  answer(app, StopRecommendation, transact(stopRecommendation));
+};
+
+type Wish = Asked<typeof BoostTask>["body"];
+
+/** What a boost changes in its task, and its line in the log */
+interface Boost {
+  changes: Partial<Task>;
+  operation: string;
+  detail: string;
+}
+
+export async function boost(tx: Tx, { user, params, body, origin }: Asked<typeof BoostTask>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  const endsQuickReview = body.type === "expedite" && body.enabled === false;
+  if (!(endsQuickReview && task.status === "paused")) checkActive(task);
+  checkVersion(task, body.expectedVersion);
+  const { changes, operation, detail } = await { refresh, top, expedite }[body.type](tx, task, body);
+  await changeTask(tx, task, changes);
+  await recordTaskOperation(tx, task.id, operation, `${task.title} · ${detail}`, user.id);
+  return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+async function refresh(tx: Tx, task: Task): Promise<Boost> {
+  const isFree = await takeFreeRefresh(tx, task.publisherId, task.id);
+  if (!isFree) {
+    await spend(tx, task, "刷新次数不足，请购买刷新包", ({ take }) =>
+      take(causeOf(task, "refresh", "use"), 1),
+    );
+  }
+  const detail = isFree ? "会员每日免费刷新" : "使用刷新包";
+  return { changes: { refreshedAt: clock.now() }, operation: "task-refresh", detail };
+}
+
+async function top(tx: Tx, task: Task, { durationHours: hours }: Wish): Promise<Boost> {
+  if (!areTopHours(hours)) throw invalid(TOP_HOURS_FAULT);
+  const changes = await spend(tx, task, TOP_TIME_SHORT, (stock) => pin(stock, task, hours, "use"));
+  return { changes, operation: "task-top", detail: `${hours}小时` };
+}
+
+/** Sign-ups keep the review that they were promised; who still sees the old promise has to look again. */
+function expedite(
+  _tx: Tx,
+  task: Task,
+  { enabled = true, quickReviewLimitMinutes: minutes = 60 }: Wish,
+): Boost {
+  const changes = { quickReview: enabled, termsVersion: task.version + 1 };
+  if (enabled) {
+    return {
+      changes: { ...changes, quickLimitMinutes: minutes },
+      operation: task.quickReview ? "task-quick-review-update" : "task-quick-review-enable",
+      detail: `07:00–23:00 · ${minutes}分钟 · 仅新报名订单生效`,
+    };
+  }
+  if (!task.quickReview) throw conflict("当前任务未开启快审");
+  return { changes, operation: "task-quick-review-disable", detail: "后续新报名订单恢复普通审核" };
+}
+
+export async function recommend(tx: Tx, { user, params, body, origin }: Asked<typeof RecommendTask>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  checkActive(task);
+  await spend(tx, task, "推荐时长不足", ({ take }) => take(causeOf(task, "recommend", "use"), body.days));
+  const seconds = body.days * 24 * HOUR_SECONDS;
+  await recommendUntil(tx, task, prolonged(task.recommendationUntil, seconds, clock.now()));
+  return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+/** The days that are left do not come back. */
+async function stopRecommendation(tx: Tx, { user, params, origin }: Asked<typeof StopRecommendation>) {
+  const task = await lockOwnTask(tx, params.id, user.id);
+  await recommendUntil(tx, task, null);
+  return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+/** Nobody confirms anything that depends on it: the task's version stays. */
+function recommendUntil(tx: Tx, { id }: Task, recommendationUntil: Date | null) {
+  return tx.update(tasks).set({ recommendationUntil }).where(eq(tasks.id, id));
+}
+
+function checkActive({ status }: Task) {
+  if (status !== "active") throw conflict("只有展示中的任务可以使用推广工具");
+}
+
+async function spend<Taken>(tx: Tx, task: Task, shortage: string, take: (stock: Stock) => Taken | null) {
+  const taken = await changeStock(tx, [task.publisherId], take);
+  if (!taken) throw new Refusal("INVENTORY_INSUFFICIENT", shortage);
+  return taken;
+}
