@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, type SQL, sql } from "drizzle-orm";
+import { and, between, desc, eq, inArray, type SQL, type SQLWrapper, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListTaskOperations, ReadPublisherFigures, type TaskOperation } from "../../contract/publisher";
 import { openStatuses } from "../../rules/applications";
@@ -75,13 +75,7 @@ function figuresByTask(db: Database, publisherId: Id<"user">) {
 
 /** The last lines of each task's log come from the index, and the last of those are taken. */
 function lastOperations(db: Database, publisherId: Id<"user">) {
-  const ofTask = db
-    .select({ id: audit.id })
-    .from(audit)
-    .where(inLogOf(sql`${tasks.id}::text`))
-    .orderBy(desc(audit.id))
-    .limit(LAST_OPERATIONS)
-    .as("of_task");
+  const ofTask = lastLines(db, sql`${tasks.id}::text`, LAST_OPERATIONS).as("of_task");
   const ids = db
     .select({ id: ofTask.id })
     .from(tasks)
@@ -89,26 +83,35 @@ function lastOperations(db: Database, publisherId: Id<"user">) {
     .where(ownedBy(publisherId))
     .orderBy(desc(ofTask.id))
     .limit(LAST_OPERATIONS);
-  return readLog(db, inArray(audit.id, ids), LAST_OPERATIONS);
+  return readLog(db, ids);
 }
 
 async function listOperations(db: Database, { user, params, query }: Asked<typeof ListTaskOperations>) {
   const task = await findOwnTask(db, params.id, user.id);
-  return { items: await readLog(db, inLogOf(task.id), limitOf(query)) };
+  return { items: await readLog(db, lastLines(db, task.id, limitOf(query))) };
 }
 
-function inLogOf(taskId: Id<"task"> | SQL) {
-  return and(eq(audit.entityType, "task"), eq(audit.entityId, taskId), eq(audit.source, "task_operation"));
+/**
+ * Asked for as a range, so that only the task's own index gives the order. With "=" the planner may read the whole
+ * history backwards instead, once a few tasks have written most of it.
+ */
+function lastLines(db: Database, taskId: Id<"task"> | SQL, limit: number) {
+  const { entityType, entityId, source, id } = audit;
+  return db
+    .select({ id })
+    .from(audit)
+    .where(and(eq(entityType, "task"), between(entityId, taskId, taskId), eq(source, "task_operation")))
+    .orderBy(desc(entityId), desc(id))
+    .limit(limit);
 }
 
-async function readLog(db: Database, lines: SQL | undefined, limit: number): Promise<TaskOperation[]> {
+async function readLog(db: Database, ids: SQLWrapper): Promise<TaskOperation[]> {
   const rows = await db
     .select({ entry: audit, actor: whoColumns })
     .from(audit)
     .leftJoin(users, eq(users.id, audit.actorId))
-    .where(lines)
-    .orderBy(desc(audit.id))
-    .limit(limit);
+    .where(inArray(audit.id, ids))
+    .orderBy(desc(audit.id));
   return rows.map(({ entry, actor }) => ({
     id: entry.id,
     operation: entry.action,
