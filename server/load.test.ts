@@ -6,6 +6,7 @@ import { openTroubledServer } from "./load-testing";
 import { newPayee } from "./money/money-testing";
 import { runDuePlans } from "./promotion/plan-runs";
 import { newPromoter } from "./promotion/promotion-testing";
+import { newDraft, type Posted } from "./publisher/publisher-testing";
 import { uploadedProof } from "./tasks/order-testing";
 import type { TestUser } from "./testing";
 
@@ -108,6 +109,20 @@ test("no refresh and no second of top time is lost, doubled or used twice", asyn
     expect((await mine()).top).toBeOneOf([10, 11]);
   };
   await underTrouble(publishers.length * 9, () => publishers.map(promote));
+}, 180_000);
+
+test("a task that is posted, enlarged and ended in trouble is charged and refunded once", async () => {
+  const drafts = await Promise.all(Array.from({ length: 20 }, () => newDraft(database)));
+  const run = async ({ id, publisher, administrator, balance }: Posted) => {
+    await write(publisher, `/tasks/${id}/submit-review`, { expectedVersion: 1, expectedChargeCents: 23_00 });
+    await write(administrator, `/admin/tasks/${id}/review`, { decision: "approve", expectedVersion: 2 });
+    await write(publisher, `/publisher/tasks/${id}/adjust`, { expectedVersion: 3, additionalSlots: 10 });
+    await write(publisher, `/publisher/tasks/${id}/adjust`, { expectedVersion: 4, newUnitReward: "2.50" });
+    expect(await balance()).toBe(100_00 - 57_50);
+    const ended = await write(publisher, `/publisher/tasks/${id}/end`, { expectedVersion: 5 });
+    expect([ended, await balance()]).toMatchObject([{ refundedCents: 57_50 }, 100_00]);
+  };
+  await underTrouble(drafts.length * 5, () => drafts.map(run));
 }, 180_000);
 
 test("a second server on the same port ends and names the port", async () => {

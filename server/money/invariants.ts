@@ -94,6 +94,13 @@ const orderInvariants: Record<string, SQL> = {
       10000 * (t.reward_budget_cents + t.service_fee_cents - t.refunded_cents
         - (SELECT coalesce(sum(payout_cents), 0) FROM applications WHERE task_id = t.id)) AS counted
     FROM tasks t WHERE t.status = 'ended'`,
+  "every slot of a task is paid for": sql`
+    SELECT t.id AS subject, t.reward_budget_cents * 10000 AS stored,
+      greatest(t.reward_budget_cents * 10000,
+        t.available_slots * t.unit_reward_micros + coalesce(sum(a.unit_reward_micros), 0)) AS counted
+    FROM tasks t LEFT JOIN applications a
+      ON a.task_id = t.id AND a.status IN ('doing', 'pending', 'member_rejected', 'appealed', 'approved')
+    WHERE t.status IN ('platform_review', 'active', 'paused', 'violated') GROUP BY t.id`,
   "payout of a sign-up = its ledger entries": sql`
     SELECT a.id AS subject, coalesce(a.payout_cents, 0) AS stored, coalesce(sum(l.amount_cents), 0) AS counted
     FROM applications a LEFT JOIN ledger l ON l.application_id = a.id GROUP BY a.id`,

@@ -122,6 +122,23 @@ test.each([
   expect([await task.shown(), await task.balance()]).toEqual([before, 77_00]);
 });
 
+test("corrections, cancellations and approvals that cross a higher price leave every slot paid for", async () => {
+  const task = await newListing(server);
+  const three = (...steps: Parameters<Posted["order"]>) =>
+    Promise.all([1, 2, 3].map(() => task.order(...steps)));
+  const [rejected, doing, waiting] = [await three("submit", "reject"), await three(), await three("submit")];
+  await Promise.all([
+    ...rejected.map(({ submit }) => submit()),
+    task.operate("adjust", { newUnitReward: "2.50" }),
+    ...doing.map(({ cancel }) => cancel()),
+    ...waiting.map(({ approve }) => approve()),
+  ]);
+  const orders = await Promise.all([...rejected, ...waiting].map(({ own }) => own()));
+  const { availableSlots, rewardBudgetCents } = await task.shown();
+  const promised = orders.reduce((sum, { taskSnapshot }) => sum + unitRewardCents(taskSnapshot), 0);
+  expect([availableSlots, rewardBudgetCents]).toEqual([4, promised + 4 * 2_50]);
+});
+
 test("two tabs buy once and are refunded once", async () => {
   const task = await newListing(server);
   const atOnce = async (operation: string, body: object) => {
