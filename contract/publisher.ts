@@ -1,6 +1,18 @@
 import { type Static, Type } from "typebox";
 import { ApplicationStatus, ServerApplication } from "./applications";
-import { ApplicationCounts, Cents, Iso, idOf, Limit, listOf, nullable, pathId, Who } from "./common";
+import {
+  ApplicationCounts,
+  Before,
+  Cents,
+  Iso,
+  idOf,
+  Limit,
+  listOf,
+  nullable,
+  pageOf,
+  pathId,
+  Who,
+} from "./common";
 import type { Endpoint } from "./endpoint";
 import { OwnTask, TaskStatus } from "./tasks";
 
@@ -63,21 +75,18 @@ const taskFigures = {
 };
 
 const limited = Type.Object({ limit: Type.Optional(Limit) });
-const before = Type.Optional(Type.String({ maxLength: 200 }));
-const nextBefore = nullable(Type.String());
 
 export const ListOwnTasks = {
   route: "GET /publisher/tasks",
   querystring: Type.Object({
     status: Type.Optional(TaskStatus),
     search: Type.Optional(Type.String({ maxLength: 200 })),
-    before,
+    before: Before,
     ...limited.properties,
   }),
   response: {
     200: Type.Object({
-      items: Type.Array(OwnTask),
-      nextBefore,
+      ...pageOf(OwnTask).properties,
       // Both over all own tasks, whatever was asked for
       taskCounts: Type.Record(TaskStatus, Type.Integer()),
       applicationCounts: ApplicationCounts,
@@ -87,7 +96,7 @@ export const ListOwnTasks = {
 
 export const ReadPublisherFigures = {
   route: "GET /publisher/figures",
-  querystring: Type.Object({ before }),
+  querystring: Type.Object({ before: Before }),
   response: {
     200: Type.Object({
       totals: Type.Object({
@@ -107,7 +116,7 @@ export const ReadPublisherFigures = {
           viewCount: Type.Integer(),
         }),
       ),
-      nextBefore,
+      nextBefore: nullable(Type.String()),
       /** the last 20 */
       operations: Type.Array(TaskOperation),
     }),
@@ -118,10 +127,10 @@ export const ReadPublisherFigures = {
 const submissionPage = {
   querystring: Type.Object({
     status: Type.Optional(Type.Array(ApplicationStatus)),
-    before,
+    before: Before,
     ...limited.properties,
   }),
-  response: { 200: Type.Object({ items: Type.Array(ServerApplication), nextBefore }) },
+  response: { 200: pageOf(ServerApplication) },
 };
 
 export const ListPublisherApplications = {

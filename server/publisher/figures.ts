@@ -7,6 +7,7 @@ import { whoColumns } from "../account/user-reference";
 import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import type { Database } from "../database/connection";
+import { cutPage } from "../database/pages";
 import { applications, audit, tasks, users } from "../database/schema";
 import { read } from "../transact";
 import { ownDeadlinesFirst } from "./deadlines";
@@ -25,6 +26,7 @@ async function readFigures(db: Database, { user, query: { before } }: Asked<type
   const total = (of: (task: (typeof all)[number]) => number) => all.reduce((sum, task) => sum + of(task), 0);
   const refundable = ["platform_review", "active", "paused"];
   const rest = all.filter(({ id }) => !before || id < before);
+  const { rows, nextBefore } = cutPage(rest, TASKS_A_PAGE, ({ id }) => [id]);
   return {
     totals: {
       signUpCount: total((task) => task.signUpCount),
@@ -34,8 +36,8 @@ async function readFigures(db: Database, { user, query: { before } }: Asked<type
       refundableCents: total((task) => (refundable.includes(task.status) ? unusedFunds(task).totalCents : 0)),
       settledCents: total((task) => task.usedRewardCents + usedFeeCents(task)),
     },
-    tasks: rest.slice(0, TASKS_A_PAGE),
-    nextBefore: rest.length > TASKS_A_PAGE ? (rest[TASKS_A_PAGE - 1]?.id ?? null) : null,
+    tasks: rows,
+    nextBefore,
     operations,
   };
 }

@@ -5,6 +5,7 @@ import type { TaskStatus } from "../../contract/tasks";
 import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import type { Database } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
 import { applications, cases, tasks } from "../database/schema";
 import { containing } from "../database/search";
 import { read } from "../transact";
@@ -36,13 +37,9 @@ async function listTasks(db: Database, { user, query, origin }: Asked<typeof Lis
       .limit(limit + 1),
     countAll(db, user.id),
   ]);
-  const last = rows.length > limit ? rows[limit - 1] : undefined;
-  const ids = rows.slice(0, limit).map(({ id }) => id);
-  return {
-    items: await ownTaskReplies(db, ids, origin),
-    nextBefore: last ? `${last.rank}_${last.id}` : null,
-    ...counts,
-  };
+  const page = cutPage(rows, limit, ({ rank, id }) => [rank, id]);
+  const ids = page.rows.map(({ id }) => id);
+  return { items: await ownTaskReplies(db, ids, origin), nextBefore: page.nextBefore, ...counts };
 }
 
 /** Drafts last: however many a form leaves behind, they push no running task off the first page. */
@@ -58,8 +55,8 @@ function urgency(db: Database) {
 }
 
 function comesAfter(rank: SQL, before: string) {
-  const [lastRank, lastId = ""] = before.split("_");
-  return sql`(${rank} > ${lastRank} OR ${rank} = ${lastRank} AND ${tasks.id} < ${lastId})`;
+  const last = keysBefore(before, "rank");
+  return sql`(${rank} > ${last.rank}::bigint OR ${rank} = ${last.rank}::bigint AND ${tasks.id} < ${last.id})`;
 }
 
 function matches(db: Database, search: string) {

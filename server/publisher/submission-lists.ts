@@ -9,9 +9,9 @@ import { applicationStatuses } from "../../rules/statuses";
 import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { type Database, only } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
 import { applications } from "../database/schema";
-import { invalid, notFound } from "../refusal";
-import type { Application } from "../tasks/application-reply";
+import { notFound } from "../refusal";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { read } from "../transact";
 import { findOwnTask } from "./own-task";
@@ -47,36 +47,29 @@ type PageAsked = Pick<Asked<typeof ListTaskApplications>, "query" | "origin">;
 async function page(db: Database, among: SQL, { query, origin }: PageAsked) {
   const limit = limitOf(query);
   const statuses = new Set(query.status ?? applicationStatuses);
-  const last = query.before ? placeOf(query.before) : undefined;
-  const wantsWaiting = statuses.delete("pending") && (!last || last.submittedAt);
-  const rows = wantsWaiting ? await longestWaiting(db, among, last, limit + 1) : [];
-  const beforeId = last?.submittedAt ? undefined : last?.id;
-  rows.push(...(await newest(db, among, [...statuses], beforeId, limit + 1 - rows.length)));
-  const end = rows.length > limit ? rows[limit - 1] : undefined;
-  return {
-    items: await submissionReplies(db, rows.slice(0, limit), origin),
-    nextBefore: end ? cursorOf(end) : null,
-  };
+  const last = query.before ? keysBefore(query.before, "waitsSince") : undefined;
+  const isPastWaiting = last?.waitsSince === NOT_WAITING;
+  const wantsWaiting = statuses.delete("pending") && !isPastWaiting;
+  const found = wantsWaiting ? await longestWaiting(db, among, last, limit + 1) : [];
+  const beforeId = isPastWaiting ? last.id : undefined;
+  found.push(...(await newest(db, among, [...statuses], beforeId, limit + 1 - found.length)));
+  const { rows, nextBefore } = cutPage(found, limit, ({ status, submittedAt, id }) => [
+    (status === "pending" && submittedAt) || NOT_WAITING,
+    id,
+  ]);
+  return { items: await submissionReplies(db, rows, origin), nextBefore };
 }
 
-function cursorOf({ id, status, submittedAt }: Application) {
-  return status === "pending" ? `${id}_${submittedAt?.getTime()}` : id;
-}
-
-function placeOf(cursor: string) {
-  const [, id, time] = /^([\da-f-]{36})(?:_(\d{1,14}))?$/.exec(cursor) ?? [];
-  if (!id) throw invalid("列表已变化，请刷新后重试");
-  return { id, submittedAt: time ? new Date(Number(time)) : null };
-}
+const NOT_WAITING = 0;
 
 function longestWaiting(
   db: Database,
   among: SQL,
-  last: ReturnType<typeof placeOf> | undefined,
+  last: { waitsSince: number; id: string } | undefined,
   limit: number,
 ) {
   const { submittedAt, id } = applications;
-  const isLater = last && sql`(${submittedAt}, ${id}) > (${last.submittedAt}, ${last.id})`;
+  const isLater = last && sql`(${submittedAt}, ${id}) > (${new Date(last.waitsSince)}, ${last.id})`;
   return db
     .select()
     .from(applications)
