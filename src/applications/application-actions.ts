@@ -1,13 +1,14 @@
 import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
+import { api, isRefusal } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
+import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
-import { syncApplications } from "../tasks/applications";
+import { changeApplication } from "../tasks/application-writes";
 import { rememberOwnRating } from "../tasks/ratings";
 import { favorites } from "../tasks/task-marks";
-import { syncPublicTasks } from "../tasks/tasks";
 import { closeApplicationsCancel, pendingCancel } from "./application-dialogs";
+import { paidApplications } from "./past-applications";
 import { closeApplicationRating, ratingToSend } from "./rating-dialog";
 
 /** What a worker does in his lists: giving a task up, rating it, no longer keeping it. */
@@ -18,39 +19,56 @@ export const applicationActions: Action[] = [
 ];
 
 async function cancelApplication() {
-  const application = pendingCancel();
+  const application = pendingCancel;
   if (!application) return closeApplicationsCancel();
   const { id, revision } = application;
-  try {
-    await keyedWrite(
-      { prefix: "cancel-application", scope: [id], version: revision },
-      (idempotencyKey, expectedRevision) =>
-        api("POST /applications/:id/cancel", { id, body: { expectedRevision, idempotencyKey } }),
-    );
-    closeApplicationsCancel();
-  } finally {
-    // After a refusal too: the sign-up has mostly moved on meanwhile.
-    await Promise.allSettled([syncPublicTasks(), syncApplications()]);
-  }
+  const cancel = async (idempotencyKey: string, expectedRevision: number) => {
+    await api("POST /applications/:id/cancel", { id, body: { expectedRevision, idempotencyKey } });
+    return { ...application, status: "cancelled" as const };
+  };
+  const cancelling = changeApplication(
+    application,
+    () => keyedWrite({ prefix: "cancel-application", scope: [id], version: revision }, cancel),
+    ({ status }) => status === "cancelled",
+  );
+  await closeOnAnswer(cancelling, closeApplicationsCancel);
   notify(__DEMONSTRATION__ ? "报名已取消，名额已退回" : "报名已取消，名额已由后端释放");
 }
 
 async function ratePublisher() {
-  const rating = ratingToSend();
-  if (!rating) return;
-  const { application, stars, tags } = rating;
-  await api("POST /applications/:id/review", {
-    id: application.id,
-    body: { rating: stars, tags, content: "真实任务完成评价" },
+  const chosen = ratingToSend();
+  if (!chosen) return;
+  const { application, stars, tags } = chosen;
+  const rate = async () => {
+    const body = { rating: stars, tags, content: "真实任务完成评价" };
+    await api("POST /applications/:id/review", { id: application.id, body });
+    return { ...application, rating: stars };
+  };
+  try {
+    const rating = changeApplication(application, rate, ({ rating }) => rating === stars);
+    const rated = await closeOnAnswer(rating, closeApplicationRating);
+    rememberOwnRating(rated, stars, tags);
+    paidApplications.change((items) => items.map((item) => (item.id === rated.id ? rated : item)));
+    notify(__DEMONSTRATION__ ? "评价成功" : "评价已提交到真实后端");
+  } finally {
+    void refresh(paidApplications);
+  }
+}
+
+/** After a refusal too nothing is left to ask. Without an answer the dialog stays for another try. */
+async function closeOnAnswer<Result>(write: Promise<Result>, close: () => void) {
+  const isStillOpen = markPlace();
+  const result = await write.catch((error) => {
+    if (isRefusal(error) && isStillOpen()) close();
+    throw error;
   });
-  rememberOwnRating(application, stars, tags);
-  closeApplicationRating();
-  await syncApplications();
-  notify(__DEMONSTRATION__ ? "评价成功" : "评价已提交到真实后端");
+  if (isStillOpen()) close();
+  return result;
 }
 
 async function removeFavorite({ dataset }: HTMLElement) {
-  await api("DELETE /tasks/:id/favorite", { id: dataset.realFavoriteRemove ?? "" });
-  await refresh(favorites);
+  const id = dataset.realFavoriteRemove ?? "";
+  await api("DELETE /tasks/:id/favorite", { id });
+  favorites.set(favorites.value.filter(({ taskId }) => taskId !== id));
   notify("已取消收藏");
 }

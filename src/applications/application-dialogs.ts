@@ -4,7 +4,6 @@ import { html } from "../common/markup";
 import { fullTimeText } from "../common/time-text";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { openMineSheet } from "../shell/mine-sheet";
-import { applications } from "../tasks/applications";
 import { nameOf, pillText } from "./application-texts";
 
 /** What lies over 我的报名: giving up a sign-up, and why one was rejected. */
@@ -12,20 +11,18 @@ export function startApplicationDialogs() {
   closesBy(byId("applicationsCancelDialog"), '[data-applications-cancel="close"]', closeApplicationsCancel);
 }
 
-let pendingCancelId = "";
+/** The sign-up that the open dialog asks about */
+export let pendingCancel: ServerApplication | undefined;
 
-export function askToCancel({ id, taskSnapshot }: ServerApplication) {
-  pendingCancelId = id;
+export function askToCancel(application: ServerApplication) {
+  pendingCancel = application;
   byId("applicationsCancelText").textContent =
-    `取消“${taskSnapshot.title}”后，本次进度和倒计时将失效，确定取消报名吗？`;
+    `取消“${application.taskSnapshot.title}”后，本次进度和倒计时将失效，确定取消报名吗？`;
   openLayer(byId("applicationsCancelDialog"));
 }
 
-/** The sign-up that the open dialog asks about, as last read. */
-export const pendingCancel = () => applications.find(({ id }) => id === pendingCancelId);
-
 export function closeApplicationsCancel() {
-  pendingCancelId = "";
+  pendingCancel = undefined;
   closeLayer(byId("applicationsCancelDialog"));
 }
 

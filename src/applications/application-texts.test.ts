@@ -75,10 +75,15 @@ test.each<[string, ServerApplication, string | null, string, string, string]>([
   ],
   [
     "rejected for good",
-    application({ status: "member_rejected", rejectionCount: 3, locked: true }),
+    application({
+      status: "member_rejected",
+      rejectionCount: 3,
+      locked: true,
+      appealDeadline: inMinutes(47 * 60),
+    }),
     "rejected",
     "任务未通过",
-    "两次复审已用完，仅可申诉",
+    "申诉剩余 47时00分00秒",
     "查看原因 发起申诉",
   ],
   [

@@ -3,7 +3,7 @@ import type { ViewSource } from "../../contract/tasks";
 import { payoutCents, yuanText } from "../../rules/money";
 import { serverNow } from "../common/server-time";
 import { countdownText } from "../common/time-text";
-import { isRevising, reviewLabel } from "../tasks/resubmissions";
+import { appealTimeText, isRevising, reviewLabel } from "../tasks/resubmissions";
 
 /** What a sign-up says about itself, worked out from the server's record whenever it is drawn. */
 
@@ -48,7 +48,7 @@ export function pillText(application: ServerApplication): string {
 
 /** The line under the status: what runs out, and when. */
 export function deadlineText(application: ServerApplication, now = serverNow()): string {
-  const { status, submitDeadline, reviewDeadline, resubmitDeadline, locked } = application;
+  const { status, submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;
   if (resubmitDeadline) {
     return Date.parse(resubmitDeadline) > now
       ? `补交剩余 ${countdownText(resubmitDeadline, now)}`
@@ -56,7 +56,7 @@ export function deadlineText(application: ServerApplication, now = serverNow()):
   }
   if (status === "pending") return reviewDeadline ? `审核剩余 ${countdownText(reviewDeadline, now)}` : "";
   if (status === "approved") return __DEMONSTRATION__ ? "奖励已进入收益钱包" : "奖励已进入真实钱包";
-  if (status === "member_rejected") return locked ? "两次复审已用完，仅可申诉" : "";
+  if (appealDeadline) return appealTimeText(appealDeadline, now);
   if (status !== "doing" || Date.parse(submitDeadline) <= now) return "";
   return `请在 ${countdownText(submitDeadline, now)} 内完成并提交`;
 }

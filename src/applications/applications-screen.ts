@@ -1,17 +1,28 @@
 import type { ServerApplication } from "../../contract/applications";
-import { byId, closest, icon, onInside, pressWithKeys, show } from "../common/dom";
-import { draw } from "../common/draw";
+import { api } from "../backend/api";
+import { refresh } from "../backend/remote";
+import { byId, closest, icon, onInside, pressWithKeys } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { statusMessage } from "../common/problem";
 import { fullTimeText } from "../common/time-text";
 import { openAppealPage } from "../detail/appeal-screen";
 import { revise } from "../detail/apply-button";
 import { openDetail } from "../detail/detail-screen";
 import { everySecond } from "../shell/every-second";
-import { closeLayer, openLayer } from "../shell/layers";
+import { moreOf, whenRead } from "../shell/lists";
+import { markPlace } from "../shell/place";
 import { drawsItself, redrawNow } from "../shell/redraw";
-import { applications, areApplicationsRead, syncApplications } from "../tasks/applications";
+import { notify } from "../shell/toast";
+import {
+  applicationById,
+  isOpen,
+  openApplications,
+  ownApplications,
+  readApplicationNews,
+  rememberSnapshots,
+  whenApplicationsChange,
+} from "../tasks/applications";
 import { publisherAvatar } from "../tasks/publishers";
-import { starsOf } from "../tasks/ratings";
 import { askToCancel, openRejectReason, startApplicationDialogs } from "./application-dialogs";
 import {
   cardActions,
@@ -24,45 +35,40 @@ import {
   statuses,
   statusOf,
 } from "./application-texts";
-import { type BrowseTab, browseList, browseTabs } from "./browsing-history";
-import { openRating, startRatingDialog } from "./rating-dialog";
+import { applicationsPage, showAnotherList } from "./applications-page";
+import { openBrowsingHistory } from "./browsing-history";
+import { paidApplications } from "./past-applications";
+import { givenStars, openRating, startRatingDialog } from "./rating-dialog";
 
-/** 我的报名: the worker's sign-ups by status, and behind them what was looked at or given up. */
-let mode: "tasks" | "browse" = "tasks";
+/** 我的报名: the worker's sign-ups by status. */
 let tab: Status = "doing";
-let browseTab: BrowseTab = "history";
 
 export function startApplicationsPage() {
   const page = byId("applicationsPage");
   const body = byId("applicationsPageBody");
-  drawsItself(page, drawPage);
+  applicationsPage.start();
+  drawsItself(page, writeCountdowns);
   everySecond(page, writeCountdowns);
   startApplicationDialogs();
   startRatingDialog();
+  whenApplicationsChange(() => {
+    const isBehind = paidApplications.first?.applicationCounts.approved !== ownApplications.value.paidCount;
+    if (isBehind && paidApplications.isRead && applicationsPage.shown()) void refresh(paidApplications);
+  });
 
-  byId("applicationsPageBack").addEventListener("click", () => {
-    mode === "browse" ? turnTo(() => (mode = "tasks")) : closeLayer(page);
-  });
-  byId("applicationsBrowseLink").addEventListener("click", () => {
-    turnTo(() => ([mode, browseTab] = ["browse", "history"]));
-  });
-  onInside(byId("applicationsTabs"), "click", "[data-application-tab]", ({ dataset }) => {
-    turnTo(() => (tab = dataset.applicationTab as Status));
-  });
-  onInside(byId("applicationsTabs"), "click", "[data-application-browse-tab]", ({ dataset }) => {
-    turnTo(() => (browseTab = dataset.applicationBrowseTab as BrowseTab));
-  });
-  onInside(body, "click", "[data-application-history-index]", ({ dataset }) => {
-    openDetail(dataset.taskId ?? "", { source: "history" });
+  onInside(page, "click", "[data-application-tab]", ({ dataset }) => {
+    tab = dataset.applicationTab as Status;
+    showAnotherList();
   });
   pressWithKeys(body);
 
   onInside(body, "click", "[data-application-action]", ({ dataset }) => {
-    const application = applications.find(({ id }) => id === dataset.applicationId);
+    const application = shownApplication(dataset.applicationId);
     if (application) acts[dataset.applicationAction as keyof typeof acts](application);
   });
   onInside(body, "click", "[data-application-card]", (card, { target }) => {
-    if (!closest(target, "button")) openDetail(card.dataset.taskId ?? "");
+    const application = shownApplication(card.dataset.applicationCard);
+    if (application && !closest(target, "button")) openTaskOf(application);
   });
   onInside(body, "keydown", "[data-application-card]", (card, event) => {
     if (event.target !== card || (event.key !== "Enter" && event.key !== " ")) return;
@@ -72,13 +78,52 @@ export function startApplicationsPage() {
 }
 
 export function openApplicationsPage(status: Status = tab) {
-  mode = "tasks";
   tab = status in statuses ? status : tab;
-  openLayer(byId("applicationsPage"));
-  byId("applicationsPageBody").scrollTop = 0;
-  // Publishers decide while the app stands open. Without a network the last reading stays.
-  syncApplications().catch(() => {});
+  paidApplications.rewind();
+  applicationsPage.open({
+    kind: "applications",
+    title: "我的报名",
+    headButton: () => html`<button type="button" id="applicationsBrowseLink">浏览记录</button>`,
+    top: statusTabs,
+    draw: () => whenRead(tab === "completed" ? paidApplications : ownApplications, statusList),
+    read: readList,
+  });
 }
+
+const readList = () => Promise.all([readApplicationNews(), tab === "completed" && paidApplications.read()]);
+
+/** On the list that holds what waits: first what the worker has to answer, then to do, then to wait for. */
+export function openWaitingApplications() {
+  const waiting = openApplications()
+    .filter(({ status }) => status !== "appealed")
+    .map(statusOf);
+  const first = (["rejected", "doing", "reviewing"] as const).find((status) => waiting.includes(status));
+  openApplicationsPage(first ?? (openApplications().length > 0 ? "rejected" : tab));
+}
+
+/** From a notice: the page opens at once, and turns to where the sign-up stands by now. */
+export async function showApplication(id: string) {
+  const known = applicationById(id);
+  openApplicationsPage((known && statusOf(known)) ?? tab);
+  const isStillHere = markPlace();
+  try {
+    const { application } = await api("GET /applications/:id", { id });
+    const status = statusOf(application);
+    if (!isStillHere()) return;
+    if (!status) return openBrowsingHistory("cancelled");
+    tab = status;
+    redrawNow();
+    await refresh(isOpen(application) ? ownApplications : paidApplications);
+    if (isStillHere())
+      document
+        .querySelector(`[data-application-card="${application.id}"]`)
+        ?.scrollIntoView({ block: "nearest" });
+  } catch (error) {
+    notify(statusMessage(error));
+  }
+}
+
+const shownApplication = (id: string | undefined) => withStatus(tab).find((shown) => shown.id === id);
 
 const acts = {
   continue: openTaskOf,
@@ -93,48 +138,33 @@ const acts = {
   },
 };
 
-function openTaskOf({ taskId }: ServerApplication) {
-  openDetail(taskId);
-}
-
-function turnTo(choose: () => void) {
-  choose();
-  redrawNow();
-  byId("applicationsPageBody").scrollTop = 0;
-}
-
-function drawPage() {
-  const browses = mode === "browse";
-  byId("applicationsPageTitle").textContent = browses ? "浏览记录" : "我的报名";
-  byId("applicationsTabs").setAttribute("aria-label", browses ? "记录类型" : "报名状态");
-  show(byId("applicationsBrowseLink"), !browses);
-  draw(byId("applicationsTabs"), browses ? browseTabs(browseTab) : statusTabs());
-  draw(byId("applicationsPageBody"), browses ? browseList(browseTab) : statusList());
-  writeCountdowns();
+function openTaskOf(application: ServerApplication) {
+  rememberSnapshots([application]);
+  openDetail(application.taskId);
 }
 
 function statusTabs(): Markup {
   const names = Object.keys(statuses) as Status[];
-  return html`${names.map((name) => {
-    const count = withStatus(name).length;
+  return html`<nav class="tabs" id="applicationsTabs" aria-label="报名状态">${names.map((name) => {
+    const count = countOf(name);
     return html`<button type="button" class="${name === tab && "on"}" data-application-tab="${name}">${statuses[name]}${count > 0 && ` ${count}`}</button>`;
-  })}`;
+  })}</nav>`;
 }
 
 function statusList(): Markup {
   const shown = withStatus(tab);
-  return html`<header class="head"><span><h2>${statuses[tab]}任务</h2><small>报名、提交、审核和奖励状态集中管理</small></span><small>共 ${shown.length} 个</small></header>
-${shown.length > 0 ? shown.map(card) : noCards()}`;
-}
-
-function noCards(): Markup {
-  if (!areApplicationsRead) return html`<div class="card empty">正在加载…</div>`;
-  return html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`;
+  return html`<header class="head"><span><h2>${statuses[tab]}任务</h2><small>报名、提交、审核和奖励状态集中管理</small></span><small>共 ${countOf(tab)} 个</small></header>
+${shown.length > 0 ? shown.map(card) : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`}
+${tab === "completed" && moreOf(paidApplications)}`;
 }
 
 function withStatus(status: Status) {
-  return applications.filter((application) => statusOf(application) === status);
+  if (status === "completed") return paidApplications.items;
+  return openApplications().filter((application) => statusOf(application) === status);
 }
+
+const countOf = (status: Status) =>
+  status === "completed" ? ownApplications.value.paidCount : withStatus(status).length;
 
 function card(application: ServerApplication): Markup {
   const { id, taskId, taskSnapshot, registeredAt } = application;
@@ -143,8 +173,9 @@ function card(application: ServerApplication): Markup {
   return html`<article class="card stack" data-application-card="${id}" data-task-id="${taskId}" tabindex="0" aria-label="查看${name}任务详情">
   <div class="entry"><span class="avatar"><img src="${publisherAvatar(taskSnapshot)}" alt="" loading="lazy"></span><h3>${name}</h3><b class="money">＋<em>${rewardOf(application)}</em>元</b><small>报名时间：${fullTimeText(registeredAt)}</small></div>
   <p class="row compact"><i class="pill ${status}">${pillText(application)}</i>${deadline(application)}</p>
+  ${application.appealDeadline && html`<small>两次复审已用完，仅可申诉</small>`}
   <i class="progress" style="--done: ${status === "doing" ? 12 : 100}%"></i>
-  <p class="actions even">${cardActions(application, starsOf(id)).map(({ text, action }) =>
+  <p class="actions even">${cardActions(application, givenStars(application)).map(({ text, action }) =>
     action
       ? html`<button type="button" class="btn ${mainActions.has(action) && "soft"}" data-application-action="${action}" data-application-id="${id}">${text}</button>`
       : html`<button type="button" class="btn" disabled>${text}</button>`,
@@ -157,8 +188,8 @@ const mainActions = new Set(["continue", "rate", "revise", "appeal"]);
 
 /** A running deadline is left empty in the markup: each second writes it anew without a redraw. */
 function deadline(application: ServerApplication): Markup {
-  const { id, status, resubmitDeadline } = application;
-  return status === "doing" || status === "pending" || resubmitDeadline
+  const { id, status, resubmitDeadline, appealDeadline } = application;
+  return status === "doing" || status === "pending" || resubmitDeadline || appealDeadline
     ? html`<span class="countdown" data-application-countdown="${id}"></span>`
     : html`<span>${deadlineText(application)}</span>`;
 }
@@ -167,7 +198,7 @@ function writeCountdowns() {
   for (const line of byId("applicationsPageBody").querySelectorAll<HTMLElement>(
     "[data-application-countdown]",
   )) {
-    const application = applications.find(({ id }) => id === line.dataset.applicationCountdown);
+    const application = shownApplication(line.dataset.applicationCountdown);
     if (application) line.textContent = deadlineText(application);
   }
 }

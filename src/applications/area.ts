@@ -1,15 +1,21 @@
 import type { Area } from "../backend/area";
 import { applicationActions } from "./application-actions";
-import { openApplicationsPage, startApplicationsPage } from "./applications-screen";
+import { openApplicationsPage, showApplication, startApplicationsPage } from "./applications-screen";
+import { startBrowsingHistory } from "./browsing-history";
 import { openFavorites, startFavorites } from "./favorites-page";
 
 /** The tasks that a worker has signed up for, looked at or kept. */
 export const applications: Area = {
   start() {
     startApplicationsPage();
+    startBrowsingHistory();
     startFavorites();
   },
   actions: applicationActions,
-  entries: { applications: () => openApplicationsPage(), favorites: openFavorites },
+  entries: {
+    applications: () => openApplicationsPage(),
+    application: ({ id }) => (id ? showApplication(id) : openApplicationsPage()),
+    favorites: openFavorites,
+  },
   host: { korvelOpenApplicationsPage: openApplicationsPage },
 };

@@ -1,26 +1,54 @@
-import { icon } from "../common/dom";
+import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText, viewTimeText } from "../common/time-text";
-import { applications } from "../tasks/applications";
+import { openDetail } from "../detail/detail-screen";
+import { whenRead } from "../shell/lists";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { taskViews } from "../tasks/task-marks";
 import { taskById } from "../tasks/tasks";
 import { endings, nameOf, viewSources } from "./application-texts";
+import { applicationsPage, showAnotherList } from "./applications-page";
+import { closedApplications } from "./past-applications";
 
 /** 浏览记录: the tasks that the worker has opened, and the sign-ups that ended without a reward. */
-export type BrowseTab = "history" | "cancelled";
+const tabNames = { history: "浏览任务记录", cancelled: "取消报名记录" };
+type BrowseTab = keyof typeof tabNames;
 
-const tabNames: Record<BrowseTab, string> = { history: "浏览任务记录", cancelled: "取消报名记录" };
-const ROWS_SHOWN = 100;
+let tab: BrowseTab = "history";
 
-export function browseTabs(tab: BrowseTab): Markup {
-  return html`${(Object.keys(tabNames) as BrowseTab[]).map(
-    (name) =>
-      html`<button type="button" class="${name === tab && "on"}" data-application-browse-tab="${name}">${tabNames[name]}</button>`,
-  )}`;
+const shownList = () => (tab === "history" ? taskViews : closedApplications);
+
+export function openBrowsingHistory(first: BrowseTab = "history") {
+  tab = first;
+  applicationsPage.open({
+    kind: "browse",
+    title: "浏览记录",
+    top: browseTabs,
+    draw: () => whenRead(shownList(), browseList),
+    read: () => shownList().read(),
+  });
 }
 
-export function browseList(tab: BrowseTab): Markup {
+export function startBrowsingHistory() {
+  const page = byId("applicationsPage");
+  onInside(page, "click", "#applicationsBrowseLink", () => openBrowsingHistory());
+  onInside(page, "click", "[data-application-browse-tab]", ({ dataset }) => {
+    tab = dataset.applicationBrowseTab as BrowseTab;
+    showAnotherList();
+  });
+  onInside(page, "click", "[data-application-history-index]", ({ dataset }) => {
+    openDetail(dataset.taskId ?? "", { source: "history" });
+  });
+}
+
+function browseTabs(): Markup {
+  return html`<nav class="tabs" id="applicationsTabs" aria-label="记录类型">${Object.entries(tabNames).map(
+    ([name, text]) =>
+      html`<button type="button" class="${name === tab && "on"}" data-application-browse-tab="${name}">${text}</button>`,
+  )}</nav>`;
+}
+
+function browseList(): Markup {
   const rows = tab === "history" ? viewRows() : closedRows();
   const [title, hint] =
     tab === "history"
@@ -58,17 +86,15 @@ function viewRows(): BrowseRow[] {
 }
 
 function closedRows(): BrowseRow[] {
-  return applications
-    .flatMap((application) => {
-      const ending = endings[application.status];
-      if (!ending) return [];
-      const { taskId, taskSnapshot, reviewedAt, registeredAt } = application;
-      const time = secondText(reviewedAt ?? registeredAt);
-      const [source, tag] = ending;
-      const avatar = publisherAvatar(taskSnapshot);
-      return [{ taskId, name: nameOf(application), avatar, time, source, tag }];
-    })
-    .slice(0, ROWS_SHOWN);
+  return closedApplications.value.flatMap((application) => {
+    const ending = endings[application.status];
+    if (!ending) return [];
+    const { taskId, taskSnapshot, reviewedAt, registeredAt } = application;
+    const time = secondText(reviewedAt ?? registeredAt);
+    const [source, tag] = ending;
+    const avatar = publisherAvatar(taskSnapshot);
+    return [{ taskId, name: nameOf(application), avatar, time, source, tag }];
+  });
 }
 
 function browseRow({ taskId, name, avatar, time, source, tag }: BrowseRow, position: number): Markup {

@@ -5,13 +5,16 @@ import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { showToast } from "../shell/toast";
-import { applications } from "../tasks/applications";
 import { publisherAvatar } from "../tasks/publishers";
 import { starsOf } from "../tasks/ratings";
 
 const TAGS_MAX = 3;
 
-const nothingChosen = { applicationId: "", stars: 5, tags: [] as RatingTag[] };
+const nothingChosen = {
+  application: undefined as ServerApplication | undefined,
+  stars: 5,
+  tags: [] as RatingTag[],
+};
 let chosen = nothingChosen;
 
 export function startRatingDialog() {
@@ -28,12 +31,16 @@ export function startRatingDialog() {
   });
 }
 
-export function openRating({ id, status, taskSnapshot }: ServerApplication) {
+/** By the server's record, or as a host page has told. */
+export const givenStars = ({ id, rating }: ServerApplication) => rating ?? starsOf(id);
+
+export function openRating(application: ServerApplication) {
+  const { status, taskSnapshot } = application;
   if (status !== "approved") return showToast("只有审核通过的任务可以评价");
-  if (starsOf(id)) return showToast("该任务已经评价，不能重复提交");
+  if (givenStars(application)) return showToast("该任务已经评价，不能重复提交");
   byId<HTMLImageElement>("applicationsRatingAvatar").src = publisherAvatar(taskSnapshot);
   byId("applicationsRatingTaskName").textContent = taskSnapshot.title;
-  choose({ ...nothingChosen, applicationId: id });
+  choose({ ...nothingChosen, application });
   openLayer(byId("applicationsRatingDialog"));
 }
 
@@ -44,7 +51,7 @@ export function closeApplicationRating() {
 
 /** The rating as it stands in the open dialog, once it may be sent. */
 export function ratingToSend() {
-  const application = applications.find(({ id }) => id === chosen.applicationId);
+  const { application } = chosen;
   return application && chosen.tags.length > 0 ? { ...chosen, application } : null;
 }
 

@@ -24,11 +24,18 @@ export function forgetRemotes() {
   redraw();
 }
 
-/** `remote(async () => (await api("GET /blacklist")).items, [])`; what visitors see too outlasts a sign-in. */
+interface Options<Value> {
+  /** What visitors see too outlasts a sign-in. */
+  isPublic?: boolean;
+  /** Runs whenever a value has been taken. */
+  follow?: (value: Value, before: Value) => void;
+}
+
+/** `remote(async () => (await api("GET /blacklist")).items, [])` */
 export function remote<Value>(
   ask: () => Promise<Value>,
   empty: Value,
-  { isPublic = false } = {},
+  { isPublic = false, follow }: Options<Value> = {},
 ): Remote<Value> {
   const unread = () => ({ user, value: empty, isRead: false, problem: "", asked: 0, answered: 0 });
   let state = unread();
@@ -37,13 +44,19 @@ export function remote<Value>(
     return state;
   };
 
+  function take(then: typeof state, value: Value, answered: number) {
+    const before = then.value;
+    Object.assign(then, { value, isRead: true, problem: "", answered });
+    if (then === now()) follow?.(value, before);
+  }
+
   async function read() {
     const then = now();
     const number = ++then.asked;
     try {
       const value = await ask();
       // Replies may overtake each other.
-      if (number > then.answered) Object.assign(then, { value, isRead: true, problem: "", answered: number });
+      if (number > then.answered) take(then, value, number);
     } catch (error) {
       if (number === then.asked) then.problem = statusMessage(error);
       throw error;
@@ -64,7 +77,7 @@ export function remote<Value>(
     },
     read,
     set(value) {
-      Object.assign(now(), { value, isRead: true, problem: "", answered: ++now().asked });
+      take(now(), value, ++now().asked);
       redraw();
     },
     forget() {

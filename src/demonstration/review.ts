@@ -1,9 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
-import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
 import { byId, isShown } from "../common/dom";
 import { openTask } from "../detail/detail-screen";
 import { showSubmitSuccess } from "../detail/submit-dialogs";
-import { isOpen, syncApplications } from "../tasks/applications";
+import { isOpen, ownApplications } from "../tasks/applications";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
 import { demonstrationTasks } from "./sample-tasks";
@@ -82,7 +81,7 @@ function runOutNow(application: ServerApplication | undefined, status: ServerApp
   if (application?.status !== status) return false;
   const now = new Date();
   if (status === "pending") application.reviewDeadline = now.toISOString();
-  else if (application.locked) application.reviewedAt = addHours(now, -APPEAL_HOURS).toISOString();
+  else if (application.locked) application.appealDeadline = now.toISOString();
   else application.resubmitDeadline = now.toISOString();
   applyDeadlines();
   showChanges();
@@ -91,6 +90,6 @@ function runOutNow(application: ServerApplication | undefined, status: ServerApp
 
 /** Reads again what changed without the app having asked for it. */
 function showChanges() {
-  const reads = [syncPublicTasks(), syncApplications(), wallet.read()];
+  const reads = [syncPublicTasks(), ownApplications.read(), wallet.read()];
   void Promise.all(reads);
 }

@@ -15,7 +15,7 @@ import type { AnnounceUpload, ConfirmUpload } from "../../contract/files";
 import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
 import { type ApplicationEvent, openStatuses, standingAfter } from "../../rules/applications";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
-import { APPEAL_HOURS, addHours, addMinutes, DEFENSE_HOURS } from "../../rules/deadlines";
+import { addHours, addMinutes, DEFENSE_HOURS } from "../../rules/deadlines";
 import { effectiveAt, hallScore, isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
 import { memberships } from "../../server/starting-data/memberships";
@@ -261,11 +261,10 @@ export function settle(application: ServerApplication, event: ApplicationEvent):
 }
 
 /** The deadline now running */
-function dueAt({ status, locked, ...application }: ServerApplication): Date | null {
-  const { submitDeadline, reviewDeadline, resubmitDeadline, reviewedAt } = application;
-  if (status === "doing") return new Date(submitDeadline);
-  if (status === "member_rejected" && locked) return addHours(new Date(reviewedAt ?? 0), APPEAL_HOURS);
-  const deadline = reviewDeadline ?? resubmitDeadline;
+function dueAt({ status, ...application }: ServerApplication): Date | null {
+  const { submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;
+  const deadline =
+    status === "doing" ? submitDeadline : (reviewDeadline ?? resubmitDeadline ?? appealDeadline);
   return deadline ? new Date(deadline) : null;
 }
 

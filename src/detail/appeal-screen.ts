@@ -3,19 +3,27 @@ import { payoutCents, yuanText } from "../../rules/money";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh, remote } from "../backend/remote";
-import { byId, icon, show } from "../common/dom";
+import { byId, icon, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
+import { whenRead } from "../shell/lists";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
+import { openPicture } from "../shell/picture-viewer";
 import { dataUrlOf } from "../shell/pictures";
-import { drawsItself, redraw } from "../shell/redraw";
+import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { applications, syncApplications } from "../tasks/applications";
+import { changeApplication } from "../tasks/application-writes";
+import { applicationById } from "../tasks/applications";
+import { askedSteps } from "../tasks/plain-steps";
+import { appealTimeText } from "../tasks/resubmissions";
 import { taskDisplayNo } from "../tasks/tasks";
+import { readSentProof, sentProofOf } from "./sent-proofs";
 
-/** The appeal on the screen. It is sent before its sign-up has been read again and says so. */
-let opened: { applicationId: string; pictures: PictureForm<string>; isSent: boolean } | undefined;
+/** The appeal on the screen */
+let opened: { applicationId: string; pictures: PictureForm<string> } | undefined;
 
 const filedPictures = remote(async () => {
   const id = openApplication()?.appeal?.id;
@@ -24,7 +32,7 @@ const filedPictures = remote(async () => {
 
 /** Opens the appeal against a sign-up's last rejection; once it is filed, only to be read. */
 export function openAppealPage(applicationId: string) {
-  const application = applications.find(({ id }) => id === applicationId);
+  const application = applicationById(applicationId);
   if (!application) return;
   opened?.pictures.drop();
   const pictures = pictureForm({
@@ -35,15 +43,22 @@ export function openAppealPage(applicationId: string) {
     fullText: "最多上传3张补充截图",
     removeAttribute: "data-appeal-remove",
   });
-  opened = { applicationId, pictures, isSent: false };
+  opened = { applicationId, pictures };
   filedPictures.forget();
-  void refresh(filedPictures);
+  void readAppealRecords();
   const [reason, description] = filedReason(application);
   for (const choice of reasonChoices()) choice.checked = choice.value === reason;
   descriptionField().value = description;
   countDescription();
   openLayer(byId("appealPage"));
   scrollAppealToTop();
+}
+
+/** What the page shows beside the sign-up: the proof that was rejected, and the appeal's pictures once it is filed. */
+export async function readAppealRecords() {
+  const application = openApplication();
+  const lacksPictures = application && isFiled(application) && !filedPictures.isRead;
+  await Promise.all([readSentProof(application), lacksPictures && refresh(filedPictures)]);
 }
 
 function scrollAppealToTop() {
@@ -53,6 +68,11 @@ function scrollAppealToTop() {
 export function startAppealPage() {
   const page = byId("appealPage");
   drawsItself(page, drawAppeal);
+  everySecond(page, drawAppeal);
+  onInside(page, "click", "[data-appeal-picture]", (tile) => {
+    const picture = tile.querySelector("img");
+    if (picture) openPicture(picture.src, picture.alt);
+  });
   byId("appealBack").addEventListener("click", closeAppealPage);
   descriptionField().addEventListener("input", countDescription);
 }
@@ -68,47 +88,77 @@ export async function fileAppeal() {
   }
   const reason = `${category}：${description}`;
   const evidence = await appeal.pictures.packed();
-  try {
-    await keyedWrite(
-      { prefix: "order-dispute", scope: [application.id, reason, evidence] },
-      (idempotencyKey) =>
-        api("POST /applications/:id/disputes", {
-          id: application.id,
-          body: { category: category as "其他原因", reason, evidence, idempotencyKey },
-        }),
-    );
-    appeal.isSent = true;
-    redraw();
-    if (opened === appeal) scrollAppealToTop();
-    notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
-  } finally {
-    void refresh({ read: syncApplications }).then(() => refresh(filedPictures));
-  }
+  const file = async (idempotencyKey: string): Promise<ServerApplication> => {
+    const { dispute } = await api("POST /applications/:id/disputes", {
+      id: application.id,
+      body: { category: category as "其他原因", reason, evidence, idempotencyKey },
+    });
+    if (opened === appeal) filedPictures.set(dispute.evidence);
+    const { id, status, createdAt } = dispute;
+    const filed = { id, status, reason: dispute.reason, createdAt, reviewedAt: null };
+    return { ...application, status: "appealed", appealDeadline: null, appeal: filed };
+  };
+  // An appeal that was accepted may be followed by another rejection, and that by the same words.
+  const scope = [application.id, application.reviewedAt, reason, evidence];
+  await changeApplication(
+    application,
+    () => keyedWrite({ prefix: "order-dispute", scope }, file),
+    ({ appeal }) => appeal !== null && appeal.id !== application.appeal?.id,
+  );
+  if (opened === appeal) scrollAppealToTop();
+  notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
 }
+
+/** A sign-up that is rejected once more, or has run out so, may still name an earlier appeal. */
+const isFiled = ({ status, appeal }: ServerApplication) =>
+  appeal !== null && status !== "member_rejected" && status !== "final_rejected";
 
 function drawAppeal() {
   const application = openApplication();
   if (!opened || !application) return;
   const { taskSnapshot, memberPayoutRateBps, rejectionReason } = application;
-  const isFiled = opened.isSent || application.status !== "member_rejected";
   const reward = yuanText(payoutCents(taskSnapshot.unitRewardMicros, memberPayoutRateBps));
   draw(
     byId("appealTask"),
     html`<div class="summary middle"><div><h3 id="appealTaskTitle">${taskSnapshot.title}</h3><small>任务编号 <span id="appealTaskNo">${taskDisplayNo(taskSnapshot.id)}</span></small></div><b class="money">+<em id="appealReward">${reward}</em>元</b></div>
-<p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason || "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>`,
+<p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason || "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>
+${timeLeft(application) && html`<p class="countdown" id="appealCountdown">${timeLeft(application)}</p>`}`,
   );
-  draw(byId("appealPictures"), isFiled ? filedEvidence() : opened.pictures.draw());
-  show(byId("appealStatus"), isFiled);
-  byId("appealSubmit").textContent = isFiled ? "申诉已提交" : "提交申诉";
+  draw(byId("appealSent"), sentProof(application));
+  draw(byId("appealPictures"), isFiled(application) ? filedEvidence() : opened.pictures.draw());
+  show(byId("appealStatus"), application.status === "appealed");
+  draw(byId("appealSubmit"), html`${isFiled(application) ? "申诉已提交" : "提交申诉"}`);
   for (const control of [...reasonChoices(), descriptionField(), byId<HTMLButtonElement>("appealSubmit")]) {
-    control.disabled = isFiled;
+    control.disabled = application.status !== "member_rejected";
   }
 }
 
-function filedEvidence() {
-  const pictures = filedPictures.value;
-  return html`<div class="tiles picture-form" id="appealPreviews">${pictures.map((address, position) => html`<div class="tile"><img src="${address}" alt="申诉证据截图${position + 1}"></div>`)}</div>`;
+function timeLeft({ status, appealDeadline }: ServerApplication) {
+  if (status === "final_rejected") return "48小时申诉期限已过";
+  return appealDeadline && appealTimeText(appealDeadline, serverNow());
 }
+
+function sentProof(application: ServerApplication) {
+  const sent = sentProofOf(application);
+  const steps = askedSteps(application.taskSnapshot);
+  return html`<header class="head"><h3>我提交的资料</h3></header>${whenRead(sent, () => {
+    const { pictures, values } = sent.value;
+    if (pictures.size + values.size === 0) return html`<small>没有图片或文字资料</small>`;
+    return html`${[...values].map(([step, value]) => html`<div class="boxed"><small>${steps[step - 1]?.instruction || `第${step}步`}</small><p>${value}</p></div>`)}
+${pictures.size > 0 && html`<div class="tiles" style="--columns: 3">${[...pictures].map(([step, { previewUrl }]) => tile(previewUrl, `第${step}步验证图`))}</div>`}`;
+  })}`;
+}
+
+function filedEvidence() {
+  return whenRead(
+    filedPictures,
+    () =>
+      html`<div class="tiles picture-form" id="appealPreviews">${filedPictures.value.map((address, position) => tile(address, `申诉证据截图${position + 1}`))}</div>`,
+  );
+}
+
+const tile = (address: string, name: string) =>
+  html`<button type="button" class="tile" data-appeal-picture><img src="${address}" alt="${name}"></button>`;
 
 function closeAppealPage() {
   closeLayer(byId("appealPage"));
@@ -117,8 +167,9 @@ function closeAppealPage() {
 }
 
 /** The server keeps both parts of the reason in one text, "审核结果有误：…". */
-function filedReason({ status, appeal }: ServerApplication): [reason: string, description: string] {
-  if (status === "member_rejected" || !appeal) return ["", ""];
+function filedReason(application: ServerApplication): [reason: string, description: string] {
+  const { appeal } = application;
+  if (!appeal || !isFiled(application)) return ["", ""];
   const colon = appeal.reason.indexOf("：");
   return [appeal.reason.slice(0, colon), appeal.reason.slice(colon + 1)];
 }
@@ -127,6 +178,6 @@ function countDescription() {
   byId("appealDescriptionCount").textContent = String(descriptionField().value.length);
 }
 
-const openApplication = () => applications.find(({ id }) => id === opened?.applicationId);
+const openApplication = () => opened && applicationById(opened.applicationId);
 const descriptionField = () => byId<HTMLTextAreaElement>("appealDescription");
 const reasonChoices = () => [...document.querySelectorAll<HTMLInputElement>('[name="appealReason"]')];

@@ -19,7 +19,8 @@ import { isOwnTask, rewardText } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { applyState } from "./apply-state";
 import { openTask } from "./detail-screen";
-import { draftOf, proofGap } from "./proof-drafts";
+import { proofGap } from "./proof-checks";
+import { proofOf, sentProofOf } from "./sent-proofs";
 import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
 import { openSubmitConfirm } from "./submit-dialogs";
 
@@ -91,21 +92,23 @@ function pressApply() {
 }
 
 /** Tells and shows the worker what is missing, if anything is. */
-export function isProofComplete({ id, taskSnapshot }: ServerApplication): boolean {
-  const gap = proofGap(taskSnapshot, draftOf(id));
+export function isProofComplete(application: ServerApplication): boolean {
+  const gap = proofGap(application.taskSnapshot, proofOf(application));
   if (!gap) return true;
-  showSteps(gap.step);
-  showToast(gap.message);
+  const lacksWhatWasSent = application.revision > 0 && !sentProofOf(application).isRead;
+  showSteps(lacksWhatWasSent ? 0 : gap.step);
+  showToast(lacksWhatWasSent ? "原提交资料尚未加载，请稍后再试" : gap.message);
   return false;
 }
 
 export function revise(application: ServerApplication) {
-  const { pictures, values } = draftOf(application.id);
   beginRevision(application);
   redrawNow();
   showSteps();
-  const hasDraft = pictures.size > 0 || values.size > 0;
-  const advice = hasDraft ? "原提交资料已保留，请修改后再次提交" : "请根据驳回原因重新填写后提交";
+  // The demonstration keeps a proof only as long as the page.
+  const { pictures, values } = sentProofOf(application).value;
+  const isKept = !__DEMONSTRATION__ || pictures.size + values.size > 0;
+  const advice = isKept ? "原提交资料已保留，请修改后再次提交" : "请根据驳回原因重新填写后提交";
   showToast(`${reviewLabel(application.rejectionCount)}：${advice}`, { center: true });
 }
 

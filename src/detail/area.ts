@@ -2,13 +2,16 @@ import "./detail.css";
 import type { Area } from "../backend/area";
 import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
+import { whenApplicationsChange } from "../tasks/applications";
 import { taskAt } from "../tasks/tasks";
-import { startAppealPage } from "./appeal-screen";
-import { refreshTypedTaskSteps, startDetail } from "./detail-screen";
+import { readAppealRecords, startAppealPage } from "./appeal-screen";
+import { readShownProof, refreshTypedTaskSteps, resumeWork, startDetail } from "./detail-screen";
 import { setTaskDeviceSettings } from "./device-limit";
 import { menuActions } from "./menu-actions";
 import { startNewbieGuide } from "./newbie-guide";
+import { dropEndedDrafts, forgetDrafts } from "./proof-drafts";
 import { repeatLimitLabel } from "./repeat-limit";
+import { forgetSentProofs } from "./sent-proofs";
 import { getTaskAuditSpecialPrompts, setTaskAuditSpecialPrompts, startSignUpPrompt } from "./sign-up-prompts";
 import {
   getTaskExampleImageConfig,
@@ -30,6 +33,13 @@ export const detail: Area = {
     startSignUpPrompt();
     startSubmitDialogs();
     startAppealPage();
+    whenApplicationsChange(followApplications);
+  },
+  readNews: () => Promise.all([readShownProof(), readAppealRecords()]),
+  forget() {
+    hasResumed = false;
+    forgetDrafts();
+    forgetSentProofs();
   },
   actions: [...workerActions, ...menuActions],
   host: {
@@ -50,3 +60,13 @@ export const detail: Area = {
     korvelGetTaskExampleImageConfig: getTaskExampleImageConfig,
   },
 };
+
+let hasResumed = false;
+
+function followApplications() {
+  if (!hasResumed) void resumeWork();
+  hasResumed = true;
+  dropEndedDrafts();
+  void readShownProof();
+  void readAppealRecords();
+}

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
-import { session } from "../backend/session";
+import { readNews } from "../backend/synchronise";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
@@ -8,19 +8,23 @@ import { statusMessage } from "../common/problem";
 import { daysText, hoursText } from "../common/time-text";
 import { copyText } from "../shell/copy";
 import { closeLayer, openLayer } from "../shell/layers";
-import { drawsItself, redrawNow } from "../shell/redraw";
+import { setOut } from "../shell/place";
+import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
 import { applicationOf, completedCount, isSignedUpOrPaid } from "../tasks/applications";
 import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
 import { memberBadge, publisherAvatar } from "../tasks/publishers";
 import { recordTaskView } from "../tasks/task-marks";
-import { isQuick, publicTasks, rewardText, syncTask, taskById, taskDisplayNo } from "../tasks/tasks";
+import { isQuick, rewardText, syncTask, taskById, taskDisplayNo } from "../tasks/tasks";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { drawSteps, startSteps } from "./detail-steps";
 import { deviceLabel } from "./device-limit";
+import { dropPlace, keepPlace, returnToPlace } from "./last-place";
 import { maybeShowNewbieGuide } from "./newbie-guide";
+import { restoreDrafts } from "./proof-drafts";
 import { repeatLimitLabel } from "./repeat-limit";
+import { readSentProof } from "./sent-proofs";
 
 let openTaskId = "";
 
@@ -29,26 +33,48 @@ export function openTask(): ServerTask | undefined {
   return taskById(openTaskId);
 }
 
-/** Lists of the past also name tasks that are no longer on offer: those may have to be read first. */
+/** It opens with what is known, which may be old, and reads on. A task that is not known has to be read first. */
 export async function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
-  const isKnown = taskById(taskId) !== undefined;
-  try {
-    if (!isKnown) await syncTask(taskId);
-  } catch (error) {
-    return notify(statusMessage(error));
+  const isStillWanted = setOut();
+  const reading = syncTask(taskId);
+  if (taskById(taskId)) reading.catch(() => {});
+  else {
+    const problem = await reading.then(() => "", statusMessage);
+    if (!isStillWanted()) return;
+    if (problem) return notify(problem);
   }
+  showTask(taskId);
+  void recordTaskView(taskId, source);
+  void readNews();
+  maybeShowNewbieGuide();
+}
+
+function showTask(taskId: string) {
   openTaskId = taskId;
   openLayer(byId("detail"));
-  void recordTaskView(taskId, source);
-  maybeShowNewbieGuide();
   document.querySelector("#detail .detail-body")?.scrollTo(0, 0);
-  // What is known of a task that is no longer on offer may be from the day of its sign-up.
-  const isOnOffer = publicTasks.some(({ id }) => id === taskId);
-  if (isKnown && !isOnOffer && session()) syncTask(taskId).catch(() => {});
+  keepPlace(taskId);
+  void readShownProof();
+}
+
+/** Once for each user, when the sign-ups are known: back to the steps at which he was. */
+export async function resumeWork() {
+  await restoreDrafts();
+  redraw();
+  await returnToPlace((taskId) => {
+    showTask(taskId);
+    byId("detailStepsCard").scrollIntoView();
+    syncTask(taskId).catch(() => {});
+  });
+}
+
+export async function readShownProof() {
+  if (isShown(byId("detail"))) await readSentProof(applicationOf(openTaskId));
 }
 
 export function closeDetail() {
   closeLayer(byId("detail"));
+  dropPlace();
 }
 
 /** A host page that led the worker here may have left word what comes after. */

@@ -4,15 +4,16 @@ import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
+import { whenRead } from "../shell/lists";
 import { openPicture } from "../shell/picture-viewer";
 import { openPicker, shrinkPicture } from "../shell/pictures";
 import { redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
-import { applications, isOpen } from "../tasks/applications";
+import { applicationById } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
-import { isRevising } from "../tasks/resubmissions";
 import { isOwnTask } from "../tasks/tasks";
-import { draftOf, dropDraftsExcept, keepPicture, keepValue, type ProofDraft } from "./proof-drafts";
+import { keepStep, type Proof } from "./proof-drafts";
+import { canEditProof, proofOf, sentProofOf } from "./sent-proofs";
 import { exampleAddress, hasExamples, openExample, qrStepsOf } from "./step-examples";
 
 /** The steps as drawn last: whose proof they collect, and whether it may still be changed. */
@@ -20,29 +21,26 @@ interface ShownSteps {
   taskId: string;
   application: ServerApplication | undefined;
   canEdit: boolean;
-  draft: ProofDraft | undefined;
+  proof: Proof | undefined;
   isOwn: boolean;
 }
 let shown: ShownSteps = {
   taskId: "",
   application: undefined,
   canEdit: false,
-  draft: undefined,
+  proof: undefined,
   isOwn: false,
 };
 
 /** Sign-up and step whose picture is being chosen or made smaller. */
 let picking: { applicationId: string; step: number; isBusy: boolean } | null = null;
 
-export const canEditProof = (application: ServerApplication) =>
-  application.status === "doing" || isRevising(application);
-
 export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
   shown = {
     taskId: task.id,
     application,
     canEdit: application !== undefined && canEditProof(application),
-    draft: application && draftOf(application.id),
+    proof: application && proofOf(application),
     isOwn: isOwnTask(task),
   };
   // What a worker signed up for stays as it was, whatever the publisher changes later.
@@ -54,7 +52,12 @@ export function drawSteps(task: ServerTask, application: ServerApplication | und
       ? html`${stepDetails.map((step, position) => stepItem(step, position + 1))}`
       : plainStepItems(terms),
   );
-  draw(byId("detailRejection"), rejection(application));
+  const sent = application && sentProofOf(application);
+  const isOutOfReach = sent?.problem && !sent.isRead;
+  draw(
+    byId("detailRejection"),
+    html`${rejection(application)}${isOutOfReach && whenRead(sent, () => html``)}`,
+  );
 }
 
 export function startSteps() {
@@ -84,9 +87,9 @@ export function startSteps() {
 }
 
 function pickProof(step: number) {
-  const { application, canEdit, draft } = shown;
+  const { application, canEdit, proof } = shown;
   if (!application) return showToast("请先报名哦～", { center: true });
-  const kept = draft?.pictures.get(step);
+  const kept = proof?.pictures.get(step);
   if (!canEdit) return kept && openPicture(kept.previewUrl, `第${step}步验证图`);
   if (picking?.isBusy) return;
   picking = { applicationId: application.id, step, isBusy: false };
@@ -101,8 +104,9 @@ async function keepChosenPicture() {
   redrawNow();
   try {
     const picture = await shrinkPicture(file, "proof");
-    dropDraftsExcept(new Set(applications.filter(isOpen).map(({ id }) => id)));
-    keepPicture(draftOf(applicationId), step, picture);
+    const application = applicationById(applicationId);
+    if (!application || !canEditProof(application)) return;
+    keepStep(application, step, picture);
     notify(__DEMONSTRATION__ ? "图片已压缩" : "图片已压缩，提交时将写入后端");
   } catch (error) {
     notify((error as Error).message);
@@ -119,7 +123,7 @@ function typeValue(field: HTMLInputElement) {
   }
   // The draft keeps it, so that the next drawing need not save it from the field.
   field.defaultValue = field.value;
-  if (shown.draft) keepValue(shown.draft, Number(field.dataset.infoStep), field.value);
+  if (shown.application) keepStep(shown.application, Number(field.dataset.infoStep), field.value);
 }
 
 function stepItem(step: StepDetail, number: number): Markup {
@@ -142,10 +146,15 @@ function stepParts(step: StepDetail, number: number): Markup | null {
     case "info":
       return infoField(number, step.proof || "请输入任务要求的信息");
     case "phone":
-      return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}" data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)} placeholder="${step.proof || "请输入11位手机号"}"><small>提交后自动隐藏手机号中间四位</small></label>`;
+      return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}" data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)} placeholder="${step.proof || "请输入11位手机号"}"><small>${phoneHint(number)}</small></label>`;
     default:
       return null;
   }
+}
+
+function phoneHint(step: number) {
+  const sent = shown.canEdit && shown.application && sentProofOf(shown.application).value.values.get(step);
+  return sent ? `上次提交 ${sent}，请重新输入完整手机号` : "提交后自动隐藏手机号中间四位";
 }
 
 function plainStepItems(task: ServerTask): Markup {
@@ -182,7 +191,7 @@ function stepButton(action: string, value: string, text: Markup | string) {
 }
 
 const typedValue = (number: number) =>
-  html`value="${shown.draft?.values.get(number) ?? ""}" ${!shown.canEdit && "disabled"}`;
+  html`value="${shown.proof?.values.get(number) ?? ""}" ${!shown.canEdit && "disabled"}`;
 
 const isPictureAddress = (address: string) => /^(data:image\/|blob:|https?:\/\/)/i.test(address);
 
@@ -206,8 +215,8 @@ function qrCode(step: StepDetail, number: number) {
 }
 
 function proofTile(number: number) {
-  const { application, canEdit, draft } = shown;
-  const picture = draft?.pictures.get(number);
+  const { application, canEdit, proof } = shown;
+  const picture = proof?.pictures.get(number);
   const isBusy =
     picking?.isBusy && picking.step === number && picking.applicationId === application?.id ? "busy" : "";
   const [title, hint] = proofTexts(picture !== undefined);

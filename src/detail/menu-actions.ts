@@ -3,6 +3,7 @@ import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { askToSignIn, session } from "../backend/session";
+import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { favorites, taskBlocks } from "../tasks/task-marks";
 import { closeDetail, openTask } from "./detail-screen";
@@ -22,8 +23,8 @@ async function toggleFavorite() {
   if (!task) return notify("未找到真实任务");
   const isKept = favorites.value.some(({ taskId }) => taskId === task.id);
   await api(isKept ? "DELETE /tasks/:id/favorite" : "PUT /tasks/:id/favorite", { id: task.id });
-  await refresh(favorites);
   notify(isKept ? "已取消收藏" : __DEMONSTRATION__ ? "任务已收藏" : "任务已收藏到真实账号");
+  void refresh(favorites);
 }
 
 const LEAVE_AFTER_MS = 700;
@@ -32,11 +33,15 @@ async function blockTask() {
   if (!session()) return askToSignIn("请先登录后再屏蔽任务");
   const task = openTask();
   if (!task) return notify("未找到可屏蔽的真实任务");
+  const isStillAsked = markPlace();
   await api("PUT /tasks/:id/block", { id: task.id });
-  await refresh(taskBlocks);
+  taskBlocks.set([{ taskId: task.id, title: task.title }, ...taskBlocks.value]);
+  void refresh(taskBlocks);
+  if (!isStillAsked()) return notify(`已屏蔽“${task.title}”`);
   closeTaskBlockConfirm();
   showToast(`已屏蔽“${task.title}”`);
-  setTimeout(() => openTask()?.id === task.id && closeDetail(), LEAVE_AFTER_MS);
+  const isStillHere = markPlace();
+  setTimeout(() => isStillHere() && closeDetail(), LEAVE_AFTER_MS);
 }
 
 async function reportTask() {

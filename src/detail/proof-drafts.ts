@@ -1,89 +1,96 @@
-import type { StepDetail } from "../../contract/tasks";
-import { askedSteps, type TaskSteps } from "../tasks/plain-steps";
+import type { ServerApplication } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import { ownUserId } from "../backend/account";
+import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { applicationById, isOpen } from "../tasks/applications";
+import { beginRevision } from "../tasks/resubmissions";
 
-/** A proof picture: kept as a file, shown by a short address, uploaded once. */
-interface ProofPicture {
-  file: Blob;
-  previewUrl: string;
-  fileId?: string;
-}
+/** Chosen on this device and uploaded once, or known from the server alone */
+type ProofPicture = { previewUrl: string } & (
+  | { file: Blob; fileId?: Id<"file"> | undefined }
+  | { file?: undefined; fileId: Id<"file"> }
+);
 
-/** What a worker has picked and typed for a sign-up, by step number. It lasts as long as the page. */
-export interface ProofDraft {
+/** Pictures and texts, by step number */
+export interface Proof {
   pictures: Map<number, ProofPicture>;
   values: Map<number, string>;
-  /** The key of a submission that was not accepted yet; any change of the proof ends it. */
-  submissionKey: string;
 }
 
-/** By sign-up, so that a new sign-up of the same task begins with an empty draft. */
-const drafts = new Map<string, ProofDraft>();
+export const emptyProof = (): Proof => ({ pictures: new Map(), values: new Map() });
 
-export function draftOf(applicationId: string): ProofDraft {
-  let draft = drafts.get(applicationId);
-  if (!draft) {
-    draft = { pictures: new Map(), values: new Map(), submissionKey: "" };
-    drafts.set(applicationId, draft);
-  }
+/** A draft is for the next proof of one sign-up: it ends with the sign-up, or when that proof has been sent. */
+interface Occasion {
+  id: string;
+  revision: number;
+}
+
+const drafts = new Map<string, Occasion & Proof>();
+
+const BEGINNING = "proof:";
+const nameOf = ({ id, revision }: Occasion) => `${BEGINNING}${id}:${revision}`;
+
+/** What the worker has picked and typed and not sent yet */
+export function draftOf({ id, revision }: Occasion): Proof {
+  const name = nameOf({ id, revision });
+  const draft = drafts.get(name) ?? { id, revision, ...emptyProof() };
+  drafts.set(name, draft);
   return draft;
 }
 
-export function keepPicture(draft: ProofDraft, step: number, file: Blob) {
-  const earlier = draft.pictures.get(step);
+/** Each step is stored by itself, so that a typed letter does not write the pictures again. */
+type StoredStep = Occasion & { step: number; content: Blob | string };
+
+export function keepStep({ id, revision }: ServerApplication, step: number, content: Blob | string) {
+  const stored = { id, revision, step, content };
+  fillIn(stored);
+  void keepDraft(`${nameOf(stored)}:${step}`, stored);
+}
+
+function fillIn({ step, content, ...occasion }: StoredStep) {
+  const { pictures, values } = draftOf(occasion);
+  if (typeof content === "string") return void values.set(step, content);
+  const earlier = pictures.get(step);
   if (earlier) URL.revokeObjectURL(earlier.previewUrl);
-  draft.pictures.set(step, { file, previewUrl: URL.createObjectURL(file) });
-  draft.submissionKey = "";
+  pictures.set(step, { file: content, previewUrl: URL.createObjectURL(content) });
 }
 
-export function keepValue(draft: ProofDraft, step: number, value: string) {
-  draft.values.set(step, value);
-  draft.submissionKey = "";
+/** Takes up what the device has kept. The sign-ups must have been read. */
+export async function restoreDrafts() {
+  const userId = ownUserId();
+  const steps = (await readDrafts(BEGINNING)).filter(isStoredStep);
+  if (userId !== ownUserId()) return;
+  for (const stored of steps) {
+    const { pictures, values } = draftOf(stored);
+    if (!pictures.has(stored.step) && !values.has(stored.step)) fillIn(stored);
+    const application = applicationById(stored.id);
+    if (application?.revision === stored.revision) beginRevision(application);
+  }
+  dropEndedDrafts();
 }
 
-/** Frees the pictures of sign-ups that have ended. */
-export function dropDraftsExcept(applicationIds: Set<string>) {
-  for (const [id, { pictures }] of drafts) {
-    if (applicationIds.has(id)) continue;
-    for (const { previewUrl } of pictures.values()) URL.revokeObjectURL(previewUrl);
-    drafts.delete(id);
+function isStoredStep(stored: unknown): stored is StoredStep {
+  const { id, revision, step, content }: Partial<StoredStep> = Object(stored);
+  const hasContent = typeof content === "string" || content instanceof Blob;
+  return hasContent && typeof id === "string" && Number.isInteger(revision) && Number.isInteger(step);
+}
+
+export function dropEndedDrafts() {
+  for (const [name, draft] of drafts) {
+    const application = applicationById(draft.id);
+    if (application && isOpen(application) && application.revision <= draft.revision) continue;
+    for (const step of [...draft.pictures.keys(), ...draft.values.keys()]) void dropDraft(`${name}:${step}`);
+    release(draft);
+    drafts.delete(name);
   }
 }
 
-const PHONE = /^1[3-9]\d{9}$/;
-
-/** The first thing that a proof still lacks, in words for the worker; null when it is complete. */
-export function proofGap(
-  task: TaskSteps,
-  draft: Pick<ProofDraft, "values"> & { pictures: { has(step: number): boolean } },
-): { step: number; message: string } | null {
-  const isPlain = task.stepDetails.length === 0;
-  for (const [position, { type, instruction }] of askedSteps(task).entries()) {
-    const step = position + 1;
-    const lacks = (message: string) => ({ step, message });
-    const value = draft.values.get(step)?.trim() ?? "";
-    if (type === "screenshot" && !draft.pictures.has(step)) {
-      return lacks(
-        isPlain
-          ? `第${step}步骤需要上传图片，请上传后再提交任务`
-          : `第${step}步需要上传完成截图，请上传后再提交`,
-      );
-    }
-    if (type === "info" && !value) {
-      return lacks(
-        isPlain
-          ? `第${step}步骤需要填写提交信息，请填写后再提交任务`
-          : `第${step}步需要填写${instruction || "提交信息"}，请填写后再提交`,
-      );
-    }
-    if (type === "phone" && !PHONE.test(value)) return lacks(`第${step}步需要填写正确的11位手机号`);
-  }
-  return null;
+/** The device keeps them for a user whose sign-in has only run out. */
+export function forgetDrafts() {
+  drafts.forEach(release);
+  drafts.clear();
 }
 
-/** The typed values as a submission carries them. */
-export function stepValues(steps: Pick<StepDetail, "type">[], { values }: Pick<ProofDraft, "values">) {
-  return steps.flatMap(({ type }, position) => {
-    const value = values.get(position + 1)?.trim();
-    return value && (type === "info" || type === "phone") ? [{ stepNumber: position + 1, type, value }] : [];
-  });
+export function release({ pictures }: Proof) {
+  for (const { previewUrl } of pictures.values()) URL.revokeObjectURL(previewUrl);
 }

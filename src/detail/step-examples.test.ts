@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
-import { setApplications } from "../tasks/applications";
+import { ownApplications } from "../tasks/applications";
 import { rememberTasks } from "../tasks/tasks";
 import { exampleAddress, getTaskExampleImageConfig, setTaskExampleImages } from "./step-examples";
 
@@ -22,7 +22,8 @@ test("the address of a QR code is never kept before the sign-up", () => {
   expect(getTaskExampleImageConfig(1, 2)).toMatchObject({ authorized: false, hasOriginalImage: false });
 
   const taskSnapshot = { bountyName: "" };
-  setApplications([{ id: "a", taskId: "t-2", status: "doing", taskSnapshot } as ServerApplication]);
+  const items = [{ id: "a", taskId: "t-2", status: "doing", taskSnapshot } as ServerApplication];
+  ownApplications.set({ items, paidCount: 0 });
   expect(exampleAddress("t-2", 2)).toBe("");
   supply();
   expect(exampleAddress("t-2", 2)).toBe("https://host.example/qr.png");

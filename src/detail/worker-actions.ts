@@ -2,21 +2,23 @@ import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { ServerTask } from "../../contract/tasks";
 import type { Action } from "../backend/actions";
-import { ApiError, api } from "../backend/api";
-import { keyedWrite, requestKey } from "../backend/keyed-writes";
+import { api, isRefusal } from "../backend/api";
+import { keyedWrite } from "../backend/keyed-writes";
 import { askToSignIn, session } from "../backend/session";
 import { uploadPicture } from "../backend/uploads";
 import { hoursText } from "../common/time-text";
+import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
-import { applicationOf, isDoneProject, lastSignUp, syncApplications } from "../tasks/applications";
+import { changeApplication, writeOn } from "../tasks/application-writes";
+import { applicationOf, isDoneProject, isOpen, lastSignUp, ownApplications } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { reviewLabel } from "../tasks/resubmissions";
-import { syncPublicTasks, syncTask, taskById } from "../tasks/tasks";
+import { taskById } from "../tasks/tasks";
 import { fileAppeal } from "./appeal-screen";
 import { isProofComplete, openApplyState, showSteps } from "./apply-button";
 import { openTask } from "./detail-screen";
-import { canEditProof } from "./detail-steps";
-import { draftOf, stepValues } from "./proof-drafts";
+import { stepValues } from "./proof-checks";
+import { canEditProof, proofOf, rememberSent } from "./sent-proofs";
 import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "./sign-up-prompts";
 import { requestQrCodes } from "./step-examples";
 import { closeSubmitConfirm, rememberNoRemind, showSubmitSuccess, submitsAtOnce } from "./submit-dialogs";
@@ -24,7 +26,7 @@ import { closeSubmitConfirm, rememberNoRemind, showSubmitSuccess, submitsAtOnce 
 /** What a worker does with tasks. */
 export const workerActions: Action[] = [
   { control: ".detail-apply", when: signsUpAtOnce, run: () => signUpFor(openTask()) },
-  { control: "#signupPromptOk", run: () => signUpFor(taskById(promptedTaskId())).finally(closeSignUpPrompt) },
+  { control: "#signupPromptOk", run: signUpAfterPrompt },
   {
     control: ".detail-apply",
     when: () => submitsAtOnce() && openApplyState().action === "submit",
@@ -45,45 +47,57 @@ function signsUpAtOnce() {
   return task !== undefined && openApplyState().action === "signUp" && !signUpPromptOf(task);
 }
 
+function signUpAfterPrompt() {
+  const taskId = promptedTaskId();
+  return signUpFor(taskById(taskId)).finally(() => promptedTaskId() === taskId && closeSignUpPrompt());
+}
+
 export async function signUpFor(task: ServerTask | undefined): Promise<ServerApplication | undefined> {
   if (!task) return;
   if (!session()) return void askToSignIn("请先登录后再报名");
   if (isDoneProject(task)) return void notify("已完成过同类任务");
-  let application: ServerApplication;
-  try {
-    ({ application } = await keyedWrite(
-      // Once an unanswered sign-up has shown up in the list, the next one is another.
-      { prefix: "acquire-task", scope: [task.id, lastSignUp(task.id)?.id], version: task.version },
-      (idempotencyKey, expectedTaskVersion) =>
-        api("POST /tasks/:id/applications", { id: task.id, body: { expectedTaskVersion, idempotencyKey } }),
-    ));
-  } finally {
-    // After a refusal too: it mostly means that the task has changed meanwhile.
-    await readAgain(task.id);
-  }
+  const { id, version } = task;
+  const isStillHere = markPlace();
+  const signUp = async (idempotencyKey: string, expectedTaskVersion: number) =>
+    (await api("POST /tasks/:id/applications", { id, body: { expectedTaskVersion, idempotencyKey } }))
+      .application;
+  const application = await writeOn(
+    id,
+    // Once an unanswered sign-up has shown up in the list, the next one is another.
+    () => keyedWrite({ prefix: "acquire-task", scope: [id, lastSignUp(id)?.id], version }, signUp),
+    async () => {
+      await ownApplications.read();
+      const last = lastSignUp(id);
+      return last && isOpen(last) ? last : undefined;
+    },
+  );
   notify(__DEMONSTRATION__ ? "报名成功，请在倒计时结束前完成并提交" : "报名成功，记录已写入后端");
-  showSteps();
+  if (isStillHere()) showSteps();
   requestQrCodes(task);
   return application;
 }
 
-const readAgain = (taskId: string) =>
-  Promise.allSettled([syncPublicTasks(), syncTask(taskId), syncApplications()]);
-
 async function submitProof() {
   const task = openTask();
   const application = task && applicationOf(task.id);
-  if (!application || !canEditProof(application)) throw new Error("未找到可提交的真实报名记录");
-  if (!isProofComplete(application)) return;
-  try {
-    await sendProof(application);
-  } finally {
-    // After a refusal too: a deadline may have passed, and then nothing is left to confirm.
-    await readAgain(task.id);
-    if (openApplyState().action !== "submit") closeSubmitConfirm();
+  const isStillHere = markPlace();
+  // A press that seemed to fail may have arrived while the question stayed open.
+  const hasArrived = application?.status === "pending" || application?.status === "approved";
+  if (!application || !(hasArrived || canEditProof(application))) {
+    closeSubmitConfirm();
+    throw new Error("未找到可提交的真实报名记录");
   }
+  if (!hasArrived) {
+    if (!isProofComplete(application)) return closeSubmitConfirm();
+    await sendProof(application).catch((error) => {
+      if (isRefusal(error) && isStillHere()) closeSubmitConfirm();
+      throw error;
+    });
+  }
+  const word = __DEMONSTRATION__ ? submittedText(application) : "提交成功，手机号已脱敏并进入审核";
+  if (!isStillHere()) return notify(word);
   closeSubmitConfirm();
-  showSubmitSuccess(__DEMONSTRATION__ ? submittedText(application) : "提交成功，手机号已脱敏并进入审核");
+  showSubmitSuccess(word);
 }
 
 /** Without a server: what has been sent, and until when the publisher has to decide. */
@@ -96,32 +110,39 @@ function submittedText({ taskSnapshot: task, rejectionCount }: ServerApplication
   return `${done}；悬赏主未在${limit}内处理将自动通过。`;
 }
 
-async function sendProof({ id, revision, taskSnapshot }: ServerApplication) {
-  const draft = draftOf(id);
-  const pictures = [...draft.pictures].sort(([step], [other]) => step - other).map(([, picture]) => picture);
+async function sendProof(application: ServerApplication) {
+  const { id, revision, taskSnapshot } = application;
+  const proof = proofOf(application);
+  const proofs: Id<"file">[] = [];
   // One after the other: an upload that has succeeded is not repeated when a later one fails.
-  for (const picture of pictures) {
-    picture.fileId ??= await uploadPicture(picture.file, "task_proof");
+  for (const [, picture] of [...proof.pictures].sort(([step], [other]) => step - other)) {
+    if (picture.file) picture.fileId ??= await uploadPicture(picture.file, "task_proof");
+    if (picture.fileId) proofs.push(picture.fileId);
   }
-  const values = stepValues(askedSteps(taskSnapshot), draft);
+  const values = stepValues(askedSteps(taskSnapshot), proof);
   const told = values.filter(({ type }) => type === "info").map(({ value }) => value);
-  draft.submissionKey ||= requestKey("application-submission");
+  const body = {
+    proofs,
+    note: told.join("；") || "已按任务步骤完成并提交验证资料",
+    stepValues: values.map(({ stepNumber, value }) => ({ stepNumber, value })),
+    expectedRevision: revision,
+  };
+  const submit = async (idempotencyKey: string) => {
+    const reply = await api("POST /applications/:id/submissions", { id, body: { ...body, idempotencyKey } });
+    rememberSent(reply.application, proof);
+    return reply.application;
+  };
   try {
-    await api("POST /applications/:id/submissions", {
-      id,
-      body: {
-        proofs: pictures.map(({ fileId }) => fileId as Id<"file">),
-        note: told.join("；") || "已按任务步骤完成并提交验证资料",
-        stepValues: values.map(({ stepNumber, value }) => ({ stepNumber, value })),
-        expectedRevision: revision,
-        idempotencyKey: draft.submissionKey,
-      },
-    });
+    await changeApplication(
+      application,
+      // With the revision: the same proof after a rejection is another write.
+      () => keyedWrite({ prefix: "application-submission", scope: [id, body] }, submit),
+      (now) => now.revision > revision,
+    );
   } catch (error) {
-    // The first attempt has succeeded with other content: this one needs a key of its own.
-    if (error instanceof ApiError && error.code === "IDEMPOTENCY_KEY_REUSED") draft.submissionKey = "";
+    // The server does not keep for long what was uploaded and never used.
+    if (isRefusal(error))
+      for (const picture of proof.pictures.values()) if (picture.file) picture.fileId = undefined;
     throw error;
   }
-  draft.submissionKey = "";
-  for (const { type, stepNumber } of values) if (type === "phone") draft.values.delete(stepNumber);
 }

@@ -1,6 +1,6 @@
 import { startOfChinaDay } from "../../rules/china-time";
 import { statusOf } from "../applications/application-texts";
-import { openApplicationsPage } from "../applications/applications-screen";
+import { openApplicationsPage, openWaitingApplications } from "../applications/applications-screen";
 import { conversationList, conversations } from "../chat/conversations";
 import { syncUnreadCounts } from "../chat/unread-counts";
 import { byId, icon, onInside, show } from "../common/dom";
@@ -12,7 +12,7 @@ import { openEntry } from "../shell/entries";
 import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself } from "../shell/redraw";
-import { applications, isOpen } from "../tasks/applications";
+import { openApplications } from "../tasks/applications";
 import { anyTaskToTake } from "../tasks/hall-filter";
 
 /** The buttons that float over home and hall, and 待处理中心, to which one of them leads. */
@@ -20,10 +20,10 @@ export function startPendingCenter() {
   const page = byId("pendingCenterPage");
   drawsItself(page, drawPendingCenter);
   byId("pendingCenterBack").addEventListener("click", () => closeLayer(page));
-  onInside(page, "click", '[data-pending-center="orders"]', () => openApplicationsPage());
+  onInside(page, "click", '[data-pending-center="orders"]', openWaitingApplications);
   onInside(page, "click", '[data-pending-center="reviews"]', () => openEntry("publish-center"));
 
-  drawsItself(byId("home"), () => setCount("homePendingCount", applications.filter(isOpen).length));
+  drawsItself(byId("home"), () => setCount("homePendingCount", openApplications().length));
   byId("homePendingOrders").addEventListener("click", openPendingCenter);
   byId("homeQuickEarn").addEventListener("click", earnQuickly);
 
@@ -53,7 +53,7 @@ function earnQuickly() {
 }
 
 function drawOngoing() {
-  const ongoing = applications.filter((application) => statusOf(application) === "doing").length;
+  const ongoing = openApplications().filter((application) => statusOf(application) === "doing").length;
   setCount("hallMyOrdersCount", ongoing);
   byId("hallMyOrders").setAttribute(
     "aria-label",
@@ -80,7 +80,7 @@ function setCount(badgeId: string, count: number) {
 const countText = (count: number) => (count > 99 ? "99+" : String(count));
 
 function drawPendingCenter() {
-  const open = applications.filter(isOpen).length;
+  const open = openApplications().length;
   draw(
     byId("pendingCenterBody"),
     html`<div class="pair">

@@ -5,6 +5,8 @@ import { redrawNow } from "./redraw";
 const tabs = ["home", "hall", "discover", "mine"] as const;
 export type Tab = (typeof tabs)[number];
 
+export const isTab = (name: unknown): name is Tab => tabs.some((tab) => tab === name);
+
 let current: Tab = "home";
 
 export const currentTab = () => current;

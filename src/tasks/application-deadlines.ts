@@ -1,7 +1,9 @@
 import type { ServerApplication } from "../../contract/applications";
+import { refresh } from "../backend/remote";
+import { session } from "../backend/session";
 import { serverNow } from "../common/server-time";
-import { applications, isOpen, syncApplications } from "./applications";
-import { syncPublicTasks, taskDisplayNo, taskIndexOf } from "./tasks";
+import { applicationById, isOpen, openApplications, ownApplications } from "./applications";
+import { syncPublicTasks, syncTask, taskDisplayNo, taskIndexOf } from "./tasks";
 
 /** The server closes, pays and frees what has run out; the app only has to read it again in time. */
 let waiting: ReturnType<typeof setTimeout> | undefined;
@@ -9,30 +11,42 @@ let waiting: ReturnType<typeof setTimeout> | undefined;
 const LONGEST_WAIT_MS = 86_400_000;
 /** Device and server need not agree on the second. */
 const GRACE_MS = 1_000;
+/** The others are read when they are opened. */
+const MOST_READS = 5;
 
-/** Follows every reading of the sign-ups; `before` is what was known until then. */
-export function followDeadlines(before: ServerApplication[]) {
-  const wereDoing = new Set(before.filter(({ status }) => status === "doing").map(({ id }) => id));
-  for (const application of applications) {
-    if (application.status === "expired" && wereDoing.has(application.id)) tellHost(application);
+/** A sign-up that has ended has changed its task: the slots, and what the worker has done of it. */
+export function followEndings(before: ServerApplication[]) {
+  const ended = before.filter((was) => isOpen(was) && !openApplications().some(({ id }) => id === was.id));
+  if (ended.length === 0) return;
+  void Promise.allSettled([
+    syncPublicTasks(),
+    ...ended.slice(0, MOST_READS).map(({ taskId }) => syncTask(taskId)),
+  ]);
+  for (const { id } of ended) {
+    const application = applicationById(id);
+    if (application?.status === "expired") tellHost(application);
   }
+}
+
+export function awaitNextDeadline() {
   clearTimeout(waiting);
   const now = serverNow();
-  const ahead = applications
-    .filter(isOpen)
+  const ahead = openApplications()
     .map((application) => deadlineOf(application) - now)
     .filter((left) => left > 0);
   if (ahead.length === 0) return;
-  waiting = setTimeout(readAgain, Math.min(Math.min(...ahead) + GRACE_MS, LONGEST_WAIT_MS));
+  waiting = setTimeout(
+    () => session() && refresh(ownApplications),
+    Math.min(Math.min(...ahead) + GRACE_MS, LONGEST_WAIT_MS),
+  );
 }
 
 /** The deadline now running; NaN when none is. */
-function deadlineOf({ status, submitDeadline, reviewDeadline, resubmitDeadline }: ServerApplication) {
-  return Date.parse((status === "doing" ? submitDeadline : (reviewDeadline ?? resubmitDeadline)) ?? "");
-}
-
-function readAgain() {
-  void Promise.allSettled([syncPublicTasks(), syncApplications()]);
+function deadlineOf(application: ServerApplication) {
+  const { status, submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;
+  return Date.parse(
+    status === "doing" ? submitDeadline : (reviewDeadline ?? resubmitDeadline ?? appealDeadline ?? ""),
+  );
 }
 
 function tellHost({ taskId, reviewedAt }: ServerApplication) {

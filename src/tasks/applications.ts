@@ -1,82 +1,83 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
-import { projectKey } from "../../rules/projects";
+import { isOpenStatus, openStatuses } from "../../rules/applications";
 import { api } from "../backend/api";
-import { newest } from "../backend/newest";
-import { serverNow } from "../common/server-time";
-import { localDayKey } from "../common/time-text";
-import { redraw } from "../shell/redraw";
-import { followDeadlines } from "./application-deadlines";
+import { remote } from "../backend/remote";
 import { rememberTasks, taskById } from "./tasks";
 
-/** The worker's sign-ups, newest first. What a task shows about them is always worked out from here. */
-export let applications: ServerApplication[] = [];
-/** Before the first reply nobody knows whether there are none. */
-export let areApplicationsRead = false;
-let byTask = new Map<string, ServerApplication[]>();
-let doneProjects = new Set<string>();
-
-const open = new Set<ServerApplication["status"]>(["doing", "pending", "member_rejected", "appealed"]);
-
-export async function syncApplications() {
-  await newest(
-    "applications",
-    () => api("GET /applications/mine"),
-    ({ items }) => {
-      areApplicationsRead = true;
-      setApplications(items);
+/** The worker's open sign-ups and the newest of the others. Those of long ago are counted by their tasks. */
+export const ownApplications = remote(
+  async () => {
+    const { items, applicationCounts } = await api("GET /applications/mine");
+    return { items, paidCount: applicationCounts.approved };
+  },
+  { items: [], paidCount: 0 },
+  {
+    follow({ items }, before) {
+      rememberSnapshots(items);
+      for (const listener of listeners) listener(before.items);
     },
-  );
+  },
+);
+
+const listeners: ((before: ServerApplication[]) => unknown)[] = [];
+
+/** After every reading and every write; `before` is what was known until then. */
+export function whenApplicationsChange(listener: (typeof listeners)[number]) {
+  listeners.push(listener);
 }
 
-export function forgetApplications() {
-  areApplicationsRead = false;
-  setApplications([]);
-}
-
-export function setApplications(items: ServerApplication[]) {
-  const before = applications;
-  applications = items;
-  byTask = new Map();
-  for (const item of items) byTask.set(item.taskId, [...(byTask.get(item.taskId) ?? []), item]);
-  doneProjects = new Set(
-    items.filter(isApproved).map(({ taskSnapshot }) => projectKey(taskSnapshot.bountyName)),
-  );
+/** A task that is not known otherwise opens at once as it was signed up for. */
+export function rememberSnapshots(items: ServerApplication[]) {
   rememberTasks(items.filter(({ taskId }) => !taskById(taskId)).map(({ taskSnapshot }) => taskSnapshot));
-  followDeadlines(before);
-  redraw();
 }
 
-export function isOpen({ status }: ServerApplication) {
-  return open.has(status);
+/** Asks for the few open ones; all are read anew only when something has happened. */
+export async function readApplicationNews() {
+  const news = await api("GET /applications/mine", { query: { status: [...openStatuses] } });
+  const isAsKnown =
+    ownApplications.isRead &&
+    news.applicationCounts.approved === ownApplications.value.paidCount &&
+    JSON.stringify(news.items) === JSON.stringify(openApplications());
+  if (!isAsKnown) await ownApplications.read();
 }
 
-const isApproved = ({ status }: ServerApplication) => status === "approved";
+/** What a reply has told of one sign-up shows at once. */
+export function takeOver(application: ServerApplication) {
+  if (!ownApplications.isRead) return;
+  const { items, paidCount } = ownApplications.value;
+  const isNew = isOpen(application) && !applicationById(application.id);
+  const others = items.map((item) => (item.id === application.id ? application : item));
+  ownApplications.set({ items: isNew ? [application, ...others] : others, paidCount });
+}
+
+export const isOpen = ({ status }: ServerApplication) => isOpenStatus(status);
+export const openApplications = () => ownApplications.value.items.filter(isOpen);
+export const applicationById = (id: string) => ownApplications.value.items.find((item) => item.id === id);
+
+/** While one is open, no other can follow it. */
+export const lastSignUp = (taskId: string) =>
+  ownApplications.value.items.find((item) => item.taskId === taskId);
 
 /** The sign-up that governs a task: the open one, else a paid one while no other is allowed. */
 export function applicationOf(taskId: string): ServerApplication | undefined {
-  const ofTask = byTask.get(taskId);
-  if (!ofTask) return undefined;
+  const last = lastSignUp(taskId);
+  if (!last || isOpen(last)) return last;
   const task = taskById(taskId);
-  return ofTask.find(isOpen) ?? (task && hasReachedRepeatLimit(task) ? ofTask.find(isApproved) : undefined);
+  return task && last.status === "approved" && hasReachedRepeatLimit(task) ? last : undefined;
 }
 
 /** A sign-up that runs or was paid: its worker may write to the publisher. */
 export function isSignedUpOrPaid(taskId: string): boolean {
-  return (byTask.get(taskId) ?? []).some((application) => isOpen(application) || isApproved(application));
+  return applicationOf(taskId) !== undefined || (taskById(taskId)?.viewerDone?.total ?? 0) > 0;
 }
-
-export const lastSignUp = (taskId: string) => byTask.get(taskId)?.[0];
 
 /** The last sign-up ran out before anything was submitted. */
 export const hasExpired = (taskId: string) => lastSignUp(taskId)?.status === "expired";
 
 /** How often the worker has done the task, by its repeat rule: today, or at all. */
-export function completedCount(task: ServerTask): number {
-  const done = (byTask.get(task.id) ?? []).filter(isApproved);
-  if (task.repeatMode !== "daily") return done.length;
-  const today = localDayKey(new Date(serverNow()));
-  return done.filter(({ registeredAt }) => localDayKey(new Date(registeredAt)) === today).length;
+export function completedCount({ repeatMode, viewerDone }: ServerTask): number {
+  return (repeatMode === "daily" ? viewerDone?.today : viewerDone?.total) ?? 0;
 }
 
 export function hasReachedRepeatLimit(task: ServerTask): boolean {
@@ -87,11 +88,11 @@ export function hasReachedRepeatLimit(task: ServerTask): boolean {
 }
 
 /** A daily task is offered to each worker on a limited number of days. */
-export function hasDoneAllDays({ id, repeatMax }: ServerTask): boolean {
-  return repeatMax > 0 && (byTask.get(id) ?? []).filter(isApproved).length >= repeatMax;
+export function hasDoneAllDays({ repeatMax, viewerDone }: ServerTask): boolean {
+  return repeatMax > 0 && (viewerDone?.total ?? 0) >= repeatMax;
 }
 
 /** The task hides itself from workers who have already done one of the same project. */
 export function isDoneProject(task: ServerTask): boolean {
-  return task.hideSameBountyAfterCompletion && doneProjects.has(projectKey(task.bountyName));
+  return task.hideSameBountyAfterCompletion && task.viewerDone?.sameProject === true;
 }

@@ -1,7 +1,8 @@
 import type { Area } from "../backend/area";
 import { dropRunningReads } from "../backend/newest";
 import { refresh } from "../backend/remote";
-import { applications, forgetApplications, syncApplications } from "./applications";
+import { awaitNextDeadline, followEndings } from "./application-deadlines";
+import { ownApplications, readApplicationNews, whenApplicationsChange } from "./applications";
 import { setTaskDescriptions } from "./category-texts";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "./ratings";
 import { favorites, taskBlocks, taskViews } from "./task-marks";
@@ -9,22 +10,25 @@ import { forgetTasks, syncPublicTasks, taskDisplayNo, taskIndexOf } from "./task
 
 /** Tasks and sign-ups as the app knows them. Other areas draw them. */
 export const tasks: Area = {
+  start() {
+    whenApplicationsChange(followEndings);
+    whenApplicationsChange(awaitNextDeadline);
+  },
   readPublic: syncPublicTasks,
-  read: () => Promise.all([syncApplications(), refresh(taskBlocks, favorites, taskViews)]),
-  readNews: syncApplications,
+  read: () => Promise.all([ownApplications.read(), refresh(taskBlocks, favorites)]),
+  readNews: readApplicationNews,
   forget() {
     dropRunningReads();
-    forgetApplications();
     setApplicationRatings([]);
     forgetTasks();
   },
   host: {
     // Hosts name a task by its index, which `getTaskIndex` tells.
     korvelCriticalStateSync: {
-      syncApplications,
+      syncApplications: ownApplications.read,
       getTaskIndex: taskIndexOf,
       getApplications: () =>
-        applications.map((record) => ({ ...record, taskIndex: taskIndexOf(record.taskId) })),
+        ownApplications.value.items.map((record) => ({ ...record, taskIndex: taskIndexOf(record.taskId) })),
     },
     korvelTaskDisplayNo: taskDisplayNo,
     korvelSetApplicationRatings: setApplicationRatings,

@@ -1,6 +1,6 @@
 import type { ViewSource } from "../../contract/tasks";
 import { api } from "../backend/api";
-import { refresh, remote } from "../backend/remote";
+import { remote } from "../backend/remote";
 import { session } from "../backend/session";
 import { statusMessage } from "../common/problem";
 import type { Tab } from "../shell/tabs";
@@ -24,7 +24,6 @@ export async function recordTaskView(taskId: string, source = sourceOfTab[curren
   if (!session()) return;
   try {
     await api("POST /tasks/:id/views", { id: taskId, body: { source } });
-    await refresh(taskViews);
   } catch (error) {
     notify(statusMessage(error));
   }

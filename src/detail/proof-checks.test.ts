@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { TaskCategory } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
-import { proofGap } from "./proof-drafts";
+import { proofGap } from "./proof-checks";
 
 const step = (type: StepDetail["type"], instruction = "") => ({ type, instruction });
 const unwritten = { category: "其他" as TaskCategory, steps: [], proofRequirements: [], stepDetails: [] };
