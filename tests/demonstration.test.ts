@@ -79,7 +79,7 @@ test("a rating is told to the host, once, and stays", async ({ page }) => {
   await page.getByRole("radio", { name: "4星" }).click();
   await page.getByRole("button", { name: "任务简单" }).click();
   await page.locator("#applicationsRatingSubmit").click();
-  expect(await told).toMatchObject({ taskIndex: 7, taskNo: "8369877", stars: 4, tags: ["任务简单"] });
+  expect(await told).toMatchObject({ taskIndex: 11, taskNo: "8369877", stars: 4, tags: ["任务简单"] });
 
   await page.reload();
   await openPaid();

@@ -1,8 +1,7 @@
 import { draw } from "../../src/common/draw";
 import type { Markup } from "../../src/common/markup";
 import { drawHall } from "../../src/hall/hall-screen";
-import { filter } from "../../src/tasks/hall-filter";
-import { syncPublicTasks } from "../../src/tasks/tasks";
+import { bestTasks, syncPublicTasks } from "../../src/tasks/tasks";
 
 /** Runs inside the page: draws the hall again and again, each time in another order. */
 export async function measureHall(rounds = 40) {
@@ -12,7 +11,7 @@ export async function measureHall(rounds = 40) {
   const redraws: number[] = [];
   const assignments: number[] = [];
   for (let round = 0; round < rounds; round++) {
-    filter.sort = round % 2 ? "高价" : "最新";
+    bestTasks.change((tasks) => [...tasks].reverse());
     redraws.push(
       timed(() => {
         drawHall();

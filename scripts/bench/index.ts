@@ -12,6 +12,7 @@ import { startBenchServer } from "./server";
 import { measureSignUps } from "./sign-ups";
 import { measureSizes } from "./sizes";
 import { fillBusyUser, measureSynchronisation } from "./synchronisation";
+import { measureTaskList } from "./task-list";
 
 /** Every figure stands beside what it is compared with, both measured in this run. */
 const rows: { what: string; measured: string; baseline: string; aim: string }[] = [];
@@ -77,6 +78,15 @@ try {
     aim: `≥ 一半，实为 ${(signUps.perSecond / signUps.plainSqlPerSecond).toFixed(2)} 倍`,
   });
 
+  // Last on the server, because it leaves the database full of tasks.
+  const taskList = await measureTaskList(server);
+  rows.push({
+    what: "64 人同时读大厅首页，50000 个在线任务",
+    measured: `${taskList.withMany.toFixed(0)} 次/秒`,
+    baseline: `${taskList.withFew.toFixed(0)} 次/秒，加入这些任务之前`,
+    aim: "≥ 1000 次/秒",
+  });
+
   for (const { file, kilobytes, compressed } of measureSizes()) {
     rows.push({
       what: file,
@@ -117,7 +127,9 @@ async function measureHallWith500Tasks() {
   });
   // The page takes no scripts but its own.
   const page = await browser.newPage({ viewport: { width: 390, height: 844 }, bypassCSP: true });
-  await page.route("**/api/v1/tasks?*", (route) => route.fulfill({ json: { items: tasks } }));
+  await page.route("**/api/v1/tasks?*", (route) =>
+    route.fulfill({ json: { items: tasks, nextBefore: null } }),
+  );
   await page.goto(server.address);
   await page.evaluate(() => {
     for (const id of ["kvlAuthGate", "home"]) document.getElementById(id)?.classList.add("hidden");

@@ -30,7 +30,7 @@ export async function measureSignUps({ db, settings, address, databaseUrl }: Ben
   };
 }
 
-type BenchServer = Pick<
+export type BenchServer = Pick<
   Awaited<ReturnType<typeof startBenchServer>>,
   "db" | "settings" | "address" | "databaseUrl"
 >;
@@ -109,7 +109,7 @@ async function perSecond(workers: Worker[], taskIds: Id<"task">[], signUp: SignU
   return done / SECONDS;
 }
 
-function newWorker(db: Database, settings: Settings): Promise<Worker> {
+export function newWorker(db: Database, settings: Settings): Promise<Worker> {
   return db.transaction(async (tx) => {
     const { id } = await createUser(tx, { phone: null, passwordHash: "" }, settings);
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };

@@ -42,6 +42,7 @@ export function openApplyState() {
       application,
       isRevising: application !== undefined && isRevising(application),
       done: whyDone(task),
+      taskStatus: task.status,
       slotsLeft: task.availableSlots,
       hasExpired: hasExpired(task.id),
     },

@@ -52,6 +52,7 @@ test.each<[Partial<ApplySituation>, string, string | null]>([
   [signedUp("appealed", { rejectionCount: 3, locked: true }), "申诉处理中", null],
 ])("%j: %s", (given, text, action) => {
   const usual: ApplySituation = {
+    taskStatus: "active",
     isOwn: false,
     isRevising: false,
     done: null,

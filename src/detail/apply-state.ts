@@ -1,4 +1,5 @@
 import type { ServerApplication } from "../../contract/applications";
+import type { TaskStatus } from "../../contract/tasks";
 import { countdownText } from "../common/time-text";
 import { reviewLabel } from "../tasks/resubmissions";
 
@@ -15,15 +16,17 @@ export interface ApplySituation {
   isRevising: boolean;
   /** Why the worker cannot do the task once more */
   done: keyof typeof doneTexts | null;
+  taskStatus: TaskStatus;
   slotsLeft: number;
   /** The last sign-up ran out before anything was submitted. */
   hasExpired: boolean;
 }
 
 const doneTexts = { sameProject: "已完成过同类任务", today: "今日已完成", limit: "已达到完成次数" };
+const closedTexts: Partial<Record<TaskStatus, string>> = { paused: "任务已暂停", ended: "任务已结束" };
 
 export function applyState(situation: ApplySituation, now: number): { text: string; action: ApplyAction } {
-  const { application, done, slotsLeft, hasExpired } = situation;
+  const { application, done, taskStatus, slotsLeft, hasExpired } = situation;
   if (situation.isOwn) return { text: "自己发布 · 不可报名", action: null };
   const label = reviewLabel(application?.rejectionCount ?? 0);
   // An open sign-up comes before what is done: another task of the same project may have been paid meanwhile.
@@ -45,6 +48,7 @@ export function applyState(situation: ApplySituation, now: number): { text: stri
     }
   }
   if (done) return { text: doneTexts[done], action: null };
+  if (taskStatus !== "active") return { text: closedTexts[taskStatus] ?? "任务已下架", action: null };
   if (slotsLeft === 0) return { text: "名额已抢完", action: null };
   return { text: hasExpired ? "重新报名" : "立即报名", action: "signUp" };
 }

@@ -5,15 +5,14 @@ import { remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
-import { rememberTasks } from "../tasks/tasks";
+import { readTasks } from "../tasks/tasks";
 import { taskButton } from "./discover-cards";
 
 export function openArticle(id: string) {
-  const article = remote(async () => {
-    const reply = await api("GET /discover/posts/:id", { id });
-    rememberTasks(reply.relatedTasks);
-    return reply;
-  }, null);
+  const article = remote(
+    () => readTasks(api("GET /discover/posts/:id", { id }), ({ relatedTasks }) => relatedTasks),
+    null,
+  );
   openService({
     kind: "discover-article",
     id,

@@ -7,7 +7,7 @@ import { dateTimeText } from "../common/time-text";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { rewardText, taskById } from "../tasks/tasks";
 import { cardOf, isGuide } from "./discover-feed";
-import { isFollowed } from "./store-screen";
+import { isFollowed } from "./follows";
 
 export function postCard(post: DiscoverPost): Markup {
   return html`<article class="card post" data-discover-id="${post.id}">${cards[cardOf(post)](post)}</article>`;

@@ -1,22 +1,57 @@
 import type { DiscoverComment } from "../../contract/discover";
 import { ownUserId } from "../backend/account";
 import { api } from "../backend/api";
+import { type Remote, refresh, remote } from "../backend/remote";
+import { byId } from "../common/dom";
+import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { whenRead } from "../shell/lists";
 import { openMineSheet } from "../shell/mine-sheet";
+import { drawsItself } from "../shell/redraw";
 import { shownPublicId } from "../tasks/publishers";
 
-export async function openComments(postId: string) {
-  const { items } = await api("GET /discover/posts/:id/comments", { id: postId });
-  openMineSheet("动态评论", commentsSheet(postId, items));
+/** Those of the post whose sheet was opened last */
+let shown: { postId: string; comments: Remote<DiscoverComment[]> } | undefined;
+
+export function startComments() {
+  drawsItself(byId("mineSheet"), () => {
+    // The sheet holds other matters too.
+    const list = document.getElementById("discoverComments");
+    if (!list || !shown) return;
+    const { postId, comments } = shown;
+    draw(
+      list,
+      whenRead(comments, () => commentList(postId, comments.value)),
+    );
+  });
 }
 
-function commentsSheet(postId: string, comments: DiscoverComment[]): Markup {
-  return html`<section class="comments" tabindex="0" aria-label="评论列表">${
-    comments.length > 0
-      ? comments.map((comment) => commentRow(postId, comment))
-      : html`<p class="empty">暂无评论，来发表第一条吧</p>`
-  }</section>
+export function openComments(postId: string) {
+  const comments = remote(
+    async () => (await api("GET /discover/posts/:id/comments", { id: postId })).items,
+    [],
+  );
+  shown = { postId, comments };
+  openMineSheet("动态评论", commentsSheet(postId));
+  return refresh(comments);
+}
+
+/** Shows at once what a write has done, unless the user has turned to another post. */
+export function changeComments(postId: string, changed: (comments: DiscoverComment[]) => DiscoverComment[]) {
+  if (shown?.postId !== postId) return;
+  const { comments } = shown;
+  if (comments.isRead) comments.set(changed(comments.value));
+  void refresh(comments);
+}
+
+function commentList(postId: string, comments: DiscoverComment[]): Markup {
+  if (comments.length === 0) return html`<p class="empty">暂无评论，来发表第一条吧</p>`;
+  return html`${comments.map((comment) => commentRow(postId, comment))}`;
+}
+
+function commentsSheet(postId: string): Markup {
+  return html`<section class="comments" id="discoverComments" tabindex="0" aria-label="评论列表"></section>
 <form id="kvlDiscoverCommentForm" data-post-id="${postId}">
   <h3>发表评论</h3>
   <label class="field">评论内容<textarea name="content" data-post-id="${postId}" required maxlength="1000" placeholder="请输入评论内容"></textarea></label>

@@ -2,7 +2,7 @@ import type { DiscoverPost } from "../../contract/discover";
 import { api } from "../backend/api";
 import { remote } from "../backend/remote";
 import { taskById } from "../tasks/tasks";
-import { isFollowed } from "./store-screen";
+import { isFollowed } from "./follows";
 
 export const channels = ["推荐", "关注", "攻略", "公告"] as const;
 export type Channel = (typeof channels)[number];

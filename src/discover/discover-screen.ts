@@ -1,15 +1,19 @@
-import { byId, hide, isShown, onInside, show } from "../common/dom";
+import { refresh } from "../backend/remote";
+import { byId, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
-import { statusMessage } from "../common/problem";
+import { onSearch } from "../common/search-field";
 import { openDetail } from "../detail/detail-screen";
 import { openAnnouncementPage } from "../hall/announcements-screen";
+import { whenRead } from "../shell/lists";
 import { drawsItself, redrawNow } from "../shell/redraw";
-import { notify, showToast } from "../shell/toast";
+import { currentTab, whenTabOpens } from "../shell/tabs";
+import { showToast } from "../shell/toast";
 import { openArticle } from "./discover-article";
 import { postCard } from "./discover-cards";
 import { openComments } from "./discover-comments";
 import { type Channel, channels, choice, discoverPosts, shownPosts } from "./discover-feed";
+import { followed } from "./follows";
 
 export function startDiscover() {
   const app = document.body;
@@ -20,11 +24,12 @@ export function startDiscover() {
     openDetail(dataset.kvlDiscoverTask ?? ""),
   );
   onInside(app, "click", "[data-discover-comment]", ({ dataset }) => {
-    openComments(dataset.discoverComment ?? "").catch((error) => notify(statusMessage(error)));
+    void openComments(dataset.discoverComment ?? "");
   });
   const page = byId("discover");
   const searchInput = byId<HTMLInputElement>("discoverSearchInput");
   drawsItself(page, drawDiscover);
+  whenTabOpens(readFeed);
 
   onInside(page, "click", "[data-discover-tab]", ({ dataset }) => {
     choice.channel = dataset.discoverTab as Channel;
@@ -33,11 +38,12 @@ export function startDiscover() {
   });
   byId("discoverSearchButton").addEventListener("click", () => {
     const bar = byId("discoverSearchbar");
-    if (isShown(bar)) return hide(bar);
-    show(bar);
-    searchInput.focus();
+    show(bar, !isShown(bar));
+    if (isShown(bar)) return searchInput.focus();
+    searchInput.value = "";
+    search("");
   });
-  searchInput.addEventListener("input", () => search(searchInput.value));
+  onSearch(page, "#discoverSearchInput", search);
   onInside(page, "click", ".discover-topic", ({ textContent }) => {
     searchInput.value = (textContent ?? "").replace(/^[#\s]+/, "");
     show(byId("discoverSearchbar"));
@@ -57,6 +63,10 @@ export function startDiscover() {
   });
 }
 
+export async function readFeed() {
+  if (currentTab() === "discover") await refresh(discoverPosts, followed);
+}
+
 function search(text: string) {
   choice.keyword = text.trim().toLowerCase();
   redrawNow();
@@ -67,11 +77,13 @@ function drawDiscover() {
     byId("discoverTabs"),
     html`${channels.map((name) => html`<button type="button" class="${name === choice.channel && "on"}" data-discover-tab="${name}" aria-pressed="${name === choice.channel}">${name}</button>`)}`,
   );
-  const posts = shownPosts();
   draw(
     byId("discoverFeed"),
-    posts.length > 0
-      ? html`${posts.map(postCard)}`
-      : html`<p class="empty">${discoverPosts.isRead ? "暂时没有符合条件的内容" : "正在加载…"}</p>`,
+    whenRead(discoverPosts, () => (choice.channel === "关注" ? whenRead(followed, feed) : feed())),
   );
+}
+
+function feed() {
+  const posts = shownPosts();
+  return posts.length > 0 ? html`${posts.map(postCard)}` : html`<p class="empty">暂时没有符合条件的内容</p>`;
 }

@@ -3,9 +3,10 @@ import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { notify } from "../shell/toast";
-import { openComments } from "./discover-comments";
+import { changeComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";
-import { followed, isFollowed, readStore, storeOwnerId } from "./store-screen";
+import { toggleFollow } from "./follows";
+import { readStore, storeOwner } from "./store-screen";
 
 /** What a user does around others: stores, follows, the discover feed. */
 export const socialActions: Action[] = [
@@ -18,23 +19,16 @@ export const socialActions: Action[] = [
 ];
 
 async function followStoreOwner() {
-  const ownerId = storeOwnerId();
-  if (!ownerId) return;
-  const follows = await toggleFollow(ownerId);
-  await readStore(ownerId);
+  const owner = storeOwner();
+  if (!owner) return;
+  const follows = await toggleFollow(owner);
   notify(follows ? (__DEMONSTRATION__ ? "关注成功" : "关注关系已保存到真实后端") : "已取消关注");
+  void readStore();
 }
 
 async function followAuthor(authorId: string) {
-  notify((await toggleFollow(authorId)) ? "关注成功" : "已取消关注");
-}
-
-/** Tells whether the user is followed now. */
-async function toggleFollow(userId: string): Promise<boolean> {
-  const follows = !isFollowed(userId);
-  await api(follows ? "POST /users/:id/follow" : "DELETE /users/:id/follow", { id: userId });
-  await refresh(followed);
-  return follows;
+  const author = discoverPosts.value.find((post) => post.author?.id === authorId)?.author;
+  if (author) notify((await toggleFollow(author)) ? "关注成功" : "已取消关注");
 }
 
 async function likePost(postId: string) {
@@ -43,7 +37,10 @@ async function likePost(postId: string) {
   await api(post.likedByMe ? "DELETE /discover/posts/:id/like" : "PUT /discover/posts/:id/like", {
     id: postId,
   });
-  await refresh(discoverPosts);
+  const liked = { likedByMe: !post.likedByMe, likeCount: post.likeCount + (post.likedByMe ? -1 : 1) };
+  discoverPosts.set(
+    discoverPosts.value.map((other) => (other.id === postId ? { ...other, ...liked } : other)),
+  );
   notify(post.likedByMe ? "已取消点赞" : __DEMONSTRATION__ ? "已点赞" : "点赞已保存到真实后端");
 }
 
@@ -52,19 +49,23 @@ async function writeComment(control: HTMLElement) {
   const postId = form.dataset.postId ?? "";
   const content = String(new FormData(form).get("content")).trim();
   if (!content) throw new Error("请输入评论内容");
-  await keyedWrite({ prefix: "discover-comment", scope: [postId, content] }, (clientRequestId) =>
-    api("POST /discover/posts/:id/comments", { id: postId, body: { content, clientRequestId } }),
+  const { comment } = await keyedWrite(
+    { prefix: "discover-comment", scope: [postId, content] },
+    (clientRequestId) =>
+      api("POST /discover/posts/:id/comments", { id: postId, body: { content, clientRequestId } }),
   );
   form.reset();
-  await refresh(discoverPosts);
-  await openComments(postId);
   notify("评论已写入真实后端");
+  changeComments(postId, (comments) => [comment, ...comments.filter(({ id }) => id !== comment.id)]);
+  void refresh(discoverPosts);
 }
 
 async function deleteComment({ dataset }: HTMLElement) {
   if (!confirm("确认删除这条评论吗？")) return;
   await api("DELETE /discover/comments/:id", { id: dataset.realCommentDelete ?? "" });
-  await refresh(discoverPosts);
-  await openComments(dataset.postId ?? "");
   notify("评论已删除");
+  changeComments(dataset.postId ?? "", (comments) =>
+    comments.filter(({ id }) => id !== dataset.realCommentDelete),
+  );
+  void refresh(discoverPosts);
 }

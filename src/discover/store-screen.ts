@@ -2,35 +2,37 @@ import type { UserRef } from "../../contract/common";
 import type { ServerStore } from "../../contract/stores";
 import { benefitsInForce, ownUserId } from "../backend/account";
 import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { paged } from "../backend/paged";
+import { refresh } from "../backend/remote";
 import { byId, onInside, pressWithKeys } from "../common/dom";
-import { draw } from "../common/draw";
 import { html, type MarkupValue } from "../common/markup";
-import { statusMessage } from "../common/problem";
 import { openDetail, openTask } from "../detail/detail-screen";
-import { closeLayer, openLayer } from "../shell/layers";
-import { drawsItself, redraw, redrawNow } from "../shell/redraw";
+import { moreOf, whenRead } from "../shell/lists";
+import { drawsItself, redrawNow } from "../shell/redraw";
 import { notify } from "../shell/toast";
+import { pageOfViews, type View } from "../shell/views";
 import { avatarOf, memberBadge, shownPublicId } from "../tasks/publishers";
 import { taskRow } from "../tasks/task-row";
-import { rememberTasks } from "../tasks/tasks";
+import { asLastRead, isOnOffer, readTasks } from "../tasks/tasks";
+import { followed, isFollowed } from "./follows";
 
-/** The store on the page, as the server last gave it, and who follows whom around it. */
-let store: ServerStore | null = null;
-let following: UserRef[] = [];
-let fans: UserRef[] = [];
-let tab: "tasks" | "following" | "fans" = "tasks";
+/** One store leads to the next by the people around it, and back leads through them again. */
+const page = pageOfViews("store");
 
 export function startStore() {
-  const visit = (userId?: string) => openStore(userId).catch((error) => notify(statusMessage(error)));
-  onInside(byId("detail"), "click", "#detailAvatarButton", () => visit(openTask()?.publisherId));
-  onInside(document.body, "click", "[data-open-publisher]", ({ dataset }) => visit(dataset.openPublisher));
+  onInside(byId("detail"), "click", "#detailAvatarButton", () => openStore(openTask()?.publisherId));
+  onInside(document.body, "click", "[data-open-publisher]", ({ dataset }) =>
+    openStore(dataset.openPublisher),
+  );
+  page.start();
+  drawsItself(byId("store"), nameOwner);
   const body = byId("storeBody");
-  drawsItself(byId("store"), drawStore);
-  byId("storeBack").addEventListener("click", () => closeLayer(byId("store")));
   onInside(body, "click", "[data-store-tab]", ({ dataset }) => {
-    tab = dataset.storeTab as typeof tab;
+    const visit = shownVisit();
+    if (!visit) return;
+    visit.tab = dataset.storeTab as Tab;
     redrawNow();
+    void refresh(visit[visit.tab]);
   });
   onInside(body, "click", ".task-row", ({ dataset }) => {
     openDetail(dataset.taskId ?? "", { source: "publisher_store" });
@@ -38,69 +40,85 @@ export function startStore() {
   pressWithKeys(body);
 }
 
-export async function openStore(userId: string | undefined) {
-  if (!userId) throw new Error("未找到真实发布者");
-  await readStore(userId);
-  tab = "tasks";
-  openLayer(byId("store"));
-  byId("storeBody").scrollTop = 0;
+export function openStore(userId: string | undefined) {
+  if (!userId) return notify("未找到真实发布者");
+  const visit = newVisit(userId);
+  const view: View = {
+    kind: "store",
+    id: userId,
+    title: () => titleOf(visit),
+    read: () => refresh(followed, visit.tasks, ...(visit.tab === "tasks" ? [] : [visit[visit.tab]])),
+    draw: () => whenRead(visit.tasks, () => storePage(visit)),
+  };
+  visits.set(view, visit);
+  page.open(view);
 }
 
-export const storeOwnerId = () => store?.user.id;
+type Tab = "tasks" | "following" | "fans";
+type Visit = ReturnType<typeof newVisit>;
 
-export async function readStore(userId: string) {
-  const reply = await api("GET /users/:id/store", { id: userId });
-  if (store?.user.id !== reply.store.user.id) following = fans = [];
-  store = reply.store;
-  rememberTasks(store.tasks);
-  redraw();
-  void readPeople(store.user.id);
+function newVisit(id: string) {
+  return {
+    id,
+    tab: "tasks" as Tab,
+    tasks: paged(async ({ before }) => {
+      const request = api("GET /users/:id/store", { id, query: { before } });
+      const { store, nextBefore } = await readTasks(request, ({ store }) => store.tasks);
+      // Open tasks come first, and only they are shown.
+      return { store, items: store.tasks, nextBefore: store.tasks.every(isOnOffer) ? nextBefore : null };
+    }),
+    following: paged(async () => ({ ...(await api("GET /users/:id/following", { id })), nextBefore: null })),
+    fans: paged(({ before }) => api("GET /users/:id/followers", { id, query: { before } })),
+  };
 }
 
-/** The store stands without these two lists; they come when they come. */
-async function readPeople(userId: string) {
-  const lists = await Promise.all([
-    api("GET /users/:id/following", { id: userId }),
-    api("GET /users/:id/followers", { id: userId }),
-  ]).catch(() => [{ items: [] }, { items: [] }]);
-  if (store?.user.id !== userId) return;
-  [following, fans] = lists.map(({ items }) => items) as [UserRef[], UserRef[]];
-  redraw();
+const visits = new WeakMap<View, Visit>();
+
+function shownVisit() {
+  const view = page.shown();
+  return view && visits.get(view);
 }
 
-export const followed = remote(
-  async () => (await api("GET /users/:id/following", { id: ownUserId() })).items,
-  [],
-);
+export const storeOwner = () => shownVisit()?.tasks.first?.store.user;
 
-export const isFollowed = (userId: string) => followed.value.some(({ id }) => id === userId);
+export const readStore = () => page.shown()?.read?.();
 
-function drawStore() {
-  if (!store) return;
-  const { user } = store;
-  const isOwn = user.id === ownUserId();
-  const page = byId("store");
-  const title = `${user.displayName.trim() || "榕帆集用户"}的店铺`;
-  page.classList.toggle("own-store", isOwn);
-  page.ariaLabel = title;
-  Object.assign(page.dataset, { own: String(isOwn), publisherId: user.id, realUserId: user.id });
-  byId("storeTitle").textContent = title;
-  draw(
-    byId("storeBody"),
-    html`${ownerCard(store, isOwn)}
+function titleOf({ tasks }: Visit): string {
+  const owner = tasks.first?.store.user;
+  return owner ? `${owner.displayName.trim() || "榕帆集用户"}的店铺` : "发布者店铺";
+}
+
+function nameOwner() {
+  const visit = shownVisit();
+  if (!visit) return;
+  const isOwn = visit.id === ownUserId();
+  const element = byId("store");
+  element.classList.toggle("own-store", isOwn);
+  element.ariaLabel = titleOf(visit);
+  Object.assign(element.dataset, { own: String(isOwn), publisherId: visit.id, realUserId: visit.id });
+}
+
+function storePage(visit: Visit) {
+  const { tab } = visit;
+  const store = visit.tasks.first?.store;
+  if (!store) return html``;
+  const isOwn = visit.id === ownUserId();
+  const tabButton = (name: Tab, label: MarkupValue) =>
+    html`<button type="button" class="${name === tab && "on"}" data-store-tab="${name}" aria-pressed="${name === tab}">${label}</button>`;
+  return html`${ownerCard(store, isOwn)}
 <nav class="tabs" id="storeTabs" aria-label="店铺内容">
   ${tabButton("tasks", "任务")}
   ${tabButton("following", html`关注 <span id="storeFollowingTab">${store.followingCount}</span>`)}
   ${tabButton("fans", html`粉丝 <span id="storeFansTab">${store.followersCount}</span>`)}
 </nav>
-${tab === "tasks" ? taskList(store, isOwn) : people(tab)}`,
-  );
+${tab === "tasks" ? taskList(visit.tasks.items, isOwn) : whenRead(visit[tab], () => people(visit[tab].items, tab))}
+${moreOf(visit[tab])}`;
 }
 
-function ownerCard({ user, tasks, followingCount, followersCount }: ServerStore, isOwn: boolean) {
+function ownerCard(store: ServerStore, isOwn: boolean) {
+  const { user, tasks, followingCount, followersCount, openTaskCount, completedCount } = store;
   const isFollowing = isFollowed(user.id);
   const planId = isOwn ? benefitsInForce().planId : tasks[0]?.publisherBenefitPlanId;
-  const completed = tasks.reduce((sum, task) => sum + task.completedCount, 0);
   return html`<section class="card stack">
   <header class="summary middle">
     <span class="avatar large"><img id="storeAvatar" src="${avatarOf(user)}" alt="">${memberBadge(planId ?? null, "storeMember")}</span>
@@ -112,21 +130,15 @@ function ownerCard({ user, tasks, followingCount, followersCount }: ServerStore,
     ${!isOwn && html`<button type="button" class="btn small ${isFollowing ? "followed" : "primary"}" id="storeFollow">${isFollowing ? "已关注" : "＋关注"}</button>`}
   </header>
   <div class="stats boxed">
-    <span><b id="storePublished">${openTasks(tasks).length}</b><small>在线任务</small></span>
-    <span><b id="storeOrders">${completed}</b><small>已完成</small></span>
+    <span><b id="storePublished">${openTaskCount}</b><small>在线任务</small></span>
+    <span><b id="storeOrders">${completedCount}</b><small>已完成</small></span>
     <span><b id="storeRating">${user.reputationScore}%</b><small>好评率</small></span>
   </div>
 </section>`;
 }
 
-function tabButton(name: typeof tab, label: MarkupValue) {
-  return html`<button type="button" class="${name === tab && "on"}" data-store-tab="${name}" aria-pressed="${name === tab}">${label}</button>`;
-}
-
-const openTasks = (tasks: ServerStore["tasks"]) => tasks.filter(({ availableSlots }) => availableSlots > 0);
-
-function taskList({ tasks }: ServerStore, isOwn: boolean) {
-  const shown = openTasks(tasks);
+function taskList(tasks: ServerStore["tasks"], isOwn: boolean) {
+  const shown = tasks.map(asLastRead).filter(isOnOffer);
   return html`<header class="head">
   <h2 id="storeListTitle">${isOwn ? "我的在线任务" : "在线任务"}</h2>
   <small id="storeListHint">${isOwn ? "仅展示发布管理中“展示中”且有名额的任务" : "仅展示该发布者有名额且未暂停的任务"}</small>
@@ -138,17 +150,16 @@ function taskList({ tasks }: ServerStore, isOwn: boolean) {
   }</div>`;
 }
 
-function people(list: "following" | "fans") {
-  const [users, mark, none] =
-    list === "following" ? [following, "已关注", "暂无关注"] : [fans, "粉丝", "暂无粉丝"];
+function people(users: UserRef[], list: "following" | "fans") {
+  const [mark, none] = list === "following" ? ["已关注", "暂无关注"] : ["粉丝", "暂无粉丝"];
   return html`<div class="card rows" id="storeSocialPanel">${
     users.length > 0
       ? users.map(
-          (user) => html`<div class="row">
+          (user) => html`<button type="button" class="row" data-open-publisher="${user.id}">
   <i class="avatar"><img src="${avatarOf(user)}" alt="" loading="lazy"></i>
   <span><b>${user.displayName || "榕帆集用户"}</b><small>ID ${shownPublicId(user)}</small></span>
   <i class="tag">${mark}</i>
-</div>`,
+</button>`,
         )
       : html`<p class="empty">${none}</p>`
   }</div>`;

@@ -1,13 +1,19 @@
+import type { ServerTask } from "../../contract/tasks";
+import { refresh } from "../backend/remote";
 import { syncAll } from "../backend/synchronise";
 import { byId, hide, icon, isShown, onInside, pressWithKeys, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
+import { onSearch } from "../common/search-field";
 import { openDetail } from "../detail/detail-screen";
 import { openEntry } from "../shell/entries";
+import { moreOf } from "../shell/lists";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
+import { whenTabOpens } from "../shell/tabs";
 import { showToast } from "../shell/toast";
 import {
   categories,
+  changeFilter,
   filter,
   hallTasks,
   hidesDone,
@@ -16,21 +22,25 @@ import {
   toggleHideDone,
 } from "../tasks/hall-filter";
 import { taskRow } from "../tasks/task-row";
-import { publicTasksAre } from "../tasks/tasks";
+import { bestTasks, chosenTasks } from "../tasks/tasks";
 
 /** The two lists in which a worker finds tasks: the hall, and the best of it on the home screen. */
 export function startHall() {
   onInside(byId("hall"), "click", "[data-publish-entry]", () => openEntry("publish"));
-  drawsItself(byId("home"), () => drawTasks("homeTasks", recommendedTasks()));
+  drawsItself(byId("home"), () => draw(byId("homeTasks"), taskList(recommendedTasks(), bestTasks)));
   drawsItself(byId("hall"), drawHall);
   for (const list of [byId("homeTasks"), byId("hallTasks")]) {
     onInside(list, "click", ".task-row", ({ dataset }) => openDetail(dataset.taskId ?? ""));
-    onInside(list, "click", "button", () => void syncAll());
     pressWithKeys(list);
   }
-  byId<HTMLInputElement>("taskSearch").addEventListener("input", ({ target }) => {
-    choose({ keyword: (target as HTMLInputElement).value.trim().toLowerCase() });
+  onInside(byId("homeTasks"), "click", "button", () => readAgain(bestTasks));
+  onInside(byId("hallTasks"), "click", "button", () => readAgain(chosenTasks()));
+  whenTabOpens((tab) => {
+    // Else every sign-up would read all the pages again that were once scrolled through.
+    for (const list of [bestTasks, chosenTasks()]) list.rewind();
+    if (tab === "home" || tab === "hall") void refresh(tab === "home" ? bestTasks : chosenTasks());
   });
+  onSearch(byId("hall"), "#taskSearch", (keyword) => keyword === filter.keyword || choose({ keyword }));
   onInside(byId("hallSorts"), "click", "[data-sort]", ({ dataset }) => {
     choose({ sort: dataset.sort as typeof filter.sort });
   });
@@ -52,8 +62,17 @@ export function startHall() {
 }
 
 function choose(choice: Partial<typeof filter>) {
-  Object.assign(filter, choice);
+  changeFilter(choice);
   redrawNow();
+  byId("hallTasks").parentElement?.scrollTo(0, 0);
+}
+
+type Offers = typeof bestTasks;
+
+function readAgain(list: Offers) {
+  list.forget();
+  // Without a network at the start nothing else was read either.
+  void syncAll();
 }
 
 export function drawHall() {
@@ -70,20 +89,21 @@ export function drawHall() {
   );
   byId("hideDoneBtn").classList.toggle("on", hidesDone());
   byId("hideDoneBtn").setAttribute("aria-pressed", String(hidesDone()));
-  drawTasks("hallTasks", hallTasks());
+  const list = chosenTasks();
+  const rows = byId("hallTasks");
+  // What was found last stays, paled, until the server has answered the next question.
+  const isAwaited = !list.isRead && !list.problem && rows.querySelector(".task-row") !== null;
+  rows.setAttribute("aria-busy", String(isAwaited));
+  if (!isAwaited) draw(rows, taskList(hallTasks(), list));
+  draw(byId("hallMore"), html`${moreOf(list)}`);
 }
 
-function drawTasks(id: string, tasks: ReturnType<typeof hallTasks>) {
-  draw(
-    byId(id),
-    tasks.length > 0
-      ? html`${tasks.map(taskRow)}`
-      : html`<p class="empty-tasks">${noTasks[publicTasksAre]}</p>`,
-  );
+function taskList(tasks: ServerTask[], list: Offers) {
+  return tasks.length > 0 ? html`${tasks.map(taskRow)}` : html`<p class="empty-tasks">${whyNone(list)}</p>`;
 }
 
-const noTasks = {
-  awaited: "正在加载任务…",
-  known: "未找到符合条件的任务",
-  "out of reach": html`任务加载失败，请检查网络<br><button type="button" class="btn small">重新加载</button>`,
-};
+function whyNone({ isRead, problem }: Offers) {
+  if (isRead) return "未找到符合条件的任务";
+  if (!problem) return "正在加载任务…";
+  return html`任务加载失败，请检查网络<br><button type="button" class="btn small">重新加载</button>`;
+}

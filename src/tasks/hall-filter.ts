@@ -1,14 +1,15 @@
 import type { ServerTask } from "../../contract/tasks";
 import { taskCategories } from "../../rules/choices";
-import { effectiveAt, hallScore } from "../../rules/hall";
-import { serverNow } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
 import { taskBlocks } from "./task-marks";
-import { isOwnTask, isRecommended, publicTasks, rewardText } from "./tasks";
+import { asLastRead, bestTasks, chooseTasks, chosenTasks, isOnOffer, isOwnTask } from "./tasks";
 
 export const categories = ["全部", ...taskCategories] as const;
-export const sorts = ["综合", "最新", "简单", "高价", "精选"] as const;
+
+/** The server's order behind each name; without one it goes by score. */
+const orders = { 综合: undefined, 最新: "latest", 简单: undefined, 高价: "price", 精选: "featured" } as const;
+export const sorts = Object.keys(orders) as (keyof typeof orders)[];
 
 /** What the worker has chosen in the hall. It lasts as long as the page. */
 export const filter = {
@@ -16,6 +17,16 @@ export const filter = {
   sort: "综合" as (typeof sorts)[number],
   keyword: "",
 };
+
+export function changeFilter(choice: Partial<typeof filter>) {
+  const { category, sort, keyword } = Object.assign(filter, choice);
+  const order = orders[sort];
+  chooseTasks({
+    ...(category !== "全部" && { category }),
+    ...(order && { sort: order }),
+    ...(keyword && { search: keyword }),
+  });
+}
 
 const SHOW_DONE_KEY = "korvel-show-completed-until";
 const DAY_MS = 86_400_000;
@@ -30,30 +41,15 @@ export function toggleHideDone() {
 }
 
 /** The best tasks for the home screen, whatever is chosen in the hall. */
-export function recommendedTasks(): ServerTask[] {
-  return byScore(publicTasks.filter(isVisible)).slice(0, 9);
-}
+export const recommendedTasks = () => visible(bestTasks.first?.items ?? []).slice(0, 9);
 
-export function hallTasks(): ServerTask[] {
-  const { category, keyword, sort } = filter;
-  const fitting = publicTasks.filter(
-    (task) =>
-      isVisible(task) &&
-      (category === "全部" || task.category === category) &&
-      (!keyword || `${task.title}\n${task.bountyName}`.toLowerCase().includes(keyword)),
-  );
-  return sorted(fitting, sort);
-}
+export const hallTasks = () => visible(chosenTasks().items);
 
 /** What the worker could sign up for right now. */
 function tasksToTake(): ServerTask[] {
-  return publicTasks.filter(
+  return visible(bestTasks.items).filter(
     (task) =>
-      isVisible(task) &&
-      !isOwnTask(task) &&
-      !isDoneProject(task) &&
-      !applicationOf(task.id) &&
-      !hasReachedRepeatLimit(task),
+      !isOwnTask(task) && !isDoneProject(task) && !applicationOf(task.id) && !hasReachedRepeatLimit(task),
   );
 }
 
@@ -63,23 +59,10 @@ export function anyTaskToTake(exceptId?: string): ServerTask | undefined {
   return tasks[Math.floor(Math.random() * tasks.length)];
 }
 
-function isVisible(task: ServerTask): boolean {
-  return (
-    task.availableSlots > 0 &&
-    !taskBlocks.value.some(({ taskId }) => taskId === task.id) &&
-    !(hidesDone() && isDoneProject(task))
+/** A task that has changed its place between two pages is in both, and is shown once. */
+function visible(listed: ServerTask[]): ServerTask[] {
+  const blocked = new Set(taskBlocks.value.map(({ taskId }) => taskId));
+  return [...new Set(listed.map(asLastRead))].filter(
+    (task) => isOnOffer(task) && !blocked.has(task.id) && !(hidesDone() && isDoneProject(task)),
   );
-}
-
-function sorted(tasks: ServerTask[], sort: (typeof sorts)[number]): ServerTask[] {
-  const best = byScore(tasks);
-  if (sort === "最新") return best.sort((a, b) => effectiveAt(b) - effectiveAt(a));
-  if (sort === "高价") return best.sort((a, b) => Number(rewardText(b)) - Number(rewardText(a)));
-  return sort === "精选" ? best.filter(isRecommended) : best;
-}
-
-function byScore(tasks: ServerTask[]): ServerTask[] {
-  const now = serverNow();
-  const scores = new Map(tasks.map((task) => [task, hallScore(task, now)]));
-  return [...tasks].sort((a, b) => (scores.get(b) ?? 0) - (scores.get(a) ?? 0));
 }

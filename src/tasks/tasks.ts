@@ -1,77 +1,104 @@
-import type { ServerTask } from "../../contract/tasks";
+import type { Query } from "../../contract/endpoint";
+import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
 import { memberPayoutBps, ownUserId } from "../backend/account";
-import { api } from "../backend/api";
-import { newest } from "../backend/newest";
+import { api, isRefusal } from "../backend/api";
+import { paged } from "../backend/paged";
+import { refresh } from "../backend/remote";
 import { serverNow } from "../common/server-time";
 import { redraw } from "../shell/redraw";
 import { applicationOf } from "./applications";
 
-/** The tasks on offer, in the server's order. Only the home and hall lists read it. */
-export let publicTasks: ServerTask[] = [];
-/** Until they are known nobody can say that there are none. */
-export let publicTasksAre: "awaited" | "known" | "out of reach" = "awaited";
+/** The tasks on offer, the best first. */
+export const bestTasks = offers(() => ({}));
 
-/** Every task that a screen may open, on offer or not: sign-ups, views and stores name others too.
- *  Those on offer come first. */
-const known = new Map<string, ServerTask>();
+type OffersQuery = Pick<Query<typeof ListTasks>, "category" | "search" | "sort">;
+let chosen: OffersQuery = {};
+const chosenOffers = offers(() => chosen);
 
-export function taskById(id: string): ServerTask | undefined {
-  return known.get(id);
+/** The tasks on offer as the worker has asked for them. While he asks for nothing, they are the best ones. */
+export const chosenTasks = () => (Object.values(chosen).some(Boolean) ? chosenOffers : bestTasks);
+
+export function chooseTasks(query: OffersQuery) {
+  chosen = query;
+  chosenOffers.forget();
+  bestTasks.rewind();
+  void refresh(chosenTasks());
 }
 
-/** Host pages name a task by its index among all that are known. It holds until the next synchronisation. */
-export function taskAt(index: unknown): ServerTask | undefined {
-  return /^\d+$/.test(String(index)) ? [...known.values()][Number(index)] : undefined;
-}
-
-export function taskIndexOf(id: string): number {
-  return [...known.keys()].indexOf(id);
+function offers(query: () => OffersQuery) {
+  return paged(({ before }) =>
+    readTasks(api("GET /tasks", { query: { ...query(), limit: 100, before } }), ({ items }) => items),
+  );
 }
 
 export async function syncPublicTasks() {
-  if (publicTasksAre === "out of reach") expectTasks();
-  await newest(
-    "public-tasks",
-    () => api("GET /tasks", { query: { limit: 100 } }),
-    ({ items }) => {
-      publicTasks = items;
-      const before = [...known.values()];
-      known.clear();
-      publicTasksAre = "known";
-      rememberTasks(items);
-      rememberTasks(before.filter(({ id }) => !known.has(id)));
-      redraw();
-    },
-  ).catch((error) => {
-    if (publicTasksAre === "awaited") publicTasksAre = "out of reach";
-    redraw();
-    throw error;
-  });
+  await Promise.all([bestTasks.read(), chosenTasks() === chosenOffers && chosenOffers.read()]);
+  const first = bestTasks.first?.items.map(({ id }) => id) ?? [];
+  indexes = new Map([...new Set([...first, ...indexes.keys()])].map((id, index) => [id, index]));
 }
 
-function expectTasks() {
-  publicTasksAre = "awaited";
-  redraw();
+/** Every task that a screen may open, on offer or not: sign-ups, views and stores name others too. */
+const known = new Map<string, { task: ServerTask; askedAs: number }>();
+/** Counts the reads, whose replies may overtake each other, or come when the user is another one. */
+let asked = 0;
+let forgottenAt = 0;
+
+export function taskById(id: string): ServerTask | undefined {
+  return known.get(id)?.task;
+}
+
+/** Host pages name a task by its index among all known, the best first. It holds until the next synchronisation. */
+let indexes = new Map<string, number>();
+
+export function taskAt(index: unknown): ServerTask | undefined {
+  return /^\d+$/.test(String(index)) ? taskById([...indexes.keys()][Number(index)] ?? "") : undefined;
+}
+
+export const taskIndexOf = (id: string) => indexes.get(id) ?? -1;
+
+/** Gives the reply to a request that has just gone out, and takes note of the tasks in it. */
+export async function readTasks<Reply>(request: Promise<Reply>, tasksOf: (reply: Reply) => ServerTask[]) {
+  const number = ++asked;
+  const reply = await request;
+  if (number > forgottenAt) rememberTasks(tasksOf(reply), number);
+  return reply;
 }
 
 /** Reads one task anew, also one that is no longer on offer. */
 export async function syncTask(id: string) {
-  const { task } = await api("GET /tasks/:id", { id });
-  rememberTasks([task]);
-  redraw();
+  try {
+    await readTasks(api("GET /tasks/:id", { id }), ({ task }) => [task]);
+  } catch (error) {
+    // The server shows a task that it has taken down to nobody but those who work on it.
+    const task = taskById(id);
+    if (task && isRefusal(error) && error.status === 404)
+      rememberTasks([{ ...task, status: "violated", availableSlots: 0 }], asked);
+    throw error;
+  } finally {
+    redraw();
+  }
 }
 
-export function rememberTasks(tasks: ServerTask[]) {
-  for (const task of tasks) known.set(task.id, task);
+/** Without the number of a read they are copies of unknown age, and give way to every read. */
+export function rememberTasks(tasks: ServerTask[], askedAs = 0) {
+  for (const task of tasks) {
+    if (askedAs >= (known.get(task.id)?.askedAs ?? 0)) known.set(task.id, { task, askedAs });
+    if (!indexes.has(task.id)) indexes.set(task.id, indexes.size);
+  }
 }
 
 export function forgetTasks() {
-  publicTasks = [];
+  forgottenAt = asked;
   known.clear();
-  expectTasks();
+  indexes.clear();
 }
+
+/** A listed task as it was last read, wherever that was. */
+export const asLastRead = (task: ServerTask) => taskById(task.id) ?? task;
+
+export const isOnOffer = (task: ServerTask) => task.status === "active" && task.availableSlots > 0;
 
 /** What the viewer is paid for the task: by the terms of the sign-up that governs it, else by those of today. */
 export function rewardText(task: ServerTask): string {
@@ -86,7 +113,6 @@ export function rewardText(task: ServerTask): string {
 export const isOwnTask = (task: ServerTask) => task.publisherId === ownUserId();
 export const isQuick = (task: ServerTask) => task.expeditedReview || task.reviewMode === "quick";
 export const isTopped = (task: ServerTask) => isAhead(task.toppedUntil, serverNow());
-export const isRecommended = (task: ServerTask) => isAhead(task.recommendationUntil, serverNow());
 
 /** The number that people read to each other: the last 8 digits of the id, or one made from it. */
 export function taskDisplayNo(id: string): string {
