@@ -4,6 +4,7 @@ import { html } from "../common/markup";
 import { fullTimeText } from "../common/time-text";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { openMineSheet } from "../shell/mine-sheet";
+import { tileAddress } from "../shell/pictures";
 import { nameOf, pillText } from "./application-texts";
 
 /** What lies over 我的报名: giving up a sign-up, and why one was rejected. */
@@ -45,5 +46,5 @@ ${reviewedAt && html`<small>驳回时间：${fullTimeText(reviewedAt)}</small>`}
 
 function evidenceTile(address: string, position: number) {
   const number = position + 1;
-  return html`<figure><a class="tile" href="${address}" target="_blank" rel="noopener" aria-label="打开驳回凭证${number}"><img src="${address}" alt="驳回凭证${number}" loading="lazy"></a><figcaption>查看驳回凭证 ${number}</figcaption></figure>`;
+  return html`<figure><a class="tile" href="${address}" target="_blank" rel="noopener" aria-label="打开驳回凭证${number}"><img src="${tileAddress(address)}" alt="驳回凭证${number}" loading="lazy"></a><figcaption>查看驳回凭证 ${number}</figcaption></figure>`;
 }

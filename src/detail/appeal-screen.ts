@@ -12,7 +12,7 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { whenRead } from "../shell/lists";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { openPicture } from "../shell/picture-viewer";
-import { dataUrlOf } from "../shell/pictures";
+import { dataUrlOf, tileAddress } from "../shell/pictures";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { changeApplication } from "../tasks/application-writes";
@@ -69,10 +69,9 @@ export function startAppealPage() {
   const page = byId("appealPage");
   drawsItself(page, drawAppeal);
   everySecond(page, drawAppeal);
-  onInside(page, "click", "[data-appeal-picture]", (tile) => {
-    const picture = tile.querySelector("img");
-    if (picture) openPicture(picture.src, picture.alt);
-  });
+  onInside(page, "click", "[data-appeal-picture]", (tile) =>
+    openPicture(tile.dataset.appealPicture ?? "", tile.querySelector("img")?.alt ?? ""),
+  );
   byId("appealBack").addEventListener("click", closeAppealPage);
   descriptionField().addEventListener("input", countDescription);
 }
@@ -158,7 +157,7 @@ function filedEvidence() {
 }
 
 const tile = (address: string, name: string) =>
-  html`<button type="button" class="tile" data-appeal-picture><img src="${address}" alt="${name}"></button>`;
+  html`<button type="button" class="tile" data-appeal-picture="${address}"><img src="${tileAddress(address)}" alt="${name}"></button>`;
 
 function closeAppealPage() {
   closeLayer(byId("appealPage"));

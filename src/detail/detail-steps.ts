@@ -6,7 +6,7 @@ import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
 import { whenRead } from "../shell/lists";
 import { openPicture } from "../shell/picture-viewer";
-import { openPicker, shrinkPicture } from "../shell/pictures";
+import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
 import { redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
 import { applicationById } from "../tasks/applications";
@@ -195,11 +195,13 @@ const typedValue = (number: number) =>
 
 const isPictureAddress = (address: string) => /^(data:image\/|blob:|https?:\/\/)/i.test(address);
 
-function example({ asset }: StepDetail, number: number, caption: string, subject = "示例") {
+function example({ type, asset }: StepDetail, number: number, caption: string, subject = "示例") {
   if (!isPictureAddress(asset)) {
     return html`<p class="proof-example typed-step-placeholder">${icon("image")}${caption}尚未配置</p>`;
   }
-  return html`<button type="button" class="tile proof-example" data-typed-media-source="${asset}" data-typed-media-step="${number}" aria-label="放大查看第${number}步${subject}原图"><img src="${asset}" alt="第${number}步任务${subject === "示例" ? "示例图" : subject}" loading="lazy"><i class="badge">${caption}</i></button>`;
+  // A code is scanned from the step itself.
+  const preview = type === "qr" ? asset : tileAddress(asset);
+  return html`<button type="button" class="tile proof-example" data-typed-media-source="${asset}" data-typed-media-step="${number}" aria-label="放大查看第${number}步${subject}原图"><img src="${preview}" alt="第${number}步任务${subject === "示例" ? "示例图" : subject}" loading="lazy"><i class="badge">${caption}</i></button>`;
 }
 
 const lockedQrCode = () =>
@@ -220,7 +222,7 @@ function proofTile(number: number) {
   const isBusy =
     picking?.isBusy && picking.step === number && picking.applicationId === application?.id ? "busy" : "";
   const [title, hint] = proofTexts(picture !== undefined);
-  return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}" data-proof-step="${number}" aria-label="上传第${number}步验证图" ${picture && html`style="background-image: url(${picture.previewUrl})"`} ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small></button>`;
+  return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}" data-proof-step="${number}" aria-label="上传第${number}步验证图" ${picture && html`style="background-image: url(${tileAddress(picture.previewUrl)})"`} ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small></button>`;
 }
 
 function proofTexts(hasPicture: boolean): [title: string, hint: string] {
@@ -234,5 +236,5 @@ function rejection(application: ServerApplication | undefined) {
   if (application?.status !== "member_rejected") return html``;
   const { rejectionReason, rejectionEvidence } = application;
   return html`<p class="note">${icon("alert", "small")}<span>驳回原因：${rejectionReason || "提交未通过"}</span></p>
-${rejectionEvidence.length > 0 && html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map((address, position) => html`<button type="button" class="tile" data-typed-media-source="${address}" data-typed-media-title="驳回凭证" aria-label="放大查看驳回凭证${position + 1}"><img src="${address}" alt="驳回凭证${position + 1}" loading="lazy"></button>`)}</div>`}`;
+${rejectionEvidence.length > 0 && html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map((address, position) => html`<button type="button" class="tile" data-typed-media-source="${address}" data-typed-media-title="驳回凭证" aria-label="放大查看驳回凭证${position + 1}"><img src="${tileAddress(address)}" alt="驳回凭证${position + 1}" loading="lazy"></button>`)}</div>`}`;
 }
