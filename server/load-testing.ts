@@ -26,9 +26,9 @@ export async function openTroubledServer() {
   /** Asks until the server has decided, which must be for it. */
   async function persist(path: string, request?: RequestInit): Promise<string> {
     for (;;) {
-      const response = await fetch(`${proxy.address}/api/v1${path}`, request);
-      const reply = { path, status: response.status, text: await response.text() };
-      if (reply.status !== 502 && !(reply.status === 500 && mayFail)) {
+      const response = await fetch(`${proxy.address}/api/v1${path}`, request).catch(() => null);
+      const reply = response && { path, status: response.status, text: await response.text() };
+      if (reply && reply.status !== 502 && !(reply.status === 500 && mayFail)) {
         expect(reply).toEqual({ ...reply, status: 200 });
         answers++;
         return reply.text;
