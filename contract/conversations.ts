@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Empty, IdempotencyKey, Iso, idOf, Limit, listOf, nullable, pathId, UserRef } from "./common";
+import { Before, Empty, IdempotencyKey, Iso, idOf, Limit, listOf, pageOf, pathId, UserRef } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const TaskConversation = Type.Object({
@@ -35,12 +35,11 @@ export const ListConversations = {
   route: "GET /conversations",
   querystring: Type.Object({
     limit: Type.Optional(Limit),
-    before: Type.Optional(Type.String({ maxLength: 200 })),
+    before: Before,
   }),
   response: {
     200: Type.Object({
-      items: Type.Array(TaskConversation),
-      nextBefore: nullable(Type.String()),
+      ...pageOf(TaskConversation).properties,
       /** of all pages, as is the number of unread messages */
       total: Type.Integer(),
       unreadCount: Type.Integer(),

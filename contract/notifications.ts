@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Iso, idOf, Limit, nullable, pathId } from "./common";
+import { Before, Iso, idOf, Limit, nullable, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const MessageType = Type.Enum([
@@ -46,14 +46,9 @@ export const ListNotifications = {
   querystring: Type.Object({
     status: Type.Optional(Type.Enum(["all", "unread", "read"])),
     limit: Type.Optional(Limit),
-    before: Type.Optional(Type.String({ maxLength: 200 })),
+    before: Before,
   }),
-  response: {
-    200: Type.Object({
-      items: Type.Array(Notification),
-      nextBefore: nullable(Type.String()),
-    }),
-  },
+  response: { 200: pageOf(Notification) },
 } satisfies Endpoint;
 
 export const CountUnreadNotifications = {

@@ -6,7 +6,9 @@ import { demonstration } from "./demonstration/area";
 import { detail } from "./detail/area";
 import { discover } from "./discover/area";
 import { hall } from "./hall/area";
+import { messages } from "./messages/area";
 import { mine } from "./mine/area";
+import { pending } from "./pending/area";
 import { personal } from "./personal/area";
 import { signIn } from "./sign-in/area";
 import { startApp } from "./start";
@@ -25,6 +27,7 @@ startApp([
   hall,
   detail,
   applications,
+  pending,
 
   // Other people
   chat,
@@ -32,6 +35,7 @@ startApp([
 
   // What is the user's own
   mine,
+  messages,
   wallet,
   personal,
 ]);

@@ -151,7 +151,7 @@ test("a rating changes the store's figure, and a report reaches the administrato
   await page.getByLabel("诱导私下交易").check();
   const description = `要求在平台外交易 ${task.id}`;
   await page.getByRole("textbox", { name: "举报说明" }).fill(description);
-  await choose(button(page, "上传证据截图"));
+  await choose(button(page, /^上传证据截图/));
   await expect(page.getByAltText("举报证据截图1")).toBeVisible();
   await press(page, "提交举报");
   await expect(page.getByText("举报已提交到平台真实工单")).toBeVisible();

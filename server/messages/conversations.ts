@@ -9,8 +9,9 @@ import {
 import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
 import { applications, conversations, messages, tasks } from "../database/schema";
-import { conflict, invalid, notFound } from "../refusal";
+import { conflict, notFound } from "../refusal";
 import { liveStatuses } from "../tasks/viewed-tasks";
 import { read, transact } from "../transact";
 import { conversationReplies, isTakingPart, unreadMessages } from "./conversation-reply";
@@ -34,19 +35,14 @@ async function listConversations(db: Database, { user, query, origin }: Asked<ty
       .limit(limit + 1),
     totalsOf(db, user.id),
   ]);
-  const ids = places.slice(0, limit).map((place) => place.id);
-  const last = places.length > limit ? places[limit - 1] : undefined;
-  return {
-    items: await conversationReplies(db, user.id, origin, ids),
-    nextBefore: last ? `${last.updatedAt.getTime()}_${last.id}` : null,
-    ...totals,
-  };
+  const { rows, nextBefore } = cutPage(places, limit, (place) => [place.updatedAt, place.id]);
+  const ids = rows.map((place) => place.id);
+  return { items: await conversationReplies(db, user.id, origin, ids), nextBefore, ...totals };
 }
 
-function isBefore(cursor: string) {
-  const [, time, id] = /^(\d{1,14})_([\da-f-]{36})$/.exec(cursor) ?? [];
-  if (!id) throw invalid("列表已变化，请刷新后重试");
-  return sql`(${conversations.updatedAt}, ${conversations.id}) < (${new Date(Number(time))}, ${id})`;
+function isBefore(mark: string) {
+  const { time, id } = keysBefore(mark, "time");
+  return sql`(${conversations.updatedAt}, ${conversations.id}) < (${new Date(time)}, ${id})`;
 }
 
 function totalsOf(db: Database, userId: Id<"user">) {

@@ -15,6 +15,7 @@ import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
+import { cutPage } from "../database/pages";
 import { notices } from "../database/schema";
 import { notFound } from "../refusal";
 import { read, transact } from "../transact";
@@ -47,11 +48,8 @@ async function listNotifications(db: Database, { user, query }: Asked<typeof Lis
     )
     .orderBy(desc(notices.id))
     .limit(limit + 1);
-  const page = rows.slice(0, limit);
-  return {
-    items: page.map(notificationReply),
-    nextBefore: rows.length > limit ? (page.at(-1)?.id ?? null) : null,
-  };
+  const page = cutPage(rows, limit, ({ id }) => [id]);
+  return { items: page.rows.map(notificationReply), nextBefore: page.nextBefore };
 }
 
 async function countUnread(db: Database, { user }: Asked<typeof CountUnreadNotifications>) {

@@ -24,6 +24,8 @@ export interface Paged<P extends Page> {
   readMore: () => Promise<void>;
   /** Takes over at once what a write has done: changes or drops items, page by page. */
   change: (changed: (items: P["items"]) => P["items"]) => void;
+  /** Puts one page in the place of all that were read. */
+  set: (page: P) => void;
   /** Lets go of all pages but the first, as when a screen is entered anew. */
   rewind: () => void;
   /** For when something else is asked from now on, such as another search. */
@@ -79,6 +81,7 @@ export function paged<P extends Page>(ask: (from: From) => Promise<P>): Paged<P>
     change(changed) {
       if (pages.isRead) pages.set(pages.value.map((page) => ({ ...page, items: changed(page.items) })));
     },
+    set: (page) => pages.set([page]),
     rewind() {
       if (pages.value.length > 1) pages.set(pages.value.slice(0, 1));
     },

@@ -1,35 +1,33 @@
 import "./chat.css";
 import type { Area } from "../backend/area";
+import { refresh } from "../backend/remote";
+import { chatActions } from "./chat-actions";
 import { startChatReport } from "./chat-report-screen";
-import { startChat } from "./chat-screen";
-import { conversations, setTaskConversations } from "./conversations";
-import { messageActions } from "./message-actions";
-import { openMessageCenter } from "./message-center";
+import { closeChat, startChat } from "./chat-screen";
 import {
-  officialMessages,
-  syncUnreadCounts,
+  conversations,
+  readConversationNews,
+  setTaskConversations,
   unreadInConversations,
-  unreadNotifications,
-  unreadTotal,
-} from "./unread-counts";
+} from "./conversations";
+import { forgetOutgoing, startMedia } from "./media";
+import { forgetThreads } from "./thread";
 
 /** Conversations between a task's publisher and its workers. */
 export const chat: Area = {
   start() {
     startChat();
+    startMedia();
     startChatReport();
   },
-  actions: messageActions,
-  entries: { messages: openMessageCenter },
-  read: syncUnreadCounts,
-  readNews: syncUnreadCounts,
+  actions: chatActions,
+  read: () => refresh(conversations),
+  readNews: readConversationNews,
+  forget() {
+    closeChat();
+    forgetOutgoing();
+    forgetThreads();
+  },
   host: { korvelSetTaskConversations: setTaskConversations },
-  hostState: () => ({
-    conversations: conversations.value,
-    officialMessages: officialMessages.value.items,
-    conversationUnreadCount: unreadInConversations(),
-    officialUnreadCount: officialMessages.value.unreadCount,
-    notificationUnreadCount: unreadNotifications.value,
-    messageUnreadCount: unreadTotal(),
-  }),
+  hostState: () => ({ conversations: conversations.items, conversationUnreadCount: unreadInConversations() }),
 };

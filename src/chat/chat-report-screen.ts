@@ -9,23 +9,21 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { thread } from "./chat";
 
-/** The screenshots of the report that is open */
-let evidence: PictureForm<Id<"file">> | undefined;
+/** The report that is being written */
+let open: { targetId: Id<"conversation">; evidence: PictureForm<Id<"file">> } | undefined;
 
 export function startChatReport() {
-  drawsItself(byId("chatReportPage"), () => evidence && draw(byId("chatReportPictures"), evidence.draw()));
-  byId("chatReport").addEventListener("click", openChatReport);
+  drawsItself(byId("chatReportPage"), () => open && draw(byId("chatReportPictures"), open.evidence.draw()));
   byId("chatReportBack").addEventListener("click", closeChatReport);
   byId("chatReportText").addEventListener("input", countCharacters);
 }
 
-function openChatReport() {
+export function openChatReport(targetId: Id<"conversation">) {
   form().reset();
   countCharacters();
-  evidence?.drop();
-  evidence = pictureForm({
+  open?.evidence.drop();
+  const evidence = pictureForm({
     most: 2,
     size: "proof",
     pack: uploadAs("report_evidence"),
@@ -34,33 +32,34 @@ function openChatReport() {
     removeAttribute: "data-report-remove",
     removeLabel: "删除证据",
   });
+  open = { targetId, evidence };
   openLayer(byId("chatReportPage"));
 }
 
 function closeChatReport() {
   closeLayer(byId("chatReportPage"));
-  evidence?.drop();
-  evidence = undefined;
+  open?.evidence.drop();
+  open = undefined;
 }
 
 export async function reportChat() {
-  const pictures = evidence;
+  const written = open;
   const category = chatReportReasons.find((reason) => reason === new FormData(form()).get("reportType"));
   const description = byId<HTMLTextAreaElement>("chatReportText").value.trim();
-  if (!category || description.length < 5 || !pictures?.count()) {
+  if (!category || description.length < 5 || !written?.evidence.count()) {
     return notify("请选择举报类型，填写说明并上传证据");
   }
   const report = {
     targetType: "conversation" as const,
-    targetId: thread.conversationId as Id<"conversation">,
+    targetId: written.targetId,
     category,
     description,
-    evidence: await pictures.packed(),
+    evidence: await written.evidence.packed(),
   };
   await keyedWrite({ prefix: "report", scope: Object.values(report) }, (idempotencyKey) =>
     api("POST /reports", { body: { ...report, idempotencyKey } }),
   );
-  if (evidence === pictures) closeChatReport();
+  if (open === written) closeChatReport();
   notify("举报已提交到平台真实工单");
 }
 

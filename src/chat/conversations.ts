@@ -1,39 +1,46 @@
 import type { TaskConversation } from "../../contract/conversations";
 import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { paged } from "../backend/paged";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
-import { whenRead } from "../shell/lists";
-import { unreadBadge } from "./unread-counts";
+import { unreadBadge } from "../shell/badge";
+import { moreOf, whenRead } from "../shell/lists";
 
-export const conversations = remote(async () => (await api("GET /conversations")).items, []);
+export const conversations = paged(({ before }) => api("GET /conversations", { query: { before } }));
 
-export const conversationById = (id: string) =>
-  conversations.value.find((conversation) => conversation.id === id);
+export const conversationById = (id: string | undefined) =>
+  conversations.items.find((conversation) => conversation.id === id);
+
+export const conversationCount = () => conversations.first?.total ?? 0;
+export const unreadInConversations = () => conversations.first?.unreadCount ?? 0;
+
+/** Asks for one number, and for the list only when that has changed: so rows and badges always agree. */
+export async function readConversationNews() {
+  const { count } = await api("GET /conversations/unread-count");
+  if (count !== conversations.first?.unreadCount) await conversations.read();
+}
 
 /** Puts a list in the place of the one last read, for the page that holds the app. */
-export function setTaskConversations(items: TaskConversation[]) {
-  conversations.set(Array.isArray(items) ? [...items] : []);
+export function setTaskConversations(given: TaskConversation[]) {
+  const items = Array.isArray(given) ? [...given] : [];
+  const unreadCount = items.reduce((sum, conversation) => sum + (conversation.unreadCount || 0), 0);
+  conversations.set({ items, nextBefore: null, total: items.length, unreadCount });
 }
 
 export function conversationList(): Markup {
   return whenRead(conversations, () =>
-    conversations.value.length === 0
+    conversations.items.length === 0
       ? html`<p class="kvl-real-empty">暂无任务会话<br>报名后，在任务详情点“联系TA”即可沟通</p>`
-      : html`<div class="kvl-task-conversation-list">${conversations.value.map(taskConversationRow)}</div>`,
+      : html`<div class="kvl-task-conversation-list">${conversations.items.map(taskConversationRow)}</div>${moreOf(conversations)}`,
   );
 }
 
+export const peerName = ({ peer }: TaskConversation) => peer.displayName || peer.publicId || "任务用户";
+
 /** A conversation in a list. It looks the same everywhere, and a press opens it. */
-function taskConversationRow({
-  id,
-  peer,
-  taskTitle,
-  lastMessage,
-  unreadCount,
-  updatedAt,
-}: TaskConversation): Markup {
-  const name = peer.displayName || peer.publicId || "任务用户";
+function taskConversationRow(conversation: TaskConversation): Markup {
+  const { id, peer, taskTitle, lastMessage, unreadCount, updatedAt } = conversation;
+  const name = peerName(conversation);
   return html`<button type="button" class="row kvl-task-conversation-row" data-real-conversation="${id}">
   <i class="avatar kvl-task-conversation-avatar ${!peer.avatarUrl && "letter"}">${peer.avatarUrl ? html`<img src="${peer.avatarUrl}" alt="${name}" loading="lazy">` : [...name][0]}</i>
   <span class="kvl-task-conversation-copy"><b>${name}</b><small>${taskTitle || "任务会话"}</small><small>${lastMessage?.content || "暂无消息"}</small></span>

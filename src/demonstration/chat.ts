@@ -12,7 +12,7 @@ import type {
 import type { Reply } from "../../contract/endpoint";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import { type Asked, newId, refusal } from "../backend/demonstration";
-import { readThread } from "../chat/chat";
+import { readOn, threadOf as shownThread } from "../chat/thread";
 import { readStoredJson, store } from "../common/storage";
 import { sampleUser } from "./account";
 import { taskOf } from "./tasks";
@@ -101,7 +101,7 @@ function send({ id, body: { type, content } }: Asked<typeof SendMessage>): Reply
     setTimeout(() => {
       if (thread.messages.some(({ senderId }) => senderId === peer.id)) return;
       add(thread, peer.id, "text", REPLY);
-      void readThread(id);
+      void readOn(shownThread(id));
     }, REPLY_AFTER_MS);
   }
   return { message };

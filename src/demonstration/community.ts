@@ -78,6 +78,13 @@ export const communityAnswers = {
   "GET /task-views/mine": (): Reply<typeof ListTaskViews> => ({ items: marked.views }),
   "POST /tasks/:id/views": recordView,
 
+  "GET /notifications": () => ({ items: [], nextBefore: null }),
+  "POST /notifications/read-all": () => ({ updatedCount: 0 }),
+  "GET /publisher/tasks": () => ({
+    items: [],
+    nextBefore: null,
+    applicationCounts: { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 },
+  }),
   "GET /notifications/unread-count": () => ({ count: 0 }),
   "GET /official-messages": () => ({ items: [], unreadCount: 0 }),
 };

@@ -5,7 +5,7 @@ import { startAnnouncements } from "./announcements-screen";
 import { startHall } from "./hall-screen";
 import { homeConfig } from "./home-configuration";
 import { startHome } from "./home-screen";
-import { startPendingCenter } from "./pending-center-screen";
+import { startQuickButtons } from "./quick-buttons";
 
 /** Where tasks are found: the home screen and the hall. */
 export const hall: Area = {
@@ -13,7 +13,7 @@ export const hall: Area = {
     startHome();
     startAnnouncements();
     startHall();
-    startPendingCenter();
+    startQuickButtons();
   },
   readPublic: () => refresh(homeConfig),
   hostState: () => ({ homeConfig: homeConfig.value && { config: homeConfig.value } }),

@@ -1,7 +1,6 @@
 import { liveMembership, ownCommerce, profile } from "../backend/account";
 import { refresh } from "../backend/remote";
 import { session } from "../backend/session";
-import { unreadBadge, unreadInConversations } from "../chat/unread-counts";
 import { byId, icon } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
@@ -25,8 +24,6 @@ function drawMine() {
     html`${walletCard("income", "收益余额", "任务、推广及活动收益")}${walletCard("bounty", "悬赏余额", "发布任务与推广服务支出")}`,
   );
   draw(byId("mineClub"), membership());
-  // Only what the message centre can show and so clear; with its notifications it becomes `unreadTotal`.
-  draw(byId("mineUnread"), html`${unreadBadge(unreadInConversations(), Number.POSITIVE_INFINITY)}`);
 }
 
 function whoIAm() {

@@ -23,10 +23,13 @@ export function whenRead(source: Source, content: () => Markup): Markup {
 }
 
 /** Stands under a paged list. The next page is read when it comes near, or by a press. */
-export function moreOf({ hasMore, problem, readMore }: PagedSource): Markup | false {
+export function moreOf(
+  { hasMore, problem, readMore }: PagedSource,
+  { text = "加载更多", attribute = "" } = {},
+): Markup | false {
   return (
     hasMore &&
-    html`<button type="button" class="btn quiet wide read-more ${problem && "failed"}" data-read-more="${numberOf(readMore)}">${problem ? "加载失败，点击重试" : "加载更多"}</button>`
+    html`<button type="button" class="btn quiet wide read-more ${problem && "failed"}" data-read-more="${numberOf(readMore)}" ${attribute}>${problem ? "加载失败，点击重试" : text}</button>`
   );
 }
 

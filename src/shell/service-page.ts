@@ -5,8 +5,8 @@ import { pageOfViews, type View } from "./views";
 /** The page for views that need none of their own: favourites, messages, settings and the like. */
 export const servicePage = pageOfViews("kvlRealServicePage");
 
-export function openService(view: View) {
-  servicePage.open({ headButton: refreshButton, ...view });
+export function openService(view: View, { replaces = false } = {}) {
+  servicePage[replaces ? "replace" : "open"]({ headButton: refreshButton, ...view });
 }
 
 const refreshButton = () =>

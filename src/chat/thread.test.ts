@@ -1,14 +1,16 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { draft, keepDraft, readThread, sendDraft, startThread, thread } from "./chat";
+import type { Id } from "../../contract/common";
+import { forgetThreads, readOn, sendDraft, shownMessages, threadOf } from "./thread";
 
 /** A server that keeps messages as the real one does, behind a connection that can lose replies. */
 let stored: { id: string; senderId: string; type: string; content: string }[] = [];
 let losesReplies = false;
 const byKey = new Map<string, (typeof stored)[number]>();
 
-vi.stubGlobal("fetch", async (_url: string, { method, body }: { method: string; body?: string }) => {
-  let reply: unknown = { items: [...stored] };
+vi.stubGlobal("fetch", async (url: string, { method, body }: { method: string; body?: string }) => {
+  const after = new URL(url).searchParams.get("after");
+  let reply: unknown = { items: stored.slice(stored.findIndex(({ id }) => id === after) + 1) };
   if (method === "POST") {
     const { clientRequestId, ...message } = JSON.parse(body ?? "");
     if (!byKey.has(clientRequestId)) {
@@ -21,16 +23,19 @@ vi.stubGlobal("fetch", async (_url: string, { method, body }: { method: string; 
   return new Response(JSON.stringify(reply), { headers: { "Content-Type": "application/json" } });
 });
 
+const thread = (id = "c1") => threadOf(id as Id<"conversation">);
+const draft = () => thread().draft;
 const say = async (text: string) => {
-  keepDraft(text);
-  await sendDraft().catch(() => {});
+  thread().draft = text;
+  await sendDraft(thread()).catch(() => {});
 };
-const shown = () => thread.messages.map(({ content }) => content);
+const shown = () => shownMessages(thread()).map(({ content }) => content);
 
-beforeEach(() => {
+beforeEach(async () => {
   stored = [];
   losesReplies = false;
-  startThread("c1", []);
+  forgetThreads();
+  await readOn(thread());
 });
 
 test("a text whose reply was lost stays typed, and pressing again sends it once", async () => {
@@ -38,7 +43,7 @@ test("a text whose reply was lost stays typed, and pressing again sends it once"
   await say("好的");
   expect(draft()).toBe("好的");
   losesReplies = false;
-  await sendDraft();
+  await sendDraft(thread());
   expect([draft(), shown()]).toEqual(["", ["好的"]]);
   // Meant twice, it is said twice.
   await say("好的");
@@ -49,16 +54,20 @@ test("a text that turns up although its reply was lost is no longer waiting to b
   losesReplies = true;
   await say("收到");
   losesReplies = false;
-  await readThread("c1");
+  await readOn(thread());
   expect([draft(), shown()]).toEqual(["", ["收到"]]);
   await say("收到");
   expect(shown()).toEqual(["收到", "收到"]);
 });
 
 test("what is typed stays with its conversation", async () => {
-  keepDraft("给第一个人");
-  startThread("c2", []);
-  expect(draft()).toBe("");
-  startThread("c1", []);
-  expect(draft()).toBe("给第一个人");
+  thread().draft = "给第一个人";
+  expect([thread("c2").draft, draft()]).toEqual(["", "给第一个人"]);
+});
+
+test("what the other side wrote just before an own message is not passed over", async () => {
+  stored.push({ id: "theirs", senderId: "peer", type: "text", content: "请补一张截图" });
+  await say("交了");
+  await readOn(thread());
+  expect(shown()).toEqual(["请补一张截图", "交了"]);
 });

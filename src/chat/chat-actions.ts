@@ -1,0 +1,22 @@
+import type { Action } from "../backend/actions";
+import { openTask } from "../detail/detail-screen";
+import { reportChat } from "./chat-report-screen";
+import { openTaskChat, sendTyped } from "./chat-screen";
+import { outgoingByKey, send } from "./media";
+
+export const chatActions: Action[] = [
+  { control: "#contactTa:not(.locked)", run: contactPublisher },
+  { control: "#chatComposer", on: "submit", run: sendTyped },
+  { control: "[data-chat-resend]", run: sendAgain },
+  { control: "#chatReportForm", on: "submit", run: reportChat },
+];
+
+function contactPublisher() {
+  const task = openTask();
+  return task && openTaskChat(task.id, task.publisherId);
+}
+
+function sendAgain({ dataset }: HTMLElement) {
+  const medium = outgoingByKey(dataset.chatResend);
+  return medium && send(medium);
+}

@@ -1,0 +1,53 @@
+import { startOfChinaDay } from "../../rules/china-time";
+import { statusOf } from "../applications/application-texts";
+import { openApplicationsPage } from "../applications/applications-screen";
+import { byId } from "../common/dom";
+import { serverNow } from "../common/server-time";
+import { openDetail, openTask } from "../detail/detail-screen";
+import { setCount } from "../shell/badge";
+import { openEntry } from "../shell/entries";
+import { everySecond } from "../shell/every-second";
+import { drawsItself } from "../shell/redraw";
+import { openApplications } from "../tasks/applications";
+import { anyTaskToTake } from "../tasks/hall-filter";
+
+/** The buttons that float over home and hall. */
+export function startQuickButtons() {
+  byId("homeQuickEarn").addEventListener("click", earnQuickly);
+
+  drawsItself(byId("hall"), drawOngoing);
+  everySecond(byId("hall"), writeDailyCountdown);
+  byId("hallDailyBenefit").addEventListener("click", () => openEntry("daily"));
+  byId("hallMyOrders").addEventListener("click", () => openApplicationsPage("doing"));
+}
+
+let nothingToEarn: number | undefined;
+
+/** Opens any task that the worker could take now, but not the last one again while there is another. */
+function earnQuickly() {
+  const task = anyTaskToTake(openTask()?.id) ?? anyTaskToTake();
+  if (task) return openDetail(task.id);
+  const label = byId("homeQuickEarnText");
+  label.textContent = "暂无任务";
+  clearTimeout(nothingToEarn);
+  nothingToEarn = window.setTimeout(() => (label.textContent = "立即赚钱"), 1200);
+}
+
+function drawOngoing() {
+  const ongoing = openApplications().filter((application) => statusOf(application) === "doing").length;
+  setCount("hallMyOrdersCount", ongoing);
+  byId("hallMyOrders").setAttribute(
+    "aria-label",
+    ongoing ? `进入我的报名，${ongoing}个任务进行中` : "进入我的报名",
+  );
+  writeDailyCountdown();
+}
+
+/** Daily missions begin anew at midnight in China. */
+function writeDailyCountdown() {
+  const now = serverNow();
+  const next = startOfChinaDay(new Date(now + DAY_MS)).getTime();
+  byId("hallDailyCountdown").textContent = new Date(next - now).toISOString().slice(11, 19);
+}
+
+const DAY_MS = 86_400_000;

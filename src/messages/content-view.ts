@@ -1,0 +1,70 @@
+import type { ContentItem } from "../../contract/content";
+import { api } from "../backend/api";
+import { paged } from "../backend/paged";
+import { byId, icon, onInside } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { secondText } from "../common/time-text";
+import { moreOf, whenRead } from "../shell/lists";
+import { openService } from "../shell/service-page";
+import { backToCenter } from "./parts";
+
+const textsOf = (type: "announcement" | "violation_notice", audience?: "member") => ({
+  type,
+  list: paged(({ before }) => api("GET /content", { query: { type, audience, before } })),
+});
+
+/** What the platform publishes, by its entry in the message center */
+const shelves = {
+  violation: { ...textsOf("violation_notice"), title: "违规公示", itemTitle: "违规公示详情" },
+  announcement: { ...textsOf("announcement", "member"), title: "系统公告", itemTitle: "公告详情" },
+};
+
+export function startContent() {
+  onInside(byId("kvlRealServicePage"), "click", "[data-kvl-message-content]", ({ dataset }) => {
+    const entry = dataset.kvlMessageContent === "announcement" ? "announcement" : "violation";
+    const { type, list, itemTitle } = shelves[entry];
+    const item = list.items.find(({ id }) => id === dataset.contentId);
+    if (!item) return;
+    openService({
+      kind: `message-${type}-detail`,
+      id: item.id,
+      title: itemTitle,
+      draw: () => fullText(item, entry),
+    });
+  });
+}
+
+type Entry = keyof typeof shelves;
+
+export function openContentList(entry: Entry) {
+  const { type, title, list } = shelves[entry];
+  openService({
+    kind: `message-${type}`,
+    title,
+    draw: () => drawList(entry),
+    read: list.read,
+    left: list.rewind,
+  });
+}
+
+function drawList(entry: Entry): Markup {
+  const { type, title, list } = shelves[entry];
+  const row = (item: ContentItem, index: number) =>
+    html`<button type="button" class="row" data-kvl-message-content="${type}" data-index="${index}" data-content-id="${item.id}">
+  <span><b>${item.title || title}</b><small>${secondText(item.publishedAt)}</small><span class="fine">${[...(item.summary || item.content)].slice(0, 100).join("")}</span></span>${icon("next", "small")}
+</button>`;
+  return html`${whenRead(list, () =>
+    list.items.length === 0
+      ? html`<p class="kvl-real-empty">暂无${title}</p>`
+      : html`<section class="card rows">${list.items.map(row)}</section>${moreOf(list)}`,
+  )}${backToCenter()}`;
+}
+
+function fullText({ title, publishedAt, summary, content }: ContentItem, entry: Entry): Markup {
+  return html`<article class="card message-text">
+  <h2>${title || shelves[entry].itemTitle}</h2><small>${secondText(publishedAt)}</small>
+  ${summary && html`<p class="note info">${summary}</p>`}
+  <p class="lines">${content}</p>
+</article>
+<button type="button" class="btn quiet wide" data-kvl-message-entry="${entry}">返回列表</button>`;
+}

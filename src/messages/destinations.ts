@@ -1,0 +1,32 @@
+import type { Notification } from "../../contract/notifications";
+
+/** The page where the reader of a notification can act: its entry, and what the way there is called. */
+interface Destination {
+  entry: string;
+  text: string;
+}
+
+const membership = { entry: "membership", text: "查看会员与权益" };
+
+const byEntity: Partial<Record<string, Destination>> = {
+  application: { entry: "application", text: "查看报名" },
+  task: { entry: "own-task", text: "查看任务" },
+  order_dispute: { entry: "order-dispute", text: "查看申诉" },
+  support_ticket: { entry: "support-ticket", text: "查看工单" },
+  device_case: { entry: "device-case", text: "查看邀请关系" },
+  identity_verification: { entry: "real-name", text: "查看实名认证" },
+  binding: { entry: "profile", text: "查看收款账户" },
+  withdrawal: { entry: "income-wallet", text: "查看钱包" },
+  payment: { entry: "bounty-wallet", text: "查看钱包" },
+  product_order: membership,
+  membership,
+  inventory: membership,
+  reward: { entry: "reward", text: "查看奖励" },
+};
+
+/** Nothing when the notification says it all. */
+export function destinationOf({ type, data }: Notification): Destination | undefined {
+  // A sign-up concerns its worker, and its publisher when it waits for review.
+  if (type === "task" && data?.entityType === "application") return { entry: "submission", text: "去审核" };
+  return data ? byEntity[data.entityType] : undefined;
+}

@@ -1,0 +1,28 @@
+import type { MessageType, Notification, Severity } from "../../contract/notifications";
+
+const typeLabels: Record<MessageType, string> = {
+  security: "账号安全",
+  identity: "实名认证",
+  binding: "账户绑定",
+  task: "任务动态",
+  task_status: "任务状态",
+  application: "报名进度",
+  wallet: "资金变动",
+  report: "举报处理",
+  appeal: "申诉进度",
+  system: "系统通知",
+  product_order: "商品订单",
+  membership: "会员权益",
+};
+
+/** A newer server may know more types than an installed app. */
+export const typeLabel = (type: MessageType) => typeLabels[type] ?? "消息通知";
+
+export const severityLabels: Record<Severity, string> = {
+  info: "普通",
+  success: "已完成",
+  warning: "请留意",
+  critical: "重要",
+};
+
+export const titleOf = ({ title, type }: Notification) => title || typeLabel(type);

@@ -1,0 +1,45 @@
+import type { Notification } from "../../contract/notifications";
+import { api } from "../backend/api";
+import { paged } from "../backend/paged";
+import { refresh, remote } from "../backend/remote";
+import { serverNow } from "../common/server-time";
+
+export const filters = { all: "全部", unread: "未读", read: "已读" };
+export type Filter = keyof typeof filters;
+
+const listOf = (status: Filter) =>
+  paged(({ before }) => api("GET /notifications", { query: { status, limit: 20, before } }));
+
+/** A list for each filter: a late reply cannot stand under another tab. */
+export const notifications = { all: listOf("all"), unread: listOf("unread"), read: listOf("read") };
+
+export const unreadNotifications = remote(
+  async () => (await api("GET /notifications/unread-count")).count,
+  0,
+);
+
+export async function markRead({ id }: Notification) {
+  const { notification } = await api("POST /notifications/:id/read", { id });
+  changeAll((other) => (other.id === id ? notification : other));
+  await refresh(unreadNotifications);
+}
+
+/** Marks the newest one that has been shown and all older ones, and tells how many there were. */
+export async function markAllRead(): Promise<number> {
+  const newest = Object.values(notifications).flatMap(({ items }) => items.slice(0, 1).map(({ id }) => id));
+  const throughId = newest.sort().pop();
+  const { updatedCount } = await api("POST /notifications/read-all", {
+    body: throughId ? { throughId } : {},
+  });
+  const readAt = new Date(serverNow()).toISOString();
+  changeAll((notification) =>
+    throughId && notification.id <= throughId ? { readAt, ...notification } : notification,
+  );
+  unreadNotifications.set(Math.max(0, unreadNotifications.value - updatedCount));
+  void refresh(unreadNotifications);
+  return updatedCount;
+}
+
+function changeAll(changed: (notification: Notification) => Notification) {
+  for (const list of Object.values(notifications)) list.change((items) => items.map(changed));
+}

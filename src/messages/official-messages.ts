@@ -1,0 +1,31 @@
+import type { OfficialMessage } from "../../contract/notifications";
+import { api } from "../backend/api";
+import { remote } from "../backend/remote";
+
+/** What platform staff have written to this user, newest first. */
+export const officialMessages = remote(() => api("GET /official-messages", { query: { limit: 100 } }), {
+  items: [],
+  unreadCount: 0,
+});
+
+/** Asks for the number alone, and for the messages only when that has changed. */
+export async function readOfficialNews() {
+  const { unreadCount } = await api("GET /official-messages", { query: { limit: 1 } });
+  if (unreadCount !== officialMessages.value.unreadCount) await officialMessages.read();
+}
+
+export async function markOfficialRead(id: string) {
+  const { readAt } = await api("POST /official-messages/:id/read", { id });
+  const { items, unreadCount } = officialMessages.value;
+  const wasUnread = items.some((message) => message.id === id && !message.readAt);
+  officialMessages.set({
+    items: items.map((message) => (message.id === id ? { ...message, readAt } : message)),
+    unreadCount: unreadCount - Number(wasUnread),
+  });
+}
+
+/** Puts a list in the place of the one last read, for the page that holds the app. */
+export function setOfficialMessages(given: OfficialMessage[]) {
+  const items = Array.isArray(given) ? [...given] : [];
+  officialMessages.set({ items, unreadCount: items.filter(({ readAt }) => !readAt).length });
+}

@@ -1,0 +1,37 @@
+import type { OfficialMessage } from "../../contract/notifications";
+import { icon } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { secondText } from "../common/time-text";
+import { whenRead } from "../shell/lists";
+import { openService } from "../shell/service-page";
+import { typeLabel } from "./labels";
+import { officialMessages } from "./official-messages";
+import { backToCenter, threadHead } from "./parts";
+
+export function openOfficialMessages() {
+  openService({
+    kind: "platform-notifications",
+    title: "官方消息",
+    draw: drawThread,
+    read: officialMessages.read,
+  });
+}
+
+function drawThread(): Markup {
+  const { items, unreadCount } = officialMessages.value;
+  return html`${threadHead("chat", "榕帆集官方", "官方人员联系用户的专属会话", items.length > 0 && (unreadCount > 0 ? `${unreadCount} 条未读` : "已读"))}
+${whenRead(officialMessages, () =>
+  items.length === 0
+    ? html`<div class="empty"><i class="glyph">官</i><b>暂无官方消息</b>官方人员发来消息后，会在这里形成专属会话。</div>`
+    : html`${[...items].reverse().map(card)}`,
+)}
+<footer class="summary message-channel"><i class="glyph plain">官</i><p><b>官方联系通道</b><small>这里只显示官方人员直接发给你的消息；任务、资金和订单通知请查看“消息通知”。</small></p></footer>
+${backToCenter()}`;
+}
+
+function card({ id, type, title, body, createdAt, readAt }: OfficialMessage): Markup {
+  return html`<button type="button" class="card summary message-official ${!readAt && "unread"}" data-kvl-official-message-id="${id}">
+  <i class="glyph ${readAt && "plain"}">${icon("chat")}</i>
+  <span><b>${title || "官方消息"} ${!readAt && html`<i class="flag pin">新消息</i>`}</b><span>${body}</span><small>${typeLabel(type)} · ${secondText(createdAt)}</small></span>
+</button>`;
+}
