@@ -10,6 +10,7 @@ import { messages } from "./messages/area";
 import { mine } from "./mine/area";
 import { pending } from "./pending/area";
 import { personal } from "./personal/area";
+import { publisher } from "./publisher/area";
 import { signIn } from "./sign-in/area";
 import { startApp } from "./start";
 import { tasks } from "./tasks/area";
@@ -28,6 +29,9 @@ startApp([
   detail,
   applications,
   pending,
+
+  // Publishing tasks
+  publisher,
 
   // Other people
   chat,

@@ -1,0 +1,66 @@
+import type { OwnTask, ServerTask, TaskStatus } from "../../contract/tasks";
+import { api } from "../backend/api";
+import { type Remote, remote } from "../backend/remote";
+import { closest } from "../common/dom";
+import { redraw } from "../shell/redraw";
+
+/** The user's own tasks as last told, by whichever list or write. */
+const known = new Map<string, { task: OwnTask; askedAt: number }>();
+const sources = new Map<string, Remote<null>>();
+
+/** Replies overtake each other: of two words about a task, the one asked for later holds. */
+let clock = 0;
+let forgottenAt = 0;
+
+export const ownTask = (id: string | undefined) => known.get(id ?? "")?.task;
+
+/** The task that a control names, or the card in which it stands. */
+export const taskOf = (control: HTMLElement) => ownTask(closest(control, "[data-task-id]")?.dataset.taskId);
+
+/** Takes over what the reply to a write has told. */
+export function takeOwnTask(task: OwnTask, askedAt = ++clock) {
+  if (askedAt < (known.get(task.id)?.askedAt ?? forgottenAt)) return;
+  known.set(task.id, { task, askedAt });
+  redraw();
+}
+
+/** Takes over the tasks of a reply that is on its way. */
+export async function readOwnTasks<Reply>(request: Promise<Reply>, tasksOf: (reply: Reply) => OwnTask[]) {
+  const askedAt = ++clock;
+  const reply = await request;
+  for (const task of tasksOf(reply)) takeOwnTask(task, askedAt);
+  return reply;
+}
+
+export async function readOwnTask(id: string): Promise<OwnTask> {
+  await readOwnTasks(api("GET /tasks/:id", { id }), ({ task }) => (isOwn(task) ? [task] : []));
+  const task = ownTask(id);
+  if (!task) throw new Error("任务不存在");
+  return task;
+}
+
+/** Only its publisher is told a task's funds. */
+const isOwn = (task: ServerTask): task is OwnTask => task.rewardBudgetCents !== undefined;
+
+/** For a view about one task: its `read`, and what `whenRead` draws until the task is known. */
+export function ownTaskSource(id: string) {
+  const source = sources.get(id) ?? remote(() => readOwnTask(id).then(() => null), null);
+  sources.set(id, source);
+  return { isRead: known.has(id), problem: source.problem, read: source.read };
+}
+
+export function forgetOwnTasks() {
+  known.clear();
+  sources.clear();
+  forgottenAt = ++clock;
+}
+
+export const statusTexts: Record<TaskStatus, string> = {
+  draft: "草稿",
+  platform_review: "待上架",
+  active: "展示中",
+  paused: "已暂停",
+  rejected: "审核失败",
+  ended: "已下架",
+  violated: "违规下架",
+};

@@ -1,0 +1,46 @@
+import type { OwnTask } from "../../contract/tasks";
+import { isRefusal } from "../backend/api";
+import { keyedWrite } from "../backend/keyed-writes";
+import { refresh } from "../backend/remote";
+import { readShownViews } from "../shell/views";
+import { ownTaskCounts } from "../tasks/own-task-counts";
+import { wallet } from "../wallet/wallet";
+import { ownTaskSource, takeOwnTask } from "./own-tasks";
+import { closeDialog, shownDialog } from "./publisher-dialog";
+
+interface Operation {
+  prefix: string;
+  /** What tells two of its kind on one task apart. Without it, the version of the task does. */
+  scope?: unknown[];
+  /** For `whenCarriedOut`; the task's id unless given */
+  note?: string;
+}
+
+/**
+ * A keyed write on a task as the user sees it. Its dialog closes when it has succeeded. After a refusal the task
+ * is read anew, so that the next press rests on what holds now.
+ */
+export async function operateTask<Reply extends object>(
+  { id, version }: OwnTask,
+  { prefix, scope = [version], note = id }: Operation,
+  send: (asSeen: { idempotencyKey: string; expectedVersion: number }) => Promise<Reply & { task?: OwnTask }>,
+): Promise<Reply> {
+  const dialog = shownDialog();
+  try {
+    const reply = await keyedWrite({ prefix, scope: [id, ...scope], version, note }, (key, expectedVersion) =>
+      send({ idempotencyKey: key, expectedVersion }),
+    );
+    if (reply.task) takeOwnTask(reply.task);
+    if (dialog) closeDialog(dialog);
+    void readAfterWrite();
+    return reply;
+  } catch (error) {
+    if (isRefusal(error)) await Promise.all([refresh(ownTaskSource(id)), readAfterWrite()]);
+    throw error;
+  }
+}
+
+/** What a publisher's write may have changed: the open views, his balance, the count of what waits. Never fails. */
+export function readAfterWrite() {
+  return refresh({ read: readShownViews }, wallet, ownTaskCounts);
+}
