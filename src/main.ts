@@ -2,6 +2,7 @@ import "./look/look.css";
 import { applications } from "./applications/area";
 import { account } from "./backend/account";
 import { chat } from "./chat/area";
+import { commerce } from "./commerce/area";
 import { demonstration } from "./demonstration/area";
 import { detail } from "./detail/area";
 import { discover } from "./discover/area";
@@ -42,4 +43,5 @@ startApp([
   messages,
   wallet,
   personal,
+  commerce,
 ]);

@@ -2,7 +2,7 @@ import { and, asc, gt, inArray, isNull, lte, or } from "drizzle-orm";
 import type { Tool } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
-import { HOUR_SECONDS } from "../../rules/promotion";
+import { HOUR_SECONDS, TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { stock, stockMoves } from "../database/schema";
@@ -102,8 +102,6 @@ export function usableStock(db: Database | Tx, userIds: Id<"user">[], now: Date)
     .where(and(inArray(stock.userId, userIds), or(isNull(stock.expiresAt), gt(stock.expiresAt, now))))
     .orderBy(asc(stock.id));
 }
-
-const TOP_TIME_LASTS_DAYS = 365;
 
 /** Stock that is bought, given or granted, counted as people count it: top time in hours. Only top time lapses. */
 export function giveStock(

@@ -3,11 +3,11 @@ import { api, isOnThisDevice, parsedAddress } from "./api";
 import { addOutsideStep } from "./outside-steps";
 
 /**
- * Opens a payment and leads the user to the provider's page. True when it is paid already; else its outcome is
+ * Opens a payment and leads the user to the provider's page. True when nothing is left to pay; else its outcome is
  * looked for once the user is back, by the check that is registered for `kind`.
  */
 export async function payOutside(
-  order: () => Promise<{ payment: Payment }>,
+  order: () => Promise<{ payment?: Payment }>,
   kind: "topup" | "product",
   { productId = "", returningToPublisher = false } = {},
 ): Promise<boolean> {
@@ -15,7 +15,7 @@ export async function payOutside(
   const provider = openBlankWindow();
   try {
     const { payment } = await order();
-    if (payment.status === "paid") {
+    if (!payment || payment.status === "paid") {
       provider?.close();
       return true;
     }
@@ -30,16 +30,20 @@ export async function payOutside(
   }
 }
 
-type PaymentEnd = "paid" | "failed" | "closed";
+type PaymentEnd = "paid" | "failed" | "closed" | "refunded";
 
 /** How a payment has ended; null while it is open. */
 export async function paymentEnd(id: string): Promise<PaymentEnd | null> {
   const { payment } = await api("POST /payments/:id/reconcile", { id });
   if (payment.status === "created" || payment.status === "pending") return null;
-  return payment.status === "refunded" ? "failed" : payment.status;
+  return payment.status;
 }
 
-export const endText = (end: PaymentEnd) => `支付订单已${end === "closed" ? "关闭" : "失败"}`;
+export function endText(end: PaymentEnd): string {
+  return end === "refunded"
+    ? "订单已失效，款项已存入悬赏钱包"
+    : `支付订单已${end === "closed" ? "关闭" : "失败"}`;
+}
 
 function openBlankWindow(): Window | null {
   const opened = window.open("about:blank", "_blank");

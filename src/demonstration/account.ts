@@ -14,7 +14,7 @@ import type {
 } from "../../contract/wallet";
 import { chinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
-import { bountyWithdrawalFee, centsOfYuanText } from "../../rules/money";
+import { bountyWithdrawalFee, centsOfYuanText, yuanText } from "../../rules/money";
 import { nicknameFault } from "../../rules/nicknames";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { saveSession } from "../backend/session";
@@ -148,6 +148,12 @@ function topUp({ body }: Asked<typeof TopUp>): Reply<typeof TopUp> {
   const cents = centsOfYuanText(body.amount) ?? 0;
   book("bounty", "recharge_confirmed", cents, { detail: "支付宝充值" });
   return { payment: { id: newId<"payment">(), status: "paid" } };
+}
+
+export function payFromBounty(kind: string, cents: number, about: Partial<LedgerEntry>) {
+  const missing = cents - wallet().account.bounty_balance_cents;
+  if (missing > 0) throw refusal(`悬赏钱包余额不足，还差 ¥${yuanText(missing)}`);
+  book("bounty", kind, -cents, about);
 }
 
 function book(wallet_type: WalletType, kind: string, amount_cents: number, about: Partial<LedgerEntry>) {

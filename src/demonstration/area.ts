@@ -2,18 +2,20 @@ import type { Area } from "../backend/area";
 import { addAnswers } from "../backend/demonstration";
 import { accountAnswers, signInSampleUser } from "./account";
 import { chatAnswers } from "./chat";
+import { commerceAnswers, commerceOutcomes } from "./commerce";
 import { communityAnswers } from "./community";
 import { outcomes, startDeadlines } from "./review";
 import { showKeptRatings, taskAnswers } from "./tasks";
 
 /** What the build without a server has in its place. */
-export const demonstration: Area = { start: startDemonstration, host: outcomes };
+export const demonstration: Area = { start: startDemonstration, host: { ...outcomes, ...commerceOutcomes } };
 
 function startDemonstration() {
   addAnswers(taskAnswers);
   addAnswers(chatAnswers);
   addAnswers(communityAnswers);
   addAnswers(accountAnswers);
+  addAnswers(commerceAnswers);
   signInSampleUser();
   showKeptRatings();
   startDeadlines();

@@ -7,7 +7,6 @@ import type {
   SignUp,
   SubmitProof,
 } from "../../contract/applications";
-import type { BenefitSnapshot } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
 import type { OpenDispute, OrderDispute, ReadDispute } from "../../contract/disputes";
 import type { Reply } from "../../contract/endpoint";
@@ -18,13 +17,13 @@ import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours, addMinutes, DEFENSE_HOURS } from "../../rules/deadlines";
 import { effectiveAt, hallScore, isAhead } from "../../rules/hall";
 import { payoutCents, yuanText } from "../../rules/money";
-import { memberships } from "../../server/starting-data/memberships";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { hasReachedRepeatLimit, isDoneProject, isOpen } from "../tasks/applications";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
 import { payIncome, sampleUser } from "./account";
+import { livePlan } from "./commerce";
 import { demonstrationTasks } from "./sample-tasks";
 
 /** Tasks and sign-ups without a server: the worker's way by the server's rules, its outcomes by the page's host. */
@@ -169,7 +168,7 @@ function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
 }
 
 function newApplication(task: ServerTask, now: Date): ServerApplication {
-  const benefits = memberships.find(({ key }) => key === "free")?.data as BenefitSnapshot;
+  const { benefits } = livePlan();
   return {
     id: newId<"application">(),
     orderNo: chinaDay(now).replace(/-/g, "") + String(now.getTime() % 1_000_000).padStart(6, "0"),

@@ -1,0 +1,52 @@
+import "./commerce.css";
+import type { OwnTask } from "../../contract/tasks";
+import { chinaDay } from "../../rules/china-time";
+import { ownCommerce } from "../backend/account";
+import type { Area } from "../backend/area";
+import { serverNow } from "../common/server-time";
+import { currentTab } from "../shell/tabs";
+import { followBoosts } from "./boosts";
+import { closeDialog, shownDialog } from "./commerce-dialog";
+import { commercePage, openCommercePage, startCommercePage } from "./commerce-screen";
+import { readsForHosts } from "./for-hosts";
+import type { PackKind } from "./holdings";
+import { forgetChoices, products } from "./offers";
+import { followPurchases } from "./purchases";
+import { askForUse } from "./use-dialog";
+
+/** Memberships, and the packs with which tasks are refreshed and pinned. */
+export const commerce: Area = {
+  start() {
+    startCommercePage();
+    followPurchases();
+    followBoosts();
+  },
+  actions: ["membership", "buy", "use-task"].map((name) => ({
+    control: `[data-commerce-dialog="${name}"]`,
+    run: () => shownDialog()?.confirm(),
+  })),
+  entries: {
+    membership: () => openCommercePage("membership"),
+    "refresh-pack": () => openCommercePage("refresh"),
+    "top-pack": () => openCommercePage("top"),
+  },
+  // Hosts read the packs without opening their page.
+  read: () => products.read().catch(() => {}),
+  // Plans use stock while nobody presses anything, and free refreshes come back at China's midnight.
+  async readNews() {
+    const isAnotherDay = ownCommerce.value?.dailyBenefits.date !== chinaDay(new Date(serverNow()));
+    if (isAnotherDay || currentTab() === "mine" || commercePage.shown()) await ownCommerce.read();
+  },
+  forget() {
+    closeDialog(shownDialog());
+    forgetChoices();
+  },
+  host: {
+    ...readsForHosts,
+    openCommercePage,
+    korvelOpenCommerceTaskUseConfirm(kind: PackKind, task: OwnTask) {
+      openCommercePage(kind);
+      askForUse(kind, task);
+    },
+  },
+};

@@ -1,0 +1,132 @@
+import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
+import { serviceFeeCents } from "../../rules/money";
+import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
+import { benefitsInForce, membershipPlans, ownCommerce } from "../backend/account";
+import { balanceCents } from "../wallet/wallet";
+import {
+  activePlan,
+  activePlanId,
+  activePlanName,
+  freeRefreshesLeft,
+  type PackKind,
+  stockOf,
+  topSeconds,
+  usable,
+} from "./holdings";
+import { notices, packsOf } from "./offers";
+
+/** What hosts may read of memberships and stock. They count in yuan, fractions and milliseconds. */
+export const readsForHosts = {
+  korvelGetCommercialState: () => ({
+    config: {
+      paymentChannel: "alipay",
+      plans: membershipPlans.value.map((plan) => planOf(plan, plan.benefits)),
+      refreshPackages: packages("refresh"),
+      topPackages: packages("top").map((pack) => ({ ...pack, hours: pack.count })),
+      topValidityDays: TOP_TIME_LASTS_DAYS,
+      membershipCopy: notices.membership,
+      refreshCopy: notices.refresh,
+      topCopy: notices.top,
+    },
+    state: { version: 1, membership: membership(), refreshInventory: refreshInventory() },
+    computed: {
+      activePlan: planInForce(),
+      publishQuota: publishQuota(),
+      freeRefreshLeft: freeRefreshesLeft(),
+      refreshPurchased: stockOf("refresh"),
+      refreshCount: usable("refresh"),
+      topSeconds: topSeconds(),
+      bountyWallet: balanceCents("bounty") / 100,
+    },
+  }),
+  korvelGetMembershipBenefits: () => ({
+    plan: planInForce(),
+    membership: membership(),
+    publishQuota: publishQuota(),
+    freeRefreshLeft: freeRefreshesLeft(),
+    topSeconds: topSeconds(),
+  }),
+  korvelCheckPublishPermission: publishQuota,
+  korvelCalculateTaskServiceFee: quote,
+};
+
+/** Publishing has no daily limit. */
+const NO_LIMIT = 999_999;
+
+function planOf(plan: MembershipPlan | undefined, benefits: Partial<BenefitSnapshot>) {
+  return {
+    id: plan?.planId ?? activePlanId(),
+    name: plan?.name ?? activePlanName(),
+    days: plan?.durationDays ?? 0,
+    price: (plan?.priceCents ?? 0) / 100,
+    rank: plan ? membershipPlans.value.indexOf(plan) : 0,
+    productId: plan?.productId ?? null,
+    productVersion: plan?.productVersion ?? null,
+    serviceFeeRate: feeBps(benefits) / 10_000,
+    memberPayoutRate: (benefits.memberPayoutRateBps ?? 9000) / 10_000,
+    dailyPublishLimit: NO_LIMIT,
+    dailyFreeRefresh: benefits.dailyFreeRefreshCount ?? 0,
+    giftTopHours: benefits.giftedTopCount ?? 0,
+    giftedTopCount: benefits.giftedTopCount ?? 0,
+    packageDiscount: 1,
+    priorityAudit: benefits.priorityReview ?? false,
+    exclusiveService: benefits.dedicatedService ?? false,
+    description: benefits.description ?? "",
+    benefitVersion: benefits.configVersion ?? null,
+  };
+}
+
+const planInForce = () => planOf(activePlan(), benefitsInForce());
+const feeBps = ({ publisherServiceFeeBps = 1500 }: Partial<BenefitSnapshot>) => publisherServiceFeeBps;
+const queue = () => (benefitsInForce().priorityReview ? "priority" : "standard");
+
+function packages(kind: PackKind) {
+  return packsOf(kind).map(({ id, quantity, priceCents, version }) => ({
+    id,
+    count: quantity,
+    price: priceCents / 100,
+    version,
+  }));
+}
+
+function membership() {
+  const own = ownCommerce.value?.membership;
+  return {
+    planId: own?.planId ?? "free",
+    productId: own?.productId ?? null,
+    startedAt: Date.parse(own?.startsAt ?? "") || null,
+    expiresAt: Date.parse(own?.expiresAt ?? "") || null,
+    benefitSnapshot: { ...own?.benefitSnapshot },
+    benefitConfigVersion: own?.benefitConfigVersion ?? null,
+  };
+}
+
+function refreshInventory() {
+  const {
+    date = "",
+    freeRefreshUsed: used = 0,
+    freeRefreshLimit: limit = 0,
+  } = ownCommerce.value?.dailyBenefits ?? {};
+  return { purchased: stockOf("refresh"), daily: { date, used, limit, remaining: freeRefreshesLeft() } };
+}
+
+function publishQuota() {
+  const plan = { planId: activePlanId(), planName: activePlanName(), queue: queue() };
+  return { allowed: true, used: 0, limit: NO_LIMIT, remaining: NO_LIMIT, ...plan };
+}
+
+function quote({ rewardTotal }: { rewardTotal?: unknown } = {}) {
+  const rewardCents = Math.round(Number(rewardTotal) * 100);
+  if (!Number.isFinite(rewardCents) || rewardCents < 0) throw new Error("任务赏金总额不正确");
+  const bps = feeBps(benefitsInForce());
+  const feeCents = serviceFeeCents(rewardCents, bps);
+  return {
+    rewardTotal: rewardCents / 100,
+    serviceFeeRate: bps / 10_000,
+    serviceFee: feeCents / 100,
+    totalDeduction: (rewardCents + feeCents) / 100,
+    planId: activePlanId(),
+    planName: activePlanName(),
+    auditQueue: queue(),
+  };
+}

@@ -1,0 +1,19 @@
+import { liveMembership } from "../backend/account";
+import { icon } from "../common/dom";
+import { html } from "../common/markup";
+import { activePlanId, activePlanName, expiryText, usableText } from "./holdings";
+
+const cardNames: Record<string, string> = {
+  monthly: "月卡会员",
+  quarterly: "季卡会员",
+  halfyear: "半年卡会员",
+  yearly: "年卡会员",
+};
+
+/** Membership and stock on the tab 我的 */
+export function memberCard() {
+  const live = liveMembership();
+  const name = cardNames[activePlanId()] ?? activePlanName();
+  return html`<button type="button" class="row" data-mine-action="membership"><i class="glyph">${icon("crown")}</i><span><small id="mineMemberEyebrow">${live ? "会员生效中" : "榕帆集会员"}</small><b id="mineMemberName">${name}</b><small id="mineMemberExpire">${live ? `有效期至 ${expiryText(live.expiresAt)}` : "开通后享发布与推广权益"}</small></span><em id="mineMemberCta">${live ? "续费/权益 ›" : "查看权益 ›"}</em></button>
+<p class="pair"><button type="button" data-mine-action="refresh-pack">刷新包<small>库存 <b id="mineRefreshCount">${usableText("refresh")}</b> 次</small></button><button type="button" data-mine-action="top-pack">置顶包<small>库存 <b id="mineTopHours">${usableText("top")}</b> 小时</small></button></p>`;
+}

@@ -1,0 +1,45 @@
+import type { MembershipPlan, Product } from "../../contract/commerce";
+import { yuanText } from "../../rules/money";
+import { membershipPlans } from "../backend/account";
+import { api } from "../backend/api";
+import { remote } from "../backend/remote";
+import { html } from "../common/markup";
+import { activePlanId, type PackKind } from "./holdings";
+
+export const products = remote(async () => (await api("GET /products")).items, []);
+
+export const packsOf = (kind: PackKind) => products.value.filter(({ type }) => type === `${kind}_pack`);
+
+export const paidPlans = () => membershipPlans.value.filter(({ productId }) => productId !== null);
+
+/** By id. A choice outlasts the page and every synchronisation, as long as it is on sale. */
+export const chosen = { plan: "", refresh: "", top: "", channel: "alipay" };
+
+export function forgetChoices() {
+  Object.assign(chosen, { plan: "", refresh: "", top: "", channel: "alipay" });
+}
+
+/** A member begins with his own plan: the ones below it he cannot buy. */
+export function chosenPlan(): MembershipPlan | undefined {
+  const plan = (id: string) => paidPlans().find(({ planId }) => planId === id);
+  return plan(chosen.plan) ?? plan(activePlanId()) ?? paidPlans()[0];
+}
+
+export function chosenPack(kind: PackKind): Product | undefined {
+  return packsOf(kind).find(({ id }) => id === chosen[kind]) ?? packsOf(kind)[0];
+}
+
+export const price = (cents: number) => html`<b class="money plain">¥<em>${yuanText(cents)}</em></b>`;
+
+/** The attributes of one of several buttons to choose from */
+export const choice = (isChosen: boolean) =>
+  html`class="commerce-choice ${isChosen && "on active"}" aria-pressed="${String(isChosen)}"`;
+
+export const recordButton = (label: string) => () =>
+  html`<button type="button" id="commerceRecordButton">${label}</button>`;
+
+export const notices = {
+  membership: "会员价格与权益均读取后台当前生效版本；购买后按订单快照发放，续费从当前有效期之后顺延。",
+  refresh: "刷新包按次计入真实账户库存，只有本人处于展示中的任务可以消耗。",
+  top: "置顶包按小时计入真实账户库存，任务按实际选择时长扣减并到期结束。",
+};

@@ -1,0 +1,64 @@
+import type { Product } from "../../contract/commerce";
+import type { OwnTask } from "../../contract/tasks";
+import { yuanText } from "../../rules/money";
+import { ownCommerce } from "../backend/account";
+import { api } from "../backend/api";
+import { paged } from "../backend/paged";
+import { refresh } from "../backend/remote";
+import { html } from "../common/markup";
+import { shortTimeText } from "../common/time-text";
+import { moreOf, whenRead } from "../shell/lists";
+import type { View } from "../shell/views";
+import { isTopped, taskDisplayNo } from "../tasks/tasks";
+import { balanceText, wallet } from "../wallet/wallet";
+import { activePlanName, type PackKind, packWords, usableText } from "./holdings";
+import { choice, chosenPack, notices, packsOf, price, products, recordButton } from "./offers";
+
+/** The own tasks on which a pack can be used at once */
+export const activeTasks = paged(({ before }) =>
+  api("GET /publisher/tasks", { query: { status: "active", before, limit: 20 } }),
+);
+
+export const packView = (kind: PackKind): View => ({
+  kind,
+  title: packWords[kind].pack,
+  headButton: recordButton("使用记录"),
+  draw: () => html`${whenRead(ownCommerce, () => stock(kind))}
+<section class="card rows"><div class="row"><span><small>悬赏钱包余额</small><b>¥${balanceText("bounty")}</b></span><button type="button" class="btn small" data-commerce-action="open-bounty-wallet">查看流水</button></div></section>
+${whenRead(products, () => offer(kind))}${whenRead(activeTasks, () => ownTasks(kind))}`,
+  foot: () => buyButton(kind),
+  read: () => refresh(products, ownCommerce, wallet, activeTasks),
+  left: activeTasks.rewind,
+});
+
+function stock(kind: PackKind) {
+  const { measure, unit } = packWords[kind];
+  return html`<section class="card commerce-hero"><header class="head"><div><small>当前可用${measure}</small><b>${usableText(kind)} ${unit}</b></div><span class="pill">${activePlanName()}</span></header><p>${notices[kind]}</p></section>`;
+}
+
+function offer(kind: PackKind) {
+  const { measure, unit, pack } = packWords[kind];
+  const packs = packsOf(kind);
+  const card = (product: Product) =>
+    html`<button type="button" ${choice(product === chosenPack(kind))} data-${kind}-package="${product.id}"><b>${product.quantity}${unit}</b>${price(product.priceCents)}<small>平台售价</small></button>`;
+  return html`<section class="card"><header class="head"><h2>选择${measure}</h2><small>价格以平台在售商品为准</small></header>
+${packs.length > 0 ? html`<div class="tiles commerce-packs">${packs.map(card)}</div>` : html`<p class="empty">暂无在售的${pack}</p>`}</section>
+<p class="fine">${notices[kind]} 购买款从悬赏钱包扣除，扣款与库存入账在同一笔事务中完成。</p>`;
+}
+
+function buyButton(kind: PackKind) {
+  const pack = chosenPack(kind);
+  const label = products.isRead ? `确认购买 · ¥${yuanText(pack?.priceCents ?? 0)}` : "确认购买";
+  return html`<button type="button" class="btn primary wide" data-commerce-action="buy-${kind}" ${!pack && html`disabled`}>${label}</button>`;
+}
+
+function ownTasks(kind: PackKind) {
+  if (activeTasks.items.length === 0) {
+    return html`<div class="empty"><i class="glyph plain" aria-hidden="true">单</i><b>暂无展示中的任务</b>发布并通过审核、处于展示中的本人任务才会出现在这里</div>`;
+  }
+  const row = (task: OwnTask) =>
+    html`<div class="row"><span><b>${taskName(task)}</b><small>任务编号：${taskDisplayNo(task.id)} · 展示中${task.availableSlots === 0 && " · 名额已满"}${isTopped(task) && ` · 置顶至${shortTimeText(task.toppedUntil)}`}</small></span><button type="button" class="btn soft small" data-use-${kind}="${task.id}">立即${packWords[kind].verb}</button></div>`;
+  return html`<section class="card rows"><header class="head"><h2>立即用于我的任务</h2><small>只展示展示中的任务</small></header>${activeTasks.items.map(row)}</section>${moreOf(activeTasks)}`;
+}
+
+export const taskName = ({ bountyName, title }: OwnTask) => bountyName || title || "未命名任务";

@@ -1,0 +1,91 @@
+import type { MembershipPlan, Product } from "../../contract/commerce";
+import { expiryAfterPurchase } from "../../rules/memberships";
+import { yuanText } from "../../rules/money";
+import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
+import { liveMembership } from "../backend/account";
+import { html } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { balanceCents, balanceText, wallet } from "../wallet/wallet";
+import { buttons, type CommerceDialog, openDialog } from "./commerce-dialog";
+import { expiryText, type PackKind, packWords, usableText } from "./holdings";
+import { choice, chosen, packsOf, paidPlans } from "./offers";
+import { purchase } from "./purchases";
+
+/* A dialog keeps the price that it opened with, and sends the version that belongs to that price. */
+
+export function askForPlan(plan: MembershipPlan | undefined) {
+  if (!plan?.productId || !plan.enabled) return;
+  const { productId, productVersion, planId, benefits } = plan;
+  const dialog: CommerceDialog = {
+    about: productId,
+    title: `开通${plan.name}`,
+    draw: () => planOffer(plan),
+    confirm() {
+      const order = {
+        productId,
+        paymentMethod: paysFromWallet() ? ("wallet" as const) : ("external" as const),
+        expectedVersion: productVersion ?? 0,
+        expectedBenefitVersion: benefits.configVersion,
+      };
+      return purchase(dialog, order, () => askForPlan(paidPlans().find((now) => now.planId === planId)));
+    },
+  };
+  openDialog(dialog);
+}
+
+const paysFromWallet = () => chosen.channel === "bounty_wallet";
+
+function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPlan) {
+  const liveUntil = liveMembership()?.expiresAt;
+  const until = expiryAfterPurchase(
+    liveUntil ? new Date(liveUntil) : null,
+    durationDays,
+    new Date(serverNow()),
+  );
+  const channel = (value: string, name: string, note: string) =>
+    html`<button type="button" ${choice(chosen.channel === value)} data-membership-channel="${value}"><b>${name}</b><small>${note}</small></button>`;
+  return html`<p class="fine">请选择支付方式。支付宝支付仍按原流程发起，悬赏钱包支付会在本地余额校验通过后立即开通。</p>
+<div class="tiles">${channel("alipay", "支付宝", "跳转支付宝完成支付")}${channel("bounty_wallet", "悬赏钱包", `余额 ¥${balanceText("bounty")}`)}</div>
+<div class="bill">${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
+${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
+${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${balanceAfter(priceCents)}`}
+<div class="total">应付 ¥${yuanText(priceCents)}</div></div>
+${buttons("取消", html`<button type="button" class="btn primary" data-commerce-dialog="membership" data-channel="${chosen.channel}" data-id="${planId}">${paysFromWallet() ? "确认钱包支付" : "前往支付宝"}</button>`)}`;
+}
+
+export function askForPack(kind: PackKind, pack: Product | undefined) {
+  if (!pack) return;
+  const order = { productId: pack.id, paymentMethod: "wallet" as const, expectedVersion: pack.version };
+  const dialog: CommerceDialog = {
+    about: pack.id,
+    title: `确认购买${packWords[kind].pack}`,
+    draw: () => packOffer(kind, pack),
+    confirm: () =>
+      purchase(dialog, order, () =>
+        askForPack(
+          kind,
+          packsOf(kind).find(({ id }) => id === pack.id),
+        ),
+      ),
+  };
+  openDialog(dialog);
+}
+
+function packOffer(kind: PackKind, { id, quantity, priceCents }: Product) {
+  const { unit, verb } = packWords[kind];
+  const content = `${quantity}${unit}${verb}`;
+  return html`<p class="fine">将从悬赏钱包扣除，支付成功后${content}立即进入对应库存。</p>
+<div class="bill"><div class="total">${content} · ¥${yuanText(priceCents)}</div>
+${line("有效期", kind === "top" ? `到账起${TOP_TIME_LASTS_DAYS}天` : "长期有效")}${line("当前可用", `${usableText(kind)} ${unit}`)}
+${line("当前悬赏钱包余额：", `¥${balanceText("bounty")}`)}${balanceAfter(priceCents)}</div>
+${buttons("暂不购买", html`<button type="button" class="btn primary" data-commerce-dialog="buy" data-kind="${kind}" data-id="${id}">确认扣款</button>`)}`;
+}
+
+const line = (label: string, value: string) => html`<div><span>${label}</span><span>${value}</span></div>`;
+
+function balanceAfter(priceCents: number) {
+  if (!wallet.isRead) return false;
+  const left = balanceCents("bounty") - priceCents;
+  if (left >= 0) return line("支付后余额", `¥${yuanText(left)}`);
+  return html`<div><span>余额不足，还差 ¥${yuanText(-left)}</span><button type="button" class="link" data-mine-action="bounty-wallet">去充值</button></div>`;
+}

@@ -1,0 +1,64 @@
+import type { BuyProduct } from "../../contract/commerce";
+import type { Body } from "../../contract/endpoint";
+import { membershipPlans, ownCommerce, syncOwnUser } from "../backend/account";
+import { ApiError, api } from "../backend/api";
+import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import { checkOutsideSteps } from "../backend/outside-steps";
+import { endText, paymentEnd, payOutside } from "../backend/payments";
+import { refresh } from "../backend/remote";
+import { notify, showToast } from "../shell/toast";
+import { syncPublicTasks } from "../tasks/tasks";
+import { wallet } from "../wallet/wallet";
+import { type CommerceDialog, closeDialog, closeDialogAbout, shownDialog } from "./commerce-dialog";
+import { products } from "./offers";
+
+type Order = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
+
+/** Buys what a dialog offers. When the offer has changed meanwhile, `askAgain` shows it as it is now. */
+export async function purchase(dialog: CommerceDialog, order: Order, askAgain: () => void) {
+  const isOutside = order.paymentMethod === "external";
+  const write = { prefix: isOutside ? "product-outside" : "product", scope: [order], note: order.productId };
+  const send = () =>
+    keyedWrite(write, (idempotencyKey) =>
+      api("POST /product-orders", { body: { ...order, idempotencyKey } }),
+    );
+  try {
+    const isPaid = isOutside ? await payOutside(send, "product", order) : await send();
+    if (!isPaid) return notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
+  } catch (error) {
+    void readWhatIsOwned();
+    if (error instanceof ApiError && ["VERSION_CONFLICT", "PRODUCT_UNAVAILABLE"].includes(error.code)) {
+      await refresh(products, membershipPlans);
+      if (shownDialog() === dialog) {
+        closeDialog(dialog);
+        askAgain();
+      }
+    }
+    throw error;
+  }
+  closeDialogAbout(order.productId);
+  notify(`${isOutside ? "支付已由服务端确认" : "购买成功"}，真实权益与任务价格已经同步`);
+  void readWhatIsOwned();
+}
+
+/** The prices that a worker sees follow his membership. */
+export const readWhatIsOwned = () =>
+  refresh(ownCommerce, wallet, { read: syncOwnUser }, { read: syncPublicTasks });
+
+/** Purchases whose fate is learned later: one that got no reply, one that is paid outside the app. */
+export function followPurchases() {
+  whenCarriedOut("product", (productId) => {
+    closeDialogAbout(productId);
+    showToast("刚才的购买已成功，无需重复操作", { ms: 5_000 });
+    void readWhatIsOwned();
+  });
+  checkOutsideSteps("product", async ({ paymentId, productId }) => {
+    const end = await paymentEnd(paymentId);
+    if (!end) return null;
+    await readWhatIsOwned();
+    return () => {
+      if (end === "paid") closeDialogAbout(productId);
+      notify(end === "paid" ? "支付已由服务端确认，权益与任务价格已同步" : endText(end));
+    };
+  });
+}

@@ -1,0 +1,92 @@
+import { expect, type Page } from "@playwright/test";
+import type { ConfiguredProduct } from "../server/commerce/configured-product";
+import { configuration } from "../server/configuration";
+import { versions } from "../server/database/schema";
+import { fund } from "../server/money/money-testing";
+import { displayTask } from "../server/starting-data/task";
+import { button, goBack, press, test } from "./journey";
+import { isTold, openMine } from "./money-steps";
+import { walkThrough } from "./usable";
+
+const synchronise = (page: Page) => page.evaluate("korvelRealApi.sync()");
+
+test("a membership is bought from the balance and renewed by Alipay", async ({ db, newMember, openApp }) => {
+  const buyer = await newMember();
+  await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
+  const page = await openMine(await openApp(buyer));
+  await walkThrough(page, [
+    ["选择会员套餐", /查看权益/],
+    ["支付后余额", "开通月度会员 · ¥59.00", /^悬赏钱包/],
+    ["生效中", "确认钱包支付"],
+  ]);
+
+  await press(page, /^季度会员/);
+  await press(page, "开通季度会员 · ¥169.00");
+  await expect(page.getByText("余额不足，还差 ¥128.00")).toBeVisible();
+  await press(page, /^支付宝/);
+  const [provider] = await Promise.all([page.waitForEvent("popup"), press(page, "前往支付宝")]);
+  await provider.getByRole("link", { name: "支付成功" }).click();
+  await expect(provider.getByText("所购权益已生效")).toBeVisible();
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await isTold(page, "支付已由服务端确认，权益与任务价格已同步");
+  await expect(button(page, "续费季度会员 · ¥169.00")).toBeVisible();
+
+  await walkThrough(page, [[/订单号：\d+ · 支付宝支付/, "购买记录"]]);
+  await goBack(page);
+  await expect(page.locator("#commercePageTitle")).toHaveText("会员中心");
+  await goBack(page);
+  await expect(page.locator("#mineClub")).toHaveText(
+    /会员生效中季卡会员有效期至 [\d/]+ \d\d:\d\d.*库存 1 次.*库存 6 小时/s,
+  );
+  await expect(page.locator("#mineWallets")).toContainText("41.00");
+});
+
+test("a pack is bought at the price that was shown, once, and used on a task", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const buyer = await newMember();
+  const publisherId = buyer.session.user.id;
+  await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
+  const task = await db.transaction((tx) => displayTask(tx, { publisherId }));
+  const key = `top-${publisherId}`;
+  const usual = await configuration<ConfiguredProduct>(db, "product", "top-1");
+  const sell = (version: number, priceCents: number, enabled = true) => {
+    const data = { ...usual, quantity: 2, sortOrder: 99, version, priceCents, enabled };
+    return db.insert(versions).values({ type: "product", key, version, data, effectiveAt: new Date() });
+  };
+  await sell(1, 8_00);
+  const page = await openMine(await openApp(buyer));
+  await walkThrough(page, [
+    ["立即用于我的任务", /^置顶包/],
+    ["当前置顶包库存不足", "立即置顶"],
+  ]);
+  await press(page, "先购买置顶包");
+  await page.locator(`[data-top-package="${key}"]`).click();
+  await synchronise(page);
+  await walkThrough(page, [["2小时置顶 · ¥8.00", "确认购买 · ¥8.00"]]);
+
+  await sell(2, 9_00);
+  await synchronise(page);
+  await press(page, "确认扣款");
+  await isTold(page, "商品价格已更新，请刷新后重试");
+  await expect(page.getByText("2小时置顶 · ¥9.00")).toBeVisible();
+  await page.route("**/product-orders", (route) => route.fetch().then(() => route.abort()));
+  await press(page, "确认扣款");
+  await isTold(page, "刚才的购买已成功，无需重复操作");
+  await expect(page.locator("#commercePageBody")).toContainText(/2 小时.*¥91.00/s);
+  await sell(3, 9_00, false);
+
+  // The task has changed on another phone: that is no reason to sell more hours.
+  await press(page, "立即置顶");
+  await buyer.post(`/publisher/tasks/${task.id}/boosts`, { type: "expedite", expectedVersion: 1 });
+  const reread = page.waitForResponse("**/publisher/tasks?*");
+  await press(page, "确认立即置顶");
+  await expect(page.locator("#commerceTaskUseStatus")).toHaveText("任务状态已变化，请刷新后重试");
+  await (await reread).finished();
+  await walkThrough(page, [
+    [/置顶至\d\d\/\d\d/, "确认立即置顶"],
+    ["-1小时", "使用记录"],
+  ]);
+});
