@@ -1,7 +1,11 @@
 import { expect, test } from "vitest";
 import type { DiscoverPost } from "../../contract/discover";
+import { createUser } from "../account/users";
 import { advanceClock } from "../clock";
-import { discoverPosts } from "../database/schema";
+import { discoverPosts, marks } from "../database/schema";
+import { newId } from "../ids";
+import { mark } from "../marks";
+import { displayTask } from "../starting-data/task";
 import { openTestServer, type TestUser } from "../testing";
 
 const DAY_MS = 86_400_000;
@@ -45,6 +49,47 @@ test("a store counts as open only what can be signed up for, and its follow coun
 
   await ann.ask("DELETE", follow);
   expect((await ann.ask("GET", `/users/${ann.id}/following`)).json().items).toEqual([]);
+});
+
+test("a store's tasks and followers come in pages, and its figures count them all", async () => {
+  const owner = await server.newUser();
+  await server.db.transaction(async (tx) => {
+    for (let number = 0; number < 102; number++) {
+      const status = number % 2 ? "paused" : "active";
+      await displayTask(tx, { publisherId: owner.id, status, completedCount: 1, availableSlots: 9 });
+      const fan = await createUser(tx, { phone: `fan-${number}`, passwordHash: "" }, server.settings);
+      await mark(tx, fan.id, "follow", owner.id);
+    }
+  });
+  const bothPages = async (path: string) => {
+    const first = (await ann.ask("GET", `/users/${owner.id}/${path}`)).json();
+    const last = (await ann.ask("GET", `/users/${owner.id}/${path}?before=${first.nextBefore}`)).json();
+    expect(last.nextBefore).toBeNull();
+    return [first, last];
+  };
+  const stores = (await bothPages("store")).map(({ store }) => store);
+  expect(stores[0]).toMatchObject({ openTaskCount: 51, completedCount: 102, followersCount: 102 });
+  const slots = stores.flatMap(({ tasks }) => tasks).map((task) => task.availableSlots);
+  expect(slots).toEqual([...Array(51).fill(9), ...Array(51).fill(0)]);
+  const fans = (await bothPages("followers")).flatMap(({ items }) => items).map(({ id }) => id);
+  expect([fans.length, new Set(fans).size]).toEqual([102, 102]);
+});
+
+test.each([
+  { type: "follow", method: "POST", refusal: "最多关注1000人" },
+  { type: "favorite", method: "PUT", refusal: "最多收藏1000个任务" },
+] as const)("the thousandth $type is the last, and may be repeated", async ({ type, method, refusal }) => {
+  const user = await server.newUser();
+  await server.db
+    .insert(marks)
+    .values(Array.from({ length: 999 }, () => ({ userId: user.id, type, targetId: newId<"task">() })));
+  const newTarget = async () =>
+    type === "follow"
+      ? `/users/${(await server.newUser()).id}/follow`
+      : `/tasks/${(await server.publish({ publisherId: bob.id })).id}/favorite`;
+  const [last, tooMany] = [await newTarget(), await newTarget()];
+  for (const path of [last, last]) expect((await user.ask(method, path)).statusCode).toBe(200);
+  expect((await user.ask(method, tooMany)).json().error.message).toBe(refusal);
 });
 
 test("a barred member stays out for 30 days, counted from the last time", async () => {

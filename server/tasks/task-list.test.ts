@@ -1,9 +1,11 @@
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { Reply } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { addMinutes } from "../../rules/deadlines";
 import { hallScore } from "../../rules/hall";
 import { advanceClock, setClock } from "../clock";
+import { users } from "../database/schema";
 import { screenshotStep } from "../starting-data/task";
 import { openTestServer } from "../testing";
 import { openOrder } from "./order-testing";
@@ -119,4 +121,11 @@ test.each([
   setClock(new Date(`2027-01-10T${at}+08:00`));
   const { items }: { items: ServerTask[] } = (await server.ask("GET", "/tasks")).json();
   expect(items.some(({ id }) => id === task.id)).toBe(shown);
+});
+
+test("a sign-up names its publisher as he is called now", async () => {
+  const { publisher, signUp, own } = await openOrder(server);
+  await signUp();
+  await server.db.update(users).set({ displayName: "新的名字" }).where(eq(users.id, publisher.id));
+  expect((await own()).taskSnapshot.publisherDisplayName).toBe("新的名字");
 });

@@ -1,5 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
+import { refresh } from "../backend/remote";
 import { readNews } from "../backend/synchronise";
 import { byId, isShown, onInside } from "../common/dom";
 import { draw } from "../common/draw";
@@ -15,7 +16,7 @@ import { applicationOf, completedCount, isSignedUpOrPaid } from "../tasks/applic
 import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
 import { memberBadge, publisherAvatar } from "../tasks/publishers";
-import { recordTaskView } from "../tasks/task-marks";
+import { favorites, recordTaskView } from "../tasks/task-marks";
 import { isQuick, rewardText, syncTask, taskById, taskDisplayNo } from "../tasks/tasks";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { drawSteps, startSteps } from "./detail-steps";
@@ -46,6 +47,7 @@ export async function openDetail(taskId: string, { source }: { source?: ViewSour
   showTask(taskId);
   void recordTaskView(taskId, source);
   void readNews();
+  if (!favorites.isRead) void refresh(favorites);
   maybeShowNewbieGuide();
 }
 

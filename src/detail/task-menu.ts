@@ -2,7 +2,7 @@ import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
-import { redraw } from "../shell/redraw";
+import { drawsItself, redraw } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
 import { favorites } from "../tasks/task-marks";
 import { openTask } from "./detail-screen";
@@ -13,7 +13,8 @@ export const taskInfoPage = pageOfViews("taskInfoPage");
 
 /** The menu of the open task, with the pages and the question to which it leads. */
 export function startTaskMenu() {
-  byId("detailMenuButton").addEventListener("click", openTaskMenu);
+  byId("detailMenuButton").addEventListener("click", () => openLayer(byId("taskMenuOverlay")));
+  drawsItself(byId("taskMenuOverlay"), drawTaskMenu);
   closesBy(byId("taskMenuOverlay"), "#taskMenuCancel");
   onInside(byId("taskMenuEntries"), "click", "[data-menu-action]", ({ dataset }) => {
     closeTaskMenu();
@@ -26,7 +27,7 @@ export function startTaskMenu() {
   closesBy(byId("taskBlockConfirm"), "#taskBlockCancel");
 }
 
-function openTaskMenu() {
+function drawTaskMenu() {
   const isKept = favorites.value.some(({ taskId }) => taskId === openTask()?.id);
   const entries = [
     ["report-task", "flag", "举报任务"],
@@ -39,7 +40,6 @@ function openTaskMenu() {
     byId("taskMenuEntries"),
     html`${entries.map(([action, name, text]) => html`<button type="button" class="row" data-menu-action="${action}">${icon(name)}<span>${text}</span></button>`)}`,
   );
-  openLayer(byId("taskMenuOverlay"));
 }
 
 export function closeTaskMenu() {

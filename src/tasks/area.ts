@@ -15,7 +15,7 @@ export const tasks: Area = {
     whenApplicationsChange(awaitNextDeadline);
   },
   readPublic: syncPublicTasks,
-  read: () => Promise.all([ownApplications.read(), refresh(taskBlocks, favorites)]),
+  read: () => Promise.all([ownApplications.read(), refresh(taskBlocks)]),
   readNews: readApplicationNews,
   forget() {
     dropRunningReads();

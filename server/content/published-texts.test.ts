@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import type { ContentItem } from "../../contract/content";
+import { contentItems } from "../database/schema";
+import { openTestServer } from "../testing";
+
+const server = await openTestServer();
+
+test("texts come in their order page by page, for one audience or by slug", async () => {
+  const slugs = Array.from({ length: 24 }, (_, number) => `notice-${number}`);
+  await server.db.insert(contentItems).values(
+    slugs.map((slug, number) => ({
+      type: "violation_notice" as const,
+      slug,
+      title: slug,
+      content: "正文",
+      published: true,
+      audience: number === 0 ? ("member" as const) : ("all" as const),
+      sortOrder: Math.floor(number / 6),
+      publishedAt: new Date(2026, 0, 10 - (number % 6)),
+    })),
+  );
+  const read = async (query: string) => {
+    const { items, nextBefore } = (await server.ask("GET", `/content?type=violation_notice&${query}`)).json();
+    return {
+      slugs: items.map(({ slug }: ContentItem) => slug).filter((slug: string) => slugs.includes(slug)),
+      nextBefore,
+    };
+  };
+  const first = await read("audience=publisher");
+  const last = await read(`audience=publisher&before=${first.nextBefore}`);
+  expect([...first.slugs, ...last.slugs]).toEqual(slugs.slice(1));
+  expect(await read("slug=notice-23")).toEqual({ slugs: ["notice-23"], nextBefore: null });
+});
