@@ -18,7 +18,7 @@ import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
 import { isOwnTask, rewardText } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { applyState } from "./apply-state";
-import { openTask } from "./detail-screen";
+import { isPreview, openTask } from "./detail-screen";
 import { proofGap } from "./proof-checks";
 import { proofOf, sentProofOf } from "./sent-proofs";
 import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
@@ -35,6 +35,12 @@ export function startApplyButton() {
 export function openApplyState() {
   const task = openTask();
   if (!task) return { text: "", action: null };
+  if (isPreview()) {
+    return {
+      text: `${task.status === "platform_review" ? "待平台审核" : "任务预览"} · 仅供查看`,
+      action: null,
+    };
+  }
   const application = applicationOf(task.id);
   return applyState(
     {
@@ -71,7 +77,8 @@ export function drawApplyButton() {
   show(byId("applyRewardWrap"), isFree);
   button.classList.toggle("registered", !isFree);
   button.disabled = action === null;
-  button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";
+  if (isPreview()) button.title = `任务 ${task.id} 当前为悬赏主预览`;
+  else button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";
 }
 
 /** What a press does without the server; the rest is in the action table. */

@@ -2,7 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
 import { refresh } from "../backend/remote";
 import { readNews } from "../backend/synchronise";
-import { byId, isShown, onInside } from "../common/dom";
+import { byId, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
@@ -28,10 +28,14 @@ import { repeatLimitLabel } from "./repeat-limit";
 import { readSentProof } from "./sent-proofs";
 
 let openTaskId = "";
+/** What a publisher is looking at with a worker's eyes */
+let preview: { task: ServerTask; isOfForm: boolean } | null = null;
+
+export const isPreview = () => preview !== null;
 
 /** The task on the detail page, as the last synchronisation left it. */
 export function openTask(): ServerTask | undefined {
-  return taskById(openTaskId);
+  return preview?.task ?? taskById(openTaskId);
 }
 
 /** It opens with what is known, which may be old, and reads on. A task that is not known has to be read first. */
@@ -51,12 +55,22 @@ export async function openDetail(taskId: string, { source }: { source?: ViewSour
   maybeShowNewbieGuide();
 }
 
+/** Shows a publisher his own task, or the one that his form would make. It counts as no view. */
+export function openTaskPreview(task: ServerTask, { isOfForm = false } = {}) {
+  showPage(task.id, { task, isOfForm });
+}
+
 function showTask(taskId: string) {
-  openTaskId = taskId;
-  openLayer(byId("detail"));
-  document.querySelector("#detail .detail-body")?.scrollTo(0, 0);
+  showPage(taskId, null);
   keepPlace(taskId);
   void readShownProof();
+}
+
+function showPage(taskId: string, previewed: typeof preview) {
+  openTaskId = taskId;
+  preview = previewed;
+  openLayer(byId("detail"));
+  document.querySelector("#detail .detail-body")?.scrollTo(0, 0);
 }
 
 /** Once for each user, when the sign-ups are known: back to the steps at which he was. */
@@ -112,6 +126,11 @@ function drawDetail() {
   if (!task) return;
   const application = applicationOf(task.id);
   const terms = application?.taskSnapshot ?? task;
+  const isOfForm = preview?.isOfForm === true;
+  draw(byId("detailHeading"), html`${isOfForm ? "任务预览" : "任务详情"}`);
+  show(byId("detailMenuButton"), !isOfForm);
+  show(byId("detailPreviewTip"), isOfForm);
+  show(byId("switchTask"), !preview);
   draw(byId("detailSummary"), summary(task, application));
   draw(byId("detailDescription"), html`${terms.description || descriptions[terms.category]}`);
   const label = deviceLabel(terms);

@@ -138,7 +138,7 @@ function stepParts(step: StepDetail, number: number): Markup | null {
     case "copy":
       return html`<p class="row boxed"><span>${step.proof || "尚未填写复制数据"}</span>${stepButton("copy-value", step.proof, "复制")}</p>`;
     case "qr":
-      return html`<div class="tiles">${qrCode(step, number)}</div>`;
+      return html`<div class="tiles">${qrCode(step, number)}</div>${step.proof && html`<p class="fine scanner">推荐扫码方式：${step.proof}</p>`}`;
     case "image":
       return html`<div class="tiles">${example(step, number, "说明图")}</div>`;
     case "screenshot":
