@@ -4,6 +4,7 @@ import { applicationStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
   ApplicationCounts,
+  Before,
   Bps,
   Cents,
   Empty,
@@ -13,6 +14,7 @@ import {
   Iso,
   idOf,
   nullable,
+  pageOf,
   pathId,
 } from "./common";
 import { DisputeStatus } from "./disputes";
@@ -106,12 +108,11 @@ export const ListOwnApplications = {
   route: "GET /applications/mine",
   querystring: Type.Object({
     status: Type.Optional(Type.Array(ApplicationStatus, { maxItems: 20 })),
-    before: Type.Optional(Type.String({ maxLength: 200 })),
+    before: Before,
   }),
   response: {
     200: Type.Object({
-      items: Type.Array(ServerApplication),
-      nextBefore: nullable(Type.String()),
+      ...pageOf(ServerApplication).properties,
       applicationCounts: ApplicationCounts,
     }),
   },

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { IdempotencyKey, InlineJpeg, Iso, idOf, nullable, pathId } from "./common";
+import { Before, IdempotencyKey, InlineJpeg, Iso, idOf, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const DisputeStatus = Type.Enum([
@@ -74,12 +74,11 @@ export const ListDisputes = {
   route: "GET /order-disputes",
   querystring: Type.Object({
     direction: Type.Optional(Type.Enum(["all", "involved", "sent"])),
-    before: Type.Optional(Type.String({ maxLength: 200 })),
+    before: Before,
   }),
   response: {
     200: Type.Object({
-      items: Type.Array(Type.Omit(OrderDispute, ["evidence", "arguments"])),
-      nextBefore: nullable(Type.String()),
+      ...pageOf(Type.Omit(OrderDispute, ["evidence", "arguments"])).properties,
       counts: Type.Object({ involved: Type.Integer(), sent: Type.Integer() }),
     }),
   },

@@ -2,13 +2,14 @@ import { and, count, desc, eq, inArray, sql } from "drizzle-orm";
 import type { ListDisputes } from "../../contract/disputes";
 import type { Asked } from "../asked";
 import type { Database } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
 import { cases } from "../database/schema";
-import { invalid } from "../refusal";
 import { disputeReply, isAccused, isParty, readDisputes } from "./dispute-reply";
 
 const A_PAGE = 100;
 
-const isRunning = sql<boolean>`(${cases.decidedAt} IS NULL)`;
+/** 1 while a case runs, then 0 */
+const running = sql<number>`(${cases.decidedAt} IS NULL)::int`;
 
 /** The viewer's cases: the running ones first, each kind newest first. */
 export async function listDisputes(db: Database, { user, query, origin }: Asked<typeof ListDisputes>) {
@@ -16,12 +17,13 @@ export async function listDisputes(db: Database, { user, query, origin }: Asked<
   const which = { all: isParty(user.id), sent: eq(cases.userId, user.id), involved: isAccused(user.id) };
   const isDispute = eq(cases.type, "order_dispute");
   const places = await db
-    .select({ id: cases.id, isRunning })
+    .select({ id: cases.id, running })
     .from(cases)
     .where(and(isDispute, which[direction], before ? after(before) : undefined))
-    .orderBy(desc(isRunning), desc(cases.id))
+    .orderBy(desc(running), desc(cases.id))
     .limit(A_PAGE + 1);
-  const ids = places.slice(0, A_PAGE).map(({ id }) => id);
+  const page = cutPage(places, A_PAGE, ({ running, id }) => [running, id]);
+  const ids = page.rows.map(({ id }) => id);
   const rows = await readDisputes(db, inArray(cases.id, ids));
   rows.sort((a, b) => ids.indexOf(a.dispute.id) - ids.indexOf(b.dispute.id));
   const [counts = { involved: 0, sent: 0 }] = await db
@@ -31,16 +33,14 @@ export async function listDisputes(db: Database, { user, query, origin }: Asked<
     })
     .from(cases)
     .where(and(isDispute, which.all));
-  const last = places[A_PAGE] && places[A_PAGE - 1];
   return {
     items: rows.map((row) => disputeReply(row, user.id, origin)),
-    nextBefore: last ? `${last.isRunning}_${last.id}` : null,
+    nextBefore: page.nextBefore,
     counts,
   };
 }
 
-function after(cursor: string) {
-  const [, wasRunning, id] = /^(true|false)_([\da-f-]{36})$/.exec(cursor) ?? [];
-  if (!id) throw invalid("列表已变化，请刷新后重试");
-  return sql`(${isRunning}, ${cases.id}) < (${wasRunning}::boolean, ${id}::uuid)`;
+function after(before: string) {
+  const last = keysBefore(before, "running");
+  return sql`(${running}, ${cases.id}) < (${last.running}::bigint, ${last.id}::uuid)`;
 }

@@ -14,6 +14,7 @@ import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
 import { applications, submissions, users } from "../database/schema";
 import { createDownloadLinks } from "../files/downloads";
 import { absoluteAddress } from "../files/picture-address";
@@ -45,17 +46,21 @@ async function listOwn(db: Database, { user, query, origin }: Asked<typeof ListO
         and(
           eq(applications.memberId, user.id),
           inArray(applications.status, statuses),
-          before ? lt(applications.id, sql`${before}`) : undefined,
+          before ? lt(applications.id, sql`${keysBefore(before).id}`) : undefined,
         ),
       )
       .orderBy(desc(applications.id));
   // One statement, so that a sign-up that is being decided stands in the reply exactly once.
   const rows = await unionAll(having(open), having(over).limit(A_PAGE + 1));
-  const past = rows.filter(({ status }) => !isOpenStatus(status));
-  const shown = rows.filter((row) => row !== past[A_PAGE]);
+  const past = cutPage(
+    rows.filter(({ status }) => !isOpenStatus(status)),
+    A_PAGE,
+    ({ id }) => [id],
+  );
+  const running = rows.filter(({ status }) => isOpenStatus(status));
   return {
-    items: await applicationReplies(db, shown, origin),
-    nextBefore: (past[A_PAGE] && past[A_PAGE - 1]?.id) ?? null,
+    items: await applicationReplies(db, [...running, ...past.rows], origin),
+    nextBefore: past.nextBefore,
     applicationCounts: await countOwn(db, user.id),
   };
 }
