@@ -29,9 +29,8 @@ test("a worker signs up, submits two pictures, and is paid when the review time 
   await page.locator(".required-info").fill("10086123");
   await submit(page);
 
-  // What has been submitted survives the app being closed.
+  // What has been submitted survives the app being closed, and it opens again on the task.
   await page.reload();
-  await openTask(page, "下载注册新用户");
   await expect(page.locator(".detail-apply")).toContainText("审核中 · 剩余");
   await page.evaluate(() => window.korvelExpireReview());
   await expect(page.locator("#submitSuccessText")).toContainText("系统已自动审核通过，奖励已到账");

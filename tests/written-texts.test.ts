@@ -102,6 +102,7 @@ test("what users write is shown as text on every screen", async ({ db, newMember
   await press(page, /待处理/);
   await look("#pendingCenterPage");
   await press(page, /我的接单/);
+  await press(page, /^进行中/);
   await look("#applicationsPage");
   await press(page, "取消报名");
   await look("#applicationsCancelDialog");
