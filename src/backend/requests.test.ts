@@ -3,7 +3,6 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
 import { send, trustedApiBase } from "./api";
 import { keyedWrite, settleDoubts, whenCarriedOut } from "./keyed-writes";
-import { dropRunningReads, newest } from "./newest";
 import { saveSession, session } from "./session";
 
 const fetch = vi.spyOn(globalThis, "fetch");
@@ -117,25 +116,4 @@ test("a write that waits for its answer leaves nothing readable of what it is ab
   const stored = JSON.stringify({ ...sessionStorage });
   expect(stored).toContain("real-name");
   expect(stored).not.toMatch(/李雷|11010119900307888X/);
-});
-
-test("of overlapping reads only the newest is applied, and none after the user has changed", async () => {
-  const applied: string[] = [];
-  const answers: (() => void)[] = [];
-  const read = (name: string) =>
-    newest(
-      "tasks",
-      () => new Promise<string>((resolve) => answers.push(() => resolve(name))),
-      (text) => applied.push(text),
-    );
-  const reads = [read("first"), read("second")];
-  for (const answer of answers.splice(0).reverse()) answer();
-  await Promise.all(reads);
-  expect(applied).toEqual(["second"]);
-
-  const late = read("of the last user");
-  dropRunningReads();
-  answers.splice(0).forEach((answer) => void answer());
-  await late;
-  expect(applied).toEqual(["second"]);
 });

@@ -1,5 +1,4 @@
 import type { Area } from "../backend/area";
-import { dropRunningReads } from "../backend/newest";
 import { refresh } from "../backend/remote";
 import { awaitNextDeadline, followEndings } from "./application-deadlines";
 import { ownApplications, readApplicationNews, whenApplicationsChange } from "./applications";
@@ -18,7 +17,6 @@ export const tasks: Area = {
   read: () => Promise.all([ownApplications.read(), refresh(taskBlocks)]),
   readNews: readApplicationNews,
   forget() {
-    dropRunningReads();
     setApplicationRatings([]);
     forgetTasks();
   },
