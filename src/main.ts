@@ -11,6 +11,7 @@ import { messages } from "./messages/area";
 import { mine } from "./mine/area";
 import { pending } from "./pending/area";
 import { personal } from "./personal/area";
+import { promotion } from "./promotion/area";
 import { publisher } from "./publisher/area";
 import { signIn } from "./sign-in/area";
 import { startApp } from "./start";
@@ -33,6 +34,7 @@ startApp([
 
   // Publishing tasks
   publisher,
+  promotion,
 
   // Other people
   chat,

@@ -81,10 +81,8 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
   // The task has changed on another phone: that is no reason to sell more hours.
   await press(page, "立即置顶");
   await buyer.post(`/publisher/tasks/${task.id}/boosts`, { type: "expedite", expectedVersion: 1 });
-  const reread = page.waitForResponse("**/publisher/tasks?*");
   await press(page, "确认立即置顶");
   await expect(page.locator("#commerceTaskUseStatus")).toHaveText("任务状态已变化，请刷新后重试");
-  await (await reread).finished();
   await walkThrough(page, [
     [/置顶至\d\d\/\d\d/, "确认立即置顶"],
     ["-1小时", "使用记录"],

@@ -1,6 +1,7 @@
 import assert from "node:assert";
 import { setTimeout as sleep } from "node:timers/promises";
 import { and, eq, inArray, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { createUser } from "../../server/account/users";
 import { giveStock } from "../../server/commerce/stock";
@@ -15,15 +16,16 @@ type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "se
 
 /** Seconds from the moment at which so many plans come due, each on a task of its own, until the server has run them. */
 export async function measurePlans({ db, settings }: BenchServer, count: number) {
-  const ids = Array.from({ length: count }, () => newId<"task">());
+  const ids: Id<"task">[] = [];
   const later = addHours(new Date(), 1);
   for (let done = 0; done < count; done += TASKS_EACH) {
     await db.transaction(async (tx) => {
       const { id: userId } = await createUser(tx, { phone: null, passwordHash: "" }, settings);
       await giveStock(tx, { userId, type: "top", reason: "correction" }, TASKS_EACH);
       await giveStock(tx, { userId, type: "refresh", reason: "correction" }, TASKS_EACH);
-      const [first, ...others] = ids.slice(done, done + TASKS_EACH);
-      const task = await displayTask(tx, { id: first, publisherId: userId });
+      const task = await displayTask(tx, { publisherId: userId });
+      const others = Array.from({ length: TASKS_EACH - 1 }, () => newId<"task">());
+      ids.push(task.id, ...others);
       // The copies stand in no books.
       await tx.insert(tasks).values(others.map((id) => ({ ...task, id })));
       const plans = [task.id, ...others].map((taskId, place) => ({

@@ -3,38 +3,41 @@ import type { BoostTask } from "../../contract/promotion";
 import type { OwnTask } from "../../contract/tasks";
 import { ownCommerce } from "../backend/account";
 import { ApiError, api } from "../backend/api";
-import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import { whenCarriedOut } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
+import { ownTaskSource } from "../publisher/own-tasks";
+import { closeDialog, type Dialog, shownDialog } from "../publisher/publisher-dialog";
+import { operateTask, readAfterWrite } from "../publisher/task-writes";
 import { showToast } from "../shell/toast";
 import { syncPublicTasks } from "../tasks/tasks";
 import { closeDialogAbout } from "./commerce-dialog";
-import { activeTasks } from "./pack-view";
 
-export type Wish = Omit<Body<typeof BoostTask>, "expectedVersion" | "idempotencyKey">;
+type Wish = Omit<Body<typeof BoostTask>, "expectedVersion" | "idempotencyKey">;
 
-/** Refreshes or pins a task, or sets its quick review. Each raises its version, which the next one has to know. */
-export async function boostTask({ id, version }: OwnTask, wish: Wish) {
+/** The publisher's dialog in which the last one was asked for */
+let askedIn: Dialog | undefined;
+
+/** Refreshes or pins a task, or sets its quick review. */
+export async function boostTask(task: OwnTask, wish: Wish) {
+  askedIn = shownDialog();
   try {
-    const { task } = await keyedWrite(
-      { prefix: "task-boost", scope: [id, wish], version, note: id },
-      (idempotencyKey, expectedVersion) =>
-        api("POST /publisher/tasks/:id/boosts", { id, body: { ...wish, expectedVersion, idempotencyKey } }),
+    await operateTask(task, { prefix: "task-boost", scope: [wish] }, (asSeen) =>
+      api("POST /publisher/tasks/:id/boosts", { id: task.id, body: { ...wish, ...asSeen } }),
     );
-    activeTasks.change((known) => known.map((other) => (other.id === id ? task : other)));
+  } finally {
     void refresh(ownCommerce, { read: syncPublicTasks });
-  } catch (error) {
-    void refresh(ownCommerce, activeTasks);
-    throw error;
   }
 }
 
 export const isShortOfStock = (error: unknown) =>
   error instanceof ApiError && error.code === "INVENTORY_INSUFFICIENT";
 
+/** A boost whose reply was lost must not be bought a second time from the dialog that is still open. */
 export function followBoosts() {
   whenCarriedOut("task-boost", (id) => {
     closeDialogAbout(id);
+    if (askedIn) closeDialog(askedIn);
     showToast("刚才的操作已生效，无需重复操作", { ms: 5_000 });
-    void refresh(ownCommerce, activeTasks);
+    void refresh(ownCommerce, ownTaskSource(id), { read: readAfterWrite });
   });
 }

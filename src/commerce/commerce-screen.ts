@@ -1,4 +1,5 @@
 import { byId, onInside } from "../common/dom";
+import { ownTask } from "../publisher/own-tasks";
 import { openEntry } from "../shell/entries";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
@@ -7,7 +8,7 @@ import { closeDialog, shownDialog, startCommerceDialog } from "./commerce-dialog
 import { type PackKind, packWords } from "./holdings";
 import { membershipView } from "./membership-view";
 import { chosen, chosenPack, chosenPlan } from "./offers";
-import { activeTasks, packView } from "./pack-view";
+import { packView } from "./pack-view";
 import { askForPack, askForPlan } from "./purchase-dialogs";
 import { recordView, type Shelf } from "./record-view";
 import { askForUse } from "./use-dialog";
@@ -55,8 +56,9 @@ export function startCommercePage() {
 }
 
 function useOn(taskId: string | null, kind: PackKind) {
-  const task = activeTasks.items.find(({ id }) => id === taskId);
-  if (task) askForUse(kind, task);
+  const task = ownTask(taskId ?? "");
+  if (task?.status === "active") askForUse(kind, task);
+  else showToast(`只有展示中的任务可以${packWords[kind].verb}`);
 }
 
 function showPacks(kind: PackKind) {

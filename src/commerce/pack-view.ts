@@ -7,6 +7,7 @@ import { paged } from "../backend/paged";
 import { refresh } from "../backend/remote";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
+import { ownTask, readOwnTasks } from "../publisher/own-tasks";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { isTopped, taskDisplayNo } from "../tasks/tasks";
@@ -15,8 +16,11 @@ import { activePlanName, type PackKind, packWords, usableText } from "./holdings
 import { choice, chosenPack, notices, packsOf, price, products, recordButton } from "./offers";
 
 /** The own tasks on which a pack can be used at once */
-export const activeTasks = paged(({ before }) =>
-  api("GET /publisher/tasks", { query: { status: "active", before, limit: 20 } }),
+const activeTasks = paged(({ before }) =>
+  readOwnTasks(
+    api("GET /publisher/tasks", { query: { status: "active", before, limit: 20 } }),
+    ({ items }) => items,
+  ),
 );
 
 export const packView = (kind: PackKind): View => ({
@@ -58,7 +62,7 @@ function ownTasks(kind: PackKind) {
   }
   const row = (task: OwnTask) =>
     html`<div class="row"><span><b>${taskName(task)}</b><small>任务编号：${taskDisplayNo(task.id)} · 展示中${task.availableSlots === 0 && " · 名额已满"}${isTopped(task) && ` · 置顶至${shortTimeText(task.toppedUntil)}`}</small></span><button type="button" class="btn soft small" data-use-${kind}="${task.id}">立即${packWords[kind].verb}</button></div>`;
-  return html`<section class="card rows"><header class="head"><h2>立即用于我的任务</h2><small>只展示展示中的任务</small></header>${activeTasks.items.map(row)}</section>${moreOf(activeTasks)}`;
+  return html`<section class="card rows"><header class="head"><h2>立即用于我的任务</h2><small>只展示展示中的任务</small></header>${activeTasks.items.map((task) => row(ownTask(task.id) ?? task))}</section>${moreOf(activeTasks)}`;
 }
 
 export const taskName = ({ bountyName, title }: OwnTask) => bountyName || title || "未命名任务";

@@ -1,13 +1,14 @@
 import type { OwnTask } from "../../contract/tasks";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
+import { ownTask } from "../publisher/own-tasks";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { taskDisplayNo } from "../tasks/tasks";
 import { boostTask, isShortOfStock } from "./boosts";
 import { buttons, type CommerceDialog, closeDialog, openDialog } from "./commerce-dialog";
 import { type PackKind, packWords, usable, usableText } from "./holdings";
-import { activeTasks, taskName } from "./pack-view";
+import { taskName } from "./pack-view";
 
 /** Asks before one refresh or one hour is used on a task. */
 export function askForUse(kind: PackKind, task: OwnTask) {
@@ -35,8 +36,10 @@ ${buttons("取消", main)}`;
     [isSending, problem] = [true, ""];
     redraw();
     try {
-      const latest = activeTasks.items.find(({ id }) => id === task.id) ?? task;
-      await boostTask(latest, kind === "top" ? { type: kind, durationHours: 1 } : { type: kind });
+      await boostTask(
+        ownTask(task.id) ?? task,
+        kind === "top" ? { type: kind, durationHours: 1 } : { type: kind },
+      );
       closeDialog(dialog);
       notify(kind === "top" ? "置顶成功，已立即生效1小时" : "刷新成功，库存已扣减并重新参与排序");
     } catch (error) {

@@ -1,0 +1,95 @@
+import type { OwnTask } from "../../contract/tasks";
+import { areTopHours, MOST_TOP_HOURS, TOP_HOURS_FAULT } from "../../rules/promotion";
+import { ownCommerce } from "../backend/account";
+import { refresh } from "../backend/remote";
+import { boostTask, isShortOfStock } from "../commerce/boosts";
+import { activePlanName, stockOf, usable, usableText } from "../commerce/holdings";
+import { html, type Markup } from "../common/markup";
+import { dialogButtons, typedInDialog } from "../publisher/publisher-dialog";
+import { whenRead } from "../shell/lists";
+import { notify } from "../shell/toast";
+import { mainButton, openTaskDialog, rule, taskLine, tip } from "./parts";
+
+export const openRefreshDialog = (task: OwnTask) => openWithStock("刷新任务", task, refreshOffer);
+
+export function openTopDialog(task: OwnTask) {
+  if (task.status !== "active") return notify("只有展示中的任务可以置顶");
+  openWithStock("置顶任务", task, topOffer);
+}
+
+/** Plans and other phones use the same stock, so it is read anew. */
+function openWithStock(title: string, task: OwnTask, offer: (task: OwnTask) => Markup) {
+  openTaskDialog(
+    title,
+    task,
+    (now) => html`${whenRead(ownCommerce, () => offer(now))}${!ownCommerce.isRead && dialogButtons(html``)}`,
+  );
+  void refresh(ownCommerce);
+}
+
+const entitlement = (title: string, figures: string, note: string, cost: string) =>
+  html`<div class="row boxed compact"><span><small>${title}</small><b>${figures}</b><small>${note}</small></span><em class="promotion-cost">${cost}</em></div>`;
+
+const buyLink = (name: string, label: string) =>
+  html`<button type="button" class="link" data-publisher-dialog="${name}">${label} ›</button>`;
+
+function refreshOffer(task: OwnTask) {
+  const { freeRefreshLimit: limit = 0, freeRefreshRemaining: free = 0 } =
+    ownCommerce.value?.dailyBenefits ?? {};
+  const bought = stockOf("refresh");
+  const [source, cost, label] =
+    free > 0
+      ? [`今日免费 ${free}/${limit}`, "免费", "免费刷新"]
+      : bought > 0
+        ? ["刷新包 -1次", "-1次", "使用 1 次刷新"]
+        : ["暂无刷新次数", "0次", "请先购买刷新包"];
+  const daily =
+    limit > 0
+      ? `${activePlanName()}每日配置 ${limit} 次，当前已用 ${limit - free} 次`
+      : "当前权益不包含每日免费刷新";
+  const isActive = task.status === "active";
+  return html`${taskLine(task, source)}
+${entitlement(`${activePlanName()} · 当前刷新权益`, `今日免费剩余 ${free}/${limit} 次 · 刷新包 ${bought} 次`, daily, cost)}
+${buyLink("refresh-buy-pack", "购买刷新包")}
+${rule("刷", "每日免费次数按自然日重置，不叠加", "当天未使用的免费次数不会累积到次日；系统依次使用今日免费次数、刷新包，刷新不直接扣除悬赏钱包余额。")}
+${tip("刷新成功后，任务会按本次刷新时间重新参与大厅排序，并同步写入刷新时间、消耗来源和操作记录。")}
+${dialogButtons(mainButton("refresh-confirm", task, isActive ? label : "请先开启任务", isActive && usable("refresh") > 0))}`;
+}
+
+export async function refreshTask(task: OwnTask) {
+  await boostTask(task, { type: "refresh" });
+  notify("刷新库存已真实扣减并生效");
+}
+
+export const typedHours = () => Number(typedInDialog("publisherManualTopHours", "1"));
+
+function topOffer(task: OwnTask) {
+  const hours = Math.max(0, Math.trunc(typedHours()) || 0);
+  const hasTime = usable("top") >= 1;
+  const cost = hasTime && hours > 0 ? `-${hours}小时` : "0小时";
+  const main = hasTime
+    ? mainButton("manual-top-confirm", task, `使用 ${hours} 小时置顶`)
+    : mainButton("manual-top-buy", task, "购买置顶包");
+  return html`${taskLine(task, hasTime ? (hours === 1 ? "置顶1小时" : cost) : "暂无置顶时长")}
+${entitlement("当前置顶权益", `可用置顶 ${usableText("top")} 小时`, "置顶按实际小时扣减，到期后自动结束", cost)}
+${buyLink("manual-top-buy", "购买置顶包")}
+${hoursField("publisherManualTopHours", 1)}
+${rule("顶", "置顶生效后同步提升曝光", "首页、大厅和任务详情同步显示置顶状态，并按置顶规则参与排序。")}
+${tip("确认后立即扣除对应置顶时长，并写入置顶状态、到期时间和操作记录。")}
+${dialogButtons(main)}`;
+}
+
+export const hoursField = (id: string, hours: number) =>
+  html`<label class="field">置顶时长<span class="control"><input type="number" inputmode="numeric" id="${id}" min="1" max="${MOST_TOP_HOURS}" step="1" value="${hours}">小时</span></label>`;
+
+export async function topTask(task: OwnTask, durationHours: number) {
+  if (!areTopHours(durationHours)) throw new Error(TOP_HOURS_FAULT);
+  try {
+    await boostTask(task, { type: "top", durationHours });
+  } catch (error) {
+    if (!isShortOfStock(error)) throw error;
+    await refresh(ownCommerce);
+    throw new Error(`可用置顶仅 ${usable("top")} 小时，请缩短时长或先购买置顶包`);
+  }
+  notify(`任务已真实置顶 ${durationHours} 小时`);
+}

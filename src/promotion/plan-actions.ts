@@ -1,0 +1,90 @@
+import type { SchedulePlan } from "../../contract/promotion";
+import type { Action } from "../backend/actions";
+import { api } from "../backend/api";
+import { keyedWrite } from "../backend/keyed-writes";
+import { notify } from "../shell/toast";
+import { edit, editedPlan, type Planner, shownPlanner, typedFields } from "./planner";
+
+export const planActions: Action[] = [
+  planAction("save", save),
+  planAction("toggle", toggle),
+  planAction("delete", remove),
+];
+
+function planAction(
+  name: string,
+  write: (planner: Planner, plan: SchedulePlan | undefined) => Promise<void>,
+): Action {
+  async function run({ dataset }: HTMLElement) {
+    const planner = shownPlanner();
+    if (!planner) return;
+    try {
+      await write(
+        planner,
+        name === "save" ? editedPlan(planner) : planner.plans.value.find(({ id }) => id === dataset.planId),
+      );
+    } finally {
+      void planner.view.read?.();
+    }
+  }
+  return { control: `[data-plan-action="${name}"]`, run };
+}
+
+async function save(planner: Planner, edited: SchedulePlan | undefined) {
+  const { taskId: id, type, editedId } = planner;
+  const fields = typedFields(planner);
+  const { plan } = edited
+    ? await change(planner, edited, fields)
+    : await keyedWrite({ prefix: "schedule-plan-add", scope: [id, type, fields] }, (idempotencyKey) =>
+        api("POST /publisher/tasks/:id/schedule-plans", { id, body: { type, ...fields, idempotencyKey } }),
+      );
+  take(planner, plan);
+  // Else the next plan that is typed would overwrite this one.
+  if (planner.editedId === editedId) edit(planner, "");
+  notify("执行计划已保存到真实后端");
+}
+
+async function toggle(planner: Planner, plan: SchedulePlan | undefined) {
+  if (!plan) return;
+  take(planner, (await change(planner, plan, { enabled: !plan.enabled })).plan);
+  notify("执行计划状态已更新");
+}
+
+async function remove(planner: Planner, plan: SchedulePlan | undefined) {
+  if (!plan || !confirm("确认删除这条真实执行计划吗？")) return;
+  const { id: planId, version: expectedVersion } = plan;
+  await keyedWrite({ prefix: "schedule-plan-delete", scope: [planId, expectedVersion] }, (idempotencyKey) =>
+    api("DELETE /publisher/tasks/:id/schedule-plans/:planId", {
+      id: planner.taskId,
+      planId,
+      body: { expectedVersion, idempotencyKey },
+    }),
+  );
+  planner.plans.set(planner.plans.value.filter(({ id }) => id !== planId));
+  if (planner.editedId === planId) edit(planner, "");
+  notify("执行计划已删除");
+}
+
+function change(
+  { taskId: id }: Planner,
+  { id: planId, version: expectedVersion }: SchedulePlan,
+  changes: object,
+) {
+  return keyedWrite(
+    { prefix: "schedule-plan-change", scope: [planId, expectedVersion, changes] },
+    (idempotencyKey) =>
+      api("PATCH /publisher/tasks/:id/schedule-plans/:planId", {
+        id,
+        planId,
+        body: { ...changes, expectedVersion, idempotencyKey },
+      }),
+  );
+}
+
+/** A changed plan keeps its place. */
+function take({ plans }: Planner, plan: SchedulePlan) {
+  const isKnown = plans.value.some(({ id }) => id === plan.id);
+  plans.set(
+    isKnown ? plans.value.map((other) => (other.id === plan.id ? plan : other)) : [...plans.value, plan],
+  );
+}

@@ -1,0 +1,64 @@
+import type { SchedulePlan } from "../../contract/promotion";
+import { planRuleText } from "../../rules/plans";
+import { planIntervals } from "../../rules/promotion";
+import { packWords, stockOf, usableText } from "../commerce/holdings";
+import { html } from "../common/markup";
+import { dateTimeText, hoursText } from "../common/time-text";
+import { ownTask } from "../publisher/own-tasks";
+import { whenRead } from "../shell/lists";
+import { hoursField } from "./boost-dialogs";
+import { taskLine } from "./parts";
+import { editedPlan, fieldTime, type Planner } from "./planner";
+
+export function plannerBody(planner: Planner) {
+  const { plans } = planner;
+  const task = ownTask(planner.taskId);
+  const enabled = plans.isRead ? `${plans.value.filter((plan) => plan.enabled).length} 个生效计划` : "";
+  const list = () =>
+    plans.value.length > 0
+      ? html`<div class="stack">${plans.value.map(planCard)}</div>`
+      : html`<p class="fine">暂未添加计划，可同时添加多个互不冲突的计划。</p>`;
+  return html`${task && html`<section class="card" data-planner="task">${taskLine(task, enabled)}</section>`}
+<section class="card" data-planner="plans"><header class="head"><h2>已添加计划</h2><small>同类计划不可占用同一时段</small></header>${whenRead(plans, list)}</section>
+${form(planner)}`;
+}
+
+function planCard(plan: SchedulePlan, position: number) {
+  const { id, enabled, nextRunAt, lastStatus, lastMessage } = plan;
+  const button = (action: string, label: string) =>
+    html`<button type="button" class="btn small" data-plan-action="${action}" data-plan-id="${id}">${label}</button>`;
+  const [status, tone] = statusOf(plan);
+  return html`<article class="publisher-plan ${enabled && "on"}" data-plan="${id}"><div class="row"><i class="badge">${position + 1}</i><span><b>${planRuleText(plan)}</b>
+${enabled && html`<small>下次 ${dateTimeText(nextRunAt)}:${nextRunAt.slice(17, 19)}</small>`}${(!enabled || lastStatus === "waiting") && html`<small>${lastMessage || status}</small>`}</span><i class="pill ${tone}">${status}</i></div>
+<div class="actions even">${button("edit", "编辑")}${button("toggle", enabled ? "暂停" : "启用")}${button("delete", "删除")}</div></article>`;
+}
+
+function statusOf({ enabled, lastStatus }: SchedulePlan): [text: string, tone: string] {
+  if (lastStatus === "failed") return ["执行失败", "bad"];
+  if (enabled) return ["等待执行", "active"];
+  return lastStatus === "success" ? ["最近执行成功", "ok"] : ["已暂停", ""];
+}
+
+function form(planner: Planner) {
+  const { type, filledAt } = planner;
+  const plan = editedPlan(planner);
+  const inMinutes = (minutes: number) => filledAt + minutes * 60_000;
+  const time = (label: string, id: string, value: string | number) =>
+    html`<label class="field">${label}<input type="datetime-local" id="${id}" value="${fieldTime(value)}"></label>`;
+  const option = (value: string | number, label: string, chosen: string | number) =>
+    html`<option value="${value}" ${value === chosen && html`selected`}>${label}</option>`;
+  const refreshFields = html`${time("结束时间", "publisherPlanEnd", plan?.endsAt ?? inMinutes(65))}
+<label class="field">刷新频率<select id="publisherPlanFrequency">${planIntervals.map((minutes) => option(minutes, `每${hoursText(minutes)}`, plan?.intervalMinutes ?? 30))}</select></label>`;
+  const repeatMode = plan?.repeatMode ?? "once";
+  // Plans never take the day's free refresh.
+  const [stock, amount] =
+    type === "top" ? ["置顶库存", `${usableText("top")} 小时`] : ["刷新包", `${stockOf("refresh")} 次`];
+  return html`<form class="card stack publisher-plan-form" id="publisherPlanForm" novalidate>
+<header class="head"><h2>${plan ? "编辑计划" : "添加新计划"}</h2><small>${type === "top" ? "到点后才扣除置顶资源" : "自动刷新仅使用刷新包"}</small></header>
+${time("开始时间", "publisherPlanStart", plan?.startsAt ?? inMinutes(5))}
+${type === "top" ? hoursField("publisherPlanDuration", plan?.durationHours ?? 1) : refreshFields}
+<label class="field">重复方式<select id="publisherPlanRepeat">${option("once", "仅执行一次", repeatMode)}${option("daily", "每天同一时段", repeatMode)}</select></label>
+<div class="row boxed publisher-plan-balance"><span><small>${stock}</small><b>${amount}</b></span><button type="button" class="btn soft small" data-plan-buy="${type}">购买${packWords[type].pack}</button></div>
+<p class="note">保存计划不会扣除资源。只有任务处于展示中且到达执行时间时才会执行；资源不足或任务状态不符均不会误扣。</p>
+<div class="actions even">${plan && html`<button type="button" class="btn" data-plan-action="cancel-edit">取消编辑</button>`}<button type="submit" class="btn primary" data-plan-action="save">${plan ? "保存修改" : "添加计划"}</button></div></form>`;
+}

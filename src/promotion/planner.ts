@@ -1,0 +1,75 @@
+import type { PlanFields, SchedulePlan } from "../../contract/promotion";
+import { planIntervals } from "../../rules/promotion";
+import { ownCommerce } from "../backend/account";
+import { api } from "../backend/api";
+import { type Remote, refresh, remote } from "../backend/remote";
+import { byId } from "../common/dom";
+import { serverNow } from "../common/server-time";
+import { dateTimeText } from "../common/time-text";
+import { ownTaskSource } from "../publisher/own-tasks";
+import { publisherPage } from "../publisher/publisher-page";
+import { redrawNow } from "../shell/redraw";
+import type { View } from "../shell/views";
+import { plannerBody } from "./planner-view";
+
+/** The plans of one type on one task, and the form beneath them. What is typed stays in the form's fields. */
+export interface Planner {
+  taskId: string;
+  type: SchedulePlan["type"];
+  plans: Remote<SchedulePlan[]>;
+  editedId: string;
+  /** When the form was last filled: the times that it proposes must not move under the finger. */
+  filledAt: number;
+  view: View;
+}
+
+const planners = new WeakMap<View, Planner>();
+
+export function shownPlanner(): Planner | undefined {
+  const view = publisherPage.shown();
+  return view && planners.get(view);
+}
+
+export function openPlanner(taskId: string, type: Planner["type"]) {
+  const plans = remote(async () => {
+    const { items } = await api("GET /publisher/tasks/:id/schedule-plans", { id: taskId });
+    return items.filter((plan) => plan.type === type);
+  }, []);
+  const view: View = {
+    kind: type === "top" ? "schedule-multi" : "schedule-refresh",
+    id: taskId,
+    title: type === "top" ? "定时置顶" : "自动刷新",
+    draw: () => plannerBody(opened),
+    read: () => refresh(plans, ownTaskSource(taskId), ownCommerce),
+  };
+  const opened: Planner = { taskId, type, plans, editedId: "", filledAt: serverNow(), view };
+  planners.set(view, opened);
+  publisherPage.open(view);
+}
+
+export const editedPlan = ({ plans, editedId }: Planner) => plans.value.find(({ id }) => id === editedId);
+
+/** Fills the form with a plan, or with the proposals for a new one, over whatever was typed. */
+export function edit(shown: Planner, planId: string) {
+  Object.assign(shown, { editedId: planId, filledAt: serverNow() });
+  redrawNow();
+  if (shownPlanner() === shown) byId<HTMLFormElement>("publisherPlanForm").reset();
+}
+
+/** "2026-08-18T10:30", as a field for date and time holds it */
+export const fieldTime = (time: string | number) =>
+  dateTimeText(new Date(time).toISOString()).replace(" ", "T");
+
+/** What is missing or wrong is the server's to say. */
+export function typedFields(shown: Planner): PlanFields {
+  const typed = (id: string) => byId<HTMLInputElement>(id).value;
+  const time = (id: string) => (Date.parse(typed(id)) ? new Date(typed(id)).toISOString() : "");
+  const fields = {
+    startsAt: time("publisherPlanStart"),
+    repeatMode: typed("publisherPlanRepeat") === "daily" ? ("daily" as const) : ("once" as const),
+  };
+  if (shown.type === "top") return { ...fields, durationHours: Number(typed("publisherPlanDuration")) };
+  const intervalMinutes =
+    planIntervals.find((minutes) => String(minutes) === typed("publisherPlanFrequency")) ?? 30;
+  return { ...fields, endsAt: time("publisherPlanEnd"), intervalMinutes };
+}

@@ -1,0 +1,60 @@
+import type { OwnTask } from "../../contract/tasks";
+import { quickReviewLimits } from "../../rules/promotion";
+import { boostTask } from "../commerce/boosts";
+import { html } from "../common/markup";
+import { hoursText } from "../common/time-text";
+import { dialogButtons } from "../publisher/publisher-dialog";
+import { notify } from "../shell/toast";
+import { mainButton, openTaskDialog, rule, taskLine, tip } from "./parts";
+
+export function openQuickReviewDialog(task: OwnTask) {
+  if (task.status !== "active" && task.status !== "paused")
+    return notify("只有展示中或已暂停任务可以设置快审");
+  openTaskDialog(task.expeditedReview ? "快审设置" : "开启快审", task, settings);
+}
+
+const effects = [
+  ["大厅与店铺", "显示“快审”标识"],
+  ["任务详情", "显示快审承诺与时限"],
+  ["审核订单", "按报名时规则计算截止时间"],
+];
+
+function settings(task: OwnTask) {
+  const isOn = task.expeditedReview;
+  const isActive = task.status === "active";
+  const limit = (minutes: number) =>
+    html`<label class="row compact"><input type="radio" class="radio" name="publisherQuickReviewLimit" value="${minutes}" ${minutes === task.quickReviewLimitMinutes && html`checked`}><span><b>${hoursText(minutes)}</b><small>有效时段内未审核自动通过并结算</small></span></label>`;
+  const save = mainButton(
+    "quick-review-save",
+    task,
+    isActive ? (isOn ? "保存设置" : "确认开启") : "请先开启任务",
+    isActive,
+  );
+  return html`${taskLine(task, isOn ? "已开启" : "未开启")}
+${rule("审", "每日 07:00–23:00 生效", "仅对开启或调整后新报名的订单应用；旧订单继续按报名时已确定的审核规则执行。")}
+<fieldset><legend class="fine">快审核时限</legend>${quickReviewLimits.map(limit)}</fieldset>
+<div class="stats boxed">${effects.map(([where, what]) => html`<div><b>${where}</b><small>${what}</small></div>`)}</div>
+${tip("发布任务时只设置普通审核时限，不提供快审选项。未开启快审时，订单按发布时填写的普通审核时限连续计时。")}
+${isOn ? html`<div class="actions even">${dangerButton("quick-review-disable", task, "关闭快审")}${save}</div>` : dialogButtons(save)}`;
+}
+
+const dangerButton = (name: string, { id }: OwnTask, label: string) =>
+  html`<button type="button" class="btn danger" data-publisher-dialog="${name}" data-task-id="${id}">${label}</button>`;
+
+export function askToEndQuickReview(task: OwnTask) {
+  openTaskDialog(
+    "关闭快审",
+    task,
+    () => html`<p>关闭后，新报名订单恢复使用发布任务时设置的普通审核时限；此前已报名订单仍按报名时记录的快审规则执行。</p>
+${dialogButtons(dangerButton("quick-review-disable-confirm", task, "确认关闭"))}`,
+  );
+}
+
+export const chosenLimit = () =>
+  Number(document.querySelector<HTMLInputElement>('[name="publisherQuickReviewLimit"]:checked')?.value);
+
+export async function setQuickReview(task: OwnTask, enabled: boolean, minutes?: number) {
+  const limit = quickReviewLimits.find((offered) => offered === minutes) ?? 60;
+  await boostTask(task, { type: "expedite", enabled, quickReviewLimitMinutes: limit });
+  notify(enabled ? `快审已开启：每日07:00–23:00，${limit}分钟内审核` : "快审已关闭，新报名订单恢复普通审核");
+}
