@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Cents, Iso, listOf, nullable } from "./common";
+import { Cents, Iso, KeyOnly, listOf, nullable } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const Benefit = Type.Object({
@@ -13,6 +13,7 @@ export const Benefit = Type.Object({
   claimed: Type.Boolean(),
   claimable: Type.Boolean(),
   claimDate: nullable(Type.String()),
+  /** on every newcomer mission: the end of the programme; on a daily one only when it is limited */
   endsAt: Type.Optional(Iso),
   progressScope: Type.Enum(["daily", "campaign"]),
   validityDays: Type.Optional(Type.Integer()),
@@ -29,4 +30,12 @@ export type Benefit = Static<typeof Benefit>;
 export const ListBenefits = {
   route: "GET /benefits",
   response: { 200: listOf(Benefit) },
+} satisfies Endpoint;
+
+/** Neither address nor body names the day: a key must not outlive it. */
+export const ClaimBenefit = {
+  route: "POST /benefits/:id/claim",
+  params: Type.Object({ id: Type.String({ maxLength: 200 }) }),
+  body: KeyOnly,
+  response: { 200: Type.Object({ benefit: Benefit }) },
 } satisfies Endpoint;

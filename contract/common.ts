@@ -41,6 +41,12 @@ export const InlineJpeg = Type.String({
   message: "图片无效或过大，请重新选择",
 });
 
+/** The body of a write that says nothing but that it is meant once. */
+export const KeyOnly = Type.Object({ idempotencyKey: IdempotencyKey });
+
+/** A month of China's calendar, "2026-08" */
+export const Month = Type.String({ pattern: "^2\\d{3}-(0[1-9]|1[0-2])$", message: "月份无效" });
+
 /** The reply of a write of which only success is read. */
 export const Empty = Type.Object({});
 

@@ -1,5 +1,20 @@
 import { type Static, Type } from "typebox";
-import { Bps, Cents, Empty, IdempotencyKey, Iso, idOf, nullable, PublicId, Who } from "./common";
+import {
+  Before,
+  Bps,
+  Cents,
+  Empty,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  KeyOnly,
+  Month,
+  nullable,
+  PublicId,
+  pageOf,
+  pathId,
+  Who,
+} from "./common";
 import type { Endpoint } from "./endpoint";
 
 const DuplicateDevice = Type.Literal("DUPLICATE_REGISTRATION_DEVICE");
@@ -40,16 +55,44 @@ const InviteStats = Type.Object({
   level1Count: Type.Integer(),
   level2Count: Type.Integer(),
   totalCount: Type.Integer(),
+  todayLevel1Count: Type.Integer(),
+  todayLevel2Count: Type.Integer(),
   rewardCents: Cents,
+  todayRewardCents: Cents,
 });
+
+/** Why a friend does not count this month: the first of these that applies. */
+export const QualificationReason = Type.Enum([
+  "RELATION_OUTSIDE_PERIOD",
+  "PLATFORM_IDENTITY_NOT_VERIFIED",
+  "WECHAT_REAL_NAME_NOT_VERIFIED",
+  "ALIPAY_IDENTITY_NOT_VERIFIED",
+  "IDENTITY_BINDINGS_MISMATCH",
+  "IDENTITY_NOT_COMPLETE",
+  "IDENTITY_OUTSIDE_PERIOD",
+  "REGISTRATION_DEVICE_REQUIRED",
+  "OLD_REGISTRATION_DEVICE",
+  "TASK_REWARD_NOT_ABOVE_MINIMUM",
+  "FIRST_WITHDRAWAL_NOT_PAID",
+  "FIRST_WITHDRAWAL_OUTSIDE_PERIOD",
+  "DUPLICATE_DEVICE_COMMISSION_REVIEW",
+  "CONFIRMED_FRAUD",
+  "INVITEE_ACCOUNT_NOT_ACTIVE",
+  "QUALIFIED",
+]);
+export type QualificationReason = Static<typeof QualificationReason>;
+
+/** Why a reward is held or refused, shown as it is; else "". */
+const HoldReason = Type.String();
 
 export const InviteRecord = Type.Object({
   level: Type.Enum([1, 2]),
   publicId: Type.String(),
   displayName: Type.String(),
   boundAt: Iso,
+  /** this and the next: of level 1 only, for the running month */
   qualificationStatus: Type.Optional(Type.Enum(["qualified", "pending_review", "not_qualified"])),
-  qualificationReasonCode: Type.Optional(Type.String()),
+  qualificationReasonCode: Type.Optional(QualificationReason),
 });
 export type InviteRecord = Static<typeof InviteRecord>;
 
@@ -57,7 +100,8 @@ export const GrowthTier = Type.Object({
   targetCount: Type.Integer(),
   rewardCents: Cents,
   status: Type.Enum(["in_progress", "claimable", "claimed", "pending_review", "expired"]),
-  reasonCode: nullable(Type.String()),
+  reason: HoldReason,
+  /** false hides the tier */
   enabled: Type.Boolean(),
   sortOrder: Type.Integer(),
   qualifiedCount: Type.Integer(),
@@ -72,16 +116,17 @@ const GrowthProgress = Type.Object({
   tiers: Type.Array(GrowthTier),
 });
 
-const PromotionReward = Type.Object({
+export const PromotionReward = Type.Object({
   status: Type.Enum(["claimable", "claimed", "pending_review", "rejected", "expired"]),
-  /** YYYY-MM */
-  periodKey: Type.String(),
+  periodKey: Month,
   rewardCents: Cents,
+  reason: HoldReason,
 });
+export type PromotionReward = Static<typeof PromotionReward>;
 
-const LeaderApplication = Type.Object({
+export const LeaderApplication = Type.Object({
   /** absent only while not_applied */
-  id: Type.Optional(Type.String()),
+  id: Type.Optional(idOf<"leaderApplication">()),
   status: Type.Enum(["not_applied", "assessing", "qualified", "active", "expired"]),
   appliedAt: nullable(Iso),
   assessmentStartsAt: nullable(Iso),
@@ -91,9 +136,10 @@ const LeaderApplication = Type.Object({
   targetLevel1Count: Type.Integer(),
   rewardQualifiedLevel1Count: Type.Integer(),
 });
+export type LeaderApplication = Static<typeof LeaderApplication>;
 
-const LeaderSubsidyPeriod = Type.Object({
-  periodKey: Type.String(),
+export const LeaderSubsidyPeriod = Type.Object({
+  periodKey: Month,
   status: Type.Enum([
     "waiting",
     "settling",
@@ -104,31 +150,38 @@ const LeaderSubsidyPeriod = Type.Object({
     "pending_review",
   ]),
   amountCents: Cents,
+  reason: HoldReason,
   withdrawalCount: Type.Integer(),
   newcomerCount: Type.Integer(),
   availableAt: Iso,
   /** exclusive */
   expiresAt: Iso,
 });
+export type LeaderSubsidyPeriod = Static<typeof LeaderSubsidyPeriod>;
 
-const LoginRedPacket = Type.Object({
+export const LoginRedPacket = Type.Object({
   id: idOf<"reward">(),
   status: Type.Enum(["pending", "claimed", "pending_review", "expired", "rejected", "frozen"]),
   /** only once claimed: a waiting packet does not give its amount away */
   rewardCents: Type.Optional(Cents),
+  reason: HoldReason,
   createdAt: Iso,
   expiresAt: Iso,
 });
+export type LoginRedPacket = Static<typeof LoginRedPacket>;
 
 const LoginRedPacketState = Type.Object({
   /** yuan */
   maximumReward: Type.Number(),
   pendingCount: Type.Integer(),
   pendingPackets: Type.Array(LoginRedPacket),
+  /** the pending ones and those changed in the last 24 hours, latest change first */
   packets: Type.Array(LoginRedPacket),
 });
 
 export const InviteProgramConfiguration = Type.Object({
+  /** while false, relations are recorded, but what happens earns nothing, also later */
+  enabled: Type.Boolean(),
   newcomerLevel1Cents: Cents,
   firstWithdrawalLevel1Cents: Cents,
   firstWithdrawalLevel2Cents: Cents,
@@ -149,16 +202,19 @@ export const InviteProgramState = Type.Object({
   invitation: InviteRelation,
   commissionEligibility: CommissionEligibility,
   inviter: nullable(Who),
+  /** what is shared, and what the QR code holds: at most 84 bytes */
+  inviteUrl: Type.String(),
   stats: InviteStats,
-  items: Type.Array(InviteRecord),
   growth: GrowthProgress,
   leaderPromotionQualification: Type.Object({
-    periodKey: Type.String(),
+    periodKey: Month,
     qualified: Type.Boolean(),
     rank: nullable(Type.Integer()),
     rewardQualifiedCount: Type.Integer(),
   }),
+  /** at most one: last month's while it can be claimed, else the running month's */
   leaderSubsidyPeriods: Type.Array(LeaderSubsidyPeriod),
+  /** of the month before; null without a prize */
   promotionReward: nullable(PromotionReward),
   loginRedPacket: LoginRedPacketState,
   leaderApplication: LeaderApplication,
@@ -168,6 +224,7 @@ export const InviteProgramState = Type.Object({
 });
 export type InviteProgramState = Static<typeof InviteProgramState>;
 
+/** Sent before reading the state: pays what is due. 503 INVITE_PROGRAM_DISABLED is no failure of the read. */
 export const ReconcileInvites = {
   route: "POST /invites/reconcile",
   response: { 200: Empty },
@@ -176,6 +233,17 @@ export const ReconcileInvites = {
 export const ReadInvites = {
   route: "GET /invites/mine",
   response: { 200: InviteProgramState },
+} satisfies Endpoint;
+
+export const ListFriends = {
+  route: "GET /invites/friends",
+  querystring: Type.Object({
+    level: Type.Integer({ minimum: 1, maximum: 2 }),
+    /** part of the user number */
+    search: Type.Optional(Type.String({ maxLength: 50 })),
+    before: Before,
+  }),
+  response: { 200: pageOf(InviteRecord) },
 } satisfies Endpoint;
 
 export const BindInviter = {
@@ -200,5 +268,33 @@ export const AppealDeviceCase = {
     }),
     idempotencyKey: IdempotencyKey,
   }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+/** A refusal carries the packet as it is now in `details.packet`. */
+export const RevealRedPacket = {
+  route: "POST /invites/login-red-packets/:id/reveal",
+  params: pathId<"reward">(),
+  body: KeyOnly,
+  response: { 200: Type.Object({ packet: LoginRedPacket, walletCredited: Type.Boolean() }) },
+} satisfies Endpoint;
+
+export const ApplyAsLeader = {
+  route: "POST /invites/leader-applications",
+  body: KeyOnly,
+  response: { 200: Type.Object({ leaderApplication: LeaderApplication }) },
+} satisfies Endpoint;
+
+export const ActivateLeader = {
+  route: "POST /invites/leader-applications/:id/activate",
+  params: pathId<"leaderApplication">(),
+  body: KeyOnly,
+  response: ApplyAsLeader.response,
+} satisfies Endpoint;
+
+export const ClaimLeaderSubsidy = {
+  route: "POST /invites/leader-subsidies/:periodKey/claim",
+  params: Type.Object({ periodKey: Month }),
+  body: KeyOnly,
   response: { 200: Empty },
 } satisfies Endpoint;

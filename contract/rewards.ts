@@ -1,12 +1,11 @@
 import { type Static, Type } from "typebox";
-import { Cents, listOf } from "./common";
+import { Cents, Empty, KeyOnly, listOf, Month, nullable } from "./common";
 import type { Endpoint } from "./endpoint";
 
 const ActivityType = Type.Enum(["task", "game", "promotion"]);
 
 const RewardBoardRow = Type.Object({
   rank: Type.Integer(),
-  publicId: Type.String(),
   /** masked */
   displayName: Type.String(),
   /** cents on the task and game boards, friends on the promotion board */
@@ -17,12 +16,14 @@ const RewardBoardRow = Type.Object({
 
 export const RewardBoard = Type.Object({
   activityType: ActivityType,
-  /** YYYY-MM */
-  period: Type.String(),
+  period: Month,
   claimWindow: Type.String(),
   tieBreak: Type.String(),
   minimumQualifiedCount: Type.Optional(Type.Integer()),
+  /** ranks 1 to 100, without gaps */
   items: Type.Array(RewardBoardRow),
+  /** the caller's; gap: to the rank above, without a rank to the least metric that is ranked */
+  mine: Type.Object({ rank: nullable(Type.Integer()), metric: Type.Integer(), gap: Type.Integer() }),
 });
 export type RewardBoard = Static<typeof RewardBoard>;
 
@@ -45,6 +46,8 @@ export type RewardConfiguration = Static<typeof RewardConfiguration>;
 
 export const ReadLeaderboards = {
   route: "GET /leaderboards/rewards",
+  /** without a period: the running month */
+  querystring: Type.Object({ period: Type.Optional(Month) }),
   response: {
     200: Type.Object({
       boards: Type.Object({
@@ -52,7 +55,7 @@ export const ReadLeaderboards = {
         game: RewardBoard,
         promotion: RewardBoard,
       }),
-      period: Type.String(),
+      period: Month,
     }),
   },
 } satisfies Endpoint;
@@ -60,4 +63,19 @@ export const ReadLeaderboards = {
 export const ListRewardConfigurations = {
   route: "GET /reward-configurations",
   response: { 200: listOf(RewardConfiguration) },
+} satisfies Endpoint;
+
+export const ClaimPromotionPrize = {
+  route: "POST /leaderboards/rewards/promotion/:periodKey/claim",
+  params: Type.Object({ periodKey: Month }),
+  body: KeyOnly,
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+/** Neither address nor body names the month: a key must not outlive it. */
+export const ClaimMilestone = {
+  route: "POST /growth-rewards/:targetCount/claim",
+  params: Type.Object({ targetCount: Type.Integer({ minimum: 1 }) }),
+  body: KeyOnly,
+  response: { 200: Empty },
 } satisfies Endpoint;

@@ -27,7 +27,10 @@ export const inviteRoutes: Routes = async (app) => {
 
 const LEADER_TARGET = 10;
 
-async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): Promise<InviteProgramState> {
+async function readInvites(
+  db: Database,
+  { user, origin }: Asked<typeof ReadInvites>,
+): Promise<InviteProgramState> {
   const [relation, items, rewardCents, program, tiers] = await Promise.all([
     readRelation(db, user.id),
     friendsOf(db, user.id),
@@ -38,8 +41,16 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
   const level1Count = items.filter(({ level }) => level === 1).length;
   return {
     ...relation,
-    stats: { level1Count, level2Count: items.length - level1Count, totalCount: items.length, rewardCents },
-    items,
+    stats: {
+      level1Count,
+      level2Count: items.length - level1Count,
+      totalCount: items.length,
+      rewardCents,
+      todayLevel1Count: 0,
+      todayLevel2Count: 0,
+      todayRewardCents: 0,
+    },
+    inviteUrl: `${origin}/register?inviteCode=${user.publicId}`,
     growth: {
       completedLevel1Count: 0,
       totalRewardCents: tiers.reduce((sum, tier) => sum + (tier.enabled ? tier.rewardCents : 0), 0),
@@ -47,7 +58,7 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
       tiers: tiers.map((tier) => ({
         ...tier,
         status: "in_progress",
-        reasonCode: null,
+        reason: "",
         qualifiedCount: 0,
         pendingReviewCount: 0,
       })),
@@ -76,7 +87,7 @@ async function readInvites(db: Database, { user }: Asked<typeof ReadInvites>): P
       targetLevel1Count: LEADER_TARGET,
       rewardQualifiedLevel1Count: 0,
     },
-    programConfiguration: { configuration: program },
+    programConfiguration: { configuration: { ...program, enabled: true } },
   };
 }
 

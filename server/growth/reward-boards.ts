@@ -65,6 +65,7 @@ async function readBoards(db: Database, { user }: Asked<typeof ReadLeaderboards>
       tieBreak,
       ...(minimumQualifiedCount && { minimumQualifiedCount }),
       items: ranked.filter((row) => row.board === activityType).map(boardRow),
+      mine: { rank: null, metric: 0, gap: 0 },
     };
   };
   return { boards: { task: board("task"), game: board("game"), promotion: board("promotion") }, period };

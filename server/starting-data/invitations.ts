@@ -3,6 +3,7 @@ import type { ConfiguredGrowthTier } from "../growth/invites";
 import type { FirstVersion } from "./first-versions";
 
 const program: InviteProgramConfiguration = {
+  enabled: true,
   newcomerLevel1Cents: 900,
   firstWithdrawalLevel1Cents: 200,
   firstWithdrawalLevel2Cents: 100,
