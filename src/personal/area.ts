@@ -19,6 +19,7 @@ export const personal: Area = {
   entries: {
     profile: () => openPersonalPage(),
     "real-name": ({ returnTo }) => openRealName(returnTo),
+    "device-case": () => openPersonalPage("inviter"),
     "bind-alipay": () => openPersonalPage("alipay"),
     "bind-wechat": () => openPersonalPage("wechat"),
   },
