@@ -56,16 +56,6 @@ export const TaskOperation = Type.Object({
 });
 export type TaskOperation = Static<typeof TaskOperation>;
 
-const ApplicationExport = Type.Object({
-  id: idOf<"export">(),
-  taskId: idOf<"task">(),
-  fileName: Type.String(),
-  createdAt: Iso,
-  rowCount: Type.Integer(),
-  downloadable: Type.Boolean(),
-  expiresAt: Iso,
-});
-
 /** Over every sign-up there ever was */
 const taskFigures = {
   signUpCount: Type.Integer(),
@@ -171,10 +161,4 @@ export const ListTaskOperations = {
   params: pathId<"task">(),
   querystring: limited,
   response: { 200: listOf(TaskOperation) },
-} satisfies Endpoint;
-
-export const ListExports = {
-  route: "GET /publisher/application-exports",
-  querystring: limited,
-  response: { 200: listOf(ApplicationExport) },
 } satisfies Endpoint;

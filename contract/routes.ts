@@ -13,6 +13,7 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./conversations")>
   | EndpointsOf<typeof import("./discover")>
   | EndpointsOf<typeof import("./disputes")>
+  | EndpointsOf<typeof import("./exports")>
   | EndpointsOf<typeof import("./files")>
   | EndpointsOf<typeof import("./home")>
   | EndpointsOf<typeof import("./invites")>

@@ -17,6 +17,11 @@ export function chinaClock(date: Date): string {
   return new Date(date.getTime() + OFFSET_MS).toISOString().slice(11, 16);
 }
 
+/** "2026-08-25 07:30:05" */
+export function chinaSecond(date: Date): string {
+  return new Date(date.getTime() + OFFSET_MS).toISOString().slice(0, 19).replace("T", " ");
+}
+
 export function startOfChinaDay(date: Date): Date {
   return new Date(Math.floor((date.getTime() + OFFSET_MS) / DAY_MS) * DAY_MS - OFFSET_MS);
 }

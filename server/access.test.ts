@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { cases } from "./database/schema";
 import { bytesOf, jpegAddress } from "./files/picture-testing";
 import { takeDown } from "./publisher/takedown";
-import { openOrder } from "./tasks/order-testing";
+import { openOrder, workerOn } from "./tasks/order-testing";
 import { allRoutes, openTestServer, type TestUser } from "./testing";
 
 const server = await openTestServer();
@@ -86,8 +86,11 @@ const body = {
   dataUrl: jpegAddress,
 };
 
+const everything = { startAt: "2000-01-01", endAt: "2999-01-01", expiresInSeconds: 86_400 };
+
 const differing: Record<string, object> = {
   "PATCH /publisher/tasks/:id": { category: "其他" },
+  "POST /publisher/tasks/:id/application-exports": everything,
   "POST /publisher/tasks/:id/boosts": { type: "refresh" },
   "POST /publisher/tasks/:id/recommendation": { days: 1 },
   "POST /publisher/tasks/:id/schedule-plans": { type: "top", startsAt: "2999-01-01", durationHours: 1 },
@@ -112,6 +115,9 @@ test("somebody else's record answers as if it did not exist", async () => {
     .insert(cases)
     .values({ type: "device", status: "pending", userId: worker.id, category: "" })
     .returning();
+  const paid = await workerOn(server, publisher, task.id);
+  for (const step of [paid.signUp, paid.submit, paid.approve]) await step();
+  await publisher.ask("POST", `/publisher/tasks/${task.id}/application-exports`, { ...body, ...everything });
   const guest = await server.newUser();
   const charges = { code: "R01", reason: "内容违规", penalty: "下架", canRectify: true };
   await server.db.transaction((tx) => takeDown(tx, task, charges, guest.id));
@@ -127,6 +133,11 @@ test("somebody else's record answers as if it did not exist", async () => {
     ["/official-messages/", worker, (await first("/official-messages")).id],
     ["/order-disputes/", publisher, dispute.id],
     ["/payments/", worker, payment.id],
+    [
+      "/publisher/application-exports/",
+      publisher,
+      (await first("/publisher/application-exports", publisher)).id,
+    ],
     ["/publisher/applications/", publisher, (await own()).id],
     ["/publisher/tasks/", publisher, task.id],
   ];

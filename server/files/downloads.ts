@@ -94,7 +94,7 @@ async function sendPicture(
 }
 
 /** Streams a file: a slow reader holds no more of it in memory than is on its way. */
-async function sendFile(
+export async function sendFile(
   reply: FastifyReply,
   { storageKey, contentType }: Pick<typeof files.$inferSelect, "storageKey" | "contentType">,
   { size, range, caching }: { size?: SmallSize; range?: string | undefined; caching: string },

@@ -16,7 +16,7 @@ import { deleteUnused } from "./unused-files";
 
 /** What came inside a request, checked and ready to be stored. */
 export interface Content {
-  purpose: "picture" | "chat_media";
+  purpose: "picture" | "chat_media" | "export";
   contentType: string;
   bytes: Buffer;
 }

@@ -1,19 +1,20 @@
-import { and, inArray, isNull, lt, ne, or, type SQL } from "drizzle-orm";
+import { and, inArray, isNotNull, isNull, lt, ne, or, type SQL } from "drizzle-orm";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../clock";
 import type { Database } from "../database/connection";
-import { downloadTokens, files } from "../database/schema";
+import { dataExports, downloadTokens, files } from "../database/schema";
 import { removeContent } from "./picture-content";
 import type { Storage } from "./storage";
 
 const UNCONFIRMED_HOURS = 24;
 const UNUSED_HOURS = 7 * 24;
 
-/** Deletes what was uploaded for nothing, and download permissions that have ended. */
+/** Deletes what was uploaded for nothing, and exports and download permissions that have ended. */
 export function deleteUnusedFiles(storage: Storage) {
   return async function unusedFiles(db: Database) {
     const now = clock.now();
     await db.delete(downloadTokens).where(lt(downloadTokens.expiresAt, now));
+    await releaseExpiredExports(db, now);
     const isOld = or(
       and(ne(files.scanStatus, "clean"), lt(files.createdAt, addHours(now, -UNCONFIRMED_HOURS))),
       lt(files.createdAt, addHours(now, -UNUSED_HOURS)),
@@ -25,6 +26,16 @@ export function deleteUnusedFiles(storage: Storage) {
       .limit(200);
     await deleteUnused(db, storage, inArray(files.id, old));
   };
+}
+
+/** The record of an export stays. Its file is full of what members wrote, and goes. */
+function releaseExpiredExports(db: Database, now: Date) {
+  const isExpired = and(isNotNull(dataExports.fileId), lt(dataExports.expiresAt, now));
+  return db.transaction(async (tx) => {
+    const expired = tx.select({ id: dataExports.fileId }).from(dataExports).where(isExpired);
+    await tx.update(files).set({ usedBy: null, scanStatus: "rejected" }).where(inArray(files.id, expired));
+    await tx.update(dataExports).set({ fileId: null }).where(isExpired);
+  });
 }
 
 /** Deletes those of some files that no record holds. Broken off anywhere, it is finished by the sweep. */

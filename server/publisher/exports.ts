@@ -1,34 +1,136 @@
 import { and, desc, eq } from "drizzle-orm";
+import type { FastifyReply } from "fastify";
 import type { Id } from "../../contract/common";
-import { ListExports } from "../../contract/publisher";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
+import {
+  type ApplicationExport,
+  CreateExport,
+  DownloadExport,
+  ListExports,
+  PreviewExport,
+} from "../../contract/exports";
+import { addMinutes } from "../../rules/deadlines";
+import { WORKBOOK_TYPE } from "../../rules/workbook/package-parts";
+import { answer, type RequestFor, type Routes } from "../answer";
+import { type Asked, askedOf, limitOf } from "../asked";
+import { thirtyAMinute } from "../attempts";
+import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
-import type { Database } from "../database/connection";
-import { dataExports } from "../database/schema";
-import { read } from "../transact";
+import { type Database, only, type Tx } from "../database/connection";
+import { dataExports, files } from "../database/schema";
+import { sendFile } from "../files/downloads";
+import { keepPictures, storeContent } from "../files/pictures";
+import { newId } from "../ids";
+import { conflict, invalid, notFound, Refusal } from "../refusal";
+import { deadlinesFirst } from "../tasks/deadlines";
+import { read, transactAfter } from "../transact";
+import { turns } from "../turns";
+import { approvedWorkbook, countApproved, type Range } from "./export-file";
+import { findOwnTask } from "./own-task";
 
 export const exportRoutes: Routes = async (app) => {
+  answer(app, PreviewExport, read(preview), deadlinesFirst);
+  answer(app, CreateExport, transactAfter(writeFile, recordExport), {
+    preHandler: [thirtyAMinute.preHandler, deadlinesFirst.preHandler],
+  });
   answer(app, ListExports, read(listExports));
+  answer(app, DownloadExport, download);
 };
+
+async function preview(db: Database, { user, params, query }: Asked<typeof PreviewExport>) {
+  const task = await findOwnTask(db, params.id, user.id);
+  const { rowCount, first } = await countApproved(db, task.id, rangeOf(query));
+  return { rowCount, firstApprovedAt: first?.toISOString() ?? null };
+}
+
+function rangeOf({ startAt, endAt }: { startAt?: string; endAt?: string }): Range {
+  const timeOf = (iso: string | undefined) => {
+    if (iso === undefined) return undefined;
+    const year = new Date(iso).getUTCFullYear();
+    if (!(year >= 1 && year <= 9999)) throw invalid("请选择完整的起止时间");
+    return new Date(iso);
+  };
+  return { start: timeOf(startAt), end: timeOf(endAt) };
+}
+
+const inTurn = turns(2, "导出的人较多，请稍后重试");
+
+/** A file that no export comes to name, as that of a repeated request, is deleted by the sweep. */
+async function writeFile(db: Database, { user, params, body, origin, storage }: Asked<typeof CreateExport>) {
+  const task = await findOwnTask(db, params.id, user.id);
+  const range = rangeOf(body);
+  if (Number(range.start) > Number(range.end)) throw invalid("开始时间不能晚于结束时间");
+  const expiresAt = addMinutes(clock.now(), body.expiresInSeconds / 60);
+  const file = await inTurn(() =>
+    approvedWorkbook(db, task, range, { origin, seconds: body.expiresInSeconds }),
+  );
+  if (!file) throw conflict("所选时间内没有审核通过的数据");
+  const content = { purpose: "export" as const, contentType: WORKBOOK_TYPE, bytes: file.bytes };
+  return {
+    task,
+    expiresAt,
+    rowCount: file.rowCount,
+    fileId: await storeContent(db, storage, user.id, content),
+  };
+}
+
+async function recordExport(
+  tx: Tx,
+  { user, body: { startAt, endAt, purpose } }: Asked<typeof CreateExport>,
+  { task, ...file }: Awaited<ReturnType<typeof writeFile>>,
+) {
+  const id = newId<"export">();
+  await keepPictures(tx, [file.fileId]);
+  const made = tx
+    .insert(dataExports)
+    .values({
+      ...file,
+      id,
+      type: "applications",
+      userId: user.id,
+      taskId: task.id,
+      fileName: `application-orders-${id}.xlsx`,
+      detail: { startAt, endAt, purpose },
+    })
+    .returning();
+  const line = `${task.title} · 导出 ${file.rowCount} 条审核通过记录 · ${purpose}`;
+  await recordTaskOperation(tx, task.id, "task-export-approved", line, user.id);
+  return { export: exportReply(await only(made)) };
+}
+
+const madeBy = (userId: Id<"user">) =>
+  and(eq(dataExports.userId, userId), eq(dataExports.type, "applications"));
 
 async function listExports(db: Database, { user, query }: Asked<typeof ListExports>) {
   const rows = await db
     .select()
     .from(dataExports)
-    .where(and(eq(dataExports.userId, user.id), eq(dataExports.type, "applications")))
+    .where(and(madeBy(user.id), query.taskId && eq(dataExports.taskId, query.taskId)))
     .orderBy(desc(dataExports.id))
     .limit(limitOf(query));
-  const now = clock.now();
+  return { items: rows.map(exportReply) };
+}
+
+function exportReply(row: typeof dataExports.$inferSelect): ApplicationExport {
+  const { id, taskId, fileName, createdAt, rowCount, expiresAt } = row;
   return {
-    items: rows.map(({ id, taskId, fileName, createdAt, rowCount, expiresAt }) => ({
-      id,
-      taskId: taskId as Id<"task">,
-      fileName,
-      createdAt: createdAt.toISOString(),
-      rowCount,
-      downloadable: expiresAt > now,
-      expiresAt: expiresAt.toISOString(),
-    })),
+    id,
+    taskId: taskId as Id<"task">,
+    fileName,
+    createdAt: createdAt.toISOString(),
+    rowCount,
+    downloadable: expiresAt > clock.now(),
+    expiresAt: expiresAt.toISOString(),
   };
+}
+
+async function download(request: RequestFor<typeof DownloadExport>, reply: FastifyReply) {
+  const [made] = await request.server.db
+    .select({ fileName: dataExports.fileName, expiresAt: dataExports.expiresAt, file: files })
+    .from(dataExports)
+    .leftJoin(files, eq(files.id, dataExports.fileId))
+    .where(and(eq(dataExports.id, request.params.id), madeBy(askedOf(request).user.id)));
+  if (!made) throw notFound("导出记录不存在");
+  if (!made.file || made.expiresAt <= clock.now()) throw new Refusal("GONE", "导出文件已过期，请重新导出");
+  reply.header("Content-Disposition", `attachment; filename*=UTF-8''${encodeURIComponent(made.fileName)}`);
+  return sendFile(reply, made.file, { caching: "private, no-store" });
 }

@@ -1,5 +1,6 @@
 import type { ConversationMessage, TaskConversation } from "../../contract/conversations";
 import type { ServerTask } from "../../contract/tasks";
+import { taskDisplayNo } from "../../rules/task-number";
 import { ownUserId, profile } from "../backend/account";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -8,7 +9,7 @@ import { whenRead } from "../shell/lists";
 import { sendingMark } from "../shell/picture-form";
 import { tileAddress } from "../shell/pictures";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
-import { rewardText, taskById, taskDisplayNo } from "../tasks/tasks";
+import { rewardText, taskById } from "../tasks/tasks";
 import { type Outgoing, outgoingOf } from "./media";
 import { isOwn, shownMessages, type Thread } from "./thread";
 

@@ -1,6 +1,7 @@
 import type { Product } from "../../contract/commerce";
 import type { OwnTask } from "../../contract/tasks";
 import { yuanText } from "../../rules/money";
+import { taskDisplayNo } from "../../rules/task-number";
 import { ownCommerce } from "../backend/account";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
@@ -10,7 +11,7 @@ import { shortTimeText } from "../common/time-text";
 import { ownTask, readOwnTasks } from "../publisher/own-tasks";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
-import { isTopped, taskDisplayNo } from "../tasks/tasks";
+import { isTopped } from "../tasks/tasks";
 import { balanceText, wallet } from "../wallet/wallet";
 import { activePlanName, type PackKind, packWords, usableText } from "./holdings";
 import { choice, chosenPack, notices, packsOf, price, products, recordButton } from "./offers";

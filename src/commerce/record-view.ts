@@ -1,12 +1,12 @@
 import type { CommerceRecord } from "../../contract/commerce";
 import { yuanText } from "../../rules/money";
+import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
-import { taskDisplayNo } from "../tasks/tasks";
 import { topHoursText } from "./holdings";
 
 const titles = { membership: "会员购买记录", refresh: "刷新使用记录", top: "置顶使用记录" };

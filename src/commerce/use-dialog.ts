@@ -1,10 +1,10 @@
 import type { OwnTask } from "../../contract/tasks";
+import { taskDisplayNo } from "../../rules/task-number";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { ownTask } from "../publisher/own-tasks";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { taskDisplayNo } from "../tasks/tasks";
 import { boostTask, isShortOfStock } from "./boosts";
 import { buttons, type CommerceDialog, closeDialog, openDialog } from "./commerce-dialog";
 import { type PackKind, packWords, usable, usableText } from "./holdings";

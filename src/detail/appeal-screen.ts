@@ -1,5 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import { payoutCents, yuanText } from "../../rules/money";
+import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh, remote } from "../backend/remote";
@@ -19,7 +20,6 @@ import { changeApplication } from "../tasks/application-writes";
 import { applicationById } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { appealTimeText } from "../tasks/resubmissions";
-import { taskDisplayNo } from "../tasks/tasks";
 import { readSentProof, sentProofOf } from "./sent-proofs";
 
 /** The appeal on the screen */

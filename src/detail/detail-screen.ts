@@ -1,5 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
+import { taskDisplayNo } from "../../rules/task-number";
 import { refresh } from "../backend/remote";
 import { readNews } from "../backend/synchronise";
 import { byId, isShown, onInside, show } from "../common/dom";
@@ -17,7 +18,7 @@ import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
 import { memberBadge, publisherAvatar } from "../tasks/publishers";
 import { favorites, recordTaskView } from "../tasks/task-marks";
-import { isQuick, rewardText, syncTask, taskById, taskDisplayNo } from "../tasks/tasks";
+import { isQuick, rewardText, syncTask, taskById } from "../tasks/tasks";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { drawSteps, startSteps } from "./detail-steps";
 import { deviceLabel } from "./device-limit";

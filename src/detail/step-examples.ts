@@ -1,11 +1,12 @@
 import type { ServerTask } from "../../contract/tasks";
+import { taskDisplayNo } from "../../rules/task-number";
 import { tellHost } from "../host/host-hooks";
 import { openPicture } from "../shell/picture-viewer";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { applicationOf } from "../tasks/applications";
 import { plainSteps } from "../tasks/plain-steps";
-import { taskAt, taskDisplayNo, taskIndexOf } from "../tasks/tasks";
+import { taskAt, taskIndexOf } from "../tasks/tasks";
 
 /** The example picture of a plain step. Only a host page has any. */
 interface StepExample {

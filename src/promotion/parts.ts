@@ -1,9 +1,9 @@
 import type { OwnTask } from "../../contract/tasks";
+import { taskDisplayNo } from "../../rules/task-number";
 import { taskName } from "../commerce/pack-view";
 import { html, type Markup } from "../common/markup";
 import { ownTask } from "../publisher/own-tasks";
 import { openDialog } from "../publisher/publisher-dialog";
-import { taskDisplayNo } from "../tasks/tasks";
 
 /** A dialog that follows its task while it is open. */
 export function openTaskDialog(title: string, task: OwnTask, draw: (task: OwnTask) => Markup) {

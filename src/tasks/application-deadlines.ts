@@ -1,9 +1,10 @@
 import type { ServerApplication } from "../../contract/applications";
+import { taskDisplayNo } from "../../rules/task-number";
 import { refresh } from "../backend/remote";
 import { session } from "../backend/session";
 import { serverNow } from "../common/server-time";
 import { applicationById, isOpen, openApplications, ownApplications } from "./applications";
-import { syncPublicTasks, syncTask, taskDisplayNo, taskIndexOf } from "./tasks";
+import { syncPublicTasks, syncTask, taskIndexOf } from "./tasks";
 
 /** The server closes, pays and frees what has run out; the app only has to read it again in time. */
 let waiting: ReturnType<typeof setTimeout> | undefined;

@@ -1,3 +1,4 @@
+import { taskDisplayNo } from "../../rules/task-number";
 import type { Area } from "../backend/area";
 import { refresh } from "../backend/remote";
 import { awaitNextDeadline, followEndings } from "./application-deadlines";
@@ -5,7 +6,7 @@ import { ownApplications, readApplicationNews, whenApplicationsChange } from "./
 import { setTaskDescriptions } from "./category-texts";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "./ratings";
 import { favorites, taskBlocks, taskViews } from "./task-marks";
-import { forgetTasks, syncPublicTasks, taskDisplayNo, taskIndexOf } from "./tasks";
+import { forgetTasks, syncPublicTasks, taskIndexOf } from "./tasks";
 
 /** Tasks and sign-ups as the app knows them. Other areas draw them. */
 export const tasks: Area = {

@@ -1,7 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
+import { taskDisplayNo } from "../../rules/task-number";
 import { ownUserId } from "../backend/account";
 import { redraw } from "../shell/redraw";
-import { taskAt, taskDisplayNo, taskIndexOf } from "./tasks";
+import { taskAt, taskIndexOf } from "./tasks";
 
 /** How workers rated publishers, as far as this page knows: given by its host, or rated since it was opened. */
 export interface ApplicationRating {

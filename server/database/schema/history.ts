@@ -1,3 +1,4 @@
+import { sql } from "drizzle-orm";
 import { index, integer, json, jsonb, pgTable, primaryKey, text } from "drizzle-orm/pg-core";
 import { files, users } from "./accounts";
 import { at, bytes, count, createdAt, id, primaryId, valueChecks, words } from "./columns";
@@ -83,14 +84,17 @@ export const dataExports = pgTable(
       .notNull()
       .references(() => users.id),
     taskId: id<"task">().references(() => tasks.id),
-    fileId: id<"file">()
-      .notNull()
-      .references(() => files.id),
+    /** null once it has expired and is deleted */
+    fileId: id<"file">().references(() => files.id),
     fileName: text().notNull(),
     rowCount: count(),
     detail: jsonb().$type<Record<string, unknown>>().notNull().default({}),
     expiresAt: at().notNull(),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), index().on(table.userId, table.id)],
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.userId, table.id),
+    index("exports_with_file").on(table.expiresAt).where(sql`${table.fileId} is not null`),
+  ],
 );

@@ -1,0 +1,48 @@
+import { type Static, Type } from "typebox";
+import { IdempotencyKey, Iso, idOf, Limit, listOf, nullable, pathId } from "./common";
+import type { Endpoint } from "./endpoint";
+
+/** A workbook of the orders of one task that were approved from one time to another, both included */
+const ApplicationExport = Type.Object({
+  id: idOf<"export">(),
+  taskId: idOf<"task">(),
+  fileName: Type.String(),
+  createdAt: Iso,
+  rowCount: Type.Integer(),
+  downloadable: Type.Boolean(),
+  expiresAt: Iso,
+});
+export type ApplicationExport = Static<typeof ApplicationExport>;
+
+const range = Type.Object({ startAt: Iso, endAt: Iso });
+
+export const PreviewExport = {
+  route: "GET /publisher/tasks/:id/application-exports/preview",
+  params: pathId<"task">(),
+  querystring: Type.Partial(range),
+  response: { 200: Type.Object({ rowCount: Type.Integer(), firstApprovedAt: nullable(Iso) }) },
+} satisfies Endpoint;
+
+export const CreateExport = {
+  route: "POST /publisher/tasks/:id/application-exports",
+  params: pathId<"task">(),
+  body: Type.Object({
+    ...range.properties,
+    purpose: Type.String({ minLength: 1, maxLength: 200 }),
+    expiresInSeconds: Type.Literal(86_400),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ export: ApplicationExport }) },
+} satisfies Endpoint;
+
+export const ListExports = {
+  route: "GET /publisher/application-exports",
+  querystring: Type.Object({ taskId: Type.Optional(idOf<"task">()), limit: Type.Optional(Limit) }),
+  response: { 200: listOf(ApplicationExport) },
+} satisfies Endpoint;
+
+/** Answers with the bytes. */
+export const DownloadExport = {
+  route: "GET /publisher/application-exports/:id/download",
+  params: pathId<"export">(),
+} satisfies Endpoint;
