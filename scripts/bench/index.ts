@@ -81,7 +81,7 @@ try {
   // Last on the server, because it leaves the database full of tasks.
   const taskList = await measureTaskList(server);
   rows.push({
-    what: "64 人同时读大厅首页，50000 个在线任务",
+    what: "256 人同时读大厅首页，50000 个在线任务",
     measured: `${taskList.withMany.toFixed(0)} 次/秒`,
     baseline: `${taskList.withFew.toFixed(0)} 次/秒，加入这些任务之前`,
     aim: "≥ 1000 次/秒",

@@ -5,11 +5,11 @@ import type { Database } from "../../server/database/connection";
 import { displayTask } from "../../server/starting-data/task";
 import { type BenchServer, newWorker } from "./sign-ups";
 
-const READERS = 64;
+const READERS = 256;
 const SECONDS = 4;
 const BATCH = 5000;
 
-/** First pages of the hall a second, read by 64 signed-in workers at once: as it is, and with 50,000 more tasks. */
+/** First pages of the hall a second, read by 256 signed-in workers at once: as it is, and with 50,000 more tasks. */
 export async function measureTaskList({ db, settings, address }: BenchServer) {
   const publisher = await newWorker(db, settings);
   const readers = await Promise.all(Array.from({ length: READERS }, () => newWorker(db, settings)));

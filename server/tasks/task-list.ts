@@ -1,4 +1,6 @@
+import { gzipSync } from "node:zlib";
 import { and, eq, exists, inArray, isNotNull, or } from "drizzle-orm";
+import type { FastifyReply, FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { ListTasks, ReadTask } from "../../contract/tasks";
 import { anyone } from "../access";
@@ -27,9 +29,18 @@ export const taskListRoutes: Routes = async (app) => {
     ...deadlinesFirst,
     // The reply is built member by member. Holding a hundred tasks against their schema takes longer than all else.
     serializerCompiler: () => JSON.stringify,
+    onSend: compressQuickly,
   });
   answer(app, ReadTask, read(readTask), deadlinesFirst);
 };
+
+/** In one go and lightly: handing the most asked reply piece by piece to another thread costs more than packing it. */
+async function compressQuickly(request: FastifyRequest, reply: FastifyReply, body: unknown) {
+  const takesGzip = /\bgzip\b(?!;)/.test(request.headers["accept-encoding"] ?? "");
+  if (!takesGzip || typeof body !== "string") return body;
+  reply.headers({ "Content-Encoding": "gzip", Vary: "Accept-Encoding" });
+  return gzipSync(body, { level: 2 });
+}
 
 /** Most readers want the same page: it is read once for all who wait, and each gets his own marks on it. */
 function taskLister() {

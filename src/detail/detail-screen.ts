@@ -156,7 +156,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   <div><dt>提交时间</dt><dd id="detailSubmitLimit">${hoursText(terms.submitLimitMinutes)}</dd></div>
 </dl>
 <p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${daysText(terms.reviewLimitMinutes)}内审核`}</span></p>
-<p class="fine"><span id="repeatLimitText">${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax }, { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) })}</span> <span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span>${terms.regionMode === "specified" && html` <span id="regionText"><i>· </i>任务地区：${terms.regions}</span>`}</p>
+<p class="fine"><span id="repeatLimitText">${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax }, { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) })}</span> <span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span>${terms.regionMode === "specified" && html`<br><span id="regionText">任务地区：${terms.regions}</span>`}</p>
 <div class="row last">
   <span><small>任务编号 <b id="detailTaskNo">${taskDisplayNo(task.id)}</b></small></span>
   <button type="button" class="btn small" id="copyTaskNo">复制</button>
