@@ -1,4 +1,4 @@
-/** How the hall orders tasks, the same on the server, which sends the best first, and in the app. */
+/** How the hall orders tasks. The server has the same score in SQL, and a test holds the two together. */
 interface Ranked {
   createdAt: string;
   approvedAt: string | null;
