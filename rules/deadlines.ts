@@ -23,12 +23,21 @@ export interface ReviewPolicy {
 /** Until when the publisher has to decide. Quick review only counts the hours from 07:00 to 23:00. */
 export function reviewDeadline(submittedAt: Date, { quickReview, reviewMinutes }: ReviewPolicy): Date {
   if (!quickReview) return addMinutes(submittedAt, reviewMinutes);
-  const midnight = startOfChinaDay(submittedAt).getTime();
-  const opens = midnight + 7 * 60 * MINUTE_MS;
-  const closes = midnight + 23 * 60 * MINUTE_MS;
+  const { opens, closes } = quickReviewHours(submittedAt);
   const begins = Math.max(submittedAt.getTime(), opens);
   const ends = begins + reviewMinutes * MINUTE_MS;
   if (ends <= closes) return new Date(ends);
   const missing = ends - Math.max(begins, closes);
   return new Date(opens + DAY_MS + missing);
+}
+
+function quickReviewHours(day: Date) {
+  const midnight = startOfChinaDay(day).getTime();
+  return { opens: midnight + 7 * 60 * MINUTE_MS, closes: midnight + 23 * 60 * MINUTE_MS };
+}
+
+/** Whether the clock of a quick review runs. */
+export function isQuickReviewTime(now: Date): boolean {
+  const { opens, closes } = quickReviewHours(now);
+  return now.getTime() >= opens && now.getTime() < closes;
 }

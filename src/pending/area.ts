@@ -1,13 +1,11 @@
 import "./pending.css";
 import type { Area } from "../backend/area";
-import { refresh } from "../backend/remote";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { startPendingCenter } from "./pending-center-screen";
 
 /** 待处理: what waits for the user, as a worker and as a publisher. */
 export const pending: Area = {
   start: startPendingCenter,
-  read: () => refresh(ownTaskCounts),
   async readNews() {
     if (ownTaskCounts.value.hasTasks) await ownTaskCounts.read();
   },

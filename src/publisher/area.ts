@@ -1,17 +1,45 @@
+import "./publisher.css";
 import type { Area } from "../backend/area";
-import { html } from "../common/markup";
+import { startAnnouncements } from "./announcements";
+import { blacklistActions } from "./blacklist";
+import { startFloatingButtons } from "./floating-buttons";
+import { announceState, firstTasks, publisherHost } from "./for-hosts";
+import { followLostPayments, increaseActions } from "./increase-dialogs";
+import { isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
 import { forgetOwnTasks } from "./own-tasks";
 import { startPublisherDialog } from "./publisher-dialog";
 import { publisherPage } from "./publisher-page";
+import { startRules } from "./rules";
+import { startTaskDialogs, taskActions } from "./task-actions";
+import { startViolations, violationActions } from "./violation";
+import { openCenter, openOwnTask, startWaysIn } from "./ways-in";
 
 /** The publisher's center: all his tasks, and what he does to them. */
 export const publisher: Area = {
   start() {
     publisherPage.start();
     startPublisherDialog();
+    startWaysIn();
+    startMyTasks();
+    startFloatingButtons();
+    startTaskDialogs();
+    startViolations();
+    startAnnouncements();
+    startRules();
+    followLostPayments();
   },
+  // What a takedown forbids is looked up first.
+  actions: [...violationActions, ...taskActions, ...increaseActions, ...blacklistActions],
   entries: {
-    "publish-center": () => publisherPage.open({ kind: "tasks", title: "管理悬赏", draw: () => html`` }),
+    "publish-center": () => openCenter("tasks"),
+    "publisher-reviews": () => openMyTasks(),
+    "own-task": ({ id }) => openOwnTask(id),
   },
-  forget: forgetOwnTasks,
+  read: firstTasks.read,
+  readNews: async () => isMyTasksShown() && myTasks.read?.(),
+  forget() {
+    forgetOwnTasks();
+    announceState();
+  },
+  host: publisherHost,
 };

@@ -14,6 +14,8 @@ let forgottenAt = 0;
 
 export const ownTask = (id: string | undefined) => known.get(id ?? "")?.task;
 
+export const knownOwnTasks = () => [...known.values()].map(({ task }) => task);
+
 /** The task that a control names, or the card in which it stands. */
 export const taskOf = (control: HTMLElement) => ownTask(closest(control, "[data-task-id]")?.dataset.taskId);
 
@@ -47,6 +49,11 @@ export function ownTaskSource(id: string) {
   const source = sources.get(id) ?? remote(() => readOwnTask(id).then(() => null), null);
   sources.set(id, source);
   return { isRead: known.has(id), problem: source.problem, read: source.read };
+}
+
+export function dropOwnTask(id: string) {
+  known.delete(id);
+  redraw();
 }
 
 export function forgetOwnTasks() {

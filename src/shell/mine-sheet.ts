@@ -2,14 +2,20 @@ import { byId } from "../common/dom";
 import { draw } from "../common/draw";
 import type { Markup } from "../common/markup";
 import { closesBy, openLayer } from "./layers";
+import { drawsItself } from "./redraw";
+
+let shown: Markup | (() => Markup) | undefined;
 
 /** The bottom sheet for small matters that need no page. */
 export function startMineSheet() {
   closesBy(byId("mineSheet"), "#mineSheetClose");
+  drawsItself(byId("mineSheet"), () => typeof shown === "function" && draw(byId("mineSheetBody"), shown()));
 }
 
-export function openMineSheet(title: string, markup: Markup) {
+/** Content that is given as a function follows the models. */
+export function openMineSheet(title: string, content: Markup | (() => Markup)) {
   byId("mineSheetTitle").textContent = title;
-  draw(byId("mineSheetBody"), markup);
+  shown = content;
+  if (typeof content !== "function") draw(byId("mineSheetBody"), content);
   openLayer(byId("mineSheet"));
 }

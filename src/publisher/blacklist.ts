@@ -1,0 +1,48 @@
+import type { Action } from "../backend/actions";
+import { api } from "../backend/api";
+import { refresh, remote } from "../backend/remote";
+import { html } from "../common/markup";
+import { shortTimeText } from "../common/time-text";
+import { whenRead } from "../shell/lists";
+import { notify } from "../shell/toast";
+import type { View } from "../shell/views";
+import { emptyState } from "./parts";
+
+/** The members who may not sign up for the user's tasks, the last barred first */
+export const blacklist = remote(async () => (await api("GET /blacklist")).items, []);
+
+export async function unblock(userId: string) {
+  await api("DELETE /blacklist/:id", { id: userId });
+  blacklist.set(blacklist.value.filter(({ id }) => id !== userId));
+  void refresh(blacklist);
+}
+
+export const blacklistActions: Action[] = [
+  {
+    control: '[data-publisher-unblacklist], [data-risk-action="unblock"]',
+    async run({ dataset }) {
+      const number = dataset.publisherUnblacklist ?? dataset.memberId;
+      const member = blacklist.value.find(({ publicId }) => publicId === number);
+      if (!member) return notify("未找到会员真实账号");
+      await unblock(member.id);
+      notify("已解除真实黑名单");
+    },
+  },
+];
+
+export const blacklistView: View = {
+  kind: "blacklist",
+  title: "我的黑名单",
+  read: blacklist.read,
+  draw: () =>
+    html`<p class="note info">将会员加入此名单后，对方将无法报名你的悬赏（后续回收类型除外）；黑名单默认生效30天，期满自动移除。</p>${whenRead(blacklist, members)}`,
+};
+
+function members() {
+  if (blacklist.value.length === 0)
+    return emptyState("ban", "暂无更多信息", "审核详情中拉黑的会员会显示在这里。");
+  return html`<section class="card rows">${blacklist.value.map(
+    ({ publicId, displayName, createdAt }) =>
+      html`<div class="row"><span><b>${displayName}</b><small>会员ID：${publicId}</small><small>${shortTimeText(createdAt)}</small></span><button type="button" class="btn small" data-publisher-unblacklist="${publicId}">移出黑名单</button></div>`,
+  )}</section>`;
+}

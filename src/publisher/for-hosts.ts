@@ -1,0 +1,123 @@
+import type { OwnTask } from "../../contract/tasks";
+import { unitRewardCents } from "../../rules/task-charges";
+import { endObstacles, undecidedCount } from "../../rules/task-states";
+import { api } from "../backend/api";
+import { remote } from "../backend/remote";
+import { serverNow } from "../common/server-time";
+import { tellHost } from "../host/host-hooks";
+import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
+import { wallet } from "../wallet/wallet";
+import { openAnnouncements } from "./announcements";
+import { blacklist } from "./blacklist";
+import { figures } from "./figures";
+import { openMyTasks } from "./my-tasks";
+import { knownOwnTasks, ownTask, readOwnTask, readOwnTasks } from "./own-tasks";
+import { openRules } from "./rules";
+import { changeStatus, endTask } from "./task-actions";
+import { delistableAt } from "./task-dialogs";
+import { closeCenter, openCenter } from "./ways-in";
+
+/** The one read of a synchronisation: the first hundred tasks, and the counts over all. */
+export const firstTasks = remote(
+  () => readOwnTasks(api("GET /publisher/tasks"), ({ items }) => items),
+  null,
+  {
+    follow(listed) {
+      if (listed) ownTaskCounts.set(countsIn(listed));
+      announceState();
+    },
+  },
+);
+
+export const announceState = () => tellHost("korvel:publisher-state-changed", publisherState());
+
+const timeOf = (iso: string | null) => (iso ? Date.parse(iso) : 0);
+
+/** Hosts count in yuan and milliseconds. */
+function forHost(task: OwnTask) {
+  return {
+    ...task,
+    realBackend: !__DEMONSTRATION__,
+    unitReward: unitRewardCents(task) / 100,
+    rewardTotal: task.rewardBudgetCents / 100,
+    serviceFee: task.serviceFeeCents / 100,
+    frozenAmount: (task.rewardBudgetCents + task.serviceFeeCents) / 100,
+    refundedAmount: task.refundedCents / 100,
+    views: task.viewCount,
+    quickReviewEnabled: task.expeditedReview,
+    createdAt: timeOf(task.createdAt),
+    updatedAt: timeOf(task.updatedAt),
+    approvedAt: timeOf(task.approvedAt),
+    pausedAt: timeOf(task.pausedAt),
+    endedAt: timeOf(task.endedAt),
+    lastRefreshedAt: timeOf(task.refreshedAt),
+    topUntil: timeOf(task.toppedUntil) || null,
+    violationCaseId: task.violation?.case.caseNo,
+    violationReason: task.violation?.case.reason,
+  };
+}
+
+/** A host may change what it is given without harm. */
+const copyOf = (value: object): unknown => JSON.parse(JSON.stringify(value));
+
+/** What the app has read so far. Sign-ups are counted, not listed: there may be thousands. */
+function publisherState() {
+  return copyOf({
+    version: 1,
+    demoSeedVersion: 0,
+    tasks: knownOwnTasks().map(forHost),
+    submissions: [],
+    ...ownTaskCounts.value.listed,
+    ledger: wallet.value?.ledger ?? [],
+    blacklist: blacklist.value.map(({ id, publicId, displayName, reason, createdAt }) => ({
+      memberId: publicId,
+      memberPublicId: publicId,
+      memberInternalId: id,
+      memberName: displayName,
+      reason,
+      blockedAt: timeOf(createdAt),
+    })),
+    operations: (figures.first?.operations ?? []).map(({ operation, createdAt, ...line }) => ({
+      ...line,
+      type: operation,
+      createdAt: timeOf(createdAt),
+    })),
+  });
+}
+
+function delistEligibility(taskId: string) {
+  const task = ownTask(taskId);
+  const reasons = task ? endObstacles(task) : ["任务不存在"];
+  return {
+    eligible: reasons.length === 0,
+    reasons,
+    ongoingCount: task?.applicationCounts.doing ?? 0,
+    recentRegistrationCount: task?.signUpsLastDay ?? 0,
+    pendingLiabilityCount: task ? undecidedCount(task.applicationCounts) : 0,
+    lastRegisteredAt: timeOf(task?.lastSignUpAt ?? null) || null,
+    waitUntil: (task && delistableAt(task)?.getTime()) ?? null,
+    checkedAt: serverNow(),
+  };
+}
+
+/** The writes answer when the server has. */
+export const publisherHost = {
+  korvelOpenPublisherCenter: openCenter,
+  korvelClosePublisherCenter: closeCenter,
+  korvelOpenPublisherTaskFilter: openMyTasks,
+  korvelOpenPublisherAnnouncements: openAnnouncements,
+  korvelOpenPublisherRules: () => openRules(),
+  korvelOpenPublisherRule: openRules,
+  korvelGetPublisherState: publisherState,
+  korvelCriticalStateSync: { syncPublisher: firstTasks.read, getPublisherState: publisherState },
+  korvelCheckPublisherDelistEligibility: delistEligibility,
+  async korvelPublisherDelistTask(taskId: string) {
+    const before = await readOwnTask(taskId);
+    const refundedCents = await endTask(before);
+    return copyOf({ task: forHost(ownTask(taskId) ?? before), refund: refundedCents / 100 });
+  },
+  async korvelPublisherSetTaskPaused({ taskId = "", paused = true }) {
+    const { task } = await changeStatus(await readOwnTask(taskId), paused ? "pause" : "resume");
+    return copyOf(forHost(task));
+  },
+};

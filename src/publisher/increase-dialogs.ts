@@ -1,0 +1,169 @@
+import type { OwnTask } from "../../contract/tasks";
+import { yuanText } from "../../rules/money";
+import {
+  type Charge,
+  higherPriceCharge,
+  higherPriceFault,
+  moreSlotsCharge,
+  moreSlotsFault,
+  priceIncreaseCents,
+  roundedCents,
+  unitRewardCents,
+} from "../../rules/task-charges";
+import { taskDisplayNo } from "../../rules/task-number";
+import { membershipPlans } from "../backend/account";
+import type { Action } from "../backend/actions";
+import { api } from "../backend/api";
+import { whenCarriedOut } from "../backend/keyed-writes";
+import { refresh } from "../backend/remote";
+import { byId } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { notify } from "../shell/toast";
+import { balanceCents, balanceText, wallet } from "../wallet/wallet";
+import { ownTaskSource } from "./own-tasks";
+import { confirmButton, figure, yuan } from "./parts";
+import { closeDialog, dialogButtons, typedInDialog } from "./publisher-dialog";
+import { onTask, openTaskDialog } from "./task-dialogs";
+import { operateTask, readAfterWrite } from "./task-writes";
+
+/** What the typed figure would cost, or what is wrong with it. */
+interface Quote {
+  charge: Charge;
+  fault: string | null;
+}
+
+const FIRST_COUNT = "10";
+const FIRST_INCREASE = "0.5";
+
+function slotsQuote(task: OwnTask): Quote {
+  const count = Math.floor(Number(typedInDialog("publisherIncreaseCount", FIRST_COUNT)));
+  const fault = count >= 1 ? moreSlotsFault(task, count) : "请输入加量名额";
+  return { charge: moreSlotsCharge(task, fault ? 0 : count), fault };
+}
+
+/** The increase is rounded to cents once: that figure is shown, sent and charged. */
+function priceQuote(task: OwnTask): Quote & { increaseCents: number } {
+  const increaseCents = roundedCents(typedInDialog("publisherIncreasePrice", FIRST_INCREASE)) ?? 0;
+  const charge = higherPriceCharge(task, increaseCents);
+  const quote = { charge, increaseCents };
+  if (increaseCents < priceIncreaseCents.least || increaseCents > priceIncreaseCents.most) {
+    return { ...quote, fault: "请输入 0.10–2.00 元" };
+  }
+  return { ...quote, fault: charge.quantity ? higherPriceFault(task, increaseCents) : "当前没有可加价名额" };
+}
+
+export function openMoreSlots(task: OwnTask) {
+  openTaskDialog(task, "增加名额", slotsDialog);
+  begin("publisherIncreaseCount");
+}
+
+export function openHigherPrice(task: OwnTask) {
+  openTaskDialog(task, "提高赏金", priceDialog);
+  begin("publisherIncreasePrice");
+}
+
+function begin(fieldId: string) {
+  void refresh(wallet);
+  byId<HTMLInputElement>(fieldId).select();
+}
+
+function slotsDialog(task: OwnTask): Markup {
+  const quote = slotsQuote(task);
+  return html`<div class="stack publisher-increase-dialog">
+  ${taskLine(task)}
+  <label class="field">增加名额<input id="publisherIncreaseCount" type="number" inputmode="numeric" min="1" step="1" value="${FIRST_COUNT}" data-task-id="${task.id}"><small>输入正整数，提交后同步增加总名额和剩余名额</small></label>
+  ${bill(task, quote, "publisherIncrease", html`新增赏金`)}
+  <small>支付成功后立即写入同一任务：总名额和剩余名额同步增加，赏金及服务费由悬赏钱包支付；未消耗部分按下架退款规则退回。</small>
+</div>${payButtons(task, quote, "increase")}`;
+}
+
+function priceDialog(task: OwnTask): Markup {
+  const quote = priceQuote(task);
+  const { increaseCents, charge } = quote;
+  const { doing, pending } = task.applicationCounts;
+  return html`<div class="stack publisher-increase-dialog">
+  ${taskLine(task)}
+  <div class="stats boxed">${figure("剩余名额", task.availableSlots)}${figure("进行中", doing)}${figure("待审核", pending)}${figure("加价名额", html`<i id="publisherPriceAffected">${charge.quantity} 份</i>`)}</div>
+  <label class="field">每份增加金额<input id="publisherIncreasePrice" type="number" inputmode="decimal" min="0.1" max="2" step="0.1" value="${FIRST_INCREASE}" data-task-id="${task.id}"><small>单次加价 0.10–2.00 元</small></label>
+  <div class="fine"><span>当前单价 <b id="publisherPriceOld">${yuan(unitRewardCents(task))}</b> →</span> <span>加价后单价 <b class="money" id="publisherPriceNew">${yuan(unitRewardCents(task) + increaseCents)}</b></span></div>
+  ${bill(task, quote, "publisherPrice", html`加价赏金 <small>${charge.quantity}份 × ${yuan(increaseCents)}</small>`)}
+  <small>加价名额＝当前剩余名额＋进行中＋待审核。已释放订单本身不再补差价，但其释放回剩余名额的名额会正常参与本次加价；已通过订单仍按原单价结算。</small>
+</div>${payButtons(task, quote, "increase-price")}`;
+}
+
+function taskLine(task: OwnTask): Markup {
+  return html`<div class="summary middle"><span><small>当前任务</small><b>${task.bountyName || task.title}</b><small>任务编号 ${taskDisplayNo(task.id)}</small></span><b class="money">${yuan(unitRewardCents(task))}<small>/份</small></b></div>`;
+}
+
+const isShort = ({ charge, fault }: Quote) =>
+  !fault && wallet.isRead && balanceCents("bounty") < charge.totalCents;
+
+function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Markup {
+  const { rewardCents, feeCents, totalCents } = quote.charge;
+  const after = wallet.isRead ? yuan(Math.max(0, balanceCents("bounty") - totalCents)) : "--";
+  return html`<dl class="bill">
+  <div><dt>${rewardName}</dt><dd id="${ids}Reward">${yuan(rewardCents)}</dd></div>
+  <div><dt>平台服务费 <small>${frozenRate(task)}</small></dt><dd id="${ids}Service">${yuan(feeCents)}</dd></div>
+  <div class="total"><dt>本次合计支付</dt><dd id="${ids}Total">${yuan(totalCents)}</dd></div>
+</dl>
+<div class="stats boxed publisher-payment ${isShort(quote) && "insufficient"}">
+  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<button type="button" class="link" data-mine-action="bounty-wallet">去充值</button>`}</span>
+  <span><small>可用余额</small><b id="${ids}Wallet">¥${balanceText("bounty")}</b><small id="${ids}After">支付后 ${after}</small></span>
+</div>`;
+}
+
+/** "月度会员 · 13%": the task keeps the rate at which it was paid, whatever its publisher's plan is today. */
+function frozenRate({ publisherBenefitPlanId, publisherServiceFeeBps }: OwnTask): string {
+  const plan = membershipPlans.value.find(({ planId }) => planId === publisherBenefitPlanId);
+  const name = plan?.name ?? (publisherBenefitPlanId === "free" ? "普通用户" : "当前会员");
+  return `${name} · ${(publisherServiceFeeBps ?? 0) / 100}%`;
+}
+
+function payButtons(task: OwnTask, quote: Quote, action: string): Markup {
+  const obstacle = isShort(quote) ? "悬赏钱包余额不足" : quote.fault;
+  return dialogButtons(
+    confirmButton(task, action, obstacle ?? `确认支付 ${yuan(quote.charge.totalCents)}`, !obstacle),
+  );
+}
+
+export const increaseActions: Action[] = [
+  { control: '[data-publisher-dialog="increase"]', run: onTask(addSlots) },
+  { control: '[data-publisher-dialog="increase-price"]', run: onTask(raisePrice) },
+];
+
+async function addSlots(task: OwnTask) {
+  const { charge } = slotsQuote(task);
+  await pay(task, charge, ["slots", charge.quantity], { additionalSlots: charge.quantity });
+  notify(`操作成功：加量 ${charge.quantity} 份，已支付 ${yuan(charge.totalCents)}`);
+}
+
+async function raisePrice(task: OwnTask) {
+  const { charge, increaseCents } = priceQuote(task);
+  const newUnitReward = yuanText(unitRewardCents(task) + increaseCents);
+  await pay(task, charge, ["price", increaseCents], { newUnitReward });
+  notify(`操作成功：${charge.quantity} 份统一提高 ${yuan(increaseCents)}`);
+}
+
+/** The sum on the button travels along: where it no longer holds, nothing is charged. */
+function pay(
+  task: OwnTask,
+  { totalCents }: Charge,
+  scope: unknown[],
+  change: { additionalSlots: number } | { newUnitReward: string },
+) {
+  return operateTask(task, { prefix: "task-adjust", scope }, (asSeen) =>
+    api("POST /publisher/tasks/:id/adjust", {
+      id: task.id,
+      body: { ...asSeen, ...change, expectedChargeCents: totalCents },
+    }),
+  );
+}
+
+/** A payment whose reply was lost must not look as if it were still to be made. */
+export function followLostPayments() {
+  whenCarriedOut("task-adjust", (id) => {
+    if (document.querySelector(`.publisher-increase-dialog [data-task-id="${id}"]`)) closeDialog();
+    notify("上一次加量或加价已支付成功");
+    void refresh(ownTaskSource(id), { read: readAfterWrite });
+  });
+}

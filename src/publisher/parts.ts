@@ -1,0 +1,34 @@
+import type { OwnTask, TaskStatus } from "../../contract/tasks";
+import { yuanText } from "../../rules/money";
+import { icon } from "../common/dom";
+import { html, type Markup, type MarkupValue } from "../common/markup";
+import { statusTexts } from "./own-tasks";
+
+export const yuan = (cents: number) => `¥${yuanText(cents)}`;
+
+export const statusPill = (status: TaskStatus) =>
+  html`<span class="pill ${status}">${statusTexts[status]}</span>`;
+
+export function taskButton({ id }: OwnTask, action: string, label: string): Markup {
+  return html`<button type="button" data-task-action="${action}" data-task-id="${id}">${label}</button>`;
+}
+
+/** The button of a dialog that carries its matter out */
+export function confirmButton({ id }: OwnTask, action: string, label: string, isEnabled = true): Markup {
+  return html`<button type="button" class="btn primary" data-publisher-dialog="${action}" data-task-id="${id}" ${!isEnabled && "disabled"}>${label}</button>`;
+}
+
+export function figure(label: string, value: MarkupValue, note?: string): Markup {
+  return html`<span><small>${label}</small><b>${value}</b>${note && html`<small>${note}</small>`}</span>`;
+}
+
+export function emptyState(glyph: string, heading: string, text: string, offersCreation = false): Markup {
+  return html`<div class="empty"><i class="glyph plain">${icon(glyph)}</i><b>${heading}</b>${text}${
+    offersCreation &&
+    html`<p><button type="button" class="btn primary" data-publisher-action="create">发布任务</button></p>`
+  }</div>`;
+}
+
+export function searchField(id: string, placeholder: string, value = ""): Markup {
+  return html`<label class="control search">${icon("search", "small")}<input id="${id}" type="search" enterkeyhint="search" autocomplete="off" maxlength="200" aria-label="${placeholder}" placeholder="${placeholder}" value="${value}"><button type="button" class="link" data-publisher-action="search-tasks">搜索</button></label>`;
+}

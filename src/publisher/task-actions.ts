@@ -1,0 +1,99 @@
+import type { OwnTask } from "../../contract/tasks";
+import { isAhead } from "../../rules/hall";
+import type { Action } from "../backend/actions";
+import { api } from "../backend/api";
+import { byId, onInside } from "../common/dom";
+import { serverNow } from "../common/server-time";
+import { notify } from "../shell/toast";
+import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
+import { dropOwnTask, ownTask, takeOwnTask } from "./own-tasks";
+import { yuan } from "./parts";
+import { closeDialog, shownDialog, typedInDialog } from "./publisher-dialog";
+import {
+  delistDialog,
+  noteDialog,
+  onTask,
+  openTaskDialog,
+  pauseDialog,
+  settlementDialog,
+} from "./task-dialogs";
+import { operateTask, readAfterWrite } from "./task-writes";
+
+/** The controls that ask first, wherever on the page they stand */
+export function startTaskDialogs() {
+  const openers: Record<string, (task: OwnTask) => void> = {
+    increase: openMoreSlots,
+    "increase-price": openHigherPrice,
+    end: (task) => openTaskDialog(task, "下架任务并退款", delistDialog),
+    note: (task) => openTaskDialog(task, "私有备注", noteDialog),
+    detail: (task) => openTaskDialog(task, task.title, settlementDialog),
+  };
+  for (const [action, open] of Object.entries(openers)) {
+    onInside(byId("publisherPage"), "click", `[data-task-action="${action}"]`, onTask(open));
+  }
+}
+
+export const taskActions: Action[] = [
+  { control: '[data-task-action="pause"]', run: onTask(pauseOrAsk) },
+  { control: '[data-publisher-dialog="confirm-pause-task"]', run: onTask(pause) },
+  { control: '[data-task-action="resume"]', run: onTask(resume) },
+  { control: '[data-publisher-dialog="end-task"]', run: onTask(delist) },
+  { control: '[data-publisher-dialog="save-note"]', run: onTask(saveNote) },
+  { control: '[data-task-action="delete-record"]', run: onTask(deleteRecord) },
+];
+
+export function changeStatus(task: OwnTask, operation: "pause" | "resume") {
+  return operateTask(task, { prefix: `task-${operation}` }, (body) =>
+    api(`POST /publisher/tasks/:id/${operation}`, { id: task.id, body }),
+  );
+}
+
+/** A pause can be undone, but the recommendation that it ends is lost. */
+function pauseOrAsk(task: OwnTask) {
+  const isRecommended = isAhead(task.recommendationUntil, serverNow());
+  return isRecommended ? openTaskDialog(task, "暂停任务", pauseDialog) : pause(task);
+}
+
+async function pause(task: OwnTask) {
+  await changeStatus(task, "pause");
+  notify("任务已在真实后端暂停");
+}
+
+async function resume(task: OwnTask) {
+  await changeStatus(task, "resume");
+  notify("任务已在真实后端恢复展示");
+}
+
+async function delist(task: OwnTask) {
+  notify(`任务已下架，真实退款 ${yuan(await endTask(task))}`);
+}
+
+/** Gives what came back to the wallet. */
+export async function endTask(task: OwnTask): Promise<number> {
+  const { refundedCents } = await operateTask(task, { prefix: "task-end" }, (body) =>
+    api("POST /publisher/tasks/:id/end", { id: task.id, body }),
+  );
+  return refundedCents;
+}
+
+async function saveNote({ id }: OwnTask) {
+  const dialog = shownDialog();
+  const privateNote = typedInDialog("publisherPrivateNote").trim();
+  await api("PUT /publisher/tasks/:id/settings", { id, body: { privateNote } });
+  const task = ownTask(id);
+  if (task) takeOwnTask({ ...task, privateNote });
+  closeDialog(dialog);
+  notify("私有备注已保存到真实后端");
+  void readAfterWrite();
+}
+
+async function deleteRecord({ id }: OwnTask) {
+  if (!confirm("删除后仅移除这条已下架任务记录，且无法恢复。确认删除吗？")) return;
+  try {
+    await api("DELETE /publisher/tasks/:id", { id });
+    dropOwnTask(id);
+    notify("已下架任务记录已从后端删除");
+  } finally {
+    void readAfterWrite();
+  }
+}

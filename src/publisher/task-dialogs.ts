@@ -1,0 +1,73 @@
+import type { OwnTask } from "../../contract/tasks";
+import { addHours } from "../../rules/deadlines";
+import { unusedFunds } from "../../rules/money";
+import { taskDisplayNo } from "../../rules/task-number";
+import { endObstacles, undecidedCount } from "../../rules/task-states";
+import { refresh } from "../backend/remote";
+import { html, type Markup } from "../common/markup";
+import { shortTimeText } from "../common/time-text";
+import { isQuick } from "../tasks/tasks";
+import { ownTask, ownTaskSource, statusTexts, taskOf } from "./own-tasks";
+import { confirmButton, yuan } from "./parts";
+import { dialogButtons, openDialog } from "./publisher-dialog";
+
+/** For a control that names a task; nothing happens when that is gone. */
+export function onTask(run: (task: OwnTask) => unknown) {
+  return (control: HTMLElement) => {
+    const task = taskOf(control);
+    return task && run(task);
+  };
+}
+
+/** Opens with what is known of the task, and follows what the server says of it now. */
+export function openTaskDialog(task: OwnTask, title: string, content: (task: OwnTask) => Markup) {
+  openDialog({ title, draw: () => content(ownTask(task.id) ?? task) });
+  void refresh(ownTaskSource(task.id));
+}
+
+export function pauseDialog(task: OwnTask): Markup {
+  return html`<p>暂停后任务将不再对外展示，也不会接收新的报名；当前进行中和待审核订单不受影响，仍需按原规则处理。</p>
+<p class="note">该任务正在推荐展示（至 ${shortTimeText(task.recommendationUntil)}）。暂停会同时结束推荐，剩余天数不退回。</p>
+${dialogButtons(confirmButton(task, "confirm-pause-task", "确认暂停"))}`;
+}
+
+export const delistableAt = ({ lastSignUpAt }: OwnTask) =>
+  lastSignUpAt ? addHours(new Date(lastSignUpAt), 24) : null;
+
+export function delistDialog(task: OwnTask): Markup {
+  const obstacles = endObstacles(task);
+  const { totalCents, rewardCents, feeCents } = unusedFunds(task);
+  const retryAt = task.signUpsLastDay > 0 && shortTimeText(delistableAt(task)?.toISOString());
+  const check = (name: string, count: number, unit: string) =>
+    html`<li class="pill ${count === 0 ? "ok" : "bad"}"><i>${count === 0 ? "✓" : "!"}</i>${name} ${count} ${unit}</li>`;
+  return html`<p>下架是不可逆操作，系统会按实时状态再次校验后退回未完成份数对应资金。</p>
+<div class="stack publisher-delist">
+  <ul class="tags">${check("进行中", task.applicationCounts.doing, "人")}${check("24小时报名", task.signUpsLastDay, "条")}${check("待处理", undecidedCount(task.applicationCounts), "条")}</ul>
+  <div class="boxed"><b>预计退款 ${yuan(totalCents)}</b><small>剩余赏金 ${yuan(rewardCents)} ＋ 对应平台手续费 ${yuan(feeCents)}，合并退回一笔流水${retryAt && ` · 最早重试 ${retryAt}`}</small></div>
+  ${obstacles.length > 0 && html`<div class="note">${obstacles.join("；")}</div>`}
+</div>
+${dialogButtons(confirmButton(task, "end-task", "确认下架退款", obstacles.length === 0))}`;
+}
+
+export function noteDialog(task: OwnTask): Markup {
+  return html`<p>备注只在悬赏主自己的管理端显示，不会下发给接单会员。</p>
+<label class="field"><textarea id="publisherPrivateNote" maxlength="200" aria-label="私有备注" placeholder="请输入内部备注">${task.privateNote}</textarea></label>
+${dialogButtons(confirmButton(task, "save-note", "保存备注"))}`;
+}
+
+export function settlementDialog(task: OwnTask): Markup {
+  const line = (name: string, value: string) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`;
+  const review = isQuick(task)
+    ? `快审（每日07:00–23:00计时） · ${task.quickReviewLimitMinutes}`
+    : `普通审核（自然时间计时） · ${task.reviewLimitMinutes}`;
+  return html`<p>任务号 ${taskDisplayNo(task.id)} · ${statusTexts[task.status]}</p>
+<dl class="bill publisher-facts">${[
+    line("已支付", yuan(task.rewardBudgetCents + task.serviceFeeCents)),
+    line("已结算赏金与服务费", yuan(task.usedRewardCents + task.usedServiceFeeCents)),
+    line("已退款", yuan(task.refundedCents)),
+    line("剩余/总量", `${task.availableSlots}/${task.totalSlots}`),
+    line("审核规则", `${review}分钟未审自动通过`),
+  ]}</dl>
+${task.proofRequirements.length > 0 && html`<div class="boxed publisher-proofs"><b>验证资料要求</b><ul class="points">${task.proofRequirements.map((text) => html`<li>${text}</li>`)}</ul></div>`}
+<div class="actions even"><button type="button" class="btn" data-publisher-dialog="close">关闭</button></div>`;
+}

@@ -1,0 +1,140 @@
+import type { OwnTask } from "../../contract/tasks";
+import type { Violation, ViolationCase, ViolationSubmission } from "../../contract/violations";
+import { statementObstacle } from "../../rules/task-states";
+import type { Action } from "../backend/actions";
+import { api } from "../backend/api";
+import { refresh } from "../backend/remote";
+import { byId, onInside } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { secondText } from "../common/time-text";
+import { whenRead } from "../shell/lists";
+import { openMineSheet } from "../shell/mine-sheet";
+import { notify } from "../shell/toast";
+import { ownTask, ownTaskSource, takeOwnTask, taskOf } from "./own-tasks";
+import { taskButton } from "./parts";
+import { operateTask } from "./task-writes";
+
+type Kind = ViolationSubmission["submissionType"];
+
+const fundTexts: Record<ViolationCase["fundStatus"], string> = {
+  platform_reviewing: "平台核验中",
+  in_use: "原任务资金继续履约",
+  refunded: "未使用资金已退回",
+};
+const caseTexts = { open: "处理中", restored: "已恢复展示", upheld: "维持违规下架" };
+const statementTexts = { pending: "审核中", approved: "已通过", rejected: "未通过" };
+
+const kinds = {
+  remediation: {
+    name: "整改",
+    button: "提交整改资料",
+    beginning: "已完成违规内容整改，并重新核对任务规则。",
+    sent: "整改资料已进入平台复核",
+  },
+  appeal: {
+    name: "申诉",
+    button: "提交申诉",
+    beginning: "请平台重新核验该任务的违规判定和相关证据。",
+    sent: "违规申诉已进入平台复核",
+  },
+};
+
+const isOffered = (violation: Violation, kind: Kind) =>
+  !statementObstacle(violation, kind, new Date(serverNow()));
+
+/** A takedown in three lines, for a card */
+export function violationFacts({ violation }: OwnTask): Markup {
+  if (!violation) return html``;
+  const { caseNo, penalty, status, fundStatus } = violation.case;
+  return html`<dl class="bill publisher-facts"><div><dt>违规编号</dt><dd>${caseNo}</dd></div><div><dt>处置状态</dt><dd>${caseTexts[status]} · ${penalty}</dd></div><div><dt>资金状态</dt><dd>${fundTexts[fundStatus]}</dd></div></dl>`;
+}
+
+export function violationButtons(task: OwnTask): Markup[] {
+  const { violation } = task;
+  if (!violation) return [];
+  const isRemedied = violation.submissions.some(
+    ({ submissionType, status }) => submissionType === "remediation" && status === "pending",
+  );
+  return [
+    taskButton(task, "violation-detail", "查看处置"),
+    isOffered(violation, "remediation") && taskButton(task, "violation-remediate", "提交整改"),
+    isRemedied &&
+      html`<button type="button" data-task-action="violation-remediate" data-task-id="${task.id}" disabled>整改审核中</button>`,
+    isOffered(violation, "appeal") && taskButton(task, "violation-appeal", "提交申诉"),
+  ].filter((button) => button !== false);
+}
+
+export function startViolations() {
+  const wanted: Record<string, Kind> = { "violation-remediate": "remediation", "violation-appeal": "appeal" };
+  onInside(byId("publisherPage"), "click", '[data-task-action^="violation-"]', (control) => {
+    const task = taskOf(control);
+    if (task) openViolation(task.id, wanted[control.dataset.taskAction ?? ""]);
+  });
+}
+
+/** The case with its forms; the one that was asked for comes with a first sentence. */
+export function openViolation(id: string, wanted?: Kind) {
+  openMineSheet("违规处置", () => whenRead(ownTaskSource(id), () => caseSheet(id, wanted)));
+  void refresh(ownTaskSource(id));
+  if (wanted)
+    document.querySelector(`[data-mine-violation-form="${wanted}"]`)?.scrollIntoView({ block: "nearest" });
+}
+
+function caseSheet(id: string, wanted?: Kind): Markup {
+  const violation = ownTask(id)?.violation;
+  if (!violation) return html``;
+  const { caseNo, reason, penalty, fundStatus, status, appealDeadline } = violation.case;
+  const form = (kind: Kind) => isOffered(violation, kind) && statementForm(id, kind, kind === wanted);
+  return html`<div class="stack publisher-case">
+  <section class="boxed fine"><h3>违规编号 ${caseNo}</h3><p>原因：${reason}</p><p>处置：${penalty}</p><p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p><p>申诉截止：${secondText(appealDeadline)}</p></section>
+  <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
+  ${form("remediation")}${form("appeal")}
+</div>`;
+}
+
+function statementRow({ submissionType, status, resolution, statement }: ViolationSubmission): Markup {
+  return html`<p class="row"><span><b>${kinds[submissionType].name}</b><small class="lines">${statementTexts[status]} · ${resolution || statement}</small></span></p>`;
+}
+
+function statementForm(id: string, kind: Kind, isWanted: boolean): Markup {
+  const { name, button, beginning } = kinds[kind];
+  return html`<form class="stack" data-mine-violation-form="${kind}" data-task-id="${id}" novalidate>
+  <h3>提交${name}</h3>
+  <label class="field">${name}说明<textarea name="statement" data-statement="${kind} ${id}" required minlength="10" maxlength="2000">${isWanted && beginning}</textarea></label>
+  <button type="submit" class="btn ${isWanted ? "primary" : "soft"}">${button}</button>
+</form>`;
+}
+
+const whileTakenDown = /^(violation-|workspace$|detail$|task-detail$)/;
+
+export const violationActions: Action[] = [
+  {
+    control: "[data-task-action]",
+    when: (control) =>
+      taskOf(control)?.status === "violated" && !whileTakenDown.test(control.dataset.taskAction ?? ""),
+    run: () => notify("违规下架任务仅可查看处置、提交整改或申诉"),
+  },
+  { control: "[data-mine-violation-form]", on: "submit", run: sendStatement },
+];
+
+async function sendStatement(form: HTMLElement) {
+  const task = taskOf(form);
+  if (!task?.violation) return;
+  const kind = form.dataset.mineViolationForm === "appeal" ? "appeal" : "remediation";
+  const statement = form.querySelector("textarea")?.value.trim() ?? "";
+  if (statement.length < 10) return notify("说明至少填写10个字");
+  const { submission } = await operateTask(
+    task,
+    { prefix: `violation-${kind}`, scope: [statement, task.violation.submissions.length] },
+    ({ idempotencyKey }) =>
+      api(`POST /publisher/tasks/:id/violation/${kind}`, {
+        id: task.id,
+        body: { statement, evidence: [], idempotencyKey },
+      }),
+  );
+  const submissions = [submission, ...task.violation.submissions];
+  takeOwnTask({ ...task, violation: { ...task.violation, submissions } });
+  notify(kinds[kind].sent);
+  void refresh(ownTaskSource(task.id));
+}
