@@ -22,13 +22,14 @@ export async function walkThrough(page: Page, walk: Walk) {
 
 const softly = expect.configure({ soft: true });
 
-/** What the page shows now has no barrier, and fits a small phone. */
+/** What the page shows now has no barrier, and fits a small phone, also with its text twice as large. */
 export async function expectUsable(page: Page, screen: string) {
   if (await page.evaluate(() => !window.axe)) await page.evaluate(axe.source);
   // Once more when there are some: what fades in or out is pale for a moment.
   await softly.poll(() => page.evaluate(findBarriers), `barriers on ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 360, height: 640 });
   softly(await page.evaluate(findOverflow), `wider than a small phone: ${screen}`).toEqual([]);
+  softly(await page.evaluate(findCutLargeText), `cut at twice the size: ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 390, height: 844 });
 }
 
@@ -48,6 +49,50 @@ function findOverflow(): string[] {
     const isOut = box.width > 0 && (box.left < left - 1 || box.right > right + 1);
     return isOut ? [element.outerHTML.slice(0, 200)] : [];
   });
+}
+
+/**
+ * Doubles all text as a phone's setting does, and names what then leaves its box or the frame. An ellipsis may
+ * shorten a line, and what scrolls is not cut.
+ */
+function findCutLargeText(): string[] {
+  const frame = document.querySelector(".app") as HTMLElement;
+  const all = [...frame.querySelectorAll<HTMLElement>(":not([inert], [inert] *, svg, svg *)")];
+  const shown = all.filter((element) => element.checkVisibility({ opacityProperty: true }));
+  const sizes = shown.map((element) => Number.parseFloat(getComputedStyle(element).fontSize));
+  const styles = shown.map((element) => element.getAttribute("style"));
+  for (const [position, element] of shown.entries())
+    element.style.fontSize = `${2 * (sizes[position] ?? 0)}px`;
+
+  function isCut(text: Node, size: number) {
+    const range = document.createRange();
+    range.selectNode(text);
+    const { left, right, top, bottom, width } = range.getBoundingClientRect();
+    // A line's box is higher than its letters.
+    const slack = size * 0.3;
+    let [across, down] = [width > 0, width > 0];
+    for (let box = text.parentElement; box && frame.contains(box); box = box.parentElement) {
+      const style = getComputedStyle(box);
+      if (style.display === "inline" || style.display === "contents") continue;
+      if (style.textOverflow === "ellipsis" || (style.overflowX === "auto" && box.matches(".tabs, .chips")))
+        across = false;
+      if (style.webkitLineClamp !== "none" || style.overflowY === "auto") down = false;
+      const edge = box.getBoundingClientRect();
+      if (across && (left < edge.left - 2 || right > edge.right + 2)) return true;
+      if (down && (top + slack < edge.top || bottom - slack > edge.bottom)) return true;
+      // A badge stands out of what it marks.
+      if (style.position === "absolute") break;
+    }
+    return false;
+  }
+
+  const cut = shown.flatMap((element, position) =>
+    [...element.childNodes]
+      .filter((node) => node instanceof Text && node.data.trim() && isCut(node, 2 * (sizes[position] ?? 0)))
+      .map(({ textContent }) => `${element.parentElement?.className} > ${element.className}: ${textContent}`),
+  );
+  for (const [position, element] of shown.entries()) element.style.cssText = styles[position] ?? "";
+  return cut;
 }
 
 declare global {
