@@ -5,6 +5,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { hashPassword } from "../../server/account/passwords";
 import { PASSWORD, phones } from "../../server/starting-data/sample";
 import { findChromium } from "../chromium.mjs";
+import { addNotifications, measureMessageCenter } from "./message-center";
 import { measurePageLoad } from "./page-load";
 import { measurePlans } from "./plans";
 import { measurePublisherReads } from "./publisher-reads";
@@ -41,12 +42,24 @@ try {
   const busyPhone = "13700000001";
   const passwordHash = await hashPassword(PASSWORD);
   await fillBusyUser(server.db, server.settings, { phone: busyPhone, passwordHash });
-  const synchronisation = await measureSynchronisation(browser, server.address, await signIn(busyPhone));
+  const busy = await signIn(busyPhone);
+  const synchronisation = await measureSynchronisation(browser, server.address, busy);
   rows.push({
     what: "全量同步：100 个报名、50 个会话、200 条通知",
     measured: `${synchronisation.milliseconds.toFixed(0)} ms`,
     baseline: `${synchronisation.requests.length} 次读取，重复 ${synchronisation.repeated.length} 次`,
     aim: "≤ 400 ms，不重复读取",
+  });
+
+  const withFew = await measureMessageCenter(browser, server.address, busy);
+  await addNotifications(server.db, busy, 10_000);
+  const withMany = await measureMessageCenter(browser, server.address, busy);
+  const opening = ({ openMs, pageMs }: typeof withFew) => `${openMs.toFixed(0)} / ${pageMs.toFixed(0)} ms`;
+  rows.push({
+    what: "消息中心，10000 条未读通知：打开 / 下一页",
+    measured: opening(withMany),
+    baseline: `${opening(withFew)}，加入这些通知之前`,
+    aim: "≤ 300 ms",
   });
 
   const small = await measurePublisherReads(server, 200);
