@@ -6,9 +6,11 @@ import { forgetThreads, readOn, sendDraft, shownMessages, threadOf } from "./thr
 /** A server that keeps messages as the real one does, behind a connection that can lose replies. */
 let stored: { id: string; senderId: string; type: string; content: string }[] = [];
 let losesReplies = false;
+let isOffline = false;
 const byKey = new Map<string, (typeof stored)[number]>();
 
 vi.stubGlobal("fetch", async (url: string, { method, body }: { method: string; body?: string }) => {
+  if (isOffline) throw new TypeError("network");
   const after = new URL(url).searchParams.get("after");
   let reply: unknown = { items: stored.slice(stored.findIndex(({ id }) => id === after) + 1) };
   if (method === "POST") {
@@ -58,6 +60,16 @@ test("a text that turns up although its reply was lost is no longer waiting to b
   expect([draft(), shown()]).toEqual(["", ["收到"]]);
   await say("收到");
   expect(shown()).toEqual(["收到", "收到"]);
+});
+
+test("the same words said long ago are not taken for a text that never arrived", async () => {
+  await say("好的");
+  forgetThreads();
+  isOffline = true;
+  await say("好的");
+  isOffline = false;
+  await readOn(thread());
+  expect(draft()).toBe("好的");
 });
 
 test("what is typed stays with its conversation", async () => {

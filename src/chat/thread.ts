@@ -16,8 +16,8 @@ export interface Thread {
   sent: ConversationMessage[];
   /** What is typed and not yet sent */
   draft: string;
-  /** A text that got no answer, and the own message before it. It may have arrived all the same. */
-  unanswered?: { text: string; after: string } | undefined;
+  /** A text that got no answer, and the own message before it, if known. It may have arrived all the same. */
+  unanswered?: { text: string; after: string | null } | undefined;
   /** The message up to which the server was told that the user has seen them */
   seenThrough?: Id<"message"> | undefined;
 }
@@ -62,8 +62,7 @@ export async function readOn(thread: Thread) {
 export async function sendDraft(thread: Thread) {
   const { id, unanswered } = thread;
   const text = thread.draft.trim();
-  const after =
-    unanswered?.text === text ? unanswered.after : (lastOf(shownMessages(thread).filter(isOwn))?.id ?? "");
+  const after = unanswered?.text === text ? unanswered.after : lastOwnId(thread);
   try {
     const { message } = await keyedWrite({ prefix: "chat", scope: [id, text, after] }, (clientRequestId) =>
       api("POST /conversations/:id/messages", { id, body: { type: "text", content: text, clientRequestId } }),
@@ -77,8 +76,12 @@ export async function sendDraft(thread: Thread) {
   }
 }
 
+const lastOwnId = (thread: Thread) =>
+  thread.messages.isRead ? (lastOf(shownMessages(thread).filter(isOwn))?.id ?? "") : null;
+
 function endIfArrived(thread: Thread): boolean {
-  if (!thread.unanswered) return false;
+  // Written into a thread that was not read yet, it cannot be told from the same words said earlier.
+  if (!thread.unanswered || thread.unanswered.after === null) return false;
   const { text, after } = thread.unanswered;
   const shown = shownMessages(thread);
   const later = shown.slice(shown.findIndex(({ id }) => id === after) + 1);
