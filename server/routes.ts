@@ -148,13 +148,14 @@ export const routes: Routes[] = [
 
 /** Every deadline that comes due without anybody asking. */
 export const sweeps: Sweep[] = [
+  // First, because people watch the clock for these.
+  pauseDueTasks,
+  runDuePlans,
   deleteOldChallenges,
   deleteOldAttempts,
   deleteOldReplies,
   applyDeadlines,
   upholdLapsedTakedowns,
-  pauseDueTasks,
-  runDuePlans,
   bookLapsedStock,
   tellExpiredMembers,
 ];

@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { advanceClock, clock } from "../clock";
 import { configuration } from "../configuration";
 import { versions } from "../database/schema";
 import { settleExpiredPayments } from "../money/payments";
+import { paymentProvider } from "../outside/payment";
 import { newPromoter } from "../promotion/promotion-testing";
 import { newDraft } from "../publisher/publisher-testing";
 import { sweeps } from "../routes";
@@ -91,6 +92,17 @@ test("paid outside, a membership is delivered once and as it was ordered", async
       enabled: planId !== "halfyear",
     })),
   );
+});
+
+test("a payer who never comes back has his membership all the same", async () => {
+  const buyer = await newPromoter(server, 0);
+  const { payment } = await buyer.buy("membership-monthly", outside);
+  const provider = vi.spyOn(paymentProvider(server.settings), "outcome");
+  provider.mockImplementation(async ({ id }) => (id === payment.id ? "paid" : "pending"));
+  advanceClock(30 * 60_000);
+  await sweep();
+  provider.mockRestore();
+  expect(await buyer.mine()).toMatchObject({ planId: "monthly", top: 1, bountyCents: 0 });
 });
 
 test.each([

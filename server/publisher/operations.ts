@@ -20,6 +20,7 @@ import { conflict, invalid } from "../refusal";
 import { deadlinesFirst } from "../tasks/deadlines";
 import type { Task } from "../tasks/locks";
 import { transact } from "../transact";
+import { ownDeadlinesFirst } from "./deadlines";
 import { changeTask, checkVersion, lockOwnTask } from "./own-task";
 import { ownTaskReply } from "./own-task-reply";
 import { payForTask } from "./task-funds";
@@ -27,7 +28,7 @@ import { endTask, leaveOffer } from "./task-status";
 
 export const operationRoutes: Routes = async (app) => {
   answer(app, PauseTask, transact(pause), deadlinesFirst);
-  answer(app, ResumeTask, transact(resume), deadlinesFirst);
+  answer(app, ResumeTask, transact(resume), ownDeadlinesFirst);
   answer(app, EndTask, transact(end), deadlinesFirst);
   answer(app, AdjustTask, transact(adjust), deadlinesFirst);
 };

@@ -1,0 +1,108 @@
+import { expect, type Page } from "@playwright/test";
+import { giveStock } from "../server/commerce/stock";
+import type { Database } from "../server/database/connection";
+import { displayTask } from "../server/starting-data/task";
+import { button, goBack, openTab, press, test } from "./journey";
+import { isTold, openMine } from "./money-steps";
+import type { Person } from "./people";
+import { walkThrough } from "./usable";
+
+/** A task on display, with two refreshes and three hours in stock */
+function equip(db: Database, { session }: Person) {
+  return db.transaction(async (tx) => {
+    const cause = { userId: session.user.id, reason: "correction" as const };
+    await giveStock(tx, { ...cause, type: "refresh" }, 2);
+    await giveStock(tx, { ...cause, type: "top" }, 3);
+    return displayTask(tx, { publisherId: session.user.id, title: `推广${session.user.publicId}` });
+  });
+}
+
+const tool = (page: Page, action: string) => page.locator(`[data-task-action="${action}"]`);
+const open = (action: string) => (page: Page) => tool(page, action).click();
+
+test("a task is refreshed, pinned and given quick review, one right after the other", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const task = await equip(db, publisher);
+  const page = await openMine(await openApp(publisher));
+  await walkThrough(page, [
+    ["今日免费剩余 0/0 次 · 刷新包 2 次", /发布\/管理任务/, open("refresh")],
+    ["可用置顶 3 小时", "使用 1 次刷新", open("top")],
+  ]);
+  for (const [typed, label, refusal] of [
+    ["", "使用 0 小时置顶", "置顶时长须为1—72小时"],
+    ["4", "使用 4 小时置顶", "可用置顶仅 3 小时，请缩短时长或先购买置顶包"],
+    ["2", "使用 2 小时置顶", "任务已真实置顶 2 小时"],
+  ] as const) {
+    await page.getByLabel("置顶时长").fill(typed);
+    await press(page, label);
+    await isTold(page, refusal);
+  }
+  await expect(button(page, "置顶中")).toHaveAttribute("aria-pressed", "true");
+
+  await walkThrough(page, [["每日 07:00–23:00 生效", open("quick-review")]]);
+  await expect(page.getByLabel(/^1小时/)).toBeChecked();
+  await page.getByLabel(/^30分钟/).check();
+  await press(page, "确认开启");
+  await expect(button(page, "快审中")).toBeVisible();
+  const worker = await openApp(await newMember());
+  await openTab(worker, "任务大厅");
+  const row = worker.locator("#hallTasks .task-row").filter({ hasText: task.title });
+  await expect(row).toContainText("置顶");
+  await row.click();
+  await expect(worker.getByText("30分钟内必审核")).toBeVisible();
+
+  await publisher.post(`/publisher/tasks/${task.id}/pause`, { expectedVersion: 4 });
+  await press(page, "快审中");
+  await press(page, "保存设置");
+  await expect(button(page, "请先开启任务")).toBeDisabled();
+  await walkThrough(page, [[/^关闭后，新报名订单/, "关闭快审"]]);
+  await press(page, "确认关闭");
+  await isTold(page, "快审已关闭，新报名订单恢复普通审核");
+});
+
+test("the planner keeps what is typed, and a saved edit makes room for the next plan", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  await equip(db, publisher);
+  const page = await openMine(await openApp(publisher));
+  const [start, hours] = [page.getByLabel("开始时间"), page.getByLabel("置顶时长")];
+  const plans = page.locator(".publisher-plan");
+  await walkThrough(page, [
+    ["每30分钟刷新 · 单次执行", /发布\/管理任务/, open("auto-refresh"), "添加计划"],
+    ["1小时置顶 · 单次执行", goBack, open("schedule-top"), "添加计划"],
+  ]);
+  await press(page, "添加计划");
+  await isTold(page, "与已有计划时间冲突，请调整执行时间");
+
+  await start.fill("2099-01-01T08:00");
+  await hours.fill("5");
+  await page.evaluate("korvelRealApi.sync()");
+  await press(page, "暂停");
+  await expect(plans).toContainText("计划已暂停，暂停期间不会执行");
+  await press(page, "购买置顶包");
+  await goBack(page);
+  await press(page, "添加计划");
+  await expect(plans.nth(1)).toContainText(/5小时置顶.*下次 2099-01-01 08:00:00/s);
+
+  await plans.nth(1).getByRole("button", { name: "编辑" }).click();
+  await expect(hours).toHaveValue("5");
+  await hours.fill("6");
+  await press(page, "保存修改");
+  await expect(hours).toHaveValue("1");
+  await press(page, "添加计划");
+  await expect(plans).toContainText(["已暂停", "6小时置顶", "1小时置顶"]);
+
+  page.on("dialog", (question) => question.accept());
+  await plans.first().getByRole("button", { name: "删除" }).click();
+  await expect(plans).toHaveCount(2);
+  await goBack(page);
+  await expect(tool(page, "schedule-top")).toHaveText("定时置顶中");
+  await expect(tool(page, "auto-refresh")).toHaveText("自动刷新中");
+});
