@@ -68,12 +68,14 @@ export function basicsFault(task: CheckedTask): TaskFault | null {
   );
 }
 
+export const NO_SCREENSHOT_STEP = "任务步骤中至少要添加一步“收集截图”，才能提交发布";
+
 function stepsFault({ stepDetails, taskUrl }: CheckedTask): TaskFault | null {
   const hasScreenshot = stepDetails.some(({ type }) => type === "screenshot");
   return firstFault([
     [stepDetails.length > 0, "stepDetails", "请至少添加一个操作步骤"],
     ...stepDetails.flatMap((step, index) => stepChecks(step, index + 1)),
-    [hasScreenshot, "stepDetails", "任务步骤中至少要添加一步“收集截图”，才能提交发布"],
+    [hasScreenshot, "stepDetails", NO_SCREENSHOT_STEP],
     [taskUrl === "" || isWebAddress(taskUrl), "taskUrl", "请填写完整的任务网址"],
   ]);
 }
@@ -98,6 +100,7 @@ function stepChecks({ type, instruction, proof, asset }: StepDetail, n: number):
 
 const TOO_LONG = "内容过长，请精简后重试";
 const LONGEST_ADDRESS = 2000;
+export const TOO_MANY_STEPS = "操作步骤不能超过30步";
 export const TOO_DEAR = "单份赏金不能超过10000元";
 export const TOO_MANY_SLOTS = "悬赏名额不能超过100000个";
 
@@ -111,7 +114,7 @@ export function excessFault(task: CheckedTask): TaskFault | null {
     [task.totalSlots <= slots.most, "totalSlots", TOO_MANY_SLOTS],
     [task.submitLimitMinutes <= submitMinutes.most, "submitLimitMinutes", "提交时限不能超过7天"],
     [task.reviewLimitMinutes <= reviewMinutes.most, "reviewLimitMinutes", "审核时限不能超过3天"],
-    [task.stepDetails.length <= steps, "stepDetails", "操作步骤不能超过30步"],
+    [task.stepDetails.length <= steps, "stepDetails", TOO_MANY_STEPS],
     [task.title.length <= 60, "title", TOO_LONG],
     [task.bountyName.length <= 30, "bountyName", TOO_LONG],
     [task.description.length <= 500, "description", TOO_LONG],

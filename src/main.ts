@@ -13,6 +13,7 @@ import { pending } from "./pending/area";
 import { personal } from "./personal/area";
 import { promotion } from "./promotion/area";
 import { publisher } from "./publisher/area";
+import { publishing } from "./publishing/area";
 import { signIn } from "./sign-in/area";
 import { startApp } from "./start";
 import { tasks } from "./tasks/area";
@@ -34,6 +35,7 @@ startApp([
 
   // Publishing tasks
   publisher,
+  publishing,
   promotion,
 
   // Other people

@@ -60,10 +60,12 @@ export const openTab = (page: Page, name: "首页" | "任务大厅" | "发现" |
 export const goBack = (page: Page) =>
   page.evaluate(() => (window as unknown as { __kvlHandleAndroidBack(): boolean }).__kvlHandleAndroidBack());
 
-type Task = { id: string };
+type Task = { id: string; version?: number };
 
 export async function signUp(worker: Person, task: Task): Promise<string> {
-  const { application } = await worker.post(`/tasks/${task.id}/applications`, { expectedTaskVersion: 1 });
+  const { application } = await worker.post(`/tasks/${task.id}/applications`, {
+    expectedTaskVersion: task.version ?? 1,
+  });
   return application.id;
 }
 

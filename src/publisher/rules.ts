@@ -30,7 +30,8 @@ export const closeRules = page.close;
 
 const keyOf = ({ slug, id }: ContentItem) => slug || id;
 
-function openRule(key: string) {
+/** By itself, its back button leads to whatever lies beneath. */
+export function openRule(key: string) {
   const rule = () => rules.items.find((item) => keyOf(item) === key);
   const view: View = {
     kind: "rule",

@@ -1,0 +1,37 @@
+import "./publishing.css";
+import type { Area } from "../backend/area";
+import { whenPublisherRechargeEnds } from "../wallet/publisher-recharge";
+import { startFaults } from "./faults";
+import { forHosts } from "./for-hosts";
+import { startForm } from "./form-screen";
+import { startIdentityGate } from "./identity-gate";
+import { forgetForms } from "./kept-forms";
+import { startNameLibrary } from "./name-library";
+import { startRegionPicker } from "./region-picker";
+import { startStepSheets } from "./step-sheets";
+import { returnFromRecharge, submitAction } from "./submission";
+import { openTypePage, startTypePage } from "./type-page";
+import { copyAction, forgetResuming, resumeForm, startCorrecting } from "./ways-in";
+
+/** Posting a task: from the choice of its type to the payment that hands it to the platform. */
+export const publishing: Area = {
+  start() {
+    startTypePage();
+    startIdentityGate();
+    startForm();
+    startFaults();
+    startNameLibrary();
+    startRegionPicker();
+    startStepSheets();
+    startCorrecting();
+    whenPublisherRechargeEnds(returnFromRecharge);
+  },
+  actions: [submitAction, copyAction],
+  entries: { publish: openTypePage },
+  read: resumeForm,
+  forget() {
+    forgetForms();
+    forgetResuming();
+  },
+  host: forHosts,
+};

@@ -1,0 +1,108 @@
+import type { Device } from "../../contract/tasks";
+import { icon } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { costRows } from "./cost";
+import { faultNote } from "./faults";
+import { limitChoices, type PublishForm, type Repeat, repeating, repeats, type TimeLimit } from "./form";
+import { regionsLabel } from "./regions";
+
+/** The first stage of the form: everything but the steps. */
+export function basicsStage(form: PublishForm): Markup {
+  return html`${hiddenFields(form)}
+<section class="card rows">
+  ${nameButton(form)}${faultNote("bountyName")}
+  <label class="row" data-basic-field="title"><span class="must">悬赏标题</span><input name="title" maxlength="10" autocomplete="off" placeholder="项目核心短标题" value="${form.title}"></label>${faultNote("title")}
+  <label class="field" data-basic-field="description"><span class="must">任务描述</span><textarea name="description" maxlength="200" placeholder="参加条件、完成目标、禁止事项及补充说明">${form.description}</textarea></label>${faultNote("description")}
+</section>
+<section class="card rows">
+  ${limitRow(form, "submitLimitMinutes", "提交时间")}
+  ${limitRow(form, "reviewLimitMinutes", "审核时间", "未按时审核，将自动通过并结算")}
+  ${selectRow(
+    "device",
+    "设备类型",
+    devices.map(([value, text]) => option(value, text, value === form.device)),
+  )}
+  <button type="button" class="row" data-region-picker-open data-basic-field="regionMode"><span>地区</span><b>${regionsLabel(form.regions)}</b>${icon("next", "small")}</button>${faultNote("regions")}
+  ${repeatRows(form)}
+</section>
+<section class="card rows">
+  <label class="row" data-basic-field="unitReward"><span class="must">悬赏单价</span><input name="unitReward" inputmode="decimal" maxlength="12" autocomplete="off" placeholder="请输入悬赏单价" value="${form.unitReward}"></label>${faultNote("unitReward")}
+  <label class="row" data-basic-field="quantity"><span class="must">悬赏名额</span><input name="quantity" inputmode="numeric" maxlength="9" autocomplete="off" placeholder="最低10个" value="${form.quantity}"></label>${faultNote("totalSlots")}
+  <div role="group" aria-label="费用预估"><dl class="bill">${costRows(form, { offersLowerFee: true })}</dl></div>
+</section>
+<section class="fine"><b>提示</b><p>1. 服务费率、会员权益和应支付金额以当前账户的真实报价为准。</p><p>2. 同名、同类或违反平台规则的任务可能进入人工复核。</p></section>`;
+}
+
+/** What a field of this stage says now, as a change of the form. */
+export function changeBy(
+  field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
+): Partial<PublishForm> {
+  const { name, value } = field;
+  if (["title", "description", "unitReward", "quantity"].includes(name)) return { [name]: value };
+  if (!(field instanceof HTMLSelectElement)) return {};
+  if (name === "device") return { device: devices[field.selectedIndex]?.[0] ?? "all" };
+  // Two of its choices have the same value.
+  if (name === "repeatMode") return repeating(repeatOrder[field.selectedIndex] ?? "once");
+  return { [name]: Number(value) };
+}
+
+const devices: [Device, string][] = [
+  ["all", "不限设备"],
+  ["android", "仅安卓"],
+  ["ios", "仅苹果"],
+];
+
+const repeatOrder: Repeat[] = ["hideSame", "once", "daily", "multi"];
+
+const nameNotes = { existing: "", approved: "名称库已审核", new: "新名称 · 将随本次任务提交审核" };
+
+function nameButton({ bountyName, nameSource }: PublishForm) {
+  const note = bountyName && nameNotes[nameSource];
+  return html`<button type="button" class="row ${!bountyName && "is-empty"}" data-project-name-open data-basic-field="bountyName"><span class="must">项目名称</span><b>${bountyName || "推广的APP名称/项目名称"}${note && html`<small>${note}</small>`}</b>${icon("next", "small")}</button>`;
+}
+
+function limitRow(form: PublishForm, name: TimeLimit, caption: string, note = "") {
+  const stored = form.storedLimits?.[name] ?? 0;
+  const choice = (minutes: number, prefix = "") => {
+    const duration = minutes % 1440 === 0 ? `${minutes / 1440}天` : `${minutes / 60}小时`;
+    return option(minutes, prefix + duration, minutes === form[name]);
+  };
+  const kept = stored > 0 && !limitChoices.includes(stored) ? [choice(stored, "原设置 · ")] : [];
+  return selectRow(name, caption, [...kept, ...limitChoices.map((minutes) => choice(minutes))], note);
+}
+
+function repeatRows({ repeat, repeatMax }: PublishForm) {
+  const [caption, unit] = repeat === "daily" ? ["重复天数", "天"] : ["重复次数", "次"];
+  const modes = repeatOrder.map((name) => option(repeats[name].mode, repeats[name].text, name === repeat));
+  const counts = repeats[repeat].counts.map((count) =>
+    option(count, count ? count + unit : "不限制", count === repeatMax),
+  );
+  return html`${selectRow("repeatMode", "做单次数", modes)}${selectRow("repeatMax", caption, counts)}`;
+}
+
+function selectRow(name: string, caption: string, options: Markup[], note = "") {
+  const isFixed = options.length === 1;
+  return html`<label class="row ${isFixed && "is-fixed"}" data-basic-field="${name}"><span>${caption}${note && html`<small>${note}</small>`}</span><select name="${name}" aria-label="${caption}">${options}</select>${icon("down", "small")}</label>${faultNote(name)}`;
+}
+
+const option = (value: string | number, text: string, isChosen: boolean) =>
+  html`<option value="${value}" ${isChosen && "selected"}>${text}</option>`;
+
+/** Host pages find the form's values by these names. */
+function hiddenFields(form: PublishForm) {
+  const values = {
+    reviewMode: "standard",
+    bountyName: form.bountyName,
+    projectNameSource: form.nameSource,
+    projectNameId: form.nameId,
+    taskUrl: form.entry.url,
+    regionMode: form.regions ? "specified" : "all",
+    regions: form.regions,
+    qrProtected: "on",
+  };
+  return html`<div hidden>
+  ${Object.entries(values).map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)}
+  <input type="checkbox" name="hideSameBountyAfterCompletion" ${form.repeat === "hideSame" && "checked"}>
+  <span data-publisher-readonly-type><input type="hidden" name="category" value="${form.category}"></span>
+</div>`;
+}

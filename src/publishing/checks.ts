@@ -1,0 +1,44 @@
+import { basicsFault, NO_SCREENSHOT_STEP, publishingFault } from "../../rules/publishing-checks";
+import { isRefusal } from "../backend/api";
+import { bodyOf, type PublishForm } from "./form";
+
+export interface Fault {
+  message: string;
+  /** A member of the request, or the agreement */
+  field: string;
+  stepNumber?: number;
+}
+
+/** What keeps a publisher on the first stage. */
+export function stageOneFault(form: PublishForm): Fault | null {
+  if (form.unitReward.trim() === "") return { message: "请填写悬赏单价", field: "unitReward" };
+  if (form.quantity.trim() === "") return { message: "请填写悬赏名额，最低10个", field: "totalSlots" };
+  return basicsFault(bodyOf(form));
+}
+
+/** Why nothing is sent. */
+export function submissionFault(form: PublishForm): Fault | null {
+  const fault = pictureFault(form) ?? publishingFault(bodyOf(form));
+  if (fault || form.rulesAccepted) return fault;
+  return { message: "请先阅读并同意任务发布与退款规则", field: "rulesAccepted" };
+}
+
+function pictureFault({ steps }: PublishForm): Fault | null {
+  const field = "stepDetails";
+  if (!steps.some(({ type }) => type === "screenshot")) return { message: NO_SCREENSHOT_STEP, field };
+  const bare = steps.find(({ type, asset }) => (type === "image" || type === "screenshot") && !asset);
+  if (!bare) return null;
+  const message = bare.type === "image" ? "请先为图文说明步骤上传说明图" : "请先为收集截图步骤上传验证图";
+  return { message, field, stepNumber: steps.indexOf(bare) + 1 };
+}
+
+/** A task can be looked at before it has the step that collects a screenshot. */
+export function previewFault(form: PublishForm): Fault | null {
+  const fault = publishingFault(bodyOf(form));
+  return fault?.message === NO_SCREENSHOT_STEP ? null : fault;
+}
+
+/** What a refusal of the server says beside its sentence. */
+export function detailsOf(error: unknown): { field?: string; stepNumber?: number; requiredCents?: number } {
+  return (isRefusal(error) && Object(error.payload).error?.details) || {};
+}

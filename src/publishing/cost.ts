@@ -1,0 +1,37 @@
+import { byRank } from "../../rules/memberships";
+import { yuanText } from "../../rules/money";
+import { type Charge, slotsCharge } from "../../rules/task-charges";
+import { benefitsInForce, membershipPlans, ownCommerce } from "../backend/account";
+import { activePlan, activePlanId, activePlanName } from "../commerce/holdings";
+import { html, type Markup } from "../common/markup";
+import { balanceText } from "../wallet/wallet";
+import { type PublishForm, priceCents, slotCount } from "./form";
+
+/** Unknown until the user's membership has been read: no figure is better than a wrong one. */
+const feeBps = () => (ownCommerce.isRead ? benefitsInForce().publisherServiceFeeBps : undefined);
+
+export function chargeOf(form: PublishForm): Charge | undefined {
+  const bps = feeBps();
+  return bps === undefined ? undefined : slotsCharge(priceCents(form), slotCount(form), bps);
+}
+
+export const sumText = (cents: number | undefined) => `¥${cents === undefined ? "--" : yuanText(cents)}`;
+
+export function costRows(form: PublishForm, { offersLowerFee = false } = {}): Markup {
+  const [bps, charge] = [feeBps(), chargeOf(form)];
+  const rate = bps === undefined ? "--" : `${(bps / 100).toFixed(2)}% · ${activePlanName()}`;
+  const hasEntry = offersLowerFee && !hasLowestFee();
+  return html`<div><dt>赏金 ${yuanText(priceCents(form))} × ${slotCount(form)} 份</dt><dd>${sumText(charge?.rewardCents)}</dd></div>
+<div class="${hasEntry && "has-membership-entry"}"><dt>平台服务费 · ${rate}</dt><dd>${hasEntry && html`<button type="button" class="link" data-publisher-open-membership="true" data-mine-action="membership">降低服务费</button>`}${sumText(charge?.feeCents)}</dd></div>
+<div class="total"><dt>提交审核时支付</dt><dd>${sumText(charge?.totalCents)}</dd></div>
+<div><dt>悬赏钱包可用余额</dt><dd>¥${balanceText("bounty")}</dd></div>`;
+}
+
+function hasLowestFee(): boolean {
+  const plan = activePlan();
+  const yearly = membershipPlans.value.find(({ planId }) => planId === "yearly");
+  if (["yearly", "annual", "year"].includes(activePlanId().toLowerCase())) return true;
+  return (
+    plan !== undefined && (plan.durationDays >= 365 || (yearly !== undefined && byRank(plan, yearly) >= 0))
+  );
+}

@@ -1,0 +1,92 @@
+import type { OwnTask, StepDetail } from "../../contract/tasks";
+import { taskCategories } from "../../rules/choices";
+import { isRefusal } from "../backend/api";
+import { openMyTasks } from "../publisher/my-tasks";
+import { publisherPage } from "../publisher/publisher-page";
+import { submissionFault } from "./checks";
+import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
+import { openedForm } from "./form-screen";
+import { shownAddress } from "./held-pictures";
+import { removeDraft, saveDraft, submitForReview } from "./requests";
+import { returnFromRecharge, tellOfSubmission } from "./submission";
+import { openTypePage } from "./type-page";
+
+export const forHosts = {
+  korvelOpenPublisherCreate(returnTarget = "close") {
+    if (returnTarget === "close") publisherPage.close();
+    else if (returnTarget === "tasks" || !publisherPage.shown()) openMyTasks();
+    openTypePage();
+  },
+  korvelReadPublisherForm: readForm,
+  korvelGetPublisherEditingTaskId: () => openedForm()?.taskId ?? "",
+  korvelPublisherRechargeReturned: (result?: { status?: string }) => void returnFromRecharge(result?.status),
+  korvelPublisherCreateTask: createTask,
+};
+
+function readForm() {
+  const form = openedForm();
+  if (!form) return null;
+  const { totalSlots, stepDetails, ...body } = bodyOf(form);
+  return {
+    ...body,
+    stepDetails: stepDetails.map((step) => ({ ...step, asset: shownAddress(step.asset) })),
+    unitReward: priceCents(form) / 100,
+    quantity: totalSlots,
+    repeatMode: repeats[form.repeat].mode,
+    rulesAccepted: form.rulesAccepted,
+    templatePreset: "custom",
+    reviewMode: "standard",
+    qrProtected: true,
+    privateNote: "",
+  };
+}
+
+/** What `readForm` gives, or a task; a host may leave out anything. */
+type Input = Partial<NonNullable<ReturnType<typeof readForm>> & { totalSlots: number }>;
+
+/** Saves or submits a task without the screen, by the form's own checks and requests. */
+async function createTask(input: Input = {}, { submit = false, id = "" } = {}): Promise<OwnTask> {
+  const form = { ...formOfInput(input), taskId: id };
+  if (!submit) return saveDraft({ ...form, title: form.title.trim() || "未命名草稿" });
+  const fault = submissionFault(form);
+  if (fault) throw new Error(fault.message);
+  try {
+    const task = await submitForReview(form);
+    tellOfSubmission(task);
+    return task;
+  } catch (error) {
+    // The host never hears of this draft, so nobody could finish it.
+    if (isRefusal(error) && !id) await removeDraft(form).catch(() => {});
+    throw error;
+  }
+}
+
+function formOfInput(input: Input): PublishForm {
+  const { bountyName = "", title = "", description = "", device = "all", regions = "" } = input;
+  const repeat = repeatOf(input.repeatMode ?? "once", input.hideSameBountyAfterCompletion === true);
+  return {
+    ...newForm(taskCategories.find((name) => name === input.category) ?? "其他"),
+    bountyName,
+    title,
+    description,
+    device,
+    regions: input.regionMode === "specified" ? regions.trim() : "",
+    submitLimitMinutes: input.submitLimitMinutes || 60,
+    reviewLimitMinutes: input.reviewLimitMinutes || 60,
+    repeat,
+    repeatMax: repeats[repeat].mode === "once" ? 1 : (input.repeatMax ?? 0),
+    unitReward: String(input.unitReward ?? ""),
+    quantity: String(input.quantity ?? input.totalSlots ?? ""),
+    steps: (input.stepDetails ?? plainSteps(input)).map(newStep),
+    entry: { url: input.taskUrl ?? "", stepKey: "" },
+    rulesAccepted: input.rulesAccepted !== false,
+  };
+}
+
+function plainSteps({ steps = [], proofRequirements = [] }: Input): Partial<StepDetail>[] {
+  return steps.map((instruction, position) => ({
+    type: position === 0 ? "url" : "image",
+    instruction,
+    proof: proofRequirements[position] ?? "",
+  }));
+}

@@ -1,0 +1,162 @@
+import { membershipPlans, ownCommerce } from "../backend/account";
+import { refresh } from "../backend/remote";
+import { byId, closest, onInside } from "../common/dom";
+import { html } from "../common/markup";
+import { publisherPage } from "../publisher/publisher-page";
+import { openRule } from "../publisher/rules";
+import { showToast } from "../shell/toast";
+import type { View } from "../shell/views";
+import { forgetPublisherRecharge } from "../wallet/publisher-recharge";
+import { wallet } from "../wallet/wallet";
+import { basicsStage, changeBy } from "./basics-stage";
+import { type Fault, previewFault, stageOneFault } from "./checks";
+import { clearFault, markFault } from "./faults";
+import { moveStep, type PublishForm } from "./form";
+import { change, dropForm, isKept, keep } from "./kept-forms";
+import { openNameLibrary } from "./name-library";
+import { openFormPreview } from "./preview";
+import { openRegionPicker } from "./region-picker";
+import { removeDraft } from "./requests";
+import { askToRemoveStep, openStepEditor, openStepTypes } from "./step-sheets";
+import { stepsFoot, stepsStage } from "./steps-stage";
+import { sentShare, settleDoubt } from "./submission";
+
+let opened: PublishForm | undefined;
+
+/** Also while rules, preview or recharge lie over it */
+export const openedForm = () => (opened && isKept(opened) ? opened : undefined);
+
+/** Opens it as it was, over the view to which its back button leads. */
+export function openForm(form: PublishForm) {
+  const { stage, editedStep } = form;
+  clearFault();
+  publisherPage.open(viewOf(form, 1));
+  opened = form;
+  keep(form, { isOpen: true });
+  if (stage === 2) showStage(form, 2);
+  if (editedStep) openStepEditor(form, editedStep);
+}
+
+export function showStage(form: PublishForm, stage: 1 | 2) {
+  publisherPage.open(viewOf(form, stage));
+  keep(form, { stage });
+}
+
+/** Goes on to the steps unless something on the first stage is wrong. */
+export function goToSteps(form: PublishForm) {
+  const fault = stageOneFault(form);
+  if (fault) showFault(form, fault);
+  else showStage(form, 2);
+}
+
+export function showFault(form: PublishForm, fault: Fault) {
+  if (!["stepDetails", "taskUrl", "rulesAccepted"].includes(fault.field)) showStage(form, 1);
+  markFault(fault);
+  showToast(fault.message);
+}
+
+const headings = { create: "发布悬赏", edit: "修改悬赏", clone: "克隆悬赏" };
+
+export const rulesButton = () =>
+  html`<button type="button" class="publisher-type-rules-action" id="publisherCreateButton" data-publisher-action="show-publisher-rules">规则说明</button>`;
+
+function viewOf(form: PublishForm, stage: 1 | 2): View {
+  const shared = {
+    id: form.name,
+    draw: () => drawForm(form, stage),
+    read: () => Promise.all([refresh(wallet, ownCommerce, membershipPlans), settleDoubt(form)]),
+  };
+  if (stage === 1) {
+    return {
+      ...shared,
+      kind: "form",
+      title: `${headings[form.mode]}（${form.category}）`,
+      headButton: rulesButton,
+      foot: () =>
+        html`<button type="button" class="btn primary wide" data-publisher-action="next-form-stage">下一步：设置步骤</button>`,
+      left: () => leave(form),
+    };
+  }
+  return {
+    ...shared,
+    kind: "form-steps",
+    title: "设置操作步骤",
+    headButton: () =>
+      html`<button type="button" class="publisher-step-add-action" id="publisherCreateButton" data-publisher-action="add-step">添加步骤</button>`,
+    foot: () => stepsFoot(form, sentShare(form)),
+    left: () => keep(form, { stage: 1 }),
+  };
+}
+
+/** While it is on its way nothing can be changed: what he saw is what he pays for. */
+function drawForm(form: PublishForm, stage: 1 | 2) {
+  const panel = (number: number) =>
+    html`class="stack" data-form-stage-panel="${number}" ${number !== stage && "hidden"} ${sentShare(form) !== undefined && "disabled"}`;
+  return html`<form id="publisherForm" class="publisher-basic-redesign ${stage === 2 && "publisher-step-redesign"}" data-publisher-form-mode="${form.mode}" novalidate>
+  <fieldset ${panel(1)}>${basicsStage(form)}</fieldset>
+  <fieldset ${panel(2)}>${stepsStage(form)}</fieldset>
+</form>`;
+}
+
+function leave(form: PublishForm) {
+  if (opened === form) opened = undefined;
+  forgetPublisherRecharge();
+  if (form.isChanged || !isKept(form)) return keep(form, { isOpen: false });
+  dropForm(form);
+  // No list shows the draft of a copy; one that stays behind does no harm.
+  if (form.mode === "clone") removeDraft(form).catch(() => {});
+}
+
+export function startForm() {
+  const page = byId("publisherPage");
+  for (const [selector, handle] of Object.entries(controls)) {
+    onInside(page, "click", selector, (control) => {
+      const form = openedForm();
+      if (!form || sentShare(form) !== undefined) return;
+      clearFault();
+      handle(form, control);
+    });
+  }
+  onInside(page, "submit", "#publisherForm", (_form, event) => event.preventDefault());
+  onInside(page, "input", "#publisherForm [name], [name=rulesAccepted]", takeField);
+}
+
+function takeField(field: HTMLElement) {
+  const form = openedForm();
+  if (!form) return;
+  if (field instanceof HTMLInputElement) {
+    change(form, field.name === "rulesAccepted" ? { rulesAccepted: field.checked } : changeBy(field));
+  }
+  if (field instanceof HTMLTextAreaElement || field instanceof HTMLSelectElement)
+    change(form, changeBy(field));
+}
+
+const controls: Record<string, (form: PublishForm, control: HTMLElement) => void> = {
+  "[data-project-name-open]": (form) => openNameLibrary(form.bountyName, (choice) => change(form, choice)),
+  "[data-region-picker-open]": (form) =>
+    openRegionPicker(form.regions, (regions) => change(form, { regions })),
+  '[data-publisher-action="next-form-stage"]': goToSteps,
+  '[data-publisher-action="prev-form-stage"]': (form) => showStage(form, 1),
+  '[data-publisher-action="add-step"]': openStepTypes,
+  '[data-publisher-action="preview-task"]': preview,
+  "[data-publisher-rule-link]": () => openRule("publish-rule"),
+  "[data-step-summary], [data-step-action]": pressOnStep,
+};
+
+function preview(form: PublishForm) {
+  const fault = previewFault(form);
+  if (fault) showFault(form, fault);
+  else openFormPreview(form);
+}
+
+function pressOnStep(form: PublishForm, control: HTMLElement) {
+  const step = form.steps.find(
+    ({ key }) => key === closest(control, "[data-step-editor]")?.dataset.stepEditor,
+  );
+  const action = control.dataset.stepAction;
+  if (!step) return;
+  if (!action) return openStepEditor(form, step);
+  if (action === "remove") return askToRemoveStep(form, step);
+  moveStep(form, step.key, action === "up" ? -1 : 1);
+  change(form);
+}

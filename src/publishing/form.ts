@@ -1,0 +1,216 @@
+import type { Id, TaskCategory } from "../../contract/common";
+import type { TaskBody } from "../../contract/publishing";
+import type { Device, OwnTask, StepDetail } from "../../contract/tasks";
+import { yuanText } from "../../rules/money";
+import { repeatChoices } from "../../rules/publishing-checks";
+import { roundedCents, unitRewardCents } from "../../rules/task-charges";
+import { randomHex } from "../backend/api";
+import { plainAmount } from "../wallet/typed-amounts";
+
+export interface Step extends StepDetail {
+  key: string;
+}
+
+/** All that a publisher has typed and chosen for one task, and how far its sending has come. Plain data: it is stored. */
+export interface PublishForm {
+  /** There is one form for each type, each corrected task and each copied one: "create:其他", "clone:<id>" */
+  name: string;
+  mode: "create" | "edit" | "clone";
+  sourceTaskId?: Id<"task">;
+  stage: 1 | 2;
+  isOpen: boolean;
+  /** One that nobody has changed is not worth keeping when it is left. */
+  isChanged: boolean;
+
+  category: TaskCategory;
+  bountyName: string;
+  nameSource: "existing" | "approved" | "new";
+  nameId: string;
+  title: string;
+  description: string;
+  submitLimitMinutes: number;
+  reviewLimitMinutes: number;
+  /** What a corrected task had; these stay on offer. */
+  storedLimits?: Record<TimeLimit, number>;
+  device: Device;
+  regions: string;
+  repeat: Repeat;
+  repeatMax: number;
+  /** As typed */
+  unitReward: string;
+  quantity: string;
+  steps: Step[];
+  /** What the step sheet holds. It enters `steps` only when it is saved. */
+  editedStep: Step | null;
+  /** The reviewer judges by this address, so it follows the step that it came from. */
+  entry: { url: string; stepKey: string };
+  rulesAccepted: boolean;
+
+  /** The draft or rejected task that the form is written into */
+  taskId: string;
+  /** A request for that draft which has had no answer: it is repeated to the letter. */
+  unanswered: { idempotencyKey: string; body: TaskBody } | null;
+  /** A submission has gone out and may have been carried out. */
+  isInDoubt: boolean;
+}
+
+export type TimeLimit = "submitLimitMinutes" | "reviewLimitMinutes";
+export const limitChoices = [60, 180, 720, 1440, 4320];
+
+/** The first count is the one that a choice starts with. */
+export const repeats = {
+  hideSame: { text: "屏蔽同类", mode: "once", counts: [1] },
+  once: { text: "每人一次", mode: "once", counts: [1] },
+  daily: { text: "每日一次", mode: "daily", counts: repeatChoices.daily },
+  multi: { text: "每人多次", mode: "multi", counts: [...repeatChoices.unlimited.filter(Boolean), 0] },
+};
+export type Repeat = keyof typeof repeats;
+
+export function repeating(repeat: Repeat, wanted?: number) {
+  const { counts } = repeats[repeat];
+  return { repeat, repeatMax: counts.find((count) => count === wanted) ?? counts[0] ?? 1 };
+}
+
+export function repeatOf(mode: string, hidesSame: boolean): Repeat {
+  if (mode === "daily") return "daily";
+  if (mode === "multi" || mode === "unlimited") return "multi";
+  return hidesSame ? "hideSame" : "once";
+}
+
+export function newForm(category: TaskCategory): PublishForm {
+  return {
+    name: `create:${category}`,
+    mode: "create",
+    stage: 1,
+    isOpen: false,
+    isChanged: false,
+    category,
+    bountyName: "",
+    nameSource: "new",
+    nameId: "",
+    title: "",
+    description: "",
+    submitLimitMinutes: 60,
+    reviewLimitMinutes: 60,
+    device: "all",
+    regions: "",
+    ...repeating("hideSame"),
+    unitReward: "",
+    quantity: "",
+    steps: [],
+    editedStep: null,
+    entry: { url: "", stepKey: "" },
+    rulesAccepted: true,
+    taskId: "",
+    unanswered: null,
+    isInDoubt: false,
+  };
+}
+
+export function formOfTask(task: OwnTask, mode: "edit" | "clone"): PublishForm {
+  const { bountyName, title, description, device, submitLimitMinutes, reviewLimitMinutes, taskUrl } = task;
+  const steps = typedSteps(task).map(newStep);
+  const limits = { submitLimitMinutes, reviewLimitMinutes };
+  const offered = (minutes: number) => (limitChoices.includes(minutes) ? minutes : 60);
+  const copyTitle = `${title} · 副本`;
+  return {
+    ...newForm(task.category),
+    name: `${mode}:${task.id}`,
+    mode,
+    bountyName,
+    nameSource: "existing",
+    description,
+    device,
+    regions: task.regionMode === "specified" ? task.regions : "",
+    ...repeating(repeatOf(task.repeatMode, task.hideSameBountyAfterCompletion), task.repeatMax),
+    unitReward: yuanText(unitRewardCents(task)),
+    quantity: String(task.totalSlots),
+    steps,
+    entry: {
+      url: taskUrl,
+      stepKey: steps.find(({ type, asset }) => type === "url" && asset === taskUrl)?.key ?? "",
+    },
+    ...(mode === "edit"
+      ? { title, ...limits, storedLimits: limits, taskId: task.id }
+      : {
+          title: [...copyTitle].length <= 10 ? copyTitle : title,
+          submitLimitMinutes: offered(submitLimitMinutes),
+          reviewLimitMinutes: offered(reviewLimitMinutes),
+          sourceTaskId: task.id,
+        }),
+  };
+}
+
+/** Steps that are only texts get their types by position. */
+function typedSteps({ stepDetails, steps, proofRequirements }: OwnTask): StepDetail[] {
+  if (stepDetails.length > 0) return stepDetails;
+  return steps.map((instruction, position) => ({
+    type: position === 0 ? "url" : position === 2 ? "screenshot" : "image",
+    instruction,
+    proof: proofRequirements[position] ?? "",
+    asset: "",
+  }));
+}
+
+export function newStep({
+  type = "text",
+  instruction = "",
+  proof = "",
+  asset = "",
+}: Partial<StepDetail>): Step {
+  return { key: randomHex(6), type, instruction, proof, asset };
+}
+
+export function putStep(form: PublishForm, step: Step) {
+  const position = form.steps.findIndex(({ key }) => key === step.key);
+  form.steps[position < 0 ? form.steps.length : position] = step;
+  const givesEntry = step.type === "url" && (form.entry.url === "" || form.entry.stepKey === step.key);
+  if (givesEntry) form.entry = { url: step.asset, stepKey: step.key };
+}
+
+export function removeStep(form: PublishForm, key: string) {
+  form.steps = form.steps.filter((step) => step.key !== key);
+  if (form.entry.stepKey === key) form.entry = { url: "", stepKey: "" };
+}
+
+export function moveStep({ steps }: PublishForm, key: string, by: -1 | 1) {
+  const from = steps.findIndex((step) => step.key === key);
+  if (from >= 0 && steps[from + by]) steps.splice(from + by, 0, ...steps.splice(from, 1));
+}
+
+/** What is no number counts as 0, which the checks refuse. */
+export const priceCents = (form: PublishForm) => roundedCents(plainAmount(form.unitReward)) ?? 0;
+export const slotCount = (form: PublishForm) =>
+  Number(/^(\d{1,9})(\.\d*)?$/.exec(plainAmount(form.quantity))?.[1] ?? 0);
+
+/** The form as the server takes it, but that pictures on this device still stand there by name. */
+export function bodyOf(form: PublishForm): TaskBody {
+  const { category, submitLimitMinutes, reviewLimitMinutes, repeat, repeatMax, device, regions } = form;
+  const stepDetails = form.steps.map(({ type, instruction, proof, asset }) => ({
+    type,
+    instruction,
+    proof,
+    asset,
+  }));
+  const proofSteps = stepDetails.filter(({ type }) => type === "screenshot" || type === "info");
+  return {
+    category,
+    bountyName: form.bountyName.trim(),
+    title: form.title.trim(),
+    description: form.description.trim(),
+    taskUrl: form.entry.url,
+    stepDetails,
+    steps: stepDetails.map(({ instruction, proof }) => instruction || proof).filter(Boolean),
+    proofRequirements: proofSteps.map(({ instruction }) => instruction).filter(Boolean),
+    unitReward: yuanText(priceCents(form)),
+    totalSlots: slotCount(form),
+    submitLimitMinutes,
+    reviewLimitMinutes,
+    repeatMode: repeat === "multi" ? "unlimited" : repeat === "daily" ? "daily" : "once",
+    repeatMax,
+    hideSameBountyAfterCompletion: repeat === "hideSame",
+    device,
+    regionMode: regions ? "specified" : "all",
+    regions,
+  };
+}

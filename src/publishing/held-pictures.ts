@@ -1,0 +1,50 @@
+import { randomHex } from "../backend/api";
+import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { dataUrlOf } from "../shell/pictures";
+
+/**
+ * Until the server has a step's picture, the step names one that is held here. They are stored apart from their
+ * forms, which are stored again at every keystroke.
+ */
+const held = new Map<string, { blob: Blob; address: string }>();
+
+const PREFIX = "step-picture:";
+
+export const isHeld = (asset: string) => asset.startsWith(PREFIX);
+
+/** Gives the name by which a step has it. */
+export function holdPicture(blob: Blob): string {
+  const name = PREFIX + randomHex(8);
+  held.set(name, { blob, address: URL.createObjectURL(blob) });
+  void keepDraft(name, { name, blob });
+  return name;
+}
+
+export async function restorePictures(isWanted: () => boolean) {
+  for (const stored of await readDrafts(PREFIX)) {
+    const { name, blob } = Object(stored);
+    if (blob instanceof Blob && isWanted()) held.set(name, { blob, address: URL.createObjectURL(blob) });
+  }
+}
+
+/** Empty for a picture that the device has lost. */
+export const shownAddress = (asset: string) => (isHeld(asset) ? (held.get(asset)?.address ?? "") : asset);
+
+export async function sentAddress(asset: string): Promise<string> {
+  const picture = held.get(asset);
+  return picture ? dataUrlOf(picture.blob) : asset;
+}
+
+export function dropPicturesBut(isUsed: (name: string) => boolean) {
+  for (const [name, { address }] of held) {
+    if (isUsed(name)) continue;
+    URL.revokeObjectURL(address);
+    held.delete(name);
+    void dropDraft(name);
+  }
+}
+
+export function forgetPictures() {
+  for (const { address } of held.values()) URL.revokeObjectURL(address);
+  held.clear();
+}

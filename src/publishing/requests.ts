@@ -1,0 +1,125 @@
+import type { TaskBody } from "../../contract/publishing";
+import type { OwnTask } from "../../contract/tasks";
+import { allows } from "../../rules/task-states";
+import { api, isRefusal } from "../backend/api";
+import { requestKey } from "../backend/keyed-writes";
+import type { OnProgress } from "../backend/progress";
+import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
+import { bodyOf, type PublishForm } from "./form";
+import { isHeld, sentAddress } from "./held-pictures";
+import { keep } from "./kept-forms";
+
+/* A form has one draft on the server, however often it is sent and whichever reply is lost. */
+
+const running = new WeakMap<PublishForm, Promise<unknown>>();
+
+/** The draft of a copy may still be on its way when the form is submitted or left. */
+function inTurn<Result>(form: PublishForm, run: () => Promise<Result>): Promise<Result> {
+  const result = (running.get(form) ?? Promise.resolve()).then(run, run);
+  running.set(form, result);
+  return result;
+}
+
+export const saveDraft = (form: PublishForm) => inTurn(form, () => save(form));
+
+export function removeDraft(form: PublishForm) {
+  return inTurn(form, async () => form.taskId && api("DELETE /publisher/tasks/:id", { id: form.taskId }));
+}
+
+interface Submission {
+  /** The sum that the publisher saw */
+  expectedChargeCents?: number;
+  onProgress?: OnProgress;
+}
+
+/** Writes the form into its draft, pays for it and hands it to the platform. */
+export function submitForReview(form: PublishForm, { onProgress, ...asCharged }: Submission = {}) {
+  return inTurn(form, async () => {
+    const earlier = await submittedUnheard(form);
+    if (earlier) return earlier;
+    try {
+      const { id, version } = await save(form, onProgress);
+      keep(form, { isInDoubt: true });
+      const idempotencyKey = requestKey("publisher-task-submit-review");
+      const body = { ...asCharged, expectedVersion: version, idempotencyKey };
+      const { task } = await api("POST /tasks/:id/submit-review", { id, body });
+      takeOwnTask(task);
+      return task;
+    } catch (error) {
+      const task = await submittedUnheard(form).catch(() => Promise.reject(error));
+      if (task) return task;
+      if (isRefusal(error)) keep(form, { isInDoubt: false });
+      throw error;
+    }
+  });
+}
+
+/** The task, if a submission whose reply was lost has been carried out. */
+export async function submittedUnheard(form: PublishForm): Promise<OwnTask | null> {
+  if (!form.isInDoubt || !form.taskId) return null;
+  const task = await readOwnTask(form.taskId);
+  return allows(task, "submit") ? null : task;
+}
+
+async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask> {
+  if (form.taskId) return edit(form, await readOwnTask(form.taskId), onProgress);
+  const isRepeated = form.unanswered !== null;
+  const task = await create(form, onProgress);
+  // The form may have changed since the first attempt.
+  return isRepeated ? edit(form, task, onProgress) : task;
+}
+
+async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask> {
+  const { sourceTaskId } = form;
+  const intent = sourceTaskId ? "clone" : "create";
+  const attempt = form.unanswered ?? {
+    idempotencyKey: requestKey(`publisher-task-${intent}`),
+    body: bodyOf(form),
+  };
+  const { idempotencyKey } = attempt;
+  const content = await withPictures(attempt.body);
+  keep(form, { unanswered: attempt });
+  try {
+    const { task } = await api("POST /tasks", {
+      body: { ...content, intent, ...(sourceTaskId && { sourceTaskId }), idempotencyKey },
+      onProgress,
+    });
+    return takeReply(form, attempt.body, task);
+  } catch (error) {
+    if (isRefusal(error)) keep(form, { unanswered: null });
+    throw error;
+  }
+}
+
+async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: OnProgress): Promise<OwnTask> {
+  const sent = bodyOf(form);
+  const asSeen = { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
+  try {
+    const body = { ...(await withPictures(sent)), ...asSeen };
+    const { task } = await api("PATCH /publisher/tasks/:id", { id, body, onProgress });
+    return takeReply(form, sent, task);
+  } catch (error) {
+    // Its draft was deleted elsewhere: the next press makes another.
+    if (isRefusal(error) && error.status === 404 && form.mode !== "edit") keep(form, { taskId: "" });
+    throw error;
+  }
+}
+
+async function withPictures(body: TaskBody): Promise<TaskBody> {
+  const stepDetails = body.stepDetails.map(async (step) => ({
+    ...step,
+    asset: await sentAddress(step.asset),
+  }));
+  return { ...body, stepDetails: await Promise.all(stepDetails) };
+}
+
+/** Pictures travel once: from now on the form names them by the server's addresses. */
+function takeReply(form: PublishForm, sent: TaskBody, task: OwnTask): OwnTask {
+  for (const step of form.steps.filter(({ asset }) => isHeld(asset))) {
+    const position = sent.stepDetails.findIndex(({ asset }) => asset === step.asset);
+    step.asset = task.stepDetails[position]?.asset ?? step.asset;
+  }
+  keep(form, { taskId: task.id, unanswered: null });
+  takeOwnTask(task);
+  return task;
+}

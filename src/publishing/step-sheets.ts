@@ -1,0 +1,163 @@
+import { hasPicture, isWebAddress, TOO_MANY_STEPS, taskLimits } from "../../rules/publishing-checks";
+import { byId, icon, onInside } from "../common/dom";
+import { draw, setAside } from "../common/draw";
+import { html, type Markup } from "../common/markup";
+import { statusMessage } from "../common/problem";
+import { closeLayer, closesBy, openLayer } from "../shell/layers";
+import { openPicker, PICTURE_BYTES, shrinkPicture, tileAddress } from "../shell/pictures";
+import { drawsItself, redraw, redrawNow } from "../shell/redraw";
+import { showToast } from "../shell/toast";
+import type { Fault } from "./checks";
+import { clearFault, faultNote, markFault } from "./faults";
+import { newStep, type PublishForm, putStep, removeStep, type Step } from "./form";
+import { holdPicture, shownAddress } from "./held-pictures";
+import { change, isKept, keep } from "./kept-forms";
+import { isStepType, stepTypes } from "./step-types";
+import { stepMark } from "./steps-stage";
+
+/** Choosing a step's type, writing it and removing it: one sheet, in turn. */
+interface Sheet {
+  form: PublishForm;
+  title: string;
+  draw: () => Markup;
+  /** What its solid button does */
+  confirm?: () => void;
+}
+
+let sheet: Sheet | undefined;
+/** The picture that is being made smaller. One chosen later, or closing the sheet, makes it unwanted. */
+let reading: File | undefined;
+
+const layer = () => byId("publisherStepLayer");
+
+export function startStepSheets() {
+  closesBy(layer(), "[data-step-layer-close]", closeSheet);
+  drawsItself(layer(), () => {
+    draw(byId("publisherStepTitle"), html`${sheet?.title}`);
+    draw(byId("publisherStepBody"), sheet?.draw() ?? html``);
+  });
+  onInside(layer(), "click", "[data-step-type]", ({ dataset: { stepType: type } }) => {
+    if (sheet && isStepType(type)) openStepEditor(sheet.form, newStep({ type }));
+  });
+  onInside(layer(), "click", "[data-step-confirm]", () => sheet?.confirm?.());
+  onInside(layer(), "click", "[data-step-picture]", () => openPicker("publisherStepPicture"));
+  onInside(layer(), "change", "#publisherStepPicture", takePicture);
+  layer().addEventListener("input", ({ target }) => {
+    const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+    if (isField && target.name) changeStep({ [target.name]: target.value });
+  });
+}
+
+function openSheet(next: Sheet) {
+  sheet = next;
+  clearFault();
+  setAside(byId("publisherStepBody"));
+  openLayer(layer());
+}
+
+function closeSheet() {
+  closeLayer(layer());
+  if (sheet) keep(sheet.form, { editedStep: null });
+  sheet = undefined;
+  reading = undefined;
+  clearFault();
+}
+
+const buttons = (confirm: string, isLocked = false) =>
+  html`<div class="actions even"><button type="button" class="btn" data-step-layer-close>取消</button><button type="button" class="btn primary" data-step-confirm ${isLocked && "disabled"}>${confirm}</button></div>`;
+
+export function openStepTypes(form: PublishForm) {
+  if (form.steps.length >= taskLimits.steps) return showToast(TOO_MANY_STEPS);
+  const rows = Object.entries(stepTypes).map(
+    ([type, { label, description }]) =>
+      html`<button type="button" class="row" data-step-type="${type}">${stepMark(label)}<span><b>${label}</b><small>${description}</small></span>${icon("next", "small")}</button>`,
+  );
+  openSheet({ form, title: "选择步骤类型", draw: () => html`<div>${rows}</div>` });
+}
+
+export function askToRemoveStep(form: PublishForm, { key }: Step) {
+  openSheet({
+    form,
+    title: "移除这个步骤？",
+    draw: () =>
+      html`<p class="fine">移除后，本步骤填写的操作要求和核验要求将同时删除。</p>${buttons("确认移除")}`,
+    confirm() {
+      removeStep(form, key);
+      change(form);
+      closeSheet();
+    },
+  });
+}
+
+export function openStepEditor(form: PublishForm, step: Step) {
+  const edited = { ...step };
+  keep(form, { editedStep: edited });
+  openSheet({
+    form,
+    title: "编辑操作步骤",
+    draw: () => editor(edited),
+    confirm: () => saveStep(form, edited),
+  });
+}
+
+function changeStep(changes: Partial<Step>) {
+  if (!sheet?.form.editedStep) return;
+  Object.assign(sheet.form.editedStep, changes);
+  keep(sheet.form);
+}
+
+function editor({ type, instruction, proof, asset }: Step) {
+  const { label, help, example, picture, extra } = stepTypes[type];
+  const extraField =
+    type === "copy"
+      ? html`<textarea name="proof" maxlength="500" placeholder="${extra?.example}">${proof}</textarea>`
+      : html`<input name="proof" maxlength="80" autocomplete="off" placeholder="${extra?.example}" value="${proof}">`;
+  return html`<p class="fine boxed"><b>${label}</b> ${help}</p>
+<label class="field"><span class="must">步骤说明</span><textarea name="instruction" maxlength="200" placeholder="${example}">${instruction}</textarea></label>${faultNote("instruction")}
+${type === "url" && html`<label class="field"><span class="must">填写网址</span><input name="asset" inputmode="url" maxlength="2000" autocomplete="off" autocapitalize="off" placeholder="https://example.com/register" value="${asset}"><small>请填写以 http:// 或 https:// 开头的完整网址。</small></label>`}
+${picture && pictureField(picture, shownAddress(asset))}${faultNote("asset")}
+${extra && html`<label class="field"><span class="${type === "copy" && "must"}">${extra.label}</span>${extraField}</label>${faultNote("proof")}`}
+${buttons(reading ? "图片处理中…" : "保存步骤", reading !== undefined)}`;
+}
+
+function pictureField(name: string, address: string) {
+  return html`<div class="field">
+  <span class="must">${name}</span>
+  <button type="button" class="tile ${!address && "proof-upload"}" data-step-picture>${address ? html`<img src="${tileAddress(address)}" alt="已上传图片"><i class="badge">点击更换</i>` : html`${icon("camera")}选择图片`}</button>
+  <small>支持 JPG、PNG 等图片，单张不超过 8MB。</small>
+  <input type="file" id="publisherStepPicture" accept="image/*" aria-label="${name}" hidden>
+</div>`;
+}
+
+async function takePicture() {
+  const file = byId<HTMLInputElement>("publisherStepPicture").files?.[0];
+  if (!file) return;
+  if (file.size > PICTURE_BYTES) return markFault({ field: "asset", message: "单张图片不能超过8MB" });
+  reading = file;
+  redraw();
+  const shrunk = await shrinkPicture(file, "step").catch(statusMessage);
+  if (reading !== file) return;
+  reading = undefined;
+  if (typeof shrunk === "string") markFault({ field: "asset", message: shrunk });
+  else if (sheet && isKept(sheet.form)) changeStep({ asset: holdPicture(shrunk) });
+}
+
+function saveStep(form: PublishForm, { instruction, proof, asset, ...others }: Step) {
+  const step = { ...others, instruction: instruction.trim(), proof: proof.trim(), asset: asset.trim() };
+  const fault = stepFault(step);
+  if (fault) return markFault(fault);
+  putStep(form, step);
+  change(form);
+  closeSheet();
+  redrawNow();
+  document.querySelector(`[data-step-editor="${step.key}"]`)?.scrollIntoView({ block: "nearest" });
+}
+
+function stepFault({ type, instruction, proof, asset }: Step): Fault | null {
+  if (!instruction) return { field: "instruction", message: "请填写步骤说明" };
+  if (type === "url" && !isWebAddress(asset)) {
+    return { field: "asset", message: "请填写以 http:// 或 https:// 开头的完整网址" };
+  }
+  if (hasPicture({ type }) && !asset) return { field: "asset", message: `请上传${stepTypes[type].picture}` };
+  return type === "copy" && !proof ? { field: "proof", message: "请填写需要会员复制的数据" } : null;
+}

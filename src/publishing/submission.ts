@@ -1,0 +1,115 @@
+import type { OwnTask } from "../../contract/tasks";
+import { membershipPlans, ownCommerce, profile } from "../backend/account";
+import type { Action } from "../backend/actions";
+import { isRefusal } from "../backend/api";
+import { refresh } from "../backend/remote";
+import { byId } from "../common/dom";
+import { tellHost } from "../host/host-hooks";
+import { openMyTasks } from "../publisher/my-tasks";
+import { publisherPage } from "../publisher/publisher-page";
+import { readAfterWrite } from "../publisher/task-writes";
+import { closeLayer } from "../shell/layers";
+import { markPlace } from "../shell/place";
+import { redraw } from "../shell/redraw";
+import { notify } from "../shell/toast";
+import { openPublisherRecharge } from "../wallet/publisher-recharge";
+import { balanceCents, wallet } from "../wallet/wallet";
+import { detailsOf, submissionFault } from "./checks";
+import { chargeOf } from "./cost";
+import { clearFault } from "./faults";
+import type { PublishForm } from "./form";
+import { goToSteps, openedForm, showFault } from "./form-screen";
+import { openIdentityGate } from "./identity-gate";
+import { change, dropForm, isKept } from "./kept-forms";
+import { submitForReview, submittedUnheard } from "./requests";
+
+export const submitAction: Action = { control: '[data-publisher-action="submit-platform-v2"]', run: submit };
+
+const sending = new Map<PublishForm, number>();
+
+/** How much of a form has been sent, while it is on its way */
+export const sentShare = (form: PublishForm) => sending.get(form);
+
+async function submit() {
+  const form = openedForm();
+  if (!form || sending.has(form)) return;
+  clearFault();
+  const fault = submissionFault(form);
+  if (fault) return showFault(form, fault);
+  const expectedChargeCents = chargeOf(form)?.totalCents;
+  if (expectedChargeCents === undefined) {
+    await Promise.all([ownCommerce.read(), membershipPlans.read()]);
+    return notify("费用已更新，请核对后重新提交");
+  }
+
+  const isStillHere = markPlace();
+  function onProgress(share: number) {
+    if (form) sending.set(form, share);
+    redraw();
+  }
+  onProgress(0);
+  change(form);
+  try {
+    const sent = submitForReview(form, { expectedChargeCents, onProgress });
+    finish(form, await sent.finally(() => sending.delete(form)));
+  } catch (error) {
+    redraw();
+    await answerFailure(form, error, isStillHere);
+  }
+}
+
+/** A submission whose reply was lost shows as done as soon as the server can be asked. */
+export async function settleDoubt(form: PublishForm) {
+  const task = sending.has(form) ? null : await submittedUnheard(form);
+  if (task && !sending.has(form)) finish(form, task);
+}
+
+function finish(form: PublishForm, task: OwnTask) {
+  if (!isKept(form)) return;
+  const isOpen = openedForm() === form;
+  dropForm(form);
+  // A form that has been paid for must not stay where it could be changed.
+  if (isOpen) {
+    for (const id of ["publisherStepLayer", "publisherNameLayer", "publisherRegionLayer"])
+      closeLayer(byId(id));
+    publisherPage.close();
+    openMyTasks("platform_review");
+  }
+  notify("任务已提交平台审核，可在“待上架”列表查看");
+  tellOfSubmission(task);
+}
+
+export function tellOfSubmission(task: OwnTask) {
+  tellHost("korvel:task-platform-review-requested", JSON.parse(JSON.stringify(task)));
+  void readAfterWrite();
+}
+
+/** Leads to what puts a refusal right; any other failure is only told. */
+async function answerFailure(form: PublishForm, error: unknown, isStillHere: () => boolean) {
+  if (!isRefusal(error)) throw error;
+  const { field, stepNumber, requiredCents = 0 } = detailsOf(error);
+  // Balance, fee or identity are not what the app took them for.
+  await refresh(wallet, ownCommerce, membershipPlans, profile);
+  if (!isStillHere()) throw error;
+  if (field) return showFault(form, { message: error.message, field, ...(stepNumber && { stepNumber }) });
+  if (error.code === "REAL_NAME_REQUIRED") return openIdentityGate();
+  if (error.code !== "BALANCE_INSUFFICIENT") throw error;
+  openPublisherRecharge({
+    requiredAmount: requiredCents / 100,
+    currentBalance: balanceCents("bounty") / 100,
+  });
+  notify("悬赏钱包余额不足，请先充值；发布内容已保留");
+}
+
+/** However the recharge has ended, the publisher submits again himself. False when no form waits. */
+export function returnFromRecharge(status: unknown): boolean {
+  const form = openedForm();
+  if (!form) return false;
+  goToSteps(form);
+  notify(
+    status === "success"
+      ? "充值已处理，已返回发布页面，请核对余额后重新提交"
+      : "已返回发布页面，填写内容已保留",
+  );
+  return true;
+}

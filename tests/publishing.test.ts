@@ -1,0 +1,334 @@
+import { expect, type Page } from "@playwright/test";
+import type { TaskBody } from "../contract/publishing";
+import type { OwnTask } from "../contract/tasks";
+import { fund } from "../server/money/money-testing";
+import { filledForm } from "../server/publisher/publisher-testing";
+import { phones } from "../server/starting-data/sample";
+import { button, goBack, test as journey, openTab, press, review, submit } from "./journey";
+import { isTold } from "./money-steps";
+import { newPhone, type Person, personAt } from "./people";
+import { choose, picture } from "./pictures";
+import { expectUsable } from "./usable";
+
+interface Begun {
+  publisher: Person;
+  page: Page;
+  /** The platform's word on a listing */
+  decide: (task: { id: string }, decision: "approve" | "reject") => Promise<unknown>;
+}
+
+const test = journey.extend<{ begin: (bountyCents: number) => Promise<Begun> }>({
+  begin: async ({ db, newMember, openApp, baseURL }, use) => {
+    await use(async (bountyCents) => {
+      const [publisher, administrator] = await Promise.all([
+        newMember(),
+        personAt(`${baseURL}`, phones.administrator),
+      ]);
+      await fund({ db }, publisher.session.user, { bountyCents });
+      const decide: Begun["decide"] = ({ id }, decision) =>
+        administrator.post(`/admin/tasks/${id}/review`, { decision, reason: "步骤不清楚" });
+      return { publisher, decide, page: await openApp(publisher) };
+    });
+  },
+});
+
+const SUBMITTED = "任务已提交平台审核，可在“待上架”列表查看";
+
+const named = (page: Page, name: string) => page.locator(`#publisherPage [name="${name}"]`);
+const heading = (page: Page) => page.locator("#publisherPageTitle");
+const cards = (page: Page) => page.locator("[data-step-summary] b");
+const fault = (page: Page) => page.locator(".publishing-fault");
+const tasksOf = async (publisher: Person): Promise<OwnTask[]> =>
+  (await publisher.get("/publisher/tasks")).items;
+const balanceOf = async (publisher: Person) => (await publisher.get("/wallet")).account.bounty_balance_cents;
+
+async function openTypes(page: Page) {
+  await openTab(page, "任务大厅");
+  await page.locator("#hall [data-publish-entry]").first().click();
+}
+
+async function openList(page: Page, chip: string) {
+  await openTab(page, "我的");
+  await press(page, /^发布\/管理任务/);
+  await press(page, new RegExp(`^${chip}`));
+}
+
+async function fillBasics(page: Page, price: string) {
+  await press(page, /^项目名称/);
+  await page.getByLabel("搜索项目名称").fill(`项目${newPhone()}`);
+  await press(page, "新增");
+  await named(page, "title").fill("注册并截图");
+  await named(page, "description").fill("仅限新用户");
+  await named(page, "unitReward").fill(price);
+  await named(page, "quantity").fill("10");
+}
+
+async function beginStep(page: Page, type: string, instruction: string) {
+  await press(page, "添加步骤");
+  await press(page, new RegExp(`^${type}`));
+  await page.getByLabel("步骤说明").fill(instruction);
+}
+
+async function addPictureStep(page: Page, type: string, instruction: string) {
+  await beginStep(page, type, instruction);
+  await choose(button(page, "选择图片"));
+  await press(page, "保存步骤");
+}
+
+async function submitted(publisher: Person, body: Partial<TaskBody>): Promise<OwnTask> {
+  const { task } = await publisher.post("/tasks", { ...filledForm, ...body, intent: "create" });
+  return (await publisher.post(`/tasks/${task.id}/submit-review`, { expectedVersion: task.version })).task;
+}
+
+test("a task is posted over a recharge and a reload, listed, done and paid", async ({
+  db,
+  begin,
+  newMember,
+}) => {
+  const { page, publisher, decide } = await begin(10_00);
+  await openTypes(page);
+  await press(page, "下载体验");
+  await fillBasics(page, "2");
+  await press(page, "下一步：设置步骤");
+  await addPictureStep(page, "收集截图", "上传完成页面");
+  await addPictureStep(page, "图文说明", "点击注册");
+  await button(page, "上移").last().click();
+  await expect(page.locator("#publisherCost")).toContainText(/15\.00% · .*¥3\.00\s*提交审核时支付¥23\.00/);
+
+  await press(page, "提交上架审核");
+  await expect(page.getByLabel("充值金额")).toHaveValue("13.00");
+  await goBack(page);
+  await expect(page.getByText("已返回发布页面，填写内容已保留")).toBeVisible();
+  const edited = page.waitForRequest((request) => request.method() === "PATCH");
+  await press(page, "提交上架审核");
+  expect((await edited).postData()).not.toContain("data:image");
+
+  // The provider's page takes the place of the app's.
+  await page.evaluate(() => void Object.assign(window, { open: () => null }));
+  await press(page, "确认充值 ¥13.00");
+  await page.getByRole("link", { name: "支付成功" }).click();
+  await page.getByRole("link", { name: "返回榕帆集" }).click();
+  await isTold(page, "充值已处理，已返回发布页面，请核对余额后重新提交");
+  await expect(cards(page)).toHaveText(["点击注册", "上传完成页面"]);
+  await expect(page.locator("#publisherCost")).toContainText("悬赏钱包可用余额¥23.00");
+  await press(page, "提交上架审核");
+  await isTold(page, SUBMITTED);
+  await expect(page.locator(".publisher-task")).toContainText("待平台审核");
+
+  const tasks = await tasksOf(publisher);
+  expect(tasks).toMatchObject([{ status: "platform_review", hideSameBountyAfterCompletion: true }]);
+  expect(await balanceOf(publisher)).toBe(0);
+  const task = { id: `${tasks[0]?.id}` };
+  await decide(task, "approve");
+  const worker = await newMember();
+  await review(publisher, await submit(db, worker, (await worker.get(`/tasks/${task.id}`)).task), {
+    decision: "approve",
+  });
+  expect((await worker.get("/wallet")).account.income_balance_cents).toBe(1_80);
+});
+
+test("nothing typed or chosen is lost, and every fault is named at its field", async ({ begin }) => {
+  const { page } = await begin(1_00);
+  await openTypes(page);
+  await expectUsable(page, "types");
+  await press(page, "网页注册");
+  await expectUsable(page, "empty form");
+  await press(page, "下一步：设置步骤");
+  await expect(fault(page)).toHaveText("请填写悬赏单价");
+  await named(page, "unitReward").fill("0.094");
+  await named(page, "quantity").fill("10");
+  await press(page, "下一步：设置步骤");
+  await expect(button(page, /^项目名称/)).toBeFocused();
+  await expectUsable(page, "fault");
+
+  await press(page, /^项目名称/);
+  await page.getByLabel("搜索项目名称").fill("云");
+  await press(page, "新增");
+  await expect(page.getByText("名称至少需要2个字符。")).toBeVisible();
+  await page.getByLabel("搜索项目名称").fill("云雀");
+  await expect(button(page, /^云雀网盘/)).toBeVisible();
+  await expectUsable(page, "names");
+  await page.getByLabel("搜索项目名称").fill("云雀 网盘");
+  await press(page, "新增");
+  await expect(button(page, /^项目名称/)).toContainText("云雀网盘名称库已审核");
+  await named(page, "title").fill("注册并截图");
+  await named(page, "description").fill("仅限新用户");
+  await named(page, "repeatMode").selectOption("每人一次");
+  await expect(named(page, "hideSameBountyAfterCompletion")).not.toBeChecked();
+  await named(page, "repeatMode").selectOption("每日一次");
+  await page.getByLabel("重复天数").selectOption("7天");
+  await press(page, /^地区/);
+  for (const name of ["广东省", "深圳市", "广州市", "上海市", "全市"]) await press(page, name);
+  await expect(page.getByText("已选择：1个省份，2个城市")).toBeVisible();
+  await press(page, "广东省");
+  await expectUsable(page, "regions");
+  await press(page, "我选好了");
+  await press(page, "下一步：设置步骤");
+  await expect(fault(page)).toHaveText("单份赏金不能低于0.10元");
+  await named(page, "unitReward").fill("0.145");
+  await expect(page.getByLabel("费用预估")).toContainText(/¥0\.23\s*提交审核时支付¥1\.73/);
+  await expectUsable(page, "filled form");
+  await press(page, "下一步：设置步骤");
+  await expectUsable(page, "no steps");
+
+  await press(page, "添加步骤");
+  await expectUsable(page, "step types");
+  await goBack(page);
+  await beginStep(page, "文字说明", "不会保存");
+  await goBack(page);
+  await beginStep(page, "输入网址", "打开页面");
+  await page.getByLabel("填写网址").fill("ftp://example.com");
+  await press(page, "保存步骤");
+  await expect(fault(page)).toHaveText("请填写以 http:// 或 https:// 开头的完整网址");
+  await expectUsable(page, "address step");
+  await page.getByLabel("填写网址").fill("https://example.com");
+  await press(page, "保存步骤");
+  await beginStep(page, "传二维码", "扫码进入");
+  await choose(button(page, "选择图片"), { ...picture, buffer: Buffer.from("no picture") });
+  await expect(fault(page)).toHaveText("图片解析失败");
+  await choose(button(page, "选择图片"));
+  await expect(page.getByAltText("已上传图片")).toBeVisible();
+  await page.getByLabel("推荐扫码方式").fill("浏览器");
+  await expectUsable(page, "picture step");
+
+  await page.reload();
+  await expect(page.getByAltText("已上传图片")).not.toHaveJSProperty("naturalWidth", 0);
+  await press(page, "保存步骤");
+  const writes: string[] = [];
+  page.on("request", (request) => request.method() === "GET" || writes.push(request.url()));
+  await press(page, "预览");
+  await expect(page.locator("#detail")).toContainText(/任务预览[\s\S]*推荐扫码方式：浏览器[\s\S]*仅供查看/);
+  await expectUsable(page, "preview");
+  await goBack(page);
+  await press(page, "提交上架审核");
+  await expect(fault(page)).toContainText("至少要添加一步“收集截图”");
+  await addPictureStep(page, "收集截图", "上传完成页面，画面须清晰并带有手机时间。".repeat(4));
+  await named(page, "rulesAccepted").uncheck();
+  await press(page, "《任务发布规范》");
+  await goBack(page);
+  await expectUsable(page, "steps");
+  await button(page, "删除").first().click();
+  await expectUsable(page, "removal");
+  await press(page, "确认移除");
+
+  await page.evaluate("korvelRealApi.sync()");
+  await goBack(page);
+  await expect(heading(page)).toHaveText("发布悬赏（网页注册）");
+  await goBack(page);
+  await press(page, "网页注册");
+  await expect(named(page, "description")).toHaveValue("仅限新用户");
+  await expect(page.getByLabel("重复天数")).toHaveValue("7");
+  await expect(button(page, /^地区/)).toContainText("上海市、广州市等3个地区");
+  await press(page, "下一步：设置步骤");
+  await expect(cards(page)).toHaveText(["扫码进入", /^上传完成页面/]);
+  await press(page, "提交上架审核");
+  await expect(fault(page)).toHaveText("请先阅读并同意任务发布与退款规则");
+  expect(writes).toEqual([]);
+});
+
+test("lost replies make neither a second draft nor a second charge", async ({ begin }) => {
+  const { page, publisher } = await begin(100_00);
+  await openTypes(page);
+  await press(page, "其他");
+  await fillBasics(page, "1");
+  await press(page, "下一步：设置步骤");
+  await addPictureStep(page, "收集截图", "上传完成页面");
+  const loseReply = (address: string, then = async () => {}) =>
+    page.route(
+      address,
+      (route) =>
+        route
+          .fetch()
+          .then(then)
+          .then(() => route.abort()),
+      { times: 1 },
+    );
+
+  await loseReply("**/api/v1/tasks");
+  await press(page, "提交上架审核");
+  await isTold(page, "无法连接后端");
+  await page.reload();
+  await press(page, "上一步");
+  await named(page, "quantity").fill("20");
+  await press(page, "下一步：设置步骤");
+  await loseReply(
+    "**/submit-review",
+    async () => void (await page.route("**/api/v1/tasks/*", (route) => route.abort())),
+  );
+  await press(page, "提交上架审核");
+  await isTold(page, "无法连接后端");
+  await page.unrouteAll();
+  await press(page, "提交上架审核");
+  await isTold(page, SUBMITTED);
+  expect(await tasksOf(publisher)).toMatchObject([{ status: "platform_review", totalSlots: 20 }]);
+  expect(await balanceOf(publisher)).toBe(77_00);
+});
+
+test("a rejected listing is corrected and sent again; ended, it is published anew", async ({ begin }) => {
+  const { page, publisher, decide } = await begin(10_00);
+  const terms = { title: "六个字的标题", device: "ios", submitLimitMinutes: 30 } as const;
+  const task = await submitted(publisher, { ...terms, unitReward: "0.15" });
+  await decide(task, "reject");
+  await openList(page, "审核失败");
+  await press(page, "修改");
+  await expect(heading(page)).toHaveText("修改悬赏（下载体验）");
+  await expect(page.getByLabel("提交时间").locator(":checked")).toHaveText("原设置 · 0.5小时");
+  await named(page, "unitReward").fill("0.2");
+  await press(page, "下一步：设置步骤");
+  await press(page, "提交上架审核");
+  await isTold(page, SUBMITTED);
+  expect(await tasksOf(publisher)).toMatchObject([{ ...terms, id: task.id, status: "platform_review" }]);
+  expect(await balanceOf(publisher)).toBe(7_70);
+
+  await decide(task, "approve");
+  const { version } = (await publisher.get(`/tasks/${task.id}`)).task;
+  await publisher.post(`/publisher/tasks/${task.id}/end`, { expectedVersion: version });
+  const statuses = async () => (await tasksOf(publisher)).map(({ status }) => status).sort();
+  await press(page, /^已下架/);
+  await press(page, "重新发布");
+  await expect.poll(statuses).toEqual(["draft", "ended"]);
+  await goBack(page);
+  await expect.poll(statuses).toEqual(["ended"]);
+
+  await press(page, "重新发布");
+  await expect(heading(page)).toHaveText("克隆悬赏（下载体验）");
+  await named(page, "quantity").fill("30");
+  await goBack(page);
+  await press(page, "重新发布");
+  await press(page, "下一步：设置步骤");
+  await press(page, "提交上架审核");
+  await expect.poll(statuses).toEqual(["ended", "platform_review"]);
+  const copy = (await tasksOf(publisher)).find(({ id }) => id !== task.id);
+  expect(copy).toMatchObject({ ...terms, submitLimitMinutes: 60, totalSlots: 30 });
+});
+
+test("whoever is not verified meets the gate, and comes back to the types", async ({
+  newMember,
+  openApp,
+}) => {
+  const page = await openApp(await newMember({ identityStatus: "unverified" }));
+  await openTypes(page);
+  await press(page, "游戏试玩");
+  await expect(page.getByText("悬赏主实名认证")).toBeVisible();
+  await expectUsable(page, "gate");
+  await goBack(page);
+  await press(page, "游戏试玩");
+  await press(page, "马上认证");
+  await expect(page.getByLabel("身份证号码")).toBeVisible();
+  await goBack(page);
+  await expect(heading(page)).toHaveText("选择发布类型");
+  await goBack(page);
+  await expect(page.locator("#publisherPage")).toBeHidden();
+});
+
+test("a host posts by the same requests, and hears a refusal", async ({ begin }) => {
+  const { page, publisher } = await begin(30_00);
+  const post = (input: object) =>
+    page.evaluate(
+      `korvelPublisherCreateTask(${JSON.stringify({ ...filledForm, ...input })}, { submit: true })`,
+    );
+  await expect(post({ rulesAccepted: false })).rejects.toThrow("请先阅读并同意");
+  await expect(post({ quantity: 100 })).rejects.toThrow("余额不足");
+  expect([await post({ unitReward: 2 })]).toEqual(await tasksOf(publisher));
+  expect(await balanceOf(publisher)).toBe(7_00);
+});
