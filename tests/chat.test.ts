@@ -71,7 +71,11 @@ test("on a slow line, words and pictures reach the person for whom they were mea
   await expect(page.locator(".chat-message")).toHaveCount(0);
   await goBack(page);
   await quick.row(page).click();
+  const again = page.waitForRequest(
+    (request) => request.url().endsWith(quick.path) && request.method() === "POST",
+  );
   await press(page, "重新发送");
+  expect((await again).postDataJSON().content).toMatch(/^data:image\/jpeg;/);
   await expect(page.getByText("图片已发送")).toBeVisible();
   expect([await quick.received(), await slow.received()]).toEqual([["text", "image"], []]);
 });
@@ -145,4 +149,9 @@ test("a message, a rejection and an approval show on the badges while the app st
   await press(page, /^待处理/);
   await expect(page.locator("#pendingCenterPage [aria-label$=条未读]")).toHaveText(["2", "1"]);
   await expect(first.row(page)).toContainText("在吗");
+
+  // The rejection starts a deadline: one tap leads to where it can be met.
+  await press(page, /^消息通知/);
+  await page.getByRole("listitem").filter({ hasText: "截图不清晰" }).getByText("查看报名").click();
+  await expect(button(page, /^修改并提交/)).toBeVisible();
 });

@@ -53,10 +53,13 @@ function drawList(entry: Entry): Markup {
     html`<button type="button" class="row" data-kvl-message-content="${type}" data-index="${index}" data-content-id="${item.id}">
   <span><b>${item.title || title}</b><small>${secondText(item.publishedAt)}</small><span class="fine">${[...(item.summary || item.content)].slice(0, 100).join("")}</span></span>${icon("next", "small")}
 </button>`;
-  return html`${whenRead(list, () =>
-    list.items.length === 0
-      ? html`<p class="kvl-real-empty">暂无${title}</p>`
-      : html`<section class="card rows">${list.items.map(row)}</section>${moreOf(list)}`,
+  return html`${whenRead(
+    list,
+    () =>
+      list.items.length === 0
+        ? html`<p class="kvl-real-empty">暂无${title}</p>`
+        : html`<section class="card rows">${list.items.map(row)}</section>${moreOf(list)}`,
+    "正在读取真实内容…",
   )}${backToCenter()}`;
 }
 

@@ -88,12 +88,15 @@ function drawCenter(): Markup {
 </section>
 <section class="card rows">
   <header class="head"><h2>最近消息</h2><small>${1 + conversationCount() + (official ? 1 : 0)} 个会话</small></header>
-  ${whenRead(notifications.all, () =>
-    recentRow("data-kvl-message-notifications", "megaphone", "消息通知", {
-      preview: notification ? `${titleOf(notification)} · ${notification.body}` : "暂无消息通知",
-      time: notification?.createdAt,
-      unread: unreadNotifications.value,
-    }),
+  ${whenRead(
+    notifications.all,
+    () =>
+      recentRow("data-kvl-message-notifications", "megaphone", "消息通知", {
+        preview: notification ? `${titleOf(notification)} · ${notification.body}` : "暂无消息通知",
+        time: notification?.createdAt,
+        unread: unreadNotifications.value,
+      }),
+    "正在读取真实通知…",
   )}
   ${
     official &&

@@ -80,10 +80,13 @@ function drawList(): Markup {
     ([status, name]) =>
       html`<button type="button" class="${status === filter && "on"}" aria-pressed="${String(status === filter)}" data-phase6-notification-status="${status}">${name}</button>`,
   )}</nav>
-  ${whenRead(list, () =>
-    list.items.length === 0
-      ? html`<p class="kvl-real-empty">当前筛选下暂无消息通知</p>`
-      : html`<ul>${list.items.map(row)}</ul>${moreOf(list, { text: "加载更早通知", attribute: "data-phase6-notification-more" })}`,
+  ${whenRead(
+    list,
+    () =>
+      list.items.length === 0
+        ? html`<p class="kvl-real-empty">当前筛选下暂无消息通知</p>`
+        : html`<ul>${list.items.map(row)}</ul>${moreOf(list, { text: "加载更早通知", attribute: "data-phase6-notification-more" })}`,
+    "正在读取消息通知…",
   )}
 </section>
 ${backToCenter()}`;

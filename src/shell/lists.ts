@@ -16,9 +16,9 @@ interface PagedSource {
 }
 
 /** The content once there is any; until then that it is on its way, or why not, with another try. */
-export function whenRead(source: Source, content: () => Markup): Markup {
+export function whenRead(source: Source, content: () => Markup, loadingText = "正在加载…"): Markup {
   if (source.isRead) return content();
-  if (!source.problem) return html`<p class="empty" role="status">正在加载…</p>`;
+  if (!source.problem) return html`<p class="empty" role="status">${loadingText}</p>`;
   return html`<div class="empty" role="alert">${source.problem}<p><button type="button" class="btn small" data-read-again="${numberOf(source.read)}">重新加载</button></p></div>`;
 }
 
