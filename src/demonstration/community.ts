@@ -83,6 +83,7 @@ export const communityAnswers = {
   "GET /publisher/tasks": () => ({
     items: [],
     nextBefore: null,
+    taskCounts: {},
     applicationCounts: { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 },
   }),
   "GET /notifications/unread-count": () => ({ count: 0 }),
