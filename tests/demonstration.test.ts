@@ -42,6 +42,29 @@ test("a worker signs up, submits two pictures, and is paid when the review time 
   await expect(page.locator(".task-wallet")).toContainText("¥88.02");
 });
 
+test("the sample publisher pays for more slots, and a delisting gives back what is unused", async ({
+  page,
+}) => {
+  await page.locator('[data-page="mine"]').click();
+  await page.locator('[data-mine-action="publish-center"]').click();
+  await expect(page.locator('article[data-task-id="T_DEMO_ACTIVE_01"]')).toContainText(
+    "已完成：11 个剩余：30 个",
+  );
+  await page.locator('[data-task-filter="paused"]').click();
+  const card = page.locator('article[data-task-id="T_DEMO_PAUSED_READY"]');
+  await card.getByText("加量").click();
+  await page.getByText("确认支付 ¥34.50").click();
+  await card.getByText("下架退款").click();
+  await expect(page.getByText("预计退款 ¥200.10")).toBeVisible();
+  await page.getByText("确认下架退款").click();
+  await expect(card).toBeHidden();
+
+  await page.reload();
+  await page.locator('[data-page="mine"]').dispatchEvent("click");
+  // 20,000.00 less 836.51 for the samples
+  await expect(page.locator(".bounty-wallet")).toContainText("¥19329.09");
+});
+
 test("after the third rejection only the appeal is left", async ({ page }) => {
   await signUp(page, "游戏试玩十分钟");
   await addPictures(page, 1);

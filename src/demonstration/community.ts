@@ -18,6 +18,7 @@ import { firstAnnouncements, firstHomeConfiguration } from "../../rules/home";
 import { reputationScore } from "../../rules/reputation";
 import { announcements } from "../../server/starting-data/announcements";
 import { articles } from "../../server/starting-data/discover";
+import { publisherAnnouncements } from "../../server/starting-data/publisher-announcements";
 import { publishedRules } from "../../server/starting-data/rules";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
@@ -35,7 +36,7 @@ export const communityAnswers = {
     },
   }),
   "GET /content": ({ query }: Asked): Reply<typeof ListContent> => ({
-    items: [...announcements, ...publishedRules]
+    items: [...publisherAnnouncements, ...announcements, ...publishedRules]
       .filter(({ type }) => type === query.get("type"))
       .filter(({ slug }) => slug === (query.get("slug") ?? slug))
       .filter(
@@ -80,12 +81,6 @@ export const communityAnswers = {
 
   "GET /notifications": () => ({ items: [], nextBefore: null }),
   "POST /notifications/read-all": () => ({ updatedCount: 0 }),
-  "GET /publisher/tasks": () => ({
-    items: [],
-    nextBefore: null,
-    taskCounts: {},
-    applicationCounts: { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 },
-  }),
   "GET /notifications/unread-count": () => ({ count: 0 }),
   "GET /official-messages": () => ({ items: [], unreadCount: 0 }),
 };

@@ -22,8 +22,10 @@ import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { hasReachedRepeatLimit, isDoneProject, isOpen } from "../tasks/applications";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
+import { isOnOffer } from "../tasks/tasks";
 import { payIncome, sampleUser } from "./account";
 import { livePlan } from "./commerce";
+import { ownTaskOf, published } from "./publisher";
 import { demonstrationTasks } from "./sample-tasks";
 
 /** Tasks and sign-ups without a server: the worker's way by the server's rules, its outcomes by the page's host. */
@@ -92,12 +94,10 @@ function readWorkflow(): Workflow | null {
 }
 
 export function taskOf(id: string): ServerTask {
-  const task = demonstrationTasks.find((task) => task.id === id);
-  if (!task) throw refusal("任务不存在");
-  return task;
+  return demonstrationTasks.find((task) => task.id === id) ?? ownTaskOf(id);
 }
 
-export const tasksNow = () => demonstrationTasks.map(asItStands);
+export const tasksNow = () => [...demonstrationTasks, ...published().tasks.filter(isOnOffer)].map(asItStands);
 
 function listTasks({ query }: Asked): Reply<typeof ListTasks> {
   const now = Date.now();
@@ -167,7 +167,7 @@ function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
   return { application };
 }
 
-function newApplication(task: ServerTask, now: Date): ServerApplication {
+export function newApplication(task: ServerTask, now: Date): ServerApplication {
   const { benefits } = livePlan();
   return {
     id: newId<"application">(),
@@ -218,7 +218,7 @@ export function applicationOf(id: string): ServerApplication {
 }
 
 /** Moves a sign-up on by the rules; false when the event cannot happen now. */
-function advance(application: ServerApplication, event: ApplicationEvent, now = new Date()): boolean {
+export function advance(application: ServerApplication, event: ApplicationEvent, now = new Date()): boolean {
   const { taskSnapshot: task } = application;
   const next = standingAfter(
     event,

@@ -1,0 +1,188 @@
+import type { Reply } from "../../contract/endpoint";
+import type { ListOwnTasks, ReadPublisherFigures } from "../../contract/publisher";
+import type { AdjustTask } from "../../contract/publishing";
+import type { BarMember } from "../../contract/stores";
+import type { OwnTask, TaskStatus } from "../../contract/tasks";
+import type { SendRemediation, ViolationSubmission } from "../../contract/violations";
+import { centsOfYuanText, MICROS_PER_CENT, unusedFunds, yuanText } from "../../rules/money";
+import { taskStatuses } from "../../rules/statuses";
+import {
+  higherPriceCharge,
+  higherPriceFault,
+  moreSlotsCharge,
+  moreSlotsFault,
+  unitRewardCents,
+} from "../../rules/task-charges";
+import { taskDisplayNo } from "../../rules/task-number";
+import { allows, endObstacles, statementObstacle } from "../../rules/task-states";
+import { type Asked, newId, refusal } from "../backend/demonstration";
+import {
+  changeTask,
+  endTask,
+  leaveOffer,
+  ownTaskOf,
+  payForTask,
+  published,
+  savePublished,
+  submissionsOf,
+} from "./publisher";
+
+type OnTask<Endpoint extends typeof AdjustTask | typeof SendRemediation = typeof AdjustTask> =
+  Asked<Endpoint>;
+
+/** The publisher's center without a server, by the server's rules. */
+export const centerAnswers = {
+  "GET /publisher/tasks": listTasks,
+  "GET /publisher/figures": readFigures,
+  "POST /publisher/tasks/:id/pause": ({ id }: OnTask) =>
+    leaveOffer(taskFor(id, "pause"), { status: "paused", pausedAt: new Date().toISOString() }, "task-pause"),
+  "POST /publisher/tasks/:id/resume": ({ id }: OnTask) =>
+    changeTask(taskFor(id, "resume"), { status: "active", pausedAt: null }, "task-resume"),
+  "POST /publisher/tasks/:id/end"({ id }: OnTask) {
+    refuse(endObstacles(ownTaskOf(id)).join("；"));
+    return endTask(ownTaskOf(id));
+  },
+  "POST /publisher/tasks/:id/adjust": ({ id, body: { additionalSlots, newUnitReward = "" } }: OnTask) =>
+    additionalSlots
+      ? addSlots(taskFor(id, "adjust"), additionalSlots)
+      : raisePrice(taskFor(id, "adjust"), centsOfYuanText(newUnitReward) ?? 0),
+  "DELETE /publisher/tasks/:id"({ id }: OnTask) {
+    const { tasks } = published();
+    tasks.splice(tasks.indexOf(taskFor(id, "remove")), 1);
+    savePublished();
+  },
+  "POST /publisher/tasks/:id/violation/remediation": fileStatement("remediation"),
+  "POST /publisher/tasks/:id/violation/appeal": fileStatement("appeal"),
+  "GET /blacklist": () => ({ items: published().blacklist }),
+  "PUT /blacklist/:id"({ id, body: { reason } }: Asked<typeof BarMember>) {
+    const displayName = published().submissions.find(({ memberId }) => memberId === id)?.memberName ?? id;
+    readmit(id);
+    published().blacklist.unshift({
+      id,
+      publicId: id,
+      displayName,
+      reason,
+      createdAt: new Date().toISOString(),
+    });
+    savePublished();
+  },
+  "DELETE /blacklist/:id": ({ id }: Asked<typeof BarMember>) => readmit(id),
+};
+
+export function refuse(fault: string | null | false) {
+  if (fault) throw refusal(fault);
+}
+
+export function taskFor(id: string, act: Parameters<typeof allows>[1], fault = "任务状态已变化"): OwnTask {
+  const task = ownTaskOf(id);
+  refuse(!allows(task, act) && fault);
+  return task;
+}
+
+const sum = <Item>(items: Item[], of: (item: Item) => number) =>
+  items.reduce((total, item) => total + of(item), 0);
+
+function listTasks({ query }: Asked): Reply<typeof ListOwnTasks> {
+  const { tasks } = published();
+  const search = query.get("search")?.toLowerCase() ?? "";
+  const isFound = ({ id, title, bountyName, category, privateNote, violation }: OwnTask) =>
+    [
+      taskDisplayNo(id),
+      title,
+      bountyName,
+      category,
+      privateNote,
+      violation?.case.caseNo,
+      violation?.case.reason,
+    ]
+      .join("\n")
+      .toLowerCase()
+      .includes(search);
+  const urgency = (task: OwnTask) =>
+    !allows(task, "adjust") ? 3 : task.availableSlots === 0 ? 0 : task.applicationCounts.pending > 0 ? 1 : 2;
+  const counted = (name: keyof OwnTask["applicationCounts"]) =>
+    sum(tasks, (task) => task.applicationCounts[name]);
+  const having = (status: string) => tasks.filter((task) => task.status === status);
+  const wanted = query.get("status");
+  return {
+    items: (wanted ? having(wanted) : tasks).filter(isFound).sort((a, b) => urgency(a) - urgency(b)),
+    nextBefore: null,
+    taskCounts: Object.fromEntries(taskStatuses.map((status) => [status, having(status).length])) as Record<
+      TaskStatus,
+      number
+    >,
+    applicationCounts: {
+      doing: counted("doing"),
+      pending: counted("pending"),
+      approved: counted("approved"),
+      member_rejected: counted("member_rejected"),
+      appealed: counted("appealed"),
+    },
+  };
+}
+
+function readFigures(): Reply<typeof ReadPublisherFigures> {
+  const { tasks, submissions, operations } = published();
+  const figuresOf = (some: typeof submissions) => ({
+    signUpCount: some.length,
+    submissionCount: sum(some, ({ revision }) => revision),
+    approvedCount: some.filter(({ status }) => status === "approved").length,
+  });
+  const running = tasks.filter((task) => allows(task, "take_down"));
+  return {
+    totals: {
+      ...figuresOf(submissions),
+      autoApprovedCount: submissions.filter(({ autoApproved }) => autoApproved).length,
+      refundableCents: sum(running, (task) => unusedFunds(task).totalCents),
+      settledCents: sum(tasks, (task) => task.usedRewardCents + task.usedServiceFeeCents),
+    },
+    tasks: tasks.map((task) => ({ ...task, ...figuresOf(submissionsOf(task)) })),
+    nextBefore: null,
+    operations: operations.slice(0, 20),
+  };
+}
+
+function addSlots(task: OwnTask, count: number) {
+  refuse(moreSlotsFault(task, count));
+  payForTask(task, "task_adjust", moreSlotsCharge(task, count));
+  return changeTask(task, { totalSlots: task.totalSlots + count }, "task-increase", `加量 ${count} 份`);
+}
+
+function raisePrice(task: OwnTask, priceCents: number) {
+  const increaseCents = priceCents - unitRewardCents(task);
+  refuse(higherPriceFault(task, increaseCents));
+  payForTask(task, "task_adjust", higherPriceCharge(task, increaseCents));
+  const raised = (priced: { unitRewardMicros: string }) =>
+    String((unitRewardCents(priced) + increaseCents) * MICROS_PER_CENT);
+  for (const { status, taskSnapshot } of submissionsOf(task)) {
+    if (status === "doing" || status === "pending") taskSnapshot.unitRewardMicros = raised(taskSnapshot);
+  }
+  return changeTask(
+    task,
+    { unitRewardMicros: raised(task) },
+    "task-increase-price",
+    `加价至 ¥${yuanText(priceCents)}`,
+  );
+}
+
+function fileStatement(submissionType: ViolationSubmission["submissionType"]) {
+  return ({ id, body: { statement } }: OnTask<typeof SendRemediation>): Reply<typeof SendRemediation> => {
+    const { violation } = ownTaskOf(id);
+    refuse(violation ? statementObstacle(violation, submissionType, new Date()) : "任务已不在违规下架状态");
+    const submission = {
+      id: newId<"statement">(),
+      submissionType,
+      statement,
+      status: "pending",
+      resolution: "",
+    } as const;
+    violation?.submissions.unshift(submission);
+    savePublished();
+    return { submission };
+  };
+}
+
+function readmit(memberId: string) {
+  published().blacklist = published().blacklist.filter(({ id }) => id !== memberId);
+  savePublished();
+}

@@ -1,0 +1,163 @@
+import type { ServerApplication } from "../../contract/applications";
+import type { Reply } from "../../contract/endpoint";
+import type { TaskOperation } from "../../contract/publisher";
+import type { ListBlacklist } from "../../contract/stores";
+import type { OwnTask } from "../../contract/tasks";
+import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/applications";
+import { addHours } from "../../rules/deadlines";
+import { unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
+import { type Charge, unitRewardCents } from "../../rules/task-charges";
+import { newId, refusal } from "../backend/demonstration";
+import { readStoredJson, store } from "../common/storage";
+import { payFromBounty } from "./account";
+import { fillSamplePublisher } from "./sample-publisher";
+import { advance } from "./tasks";
+
+/** What the sample user has published, and what others have done with it. Every list has the newest first. */
+export interface Published {
+  version: 1;
+  tasks: OwnTask[];
+  submissions: ServerApplication[];
+  blacklist: Reply<typeof ListBlacklist>["items"];
+  operations: (TaskOperation & { taskId: string })[];
+}
+
+const KEY = "korvel-publisher-system-v1";
+const LOG_LINES = 100;
+let current: Published | undefined;
+
+export function published(): Published {
+  if (current) return current;
+  const stored = readStoredJson(KEY) as Partial<Published> | null;
+  const { tasks, submissions, blacklist, operations } = stored ?? {};
+  if (tasks?.every?.((task) => task?.applicationCounts) && submissions && blacklist && operations) {
+    current = { version: 1, tasks, submissions, blacklist, operations };
+  } else {
+    current = { version: 1, tasks: [], submissions: [], blacklist: [], operations: [] };
+    fillSamplePublisher(current);
+  }
+  savePublished();
+  return current;
+}
+
+/** After every change. What follows from the sign-ups is counted here, and nowhere kept by hand. */
+export function savePublished() {
+  published().tasks.forEach(recount);
+  store(KEY, JSON.stringify(published()));
+}
+
+export const submissionsOf = ({ id }: OwnTask) =>
+  published().submissions.filter(({ taskId }) => taskId === id);
+
+function recount(task: OwnTask) {
+  const own = submissionsOf(task);
+  for (const name of openStatuses) {
+    task.applicationCounts[name] = own.filter(({ status }) => status === name).length;
+  }
+  const times = own.map(({ registeredAt }) => registeredAt).sort();
+  const dayAgo = addHours(new Date(), -24).toISOString();
+  task.applicationCounts.approved = task.completedCount;
+  task.availableSlots =
+    task.totalSlots - task.completedCount - own.filter(({ status }) => isOpenStatus(status)).length;
+  task.signUpsLastDay = times.filter((time) => time > dayAgo).length;
+  task.lastSignUpAt = times.pop() ?? null;
+  task.usedServiceFeeCents = usedFeeCents(task);
+}
+
+export function ownTaskOf(id: string): OwnTask {
+  const task = published().tasks.find((task) => task.id === id);
+  if (!task) throw refusal("任务不存在");
+  return task;
+}
+
+export function submissionOf(id: string): ServerApplication {
+  const submission = published().submissions.find((submission) => submission.id === id);
+  if (!submission) throw refusal("提交记录不存在");
+  return submission;
+}
+
+/** Stores the next version of a task, with a line in the log. Gives the reply of a write. */
+export function changeTask(task: OwnTask, changes: Partial<OwnTask>, operation?: string, detail?: string) {
+  Object.assign(task, changes, { version: task.version + 1, updatedAt: new Date().toISOString() });
+  if (operation) logOperation(task, operation, detail);
+  savePublished();
+  return { task };
+}
+
+export function logOperation(
+  { id, title }: Pick<OwnTask, "title"> & { id: string },
+  operation: string,
+  more?: string,
+) {
+  const { operations } = published();
+  const detail = more ? `${title} · ${more}` : title;
+  operations.unshift({
+    id: newId(),
+    taskId: id,
+    operation,
+    detail,
+    actor: null,
+    createdAt: new Date().toISOString(),
+  });
+  operations.splice(LOG_LINES);
+}
+
+/** Moves a charge from the wallet into the task. */
+export function payForTask(task: OwnTask, kind: "task_publish_payment" | "task_adjust", charge: Charge) {
+  payFromBounty(kind, charge.totalCents, {
+    task_id: task.id,
+    detail: { taskTitle: task.title, quantity: charge.quantity },
+  });
+  task.rewardBudgetCents += charge.rewardCents;
+  task.serviceFeeCents += charge.feeCents;
+}
+
+export function refundUnused(task: OwnTask): number {
+  const { totalCents } = unusedFunds(task);
+  if (totalCents > 0) {
+    payFromBounty("task_end_refund", -totalCents, { task_id: task.id, detail: { taskTitle: task.title } });
+  }
+  task.refundedCents += totalCents;
+  return totalCents;
+}
+
+/** The one way by which a task stops being on offer. */
+export function leaveOffer(task: OwnTask, changes: Partial<OwnTask>, operation: string, detail?: string) {
+  return changeTask(task, { toppedUntil: null, recommendationUntil: null, ...changes }, operation, detail);
+}
+
+export function endTask(task: OwnTask) {
+  const refundedCents = refundUnused(task);
+  const ended = { status: "ended", endedAt: new Date().toISOString() } as const;
+  return { ...leaveOffer(task, ended, "task-end", `退回 ¥${yuanText(refundedCents)}`), refundedCents };
+}
+
+/** The money of a task that stays down comes back once no order can claim any of it. */
+export function refundUpheld(task: OwnTask) {
+  const takedown = task.violation?.case;
+  if (takedown?.status !== "upheld" || submissionsOf(task).some(({ status }) => isOpenStatus(status))) return;
+  takedown.fundStatus = "refunded";
+  refundUnused(task);
+}
+
+/** Moves a member's sign-up on, with all that follows for its task. False when the event cannot happen now. */
+export function moveSubmission(
+  submission: ServerApplication,
+  event: ApplicationEvent,
+  now = new Date(),
+): boolean {
+  if (!advance(submission, event, now)) return false;
+  const task = ownTaskOf(submission.taskId);
+  const log = (operation: string) => logOperation(task, operation, submission.memberPublicId);
+  if (event === "reject") log("submission-rejected");
+  if (submission.status === "resubmit_expired") log("submission-resubmit-expired");
+  if (submission.status === "approved") {
+    task.completedCount++;
+    task.usedRewardCents += unitRewardCents(submission.taskSnapshot);
+    log(submission.autoApproved ? "submission-auto-approved" : "submission-approved");
+    if (task.completedCount === task.totalSlots && task.status !== "violated") endTask(task);
+  }
+  refundUpheld(task);
+  savePublished();
+  return true;
+}
