@@ -25,6 +25,7 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./reports")>
   | EndpointsOf<typeof import("./rewards")>
   | EndpointsOf<typeof import("./stores")>
+  | EndpointsOf<typeof import("./support")>
   | EndpointsOf<typeof import("./tasks")>
   | EndpointsOf<typeof import("./violations")>
   | EndpointsOf<typeof import("./wallet")>

@@ -1,4 +1,18 @@
 import { type Static, Type } from "typebox";
+import { MOST_ATTACHMENTS, ticketStatuses } from "../rules/tickets";
+import {
+  Empty,
+  ExpectedVersion,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  Limit,
+  nullable,
+  Offset,
+  pathId,
+  Who,
+} from "./common";
+import type { Endpoint } from "./endpoint";
 
 export const TicketCategory = Type.Enum([
   "account",
@@ -11,3 +25,196 @@ export const TicketCategory = Type.Enum([
   "other",
 ]);
 export type TicketCategory = Static<typeof TicketCategory>;
+
+const TicketStatus = Type.Enum([...ticketStatuses]);
+const TicketPriority = Type.Enum(["low", "normal", "high", "urgent"]);
+
+const SupportTicket = Type.Object({
+  id: idOf<"ticket">(),
+  ticketNo: Type.String(),
+  subject: Type.String(),
+  category: TicketCategory,
+  status: TicketStatus,
+  priority: TicketPriority,
+  version: Type.Integer(),
+  latestMessageAt: Iso,
+  updatedAt: Iso,
+  /** "" until given */
+  resolution: Type.String(),
+  satisfactionRating: Type.Optional(Type.Integer()),
+});
+export type SupportTicket = Static<typeof SupportTicket>;
+
+const SupportMessage = Type.Object({
+  id: idOf<"message">(),
+  /** Notes are sent to administrators only. */
+  type: Type.Enum(["user_message", "admin_reply", "internal_note"]),
+  author: Type.Object({ role: Type.Enum(["user", "admin"]) }),
+  content: Type.String(),
+  /** Picture addresses, good for an hour */
+  attachments: Type.Array(Type.String()),
+  createdAt: Iso,
+});
+export type SupportMessage = Static<typeof SupportMessage>;
+
+const text = (name: string, minLength: number, maxLength: number) =>
+  Type.String({ minLength, maxLength, message: `${name}须为${minLength}—${maxLength}字` });
+const optionalText = (name: string, maxLength: number) =>
+  Type.Optional(Type.String({ maxLength, message: `${name}不能超过${maxLength}字` }));
+
+const newMessage = (minLength: number) => ({
+  message: text("内容", minLength, 5000),
+  attachments: Type.Array(idOf<"file">(), {
+    maxItems: MOST_ATTACHMENTS,
+    default: [],
+    message: `最多上传${MOST_ATTACHMENTS}张图片`,
+  }),
+  clientRequestId: IdempotencyKey,
+});
+
+const page = {
+  limit: Type.Optional(Limit),
+  offset: Type.Optional(Offset),
+  status: Type.Optional(TicketStatus),
+};
+const params = pathId<"ticket">();
+const response = { 200: Empty };
+
+export const ListTickets = {
+  route: "GET /support/tickets",
+  querystring: Type.Object(page),
+  response: { 200: Type.Object({ items: Type.Array(SupportTicket), total: Type.Integer() }) },
+} satisfies Endpoint;
+
+export const ReadTicket = {
+  route: "GET /support/tickets/:id",
+  params,
+  response: { 200: Type.Object({ ticket: SupportTicket, messages: Type.Array(SupportMessage) }) },
+} satisfies Endpoint;
+
+export const OpenTicket = {
+  route: "POST /support/tickets",
+  body: Type.Object({ category: TicketCategory, subject: text("主题", 4, 120), ...newMessage(5) }),
+  response: { 200: Type.Object({ ticket: SupportTicket }) },
+} satisfies Endpoint;
+
+export const WriteToSupport = {
+  route: "POST /support/tickets/:id/messages",
+  params,
+  body: Type.Object(newMessage(1)),
+  response,
+} satisfies Endpoint;
+
+export const CloseTicket = {
+  route: "POST /support/tickets/:id/close",
+  params,
+  body: Type.Object({ reason: optionalText("关闭原因", 500), expectedVersion: ExpectedVersion }),
+  response,
+} satisfies Endpoint;
+
+export const RateTicket = {
+  route: "POST /support/tickets/:id/rating",
+  params,
+  body: Type.Object({
+    rating: Type.Integer({ minimum: 1, maximum: 5, message: "请选择1—5星" }),
+    comment: optionalText("评价内容", 1000),
+    expectedVersion: ExpectedVersion,
+  }),
+  response,
+} satisfies Endpoint;
+
+// The administrators' side
+
+const AdminTicket = Type.Object({
+  ...SupportTicket.properties,
+  user: Type.Object({ id: idOf<"user">(), ...Who.properties, phoneMasked: Type.Optional(Type.String()) }),
+  assignee: nullable(Type.Object({ id: idOf<"user">(), ...Who.properties })),
+  ratingComment: Type.String(),
+});
+export type AdminTicket = Static<typeof AdminTicket>;
+
+const TicketState = nullable(Type.Record(Type.String(), Type.Unknown()));
+
+const TicketEvent = Type.Object({
+  action: Type.String(),
+  /** null: the clock */
+  actor: nullable(Who),
+  reason: Type.String(),
+  before: TicketState,
+  after: TicketState,
+  createdAt: Iso,
+});
+
+export const ListAllTickets = {
+  route: "GET /admin/support/tickets",
+  querystring: Type.Object({
+    ...page,
+    priority: Type.Optional(TicketPriority),
+    category: Type.Optional(TicketCategory),
+    /** An id or a user number */
+    assigneeId: Type.Optional(Type.String({ maxLength: 200 })),
+    q: Type.Optional(Type.String({ maxLength: 200 })),
+  }),
+  response: { 200: Type.Object({ items: Type.Array(AdminTicket), total: Type.Integer() }) },
+} satisfies Endpoint;
+
+export const ReadSupportFigures = {
+  route: "GET /admin/support/stats",
+  querystring: Type.Object({ days: Type.Optional(Type.Integer({ minimum: 1, maximum: 366 })) }),
+  response: {
+    200: Type.Object({
+      metrics: Type.Object({
+        openCount: Type.Integer(),
+        resolvedCount: Type.Integer(),
+        averageResolutionMinutes: Type.Number(),
+        escalatedOpenCount: Type.Integer(),
+        averageRating: Type.Number(),
+      }),
+    }),
+  },
+} satisfies Endpoint;
+
+export const ReadAnyTicket = {
+  route: "GET /admin/support/tickets/:id",
+  params,
+  response: {
+    200: Type.Object({
+      ticket: AdminTicket,
+      messages: Type.Array(SupportMessage),
+      events: Type.Array(TicketEvent),
+    }),
+  },
+} satisfies Endpoint;
+
+export const AnswerTicket = {
+  route: "POST /admin/support/tickets/:id/messages",
+  params,
+  body: Type.Object({ ...newMessage(1), internal: Type.Boolean(), expectedVersion: ExpectedVersion }),
+  response,
+} satisfies Endpoint;
+
+const change = {
+  expectedVersion: ExpectedVersion,
+  reason: text("原因", 2, 500),
+  idempotencyKey: IdempotencyKey,
+};
+
+export const SetTicketStatus = {
+  route: "POST /admin/support/tickets/:id/status",
+  params,
+  body: Type.Object({
+    status: TicketStatus,
+    priority: TicketPriority,
+    resolution: optionalText("解决方案", 2000),
+    ...change,
+  }),
+  response,
+} satisfies Endpoint;
+
+export const AssignTicket = {
+  route: "POST /admin/support/tickets/:id/assign",
+  params,
+  /** `assigneeId`: an id or a user number; null releases the ticket. */
+  body: Type.Object({ assigneeId: nullable(Type.String({ maxLength: 200 })), ...change }),
+  response,
+} satisfies Endpoint;

@@ -64,6 +64,7 @@ const body = {
   additionalSlots: 1,
   type: "text",
   content: "你好",
+  message: "你好，请帮我看看",
   category: "其他原因",
   reason: "其他原因：截图里能看到全部要求的内容",
   statement: "请看截图，内容都符合要求",
@@ -110,6 +111,7 @@ test("somebody else's record answers as if it did not exist", async () => {
   const { fileId, upload } = await make("/files/sts-credentials");
   const { conversation } = await make("/conversations", { taskId: task.id, peerId: publisher.id });
   const { comment } = await make(`/discover/posts/${(await first("/discover/posts")).id}/comments`);
+  const { ticket } = await make("/support/tickets", { category: "other", subject: "请帮我看看" });
   const { payment } = await make("/wallet/topups");
   const [device] = await server.db
     .insert(cases)
@@ -140,6 +142,7 @@ test("somebody else's record answers as if it did not exist", async () => {
     ],
     ["/publisher/applications/", publisher, (await own()).id],
     ["/publisher/tasks/", publisher, task.id],
+    ["/support/tickets/", worker, ticket.id],
   ];
   const stranger = await server.newUser();
   for (const route of routes) {

@@ -59,6 +59,10 @@ import { blacklistRoutes } from "./social/blacklist";
 import { commentRoutes } from "./social/comments";
 import { postRoutes } from "./social/posts";
 import { storeRoutes } from "./social/stores";
+import { ownTicketRoutes } from "./support/own-tickets";
+import { staffReadRoutes } from "./support/staff-reads";
+import { staffWriteRoutes } from "./support/staff-writes";
+import { closeLapsedTickets } from "./support/ticket";
 import type { Sweep } from "./sweep";
 import { applyDeadlines } from "./tasks/deadlines";
 import { disputeRoutes } from "./tasks/disputes";
@@ -136,6 +140,10 @@ export const routes: Routes[] = [
   blacklistRoutes,
   postRoutes,
   commentRoutes,
+  // support
+  ownTicketRoutes,
+  staffReadRoutes,
+  staffWriteRoutes,
   // tasks
   taskListRoutes,
   signUpRoutes,
@@ -158,4 +166,5 @@ export const sweeps: Sweep[] = [
   upholdLapsedTakedowns,
   bookLapsedStock,
   tellExpiredMembers,
+  closeLapsedTickets,
 ];

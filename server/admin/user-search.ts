@@ -1,0 +1,13 @@
+import { type AnyColumn, eq, ilike, or, type SQL } from "drizzle-orm";
+import { users } from "../database/schema";
+import { containing } from "../database/search";
+
+/** A user number or a full phone number exactly, a display name in part */
+export function userMatches(text: string): SQL | undefined {
+  return or(eq(users.publicId, text), eq(users.phone, text), ilike(users.displayName, containing(text)));
+}
+
+/** Where the console asks for a user's id, the user number does as well. Any other text fits nobody. */
+export function isUser({ id, publicId }: Record<"id" | "publicId", AnyColumn>, text: string): SQL {
+  return /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text) ? eq(id, text) : eq(publicId, text);
+}
