@@ -45,7 +45,7 @@ const NewPassword = Type.String({
   message: "密码须为8—128个字符",
 });
 /** A wrong length is a wrong password, which only the comparison may say. */
-const KnownPassword = Type.String({ maxLength: 1000 });
+export const KnownPassword = Type.String({ maxLength: 1000 });
 
 export const ProofPurpose = Type.Enum(["register", "reset_password", "change_phone"]);
 export type ProofPurpose = Static<typeof ProofPurpose>;
@@ -181,21 +181,6 @@ export const ReadSystemConfig = {
   response: { 200: Type.Object({ settings: SystemSettings }) },
 } satisfies Endpoint;
 
-export const AgreementRecord = Type.Object({
-  type: Type.Enum(["user_agreement", "privacy_policy"]),
-  version: Type.String(),
-  source: Type.String(),
-  acceptedAt: Iso,
-});
-export type AgreementRecord = Static<typeof AgreementRecord>;
-
-export const DeletionBlocker = Type.Object({
-  code: Type.String(),
-  message: Type.String(),
-  count: Type.Integer(),
-});
-export type DeletionBlocker = Static<typeof DeletionBlocker>;
-
 const ClockTime = Type.String({ pattern: "^([01]\\d|2[0-3]):[0-5]\\d$" });
 
 export const NotificationPreferences = Type.Object({
@@ -205,6 +190,17 @@ export const NotificationPreferences = Type.Object({
   /** both set or both null */
   quietHoursStart: nullable(ClockTime),
   quietHoursEnd: nullable(ClockTime),
-  timezone: Type.String(),
+  timezone: Type.String({ maxLength: 60 }),
 });
 export type NotificationPreferences = Static<typeof NotificationPreferences>;
+
+export const ReadPreferences = {
+  route: "GET /notification-preferences",
+  response: { 200: Type.Object({ preferences: NotificationPreferences }) },
+} satisfies Endpoint;
+
+export const ReplacePreferences = {
+  route: "PUT /notification-preferences",
+  body: NotificationPreferences,
+  response: { 200: Type.Object({ preferences: NotificationPreferences }) },
+} satisfies Endpoint;

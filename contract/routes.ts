@@ -18,6 +18,7 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./home")>
   | EndpointsOf<typeof import("./invites")>
   | EndpointsOf<typeof import("./notifications")>
+  | EndpointsOf<typeof import("./privacy")>
   | EndpointsOf<typeof import("./profile")>
   | EndpointsOf<typeof import("./promotion")>
   | EndpointsOf<typeof import("./publisher")>

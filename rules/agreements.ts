@@ -1,4 +1,4 @@
-/** The newest version of each document. Its text stands in `src/mine/agreements.ts`. */
+/** The newest version of each document. Its text stands in `src/sign-in/agreements.ts`. */
 export const agreementVersion = "2026-08-25";
 export const privacyVersion = "2026-08-25";
 

@@ -3,7 +3,9 @@ import { type Database, migrateDatabase, openDatabase } from "./database/connect
 import { startLocalPostgres } from "./database/local-postgres";
 import { folderStorage } from "./files/storage";
 import { deleteUnusedFiles } from "./files/unused-files";
+import { sendTextMessages } from "./messages/text-messages";
 import { settleExpiredPayments } from "./money/payments";
+import { carryOutDeletions } from "./privacy/deletions";
 import { sweeps } from "./routes";
 import type { Settings } from "./settings";
 import { fillStartingData } from "./starting-data";
@@ -24,6 +26,8 @@ export async function prepareDatabase(settings: Settings) {
     ...sweeps,
     deleteUnusedFiles(folderStorage(settings)),
     settleExpiredPayments(settings),
+    carryOutDeletions(folderStorage(settings)),
+    sendTextMessages(settings),
   ]);
   return {
     databaseUrl,

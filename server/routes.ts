@@ -4,6 +4,7 @@ import { passwordChangeRoutes } from "./account/password-change";
 import { payoutBindingRoutes } from "./account/payout-bindings";
 import { phoneChangeRoutes } from "./account/phone-change";
 import { phoneProofRoutes } from "./account/phone-proof";
+import { preferenceRoutes } from "./account/preferences";
 import { profileRoutes } from "./account/profile";
 import { realNameRoutes } from "./account/real-name";
 import { registrationRoutes } from "./account/registration";
@@ -41,6 +42,9 @@ import { paymentRoutes } from "./money/payments";
 import { transferRoutes } from "./money/transfers";
 import { walletRoutes } from "./money/wallet";
 import { withdrawalRoutes } from "./money/withdrawals";
+import { dataCopyRoutes } from "./privacy/data-copies";
+import { deletionRoutes } from "./privacy/deletions";
+import { privacyRoutes } from "./privacy/privacy-record";
 import { boostRoutes } from "./promotion/boosts";
 import { runDuePlans } from "./promotion/plan-runs";
 import { planRoutes } from "./promotion/plans";
@@ -86,6 +90,7 @@ export const routes: Routes[] = [
   phoneChangeRoutes,
   systemConfigRoutes,
   profileRoutes,
+  preferenceRoutes,
   payoutBindingRoutes,
   realNameRoutes,
   wechatBindingRoutes,
@@ -122,6 +127,10 @@ export const routes: Routes[] = [
   paymentRoutes,
   withdrawalRoutes,
   benefitRoutes,
+  // privacy
+  privacyRoutes,
+  dataCopyRoutes,
+  deletionRoutes,
   // promotion
   boostRoutes,
   planRoutes,

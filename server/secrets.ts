@@ -4,17 +4,21 @@ import type { Settings } from "./settings";
 export type Keys = Pick<Settings, "encryptionKey" | "digestKey">;
 
 /** For `…Enc` columns: names, identity numbers and accounts rest encrypted. */
-export function encrypt(text: string, { encryptionKey }: Keys): Buffer {
+export function encrypt(content: string | Buffer, { encryptionKey }: Keys): Buffer {
   const nonce = randomBytes(12);
   const cipher = createCipheriv("aes-256-gcm", encryptionKey, nonce);
-  const encrypted = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+  const encrypted = Buffer.concat([cipher.update(content), cipher.final()]);
   return Buffer.concat([nonce, cipher.getAuthTag(), encrypted]);
 }
 
-export function decrypt(stored: Buffer, { encryptionKey }: Keys): string {
+export function decrypt(stored: Buffer, keys: Keys): string {
+  return decryptBytes(stored, keys).toString("utf8");
+}
+
+export function decryptBytes(stored: Buffer, { encryptionKey }: Keys): Buffer {
   const decipher = createDecipheriv("aes-256-gcm", encryptionKey, stored.subarray(0, 12));
   decipher.setAuthTag(stored.subarray(12, 28));
-  return Buffer.concat([decipher.update(stored.subarray(28)), decipher.final()]).toString("utf8");
+  return Buffer.concat([decipher.update(stored.subarray(28)), decipher.final()]);
 }
 
 /** For `…Digest` columns: finds equal values without keeping them. */

@@ -1,11 +1,10 @@
 import { Register } from "../../contract/account";
-import { arePublished } from "../../rules/agreements";
 import { anyone } from "../access";
 import { answer, type Routes } from "../answer";
 import type { Asked, Visitor } from "../asked";
 import type { Database, Tx } from "../database/connection";
-import { agreements } from "../database/schema";
 import { bindInviter, findInviter } from "../growth/inviter";
+import { checkVersions, recordAgreements } from "../privacy/agreements";
 import { Refusal } from "../refusal";
 import { inTransaction, transactAfter } from "../transact";
 import { hashPassword } from "./passwords";
@@ -27,12 +26,10 @@ const registered = () => new Refusal("PHONE_REGISTERED", "该手机号已注册�
 
 /** Only who may register gets the processor's time for a password. */
 async function checkAndHash(db: Database, asked: Registration) {
-  const { phone, password, userAgreementVersion, privacyPolicyVersion } = asked.body;
+  const { phone, password } = asked.body;
   await inTransaction(db, async (tx) => {
     await checkSwitch(tx, "registrationEnabled");
-    if (!arePublished(userAgreementVersion, privacyPolicyVersion)) {
-      throw new Refusal("AGREEMENT_VERSION_INVALID", "协议版本不存在，请刷新后重试", { status: 400 });
-    }
+    checkVersions(asked.body);
     const { usedAt } = await lockProof(tx, proofOf(asked), asked.settings);
     if (usedAt || (await hasAccount(tx, phone))) throw registered();
   });
@@ -45,11 +42,7 @@ async function register(tx: Tx, asked: Registration, passwordHash: string) {
   if (!isFirstUse || (await hasAccount(tx, phone))) throw registered();
 
   const user = await createUser(tx, { phone, passwordHash, deviceId: asked.deviceId }, asked.settings);
-  const source = "注册确认";
-  await tx.insert(agreements).values([
-    { userId: user.id, type: "user_agreement", version: accepted.userAgreementVersion, source },
-    { userId: user.id, type: "privacy_policy", version: accepted.privacyPolicyVersion, source },
-  ]);
+  await recordAgreements(tx, user.id, accepted, "注册确认");
   // An unknown number never stops a registration.
   const inviter = inviterPublicId && (await findInviter(tx, inviterPublicId));
   if (inviter) await bindInviter(tx, user, inviter.id, "registration");

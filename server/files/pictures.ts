@@ -43,15 +43,15 @@ export async function picturesIn(dataUrls: string[], refusal = () => invalid(UNR
  * their ids and calls `keepPictures`. What it has not kept, being refused or a repetition, is deleted again.
  */
 export function transactWithPictures<A extends AnyAsked>(
-  contentsOf: (body: NoInfer<A>["body"]) => Promise<Content[]>,
+  contentsOf: (body: NoInfer<A>["body"], asked: NoInfer<A>, db: Database) => Promise<Content[]>,
   run: (tx: Tx, asked: A, pictures: Id<"file">[]) => Promise<ReplyTo<A>>,
 ): Handler {
   return async (request, reply) => {
     const { db, storage } = request.server;
     const ids: Id<"file">[] = [];
-    async function receive(_db: Database, { user, body }: A) {
-      for (const content of await contentsOf(body))
-        ids.push(await storeContent(db, storage, user.id, content));
+    async function receive(_db: Database, asked: A) {
+      for (const content of await contentsOf(asked.body, asked, db))
+        ids.push(await storeContent(db, storage, asked.user.id, content));
       return ids;
     }
     try {

@@ -2,7 +2,11 @@ import { maskAccount } from "../../rules/masks";
 import { Refusal } from "../refusal";
 import type { Settings } from "../settings";
 
-type SendSms = (phone: string, subject: "短信验证码" | "安全提醒", text: string) => Promise<void>;
+type SendSms = (
+  phone: string,
+  subject: "短信验证码" | "安全提醒" | "业务提醒",
+  text: string,
+) => Promise<void>;
 
 /** No provider is connected yet: a development server writes the message to its log instead. */
 export function smsChannel({ production }: Pick<Settings, "production">): SendSms {

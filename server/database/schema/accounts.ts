@@ -12,17 +12,10 @@ import {
   unique,
   uniqueIndex,
 } from "drizzle-orm/pg-core";
-import type { AgreementRecord, DeletionBlocker, NotificationPreferences } from "../../../contract/account";
+import type { NotificationPreferences } from "../../../contract/account";
+import type { AgreementRecord, DeletionBlocker } from "../../../contract/privacy";
+import { defaultPreferences } from "../../../rules/preferences";
 import { at, bytes, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
-
-const defaultPreferences: NotificationPreferences = {
-  inAppEnabled: true,
-  smsEnabled: false,
-  securitySmsEnabled: true,
-  quietHoursStart: null,
-  quietHoursEnd: null,
-  timezone: "Asia/Shanghai",
-};
 
 // The display name also has a trigram index, made by hand in the migration that installs pg_trgm.
 export const users = pgTable(
@@ -65,6 +58,8 @@ export const users = pgTable(
     index().on(table.phoneDigest),
     index().on(table.personId),
     index().on(table.deviceId),
+    // Deleting a file looks for whatever names it, here as in payout accounts, exports and download tokens.
+    index().on(table.avatarId),
   ],
 );
 
@@ -164,6 +159,7 @@ export const payoutBindings = pgTable(
   (table) => [
     ...valueChecks(table),
     unique().on(table.userId, table.type),
+    index().on(table.avatarId),
     uniqueIndex("payout_bindings_one_owner")
       .on(table.type, table.accountDigest)
       .where(sql`${table.status} <> 'rejected'`),
@@ -205,6 +201,7 @@ export const deletions = pgTable(
     ...valueChecks(table),
     uniqueIndex("deletions_one_open").on(table.userId).where(sql`${table.status} in ('pending', 'blocked')`),
     index().on(table.dueAt),
+    index().on(table.userId, table.id),
   ],
 );
 
@@ -235,17 +232,22 @@ export const files = pgTable(
   },
   (table) => [
     ...valueChecks(table),
+    index().on(table.ownerId),
     index("files_unused").on(table.createdAt).where(sql`${table.usedBy} is null`),
   ],
 );
 
-export const downloadTokens = pgTable("download_tokens", {
-  tokenHash: bytes().primaryKey(),
-  fileId: id<"file">()
-    .notNull()
-    .references(() => files.id),
-  expiresAt: at().notNull(),
-  /** null: any number until it expires */
-  downloadsLeft: integer(),
-  createdAt: createdAt(),
-});
+export const downloadTokens = pgTable(
+  "download_tokens",
+  {
+    tokenHash: bytes().primaryKey(),
+    fileId: id<"file">()
+      .notNull()
+      .references(() => files.id),
+    expiresAt: at().notNull(),
+    /** null: any number until it expires */
+    downloadsLeft: integer(),
+    createdAt: createdAt(),
+  },
+  (table) => [index().on(table.fileId)],
+);

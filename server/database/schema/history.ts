@@ -95,6 +95,7 @@ export const dataExports = pgTable(
   (table) => [
     ...valueChecks(table),
     index().on(table.userId, table.id),
+    index().on(table.fileId),
     index("exports_with_file").on(table.expiresAt).where(sql`${table.fileId} is not null`),
   ],
 );

@@ -57,7 +57,7 @@ export const messages = pgTable(
     removedAt: at(),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), index().on(table.threadId, table.id)],
+  (table) => [...valueChecks(table), index().on(table.threadId, table.id), index().on(table.authorId)],
 );
 
 /** A notice for administrators is one row for each of them. */
@@ -85,8 +85,26 @@ export const notices = pgTable(
   (table) => [
     ...valueChecks(table),
     index().on(table.userId, table.channel, table.id),
+    index().on(table.entityId),
     index("notices_unread").on(table.userId, table.channel).where(sql`${table.readAt} is null`),
   ],
+);
+
+/** What waits to be sent by SMS. It is written with its event, so nothing goes out for one that was undone. */
+export const textMessages = pgTable(
+  "text_messages",
+  {
+    id: primaryId<"textMessage">(),
+    userId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    /** The number at the time of the event: whoever takes over an account cannot redirect the warning. */
+    phone: text().notNull(),
+    subject: text({ enum: ["安全提醒", "业务提醒"] }).notNull(),
+    text: text().notNull(),
+    sendAt: at().notNull(),
+  },
+  (table) => [index().on(table.sendAt)],
 );
 
 type TextVersion = Pick<ContentItem, "audience" | "title" | "summary" | "content"> & {

@@ -115,7 +115,7 @@ export const withdrawals = pgTable(
     status: text({ enum: ["pending", "paid", "rejected"] })
       .notNull()
       .default("pending"),
-    /** No foreign key: the binding may be removed later, the payee's data stays here. */
+    /** No foreign key: the binding may be removed later, the payee's data stays here. Empty once the account is deleted. */
     bindingId: id<"binding">().notNull(),
     payeeEnc: bytes().notNull(),
     providerReference: text(),

@@ -42,7 +42,7 @@ export type StoredTaskSettings = Pick<
   "privateNote" | "quickReplies" | "autoReply" | "displaySchedule"
 >;
 
-const defaultSettings: StoredTaskSettings = {
+export const defaultSettings: StoredTaskSettings = {
   privateNote: "",
   quickReplies: [],
   autoReply: { enabled: false, message: "" },

@@ -1,0 +1,45 @@
+import { eq } from "drizzle-orm";
+import { ReadPreferences, ReplacePreferences } from "../../contract/account";
+import { quietHoursFault } from "../../rules/preferences";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import type { Database, Tx } from "../database/connection";
+import { users } from "../database/schema";
+import { invalid } from "../refusal";
+import { read, transact } from "../transact";
+import { findUser } from "./users";
+
+export const preferenceRoutes: Routes = async (app) => {
+  answer(app, ReadPreferences, read(readPreferences));
+  answer(app, ReplacePreferences, transact(replacePreferences));
+};
+
+async function readPreferences(db: Database, { user }: Asked<typeof ReadPreferences>) {
+  const { preferences } = await findUser(db, user.id);
+  return { preferences };
+}
+
+async function replacePreferences(tx: Tx, { user, body }: Asked<typeof ReplacePreferences>) {
+  const fault = quietHoursFault(body);
+  if (fault) throw invalid(fault);
+  if (!isTimeZone(body.timezone)) throw invalid("时区无法识别");
+  const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = body;
+  const preferences = {
+    inAppEnabled,
+    smsEnabled,
+    securitySmsEnabled,
+    quietHoursStart,
+    quietHoursEnd,
+    timezone,
+  };
+  await tx.update(users).set({ preferences }).where(eq(users.id, user.id));
+  return { preferences };
+}
+
+function isTimeZone(timeZone: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat("en", { timeZone }));
+  } catch {
+    return false;
+  }
+}

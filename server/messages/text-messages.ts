@@ -1,0 +1,30 @@
+import { inArray, lte } from "drizzle-orm";
+import { clock } from "../clock";
+import type { Database } from "../database/connection";
+import { textMessages } from "../database/schema";
+import { smsChannel } from "../outside/sms";
+import type { Settings } from "../settings";
+
+const AT_ONCE = 100;
+
+/** Each is taken out before it is sent, so none comes twice. One that fails is lost: the app has the same news. */
+export function sendTextMessages(settings: Settings) {
+  async function send({ phone, subject, text }: typeof textMessages.$inferSelect) {
+    await smsChannel(settings)(phone, subject, text);
+  }
+
+  return async function dueTextMessages(db: Database) {
+    for (;;) {
+      const due = db
+        .select({ id: textMessages.id })
+        .from(textMessages)
+        .where(lte(textMessages.sendAt, clock.now()))
+        .orderBy(textMessages.sendAt)
+        .limit(AT_ONCE);
+      const taken = await db.delete(textMessages).where(inArray(textMessages.id, due)).returning();
+      const failed = (await Promise.allSettled(taken.map(send))).filter((sent) => sent.status === "rejected");
+      if (failed[0]) console.error(`${failed.length} text messages not sent: ${failed[0].reason}`);
+      if (taken.length < AT_ONCE) return;
+    }
+  };
+}

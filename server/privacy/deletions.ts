@@ -1,0 +1,143 @@
+import { and, desc, eq, inArray, lte, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../contract/privacy";
+import { chinaClock, chinaDay } from "../../rules/china-time";
+import { addHours } from "../../rules/deadlines";
+import { type Checked, checkPassword, lockChecked } from "../account/password-check";
+import { findUser } from "../account/users";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import { type Database, only, type Tx } from "../database/connection";
+import { withoutValues } from "../database/query-error";
+import { deletions, files, payments, users, wallets } from "../database/schema";
+import type { Storage } from "../files/storage";
+import { deleteUnused } from "../files/unused-files";
+import { notifyUser } from "../notices";
+import { conflict, notFound, Refusal } from "../refusal";
+import { deadlinesFirst } from "../tasks/deadlines";
+import { inTransaction, transact, transactAfter } from "../transact";
+import { blockersOf } from "./blockers";
+import { eraseAccount } from "./erasure";
+
+export const deletionRoutes: Routes = async (app) => {
+  answer(app, AskForDeletion, transactAfter(proveOwner, askForDeletion), deadlinesFirst);
+  answer(app, WithdrawDeletion, transact(withdraw));
+};
+
+const COOLING_OFF_HOURS = 7 * 24;
+
+type Deletion = typeof deletions.$inferSelect;
+
+const isOpen = inArray(deletions.status, ["pending", "blocked"]);
+
+async function proveOwner(db: Database, asked: Asked<typeof AskForDeletion>) {
+  const { phone } = await findUser(db, asked.user.id);
+  return checkPassword(db, { phone: phone ?? "", password: asked.body.password }, asked);
+}
+
+async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletion>, checked: Checked) {
+  const account = await lockChecked(tx, checked);
+  const open = await tx.query.deletions.findFirst({ where: and(eq(deletions.userId, user.id), isOpen) });
+  if (open) return { deletion: deletionReply(open) };
+  const blockers = await blockersOf(tx, account);
+  if (blockers.length > 0) {
+    throw new Refusal("ACCOUNT_DELETION_BLOCKED", "账号还有未了结的事项，暂不能注销", { details: blockers });
+  }
+  const dueAt = addHours(clock.now(), COOLING_OFF_HOURS);
+  const deletion = await only(
+    tx.insert(deletions).values({ userId: user.id, reason: body.reason, dueAt }).returning(),
+  );
+  await notifyUser(tx, user.id, {
+    type: "security",
+    severity: "warning",
+    title: "账号注销申请已提交",
+    body: `账号最早将于 ${chinaDay(dueAt)} ${chinaClock(dueAt)} 注销。如非本人操作，请立即在设置中心的隐私政策页撤销申请并修改密码。`,
+  });
+  return { deletion: deletionReply(deletion) };
+}
+
+async function withdraw(tx: Tx, { user, params }: Asked<typeof WithdrawDeletion>) {
+  const isOwn = and(eq(deletions.id, params.id), eq(deletions.userId, user.id));
+  const [withdrawn] = await tx
+    .update(deletions)
+    .set({ status: "cancelled", blockers: [] })
+    .where(and(isOwn, isOpen))
+    .returning();
+  if (withdrawn) return { deletion: deletionReply(withdrawn) };
+  throw (await tx.$count(deletions, isOwn)) > 0 ? conflict("该注销申请已经结束") : notFound("注销申请不存在");
+}
+
+export async function newestDeletion(db: Database, userId: Id<"user">) {
+  const newest = await db.query.deletions.findFirst({
+    where: eq(deletions.userId, userId),
+    orderBy: desc(deletions.id),
+  });
+  return newest && deletionReply(newest);
+}
+
+function deletionReply({ id, status, blockers, createdAt, dueAt }: Deletion): DeletionRequest {
+  return {
+    id,
+    status,
+    blockers,
+    requestedAt: createdAt.toISOString(),
+    earliestExecutionAt: dueAt.toISOString(),
+  };
+}
+
+const isDue = () => and(isOpen, lte(deletions.dueAt, clock.now()));
+
+const FILES_AT_ONCE = 500;
+
+export function carryOutDeletions(storage: Storage) {
+  async function carryOut(db: Database, id: Id<"deletion">) {
+    const released = await inTransaction(db, (tx) => eraseOrPutOff(tx, id));
+    // Broken off here, it is finished by the sweep of unused files.
+    for (let start = 0; start < released.length; start += FILES_AT_ONCE) {
+      await deleteUnused(db, storage, inArray(files.id, released.slice(start, start + FILES_AT_ONCE)));
+    }
+  }
+
+  return async function dueDeletions(db: Database) {
+    for (const { id } of await db.select({ id: deletions.id }).from(deletions).where(isDue())) {
+      await carryOut(db, id).catch((error) => console.error(`deletion ${id} failed:`, withoutValues(error)));
+    }
+  };
+}
+
+const ONE_DELETION_AT_A_TIME = 7_264_010;
+
+/** Gives the files that nothing holds any more. */
+async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> {
+  // Else the last two administrators could each count on the other.
+  await tx.execute(sql`SELECT pg_advisory_xact_lock(${ONE_DELETION_AT_A_TIME})`);
+  const [deletion] = await tx
+    .select()
+    .from(deletions)
+    .where(and(eq(deletions.id, id), isDue()))
+    .for("update");
+  if (!deletion) return [];
+  const { userId } = deletion;
+  await tx.select().from(wallets).where(eq(wallets.userId, userId)).for("update");
+  // The strongest lock, which also waits for whoever is adding a record that names the user.
+  const account = await only(tx.select().from(users).where(eq(users.id, userId)).for("update"));
+  // A payment that is still open ends within minutes, perhaps with money in the wallet.
+  const isPaying = and(eq(payments.userId, userId), inArray(payments.status, ["created", "pending"]));
+  if ((await tx.$count(payments, isPaying)) > 0) return [];
+
+  const blockers = await blockersOf(tx, account);
+  const outcome: Partial<Deletion> =
+    blockers.length > 0 ? { status: "blocked", dueAt: addHours(clock.now(), 24) } : { status: "executed" };
+  await tx
+    .update(deletions)
+    .set({ ...outcome, blockers })
+    .where(eq(deletions.id, id));
+  if (blockers.length === 0) return eraseAccount(tx, account);
+  if (deletion.status === "pending") {
+    const reasons = blockers.map(({ message }) => message).join("；");
+    const body = `${reasons}。系统每天复查一次，处理完毕后账号将被注销；在此之前仍可撤销申请。`;
+    await notifyUser(tx, userId, { type: "security", severity: "warning", title: "账号注销暂缓执行", body });
+  }
+  return [];
+}
