@@ -1,4 +1,5 @@
 import type { PlanFields, SchedulePlan } from "../contract/promotion";
+import type { TaskStatus } from "../contract/tasks";
 import { addHours, addMinutes } from "./deadlines";
 import { areTopHours, TOP_HOURS_FAULT } from "./promotion";
 
@@ -46,8 +47,31 @@ function timeOf(iso = ""): Date | null {
   return time.getTime() > 0 && time.getUTCFullYear() < 9999 ? time : null;
 }
 
+export const planStates = {
+  scheduled: { enabled: true, lastStatus: "scheduled", lastMessage: "等待到达执行时间" },
+  paused: { enabled: false, lastStatus: "paused", lastMessage: "计划已暂停，暂停期间不会执行" },
+  // With their task
+  ended: { enabled: false, lastStatus: "paused", lastMessage: "任务已下架，计划已停用" },
+  violated: { enabled: false, lastStatus: "paused", lastMessage: "任务已违规下架，计划已停用" },
+} as const;
+
+export const TOO_LATE_TO_RESUME = "计划执行时间已过，请编辑后重新启用";
+
+/** Why a plan cannot be enabled beside the other plans of its task. */
+export function roomFault(
+  { status }: { status: TaskStatus },
+  schedule: Schedule,
+  others: (Schedule & { enabled: boolean })[],
+): string | null {
+  if (status === "ended") return "任务已下架，不能添加计划";
+  const isTaken = others.some(
+    (other) => other.enabled && other.type === schedule.type && overlap(other, schedule),
+  );
+  return isTaken ? "与已有计划时间冲突，请调整执行时间" : null;
+}
+
 /** Whether two plans claim the same time; they may touch. As soon as one is daily, only the time of day counts. */
-export function overlap(a: Schedule, b: Schedule): boolean {
+function overlap(a: Schedule, b: Schedule): boolean {
   const apart = b.startsAt.getTime() - a.startsAt.getTime();
   if (a.repeatMode === "once" && b.repeatMode === "once") return apart < lengthMs(a) && -apart < lengthMs(b);
   const laterInTheDay = ((apart % DAY_MS) + DAY_MS) % DAY_MS;

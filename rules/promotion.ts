@@ -9,6 +9,7 @@ export const planIntervals = [5, 10, 30, 60] as const;
 
 export const MOST_TOP_HOURS = 72;
 export const TOP_HOURS_FAULT = "置顶时长须为1—72小时";
+export const TOP_TIME_SHORT = "可用置顶时长不足";
 
 export function areTopHours(hours: number | null | undefined): hours is number {
   return typeof hours === "number" && Number.isInteger(hours) && hours >= 1 && hours <= MOST_TOP_HOURS;

@@ -1,6 +1,7 @@
 import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
 import { build } from "vite";
+import { goBack, openTab, press } from "./journey";
 import { choose } from "./pictures";
 
 declare global {
@@ -137,3 +138,29 @@ async function submit(page: Page) {
   await expect(page.locator("#submitSuccessText")).toContainText("提交成功");
   await page.clock.fastForward(SUCCESS_SHOWN_MS);
 }
+
+test("a membership is bought, a plan pins a task at its time, and a pause gives back the rest", async ({
+  page,
+}) => {
+  await openTab(page, "我的");
+  await press(page, /查看权益/);
+  await press(page, "开通月度会员 · ¥59.00");
+  await press(page, /^悬赏钱包/);
+  await press(page, "确认钱包支付");
+  await goBack(page);
+  await expect(page.locator("#mineTopHours")).toHaveText("11");
+
+  await press(page, /发布\/管理任务/);
+  const lastOf = (action: string) => page.locator(`[data-task-action="${action}"]`).last();
+  await lastOf("schedule-top").click();
+  await press(page, "添加计划");
+  await press(page, "暂停");
+  await press(page, "启用");
+  await goBack(page);
+  await page.clock.fastForward("06:00");
+  await expect(lastOf("top")).toHaveText("置顶中");
+  await page.clock.fastForward("20:00");
+  await lastOf("pause").click();
+  await goBack(page);
+  await expect(page.locator("#mineTopHours")).toHaveText("10.6");
+});

@@ -1,6 +1,6 @@
 import { eq } from "drizzle-orm";
 import { BoostTask, RecommendTask, StopRecommendation } from "../../contract/promotion";
-import { areTopHours, HOUR_SECONDS, prolonged, TOP_HOURS_FAULT } from "../../rules/promotion";
+import { areTopHours, HOUR_SECONDS, prolonged, TOP_HOURS_FAULT, TOP_TIME_SHORT } from "../../rules/promotion";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { recordTaskOperation } from "../audit";
@@ -15,7 +15,7 @@ import { ownTaskReply } from "../publisher/own-task-reply";
 import { conflict, invalid, Refusal } from "../refusal";
 import type { Task } from "../tasks/locks";
 import { transact } from "../transact";
-import { causeOf, pin, TOP_TIME_SHORT } from "./effects";
+import { causeOf, pin } from "./effects";
 
 export const boostRoutes: Routes = async (app) => {
   answer(app, BoostTask, transact(boost), ownDeadlinesFirst);

@@ -1,4 +1,5 @@
 import { and, eq } from "drizzle-orm";
+import { planStates } from "../../rules/plans";
 import { HOUR_SECONDS, prolonged, secondsLeft } from "../../rules/promotion";
 import { clock } from "../clock";
 import { type Cause, changeStock, type Stock } from "../commerce/stock";
@@ -11,8 +12,6 @@ type Promoted = Pick<Task, "id" | "publisherId" | "toppedUntil" | "topBatches">;
 export function causeOf(task: Promoted, type: Cause["type"], reason: Cause["reason"]): Cause {
   return { userId: task.publisherId, taskId: task.id, type, reason };
 }
-
-export const TOP_TIME_SHORT = "可用置顶时长不足";
 
 /** Takes hours from the stock and gives what changes in the task; null when there are too few. */
 export function pin(stock: Stock, task: Promoted, hours: number, reason: "use" | "plan") {
@@ -40,8 +39,6 @@ function unusedTopTime({ toppedUntil, topBatches }: Promoted, now: Date): TopBat
   return unused;
 }
 
-const whyPlansStop = { ended: "任务已下架，计划已停用", violated: "任务已违规下架，计划已停用" };
-
 /**
  * A locked task leaves the hall: unused top time goes back to the batches it came from, and the recommendation ends.
  * Plans outlast only a pause.
@@ -50,7 +47,7 @@ export async function stopPromotion(tx: Tx, task: Task, becomes: "paused" | "end
   if (becomes !== "paused") {
     await tx
       .update(schedulePlans)
-      .set({ enabled: false, lastStatus: "paused", lastMessage: whyPlansStop[becomes] })
+      .set(planStates[becomes])
       .where(and(eq(schedulePlans.taskId, task.id), eq(schedulePlans.enabled, true)));
   }
   if (!task.toppedUntil && !task.recommendationUntil) return;

@@ -1,8 +1,6 @@
 import { and, asc, eq, inArray, lt, lte, min, ne, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { addMinutes } from "../../rules/deadlines";
-import { firstRunAfter, periodAt } from "../../rules/plans";
-import { HOUR_SECONDS, secondsLeft } from "../../rules/promotion";
+import { type RunningPlan, runPlan } from "../../rules/plan-runs";
 import { clock } from "../clock";
 import { changeStock, type Stock } from "../commerce/stock";
 import type { Database, Tx } from "../database/connection";
@@ -10,11 +8,7 @@ import { schedulePlans, tasks } from "../database/schema";
 import { updateRows } from "../database/update-rows";
 import { inChunks } from "../sweep";
 import { isOnOffer } from "../tasks/on-offer";
-import { causeOf, pin, TOP_TIME_SHORT } from "./effects";
-import { type Plan, scheduled } from "./plans";
-
-/** The sweep comes a little after its time: the run at the end of a period may be this late. */
-const DELAY_MINUTES = 2;
+import { causeOf, pin } from "./effects";
 
 /** People plan for full hours, so thousands come due together: they are run by the hundred, the longest due first. */
 export async function runDuePlans(db: Database) {
@@ -71,7 +65,7 @@ async function runPlansOf(tx: Tx, taskIds: Id<"task">[]) {
     (stock) => {
       for (const plan of plans) {
         const task = locked.get(plan.taskId);
-        if (task) Object.assign(plan, run(plan, task, stock, now));
+        if (task) run(plan, task, stock, now);
       }
     },
   );
@@ -79,53 +73,13 @@ async function runPlansOf(tx: Tx, taskIds: Id<"task">[]) {
   await updateRows(tx, schedulePlans, ["enabled", "nextRunAt", "lastStatus", "lastMessage", "runs"], plans);
 }
 
-/** Carries out one due plan on its task, and gives what changes in the plan. */
-function run(plan: Plan, task: PlannedTask, stock: Stock, now: Date): Partial<Plan> {
-  const hasWaited = plan.lastStatus === "waiting";
-  const latest = addMinutes(periodAt(plan, now).end, hasWaited ? 0 : DELAY_MINUTES);
-  if (plan.type === "refresh" && now > latest) return periodPassed(plan, now);
-  if (!task.isListed) return { lastStatus: "waiting", lastMessage: "任务暂非展示中，计划保留且未扣除资源" };
-  const lastMessage = plan.type === "top" ? runTop(plan, task, stock, now) : runRefresh(task, stock, now);
-  if (!lastMessage)
-    return failed(plan.type === "top" ? TOP_TIME_SHORT : "自动刷新需要刷新包，请先购买刷新包");
-  const nextRunAt = firstRunAfter(plan, now, hasWaited ? now : plan.nextRunAt);
-  return {
-    lastStatus: "success",
-    lastMessage,
-    runs: plan.runs + 1,
-    ...(nextRunAt ? { nextRunAt } : { enabled: false }),
+function run(plan: RunningPlan, task: PlannedTask, stock: Stock, now: Date) {
+  const change = (changes: Partial<PlannedTask> | null) => Boolean(changes && Object.assign(task, changes));
+  const planned = {
+    ...task,
+    pin: (hours: number) => change(pin(stock, task, hours, "plan")),
+    // The day's free refresh is left for the publisher's own hand.
+    refresh: () => change(stock.take(causeOf(task, "refresh", "plan"), 1) && { refreshedAt: now }),
   };
-}
-
-function periodPassed(plan: Plan, now: Date): Partial<Plan> {
-  const nextRunAt = firstRunAfter(plan, now);
-  if (nextRunAt) return { ...scheduled, nextRunAt };
-  if (plan.runs === 0) return failed("执行时段已过，未扣除刷新包");
-  return { enabled: false, lastStatus: "success", lastMessage: "本次定时刷新计划已完成" };
-}
-
-const failed = (lastMessage: string) => ({ enabled: false, lastStatus: "failed" as const, lastMessage });
-
-/** The sentence of its success; null when the stock is short. */
-function runTop(
-  { durationHours, repeatMode }: Plan,
-  task: PlannedTask,
-  stock: Stock,
-  now: Date,
-): string | null {
-  let hours = durationHours ?? 0;
-  // Such a plan meets its own pin every day, and only fills that up.
-  if (repeatMode === "daily" && hours > 24)
-    hours -= Math.round(secondsLeft(task.toppedUntil, now) / HOUR_SECONDS);
-  if (hours <= 0) return "置顶仍在生效，未扣除置顶时长";
-  const pinned = pin(stock, task, hours, "plan");
-  Object.assign(task, pinned);
-  return pinned && `已执行 ${hours} 小时置顶 · 置顶库存`;
-}
-
-/** The day's free refresh is left for the publisher's own hand. */
-function runRefresh(task: PlannedTask, stock: Stock, now: Date): string | null {
-  if (!stock.take(causeOf(task, "refresh", "plan"), 1)) return null;
-  task.refreshedAt = now;
-  return "已使用1次刷新包完成定时刷新";
+  Object.assign(plan, runPlan(plan, planned, now));
 }

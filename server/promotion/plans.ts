@@ -10,7 +10,15 @@ import {
 } from "../../contract/promotion";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
-import { firstRunAfter, overlap, planRuleText, type Schedule, scheduleOf } from "../../rules/plans";
+import {
+  firstRunAfter,
+  planRuleText,
+  planStates,
+  roomFault,
+  type Schedule,
+  scheduleOf,
+  TOO_LATE_TO_RESUME,
+} from "../../rules/plans";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { recordTaskOperation } from "../audit";
@@ -32,10 +40,7 @@ export const planRoutes: Routes = async (app) => {
   answer(app, RemoveSchedulePlan, transact(removePlan));
 };
 
-export type Plan = typeof schedulePlans.$inferSelect;
-
-export const scheduled = { enabled: true, lastStatus: "scheduled", lastMessage: "等待到达执行时间" } as const;
-const paused = { enabled: false, lastStatus: "paused", lastMessage: "计划已暂停，暂停期间不会执行" } as const;
+type Plan = typeof schedulePlans.$inferSelect;
 
 /** A task's plans are read whole. */
 const MOST_PLANS = 200;
@@ -63,7 +68,7 @@ async function changePlan(tx: Tx, asked: Asked<typeof ChangeSchedulePlan>) {
       ? await saved(tx, task, { ...body, type: plan.type }, others, plan.startsAt)
       : body.enabled
         ? resumed(task, plan, others)
-        : paused;
+        : planStates.paused;
   const changed = tx
     .update(schedulePlans)
     .set({ ...changes, version: plan.version + 1 })
@@ -100,21 +105,19 @@ async function saved(
   const { type, startsAt } = schedule;
   const line = `${task.title} · ${chinaDay(startsAt)} ${chinaClock(startsAt)} · ${planRuleText(schedule)}`;
   await recordTaskOperation(tx, task.id, `task-schedule-${type}`, line, task.publisherId);
-  return { ...schedule, ...scheduled, runs: 0 };
+  return { ...schedule, ...planStates.scheduled, runs: 0 };
 }
 
 function resumed(task: Task, plan: Plan, others: Plan[]) {
   const nextRunAt = firstRunAfter(plan, clock.now());
-  if (!nextRunAt) throw conflict("计划执行时间已过，请编辑后重新启用");
+  if (!nextRunAt) throw conflict(TOO_LATE_TO_RESUME);
   checkRoom(task, plan, others);
-  return { ...scheduled, nextRunAt };
+  return { ...planStates.scheduled, nextRunAt };
 }
 
-function checkRoom({ status }: Task, schedule: Schedule, others: Plan[]) {
-  if (status === "ended") throw conflict("任务已下架，不能添加计划");
-  if (others.some((other) => other.enabled && other.type === schedule.type && overlap(other, schedule))) {
-    throw conflict("与已有计划时间冲突，请调整执行时间");
-  }
+function checkRoom(task: Task, schedule: Schedule, others: Plan[]) {
+  const fault = roomFault(task, schedule, others);
+  if (fault) throw conflict(fault);
 }
 
 function plansOf(db: Database | Tx, taskId: Id<"task">) {

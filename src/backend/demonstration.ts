@@ -11,7 +11,7 @@ export async function answer(method: string, path: string, body: unknown): Promi
   for (const [endpoint, reply] of table) {
     const match = endpoint.exec(`${method} ${address}`);
     if (!match) continue;
-    const id = decodeURIComponent(match[1] ?? "");
+    const id = decodeURIComponent(match.slice(1).pop() ?? "");
     // A copy, as from a network: the app may not change the records themselves.
     return copyOf(reply({ id, body: copyOf(body), query: new URLSearchParams(query) } as never) ?? {});
   }
@@ -29,10 +29,10 @@ type Answer = (asked: never) => unknown;
 
 const table: [endpoint: RegExp, answer: Answer][] = [];
 
-/** By endpoint: "GET /tasks/:id" */
+/** By endpoint: "GET /tasks/:id". Of several ids in an address, an answer is given the last. */
 export function addAnswers(answers: Record<string, Answer>) {
   for (const [endpoint, reply] of Object.entries(answers)) {
-    table.push([new RegExp(`^${endpoint.replace(/:\w+/, "([^/]+)")}$`), reply]);
+    table.push([new RegExp(`^${endpoint.replace(/:\w+/g, "([^/]+)")}$`), reply]);
   }
 }
 

@@ -1,7 +1,6 @@
 import type { Body } from "../../contract/endpoint";
 import type { BoostTask } from "../../contract/promotion";
 import type { OwnTask } from "../../contract/tasks";
-import { ownCommerce } from "../backend/account";
 import { ApiError, api } from "../backend/api";
 import { whenCarriedOut } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
@@ -20,13 +19,10 @@ let askedIn: Dialog | undefined;
 /** Refreshes or pins a task, or sets its quick review. */
 export async function boostTask(task: OwnTask, wish: Wish) {
   askedIn = shownDialog();
-  try {
-    await operateTask(task, { prefix: "task-boost", scope: [wish] }, (asSeen) =>
-      api("POST /publisher/tasks/:id/boosts", { id: task.id, body: { ...wish, ...asSeen } }),
-    );
-  } finally {
-    void refresh(ownCommerce, { read: syncPublicTasks });
-  }
+  await operateTask(task, { prefix: "task-boost", scope: [wish] }, (asSeen) =>
+    api("POST /publisher/tasks/:id/boosts", { id: task.id, body: { ...wish, ...asSeen } }),
+  );
+  void refresh({ read: syncPublicTasks });
 }
 
 export const isShortOfStock = (error: unknown) =>
@@ -38,6 +34,6 @@ export function followBoosts() {
     closeDialogAbout(id);
     if (askedIn) closeDialog(askedIn);
     showToast("刚才的操作已生效，无需重复操作", { ms: 5_000 });
-    void refresh(ownCommerce, ownTaskSource(id), { read: readAfterWrite });
+    void refresh(ownTaskSource(id), { read: readAfterWrite });
   });
 }

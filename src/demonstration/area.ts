@@ -4,7 +4,9 @@ import { accountAnswers, signInSampleUser } from "./account";
 import { chatAnswers } from "./chat";
 import { commerceAnswers, commerceOutcomes } from "./commerce";
 import { communityAnswers } from "./community";
+import { planAnswers, startPlans } from "./plans";
 import { platformOutcomes, startPublisherDeadlines } from "./platform";
+import { promotionAnswers, promotionOutcomes } from "./promotion";
 import { centerAnswers } from "./publisher-center";
 import { outcomes, startDeadlines } from "./review";
 import { showKeptRatings, taskAnswers } from "./tasks";
@@ -12,7 +14,7 @@ import { showKeptRatings, taskAnswers } from "./tasks";
 /** What the build without a server has in its place. */
 export const demonstration: Area = {
   start: startDemonstration,
-  host: { ...outcomes, ...commerceOutcomes, ...platformOutcomes },
+  host: { ...outcomes, ...commerceOutcomes, ...platformOutcomes, ...promotionOutcomes },
 };
 
 function startDemonstration() {
@@ -22,8 +24,11 @@ function startDemonstration() {
   addAnswers(accountAnswers);
   addAnswers(commerceAnswers);
   addAnswers(centerAnswers);
+  addAnswers(promotionAnswers);
+  addAnswers(planAnswers);
   signInSampleUser();
   showKeptRatings();
   startDeadlines();
   startPublisherDeadlines();
+  startPlans();
 }

@@ -64,7 +64,7 @@ export const platformOutcomes = {
 const ONLY_DOING = "只有进行中的报名可以取消或超时";
 
 /** Keeps what the host has done, shows it, and gives the host a copy. */
-function shown<Given extends unknown[]>(act: (...given: Given) => unknown) {
+export function shown<Given extends unknown[]>(act: (...given: Given) => unknown) {
   return (...given: Given): unknown => {
     const result = act(...given);
     savePublished();

@@ -6,10 +6,12 @@ import type { OwnTask } from "../../contract/tasks";
 import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/applications";
 import { addHours } from "../../rules/deadlines";
 import { unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
+import { secondsLeft } from "../../rules/promotion";
 import { type Charge, unitRewardCents } from "../../rules/task-charges";
 import { newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { payFromBounty } from "./account";
+import { moveStock } from "./commerce";
 import { fillSamplePublisher } from "./sample-publisher";
 import { advance } from "./tasks";
 
@@ -123,6 +125,8 @@ export function refundUnused(task: OwnTask): number {
 
 /** The one way by which a task stops being on offer. */
 export function leaveOffer(task: OwnTask, changes: Partial<OwnTask>, operation: string, detail?: string) {
+  const unused = secondsLeft(new Date(task.toppedUntil ?? 0), new Date());
+  if (unused > 0) moveStock(task, "top", unused, "暂停任务退回置顶时长");
   return changeTask(task, { toppedUntil: null, recommendationUntil: null, ...changes }, operation, detail);
 }
 

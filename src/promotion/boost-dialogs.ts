@@ -88,7 +88,6 @@ export async function topTask(task: OwnTask, durationHours: number) {
     await boostTask(task, { type: "top", durationHours });
   } catch (error) {
     if (!isShortOfStock(error)) throw error;
-    await refresh(ownCommerce);
     throw new Error(`可用置顶仅 ${usable("top")} 小时，请缩短时长或先购买置顶包`);
   }
   notify(`任务已真实置顶 ${durationHours} 小时`);

@@ -1,4 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
+import { ownCommerce } from "../backend/account";
 import { isRefusal } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
@@ -40,7 +41,7 @@ export async function operateTask<Reply extends object>(
   }
 }
 
-/** What a publisher's write may have changed: the open views, his balance, the count of what waits. Never fails. */
+/** What a publisher's write may have changed: the open views, his balance and stock, the count of what waits. Never fails. */
 export function readAfterWrite() {
-  return refresh({ read: readShownViews }, wallet, ownTaskCounts);
+  return refresh({ read: readShownViews }, wallet, ownCommerce, ownTaskCounts);
 }

@@ -1,0 +1,114 @@
+import type { Id } from "../../contract/common";
+import type { AddSchedulePlan, ChangeSchedulePlan, PlanFields } from "../../contract/promotion";
+import { type RunningPlan, runPlan } from "../../rules/plan-runs";
+import { firstRunAfter, planStates, roomFault, scheduleOf, TOO_LATE_TO_RESUME } from "../../rules/plans";
+import { type Asked, newId, refusal } from "../backend/demonstration";
+import { syncAll } from "../backend/synchronise";
+import { readStoredJson, store } from "../common/storage";
+import { pin, renew } from "./promotion";
+import { logOperation, ownTaskOf, published, savePublished } from "./publisher";
+import { refuse } from "./publisher-center";
+
+/** Plans without a server: they run while the page is open. */
+export const planAnswers = {
+  "GET /publisher/tasks/:id/schedule-plans": ({ id }: Asked<typeof AddSchedulePlan>) => ({
+    items: plansOf(id),
+  }),
+  "POST /publisher/tasks/:id/schedule-plans"({ id: taskId, body }: Asked<typeof AddSchedulePlan>) {
+    const plan = { id: newId<"plan">(), taskId, version: 1, ...saved(taskId, body.type, body) };
+    plans.push(plan);
+    save();
+    return { plan };
+  },
+  "PATCH /publisher/tasks/:id/schedule-plans/:planId"({ id, body }: Asked<typeof ChangeSchedulePlan>) {
+    const plan = planOf(id);
+    const switched = () => (body.enabled ? resumed(plan) : planStates.paused);
+    Object.assign(plan, body.enabled === undefined ? saved(plan.taskId, plan.type, body, plan) : switched());
+    save();
+    return { plan };
+  },
+  "DELETE /publisher/tasks/:id/schedule-plans/:planId"({ id }: Asked<typeof ChangeSchedulePlan>) {
+    plans.splice(plans.indexOf(planOf(id)), 1);
+    save();
+  },
+};
+
+interface Plan extends RunningPlan {
+  id: Id<"plan">;
+  taskId: string;
+  version: number;
+}
+
+const KEY = "korvel-schedule-plans-v1";
+let plans: Plan[] = [];
+
+export function startPlans() {
+  const stored = readStoredJson(KEY);
+  plans = (Array.isArray(stored) ? stored : []).map((plan: Plan) => ({
+    ...plan,
+    startsAt: new Date(plan.startsAt),
+    endsAt: plan.endsAt && new Date(plan.endsAt),
+    nextRunAt: new Date(plan.nextRunAt),
+  }));
+  setInterval(runDuePlans, 1000);
+}
+
+function runDuePlans() {
+  const now = new Date();
+  const before = JSON.stringify(plans);
+  for (const plan of plans) {
+    const task = published().tasks.find(({ id }) => id === plan.taskId);
+    if (!task || !plan.enabled) continue;
+    if (task.status === "ended" || task.status === "violated") Object.assign(plan, planStates[task.status]);
+    else if (plan.nextRunAt <= now) {
+      const planned = {
+        isListed: task.status === "active" && task.availableSlots > 0,
+        toppedUntil: new Date(task.toppedUntil ?? 0),
+        pin: (hours: number) => pin(task, hours, "定时置顶执行"),
+        refresh: () => renew(task, "自动刷新"),
+      };
+      Object.assign(plan, runPlan(plan, planned, now));
+    }
+  }
+  if (JSON.stringify(plans) === before) return;
+  save();
+  void syncAll();
+}
+
+function save() {
+  for (const task of published().tasks) {
+    const enabled = (type: Plan["type"]) =>
+      plansOf(task.id).filter((plan) => plan.enabled && plan.type === type).length;
+    task.enabledPlans = { top: enabled("top"), refresh: enabled("refresh") };
+  }
+  savePublished();
+  store(KEY, JSON.stringify(plans));
+}
+
+const plansOf = (taskId: string) => plans.filter((plan) => plan.taskId === taskId);
+
+function planOf(id: string): Plan {
+  const plan = plans.find((plan) => plan.id === id);
+  if (!plan) throw refusal("执行计划已变化，请刷新后重试");
+  return plan;
+}
+
+function saved(taskId: string, type: Plan["type"], fields: PlanFields, edited?: Plan) {
+  const schedule = scheduleOf(type, fields, new Date(), edited?.startsAt);
+  if ("fault" in schedule) throw refusal(schedule.fault);
+  refuse(
+    roomFault(
+      ownTaskOf(taskId),
+      schedule,
+      plansOf(taskId).filter((other) => other !== edited),
+    ),
+  );
+  logOperation(ownTaskOf(taskId), `task-schedule-${type}`);
+  return { ...schedule, ...planStates.scheduled, runs: 0 };
+}
+
+function resumed(plan: Plan) {
+  const nextRunAt = firstRunAfter(plan, new Date());
+  refuse(nextRunAt ? roomFault(ownTaskOf(plan.taskId), plan, plansOf(plan.taskId)) : TOO_LATE_TO_RESUME);
+  return { ...planStates.scheduled, nextRunAt };
+}

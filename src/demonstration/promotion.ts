@@ -1,0 +1,85 @@
+import type { BoostTask, RecommendTask } from "../../contract/promotion";
+import type { OwnTask } from "../../contract/tasks";
+import {
+  areTopHours,
+  HOUR_SECONDS,
+  prolonged,
+  quickReviewLimits,
+  TOP_HOURS_FAULT,
+  TOP_TIME_SHORT,
+} from "../../rules/promotion";
+import type { Asked } from "../backend/demonstration";
+import { moveStock } from "./commerce";
+import { shown } from "./platform";
+import { changeTask, ownTaskOf } from "./publisher";
+import { refuse, taskFor } from "./publisher-center";
+
+/** Promotion by hand without a server */
+export const promotionAnswers = {
+  "POST /publisher/tasks/:id/boosts"({ id, body }: Asked<typeof BoostTask>) {
+    if (body.type === "expedite") return setQuickReview(id, body.enabled, body.quickReviewLimitMinutes);
+    return body.type === "top" ? topByHand(id, body.durationHours) : refreshByHand(id);
+  },
+  "POST /publisher/tasks/:id/recommendation"({ id, body: { days } }: Asked<typeof RecommendTask>) {
+    const task = activeTask(id);
+    refuse(!moveStock(task, "recommend", -days, "") && "推荐时长不足");
+    return changeTask(task, { recommendationUntil: longer(task.recommendationUntil, days * 24) });
+  },
+  "DELETE /publisher/tasks/:id/recommendation": ({ id }: Asked<typeof RecommendTask>) =>
+    changeTask(ownTaskOf(id), { recommendationUntil: null }),
+};
+
+/** What a host page may do in the publisher's place */
+export const promotionOutcomes = {
+  korvelUseTaskRefresh: shown(({ taskId = "" }) => refreshByHand(taskId).task),
+  korvelUseTaskTop: shown(({ taskId = "", hours = 1 }) => topByHand(taskId, hours).task),
+  korvelPublisherSetQuickReview: shown(
+    ({ taskId = "", enabled = true, minutes = 60 }) => setQuickReview(taskId, enabled, minutes).task,
+  ),
+};
+
+const activeTask = (id: string) => taskFor(id, "pause", "只有展示中的任务可以使用推广工具");
+
+const longer = (until: string | null, hours: number) =>
+  prolonged(new Date(until ?? 0), hours * HOUR_SECONDS, new Date()).toISOString();
+
+/** False when the stock is short. `what` names it in the records. */
+export function pin(task: OwnTask, hours: number, what: string): boolean {
+  const isCovered = moveStock(task, "top", -hours * HOUR_SECONDS, what);
+  if (isCovered) task.toppedUntil = longer(task.toppedUntil, hours);
+  return isCovered;
+}
+
+export function renew(task: OwnTask, what: string): boolean {
+  const isCovered = moveStock(task, "refresh", -1, what);
+  if (isCovered) task.refreshedAt = new Date().toISOString();
+  return isCovered;
+}
+
+function refreshByHand(id: string) {
+  const task = activeTask(id);
+  refuse(!renew(task, "任务刷新") && "刷新次数不足，请购买刷新包");
+  return changeTask(task, {}, "task-refresh");
+}
+
+function topByHand(id: string, hours = 0) {
+  const task = activeTask(id);
+  refuse(!areTopHours(hours) && TOP_HOURS_FAULT);
+  refuse(!pin(task, hours, "任务置顶") && TOP_TIME_SHORT);
+  return changeTask(task, {}, "task-top", `${hours}小时`);
+}
+
+function setQuickReview(id: string, enabled = true, minutes = 60) {
+  if (!enabled) {
+    refuse(!ownTaskOf(id).expeditedReview && "当前任务未开启快审");
+    return changeTask(
+      ownTaskOf(id),
+      { expeditedReview: false, reviewMode: "standard" },
+      "task-quick-review-disable",
+    );
+  }
+  const task = activeTask(id);
+  const quickReviewLimitMinutes = quickReviewLimits.find((offered) => offered === minutes) ?? 60;
+  const operation = task.expeditedReview ? "task-quick-review-update" : "task-quick-review-enable";
+  return changeTask(task, { expeditedReview: true, reviewMode: "quick", quickReviewLimitMinutes }, operation);
+}
