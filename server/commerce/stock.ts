@@ -14,7 +14,7 @@ import { lockMemberships } from "../tasks/locks";
 type Row = typeof stock.$inferSelect;
 
 /** So much of a stock, good until then: seconds of top time, pieces of all else. */
-export type Batch = Pick<Row, "quantity" | "expiresAt">;
+type Batch = Pick<Row, "quantity" | "expiresAt">;
 
 /** Whose stock moves, and why */
 export type Cause = Pick<typeof stockMoves.$inferInsert, "userId" | "type" | "reason" | "taskId">;

@@ -13,7 +13,7 @@ const tools = {
 };
 
 /** "置顶中" while it runs. A pin ends without a word from the server, so ask again every second. */
-export function promotionState(task: OwnTask, action: keyof typeof tools): { label: string; on?: boolean } {
+function promotionState(task: OwnTask, action: keyof typeof tools): { label: string; on?: boolean } {
   const tool = tools[action];
   if (!("runs" in tool)) return tool;
   const on = tool.runs(task);
