@@ -13,7 +13,7 @@ import {
 import { taskDisplayNo } from "../../rules/task-number";
 import { membershipPlans } from "../backend/account";
 import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
+import { api, isRefusal } from "../backend/api";
 import { whenCarriedOut } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { byId } from "../common/dom";
@@ -131,39 +131,38 @@ export const increaseActions: Action[] = [
   { control: '[data-publisher-dialog="increase-price"]', run: onTask(raisePrice) },
 ];
 
-async function addSlots(task: OwnTask) {
-  const { charge } = slotsQuote(task);
-  await pay(task, charge, ["slots", charge.quantity], { additionalSlots: charge.quantity });
-  notify(`操作成功：加量 ${charge.quantity} 份，已支付 ${yuan(charge.totalCents)}`);
+function addSlots(task: OwnTask) {
+  const { quantity, totalCents } = slotsQuote(task).charge;
+  const bought = { additionalSlots: quantity, expectedChargeCents: totalCents };
+  return pay(task, ["slots", quantity], bought, `加量 ${quantity} 份`);
 }
 
-async function raisePrice(task: OwnTask) {
+function raisePrice(task: OwnTask) {
   const { charge, increaseCents } = priceQuote(task);
   const newUnitReward = yuanText(unitRewardCents(task) + increaseCents);
-  await pay(task, charge, ["price", increaseCents], { newUnitReward });
-  notify(`操作成功：${charge.quantity} 份统一提高 ${yuan(increaseCents)}`);
+  const bought = { newUnitReward, expectedChargeCents: charge.totalCents };
+  return pay(task, ["price", increaseCents], bought, `${charge.quantity} 份统一提高 ${yuan(increaseCents)}`);
 }
 
 /** The sum on the button travels along: where it no longer holds, nothing is charged. */
-function pay(
-  task: OwnTask,
-  { totalCents }: Charge,
-  scope: unknown[],
-  change: { additionalSlots: number } | { newUnitReward: string },
-) {
-  return operateTask(task, { prefix: "task-adjust", scope }, (asSeen) =>
-    api("POST /publisher/tasks/:id/adjust", {
-      id: task.id,
-      body: { ...asSeen, ...change, expectedChargeCents: totalCents },
-    }),
-  );
+async function pay(task: OwnTask, scope: unknown[], bought: { expectedChargeCents: number }, what: string) {
+  try {
+    await operateTask(task, { prefix: "task-adjust", scope }, (asSeen) =>
+      api("POST /publisher/tasks/:id/adjust", { id: task.id, body: { ...asSeen, ...bought } }),
+    );
+    notify(`操作成功：${what}，已支付 ${yuan(bought.expectedChargeCents)}`);
+  } catch (error) {
+    // An unanswered press was carried out, and this one was already counted from the raised price.
+    if (!isRefusal(error) || error.code !== "IDEMPOTENCY_KEY_REUSED") throw error;
+    tellAlreadyPaid(task.id);
+  }
 }
 
+export const followLostPayments = () => whenCarriedOut("task-adjust", tellAlreadyPaid);
+
 /** A payment whose reply was lost must not look as if it were still to be made. */
-export function followLostPayments() {
-  whenCarriedOut("task-adjust", (id) => {
-    if (document.querySelector(`.publisher-increase-dialog [data-task-id="${id}"]`)) closeDialog();
-    notify("上一次加量或加价已支付成功");
-    void refresh(ownTaskSource(id), { read: readAfterWrite });
-  });
+function tellAlreadyPaid(taskId: string) {
+  if (document.querySelector(`.publisher-increase-dialog [data-task-id="${taskId}"]`)) closeDialog();
+  notify("上一次加量或加价已支付成功");
+  void refresh(ownTaskSource(taskId), { read: readAfterWrite });
 }
