@@ -8,7 +8,8 @@ import { findChromium } from "../chromium.mjs";
 import { addNotifications, measureMessageCenter } from "./message-center";
 import { measurePageLoad } from "./page-load";
 import { measurePlans } from "./plans";
-import { measurePublisherReads } from "./publisher-reads";
+import { fillBusyPublisher, measurePublisherReads } from "./publisher-reads";
+import { measurePublisherSynchronisation } from "./publisher-synchronisation";
 import { startBenchServer } from "./server";
 import { measureSignUps } from "./sign-ups";
 import { measureSizes } from "./sizes";
@@ -73,6 +74,16 @@ try {
     measured: reads(large),
     baseline: `${reads(small)}，200 个报名`,
     aim: "不随报名数增长",
+  });
+
+  const publisherPhone = "13700000002";
+  await fillBusyPublisher(server.db, server.settings, { phone: publisherPhone, passwordHash });
+  const center = await measurePublisherSynchronisation(browser, server, await signIn(publisherPhone));
+  rows.push({
+    what: "悬赏主全量同步：100 个任务（20 个展示中）、5000 个报名",
+    measured: `${center.milliseconds.toFixed(0)} ms，最长一帧 ${center.longestFrameMs.toFixed(0)} ms`,
+    baseline: `单个任务的请求 ${center.belowTasks} 次`,
+    aim: "≤ 100 ms，每帧 ≤ 50 ms，0 次",
   });
 
   const plans = await measurePlans(server, 10_000);

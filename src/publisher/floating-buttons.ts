@@ -1,4 +1,4 @@
-import { byId, isShown, show } from "../common/dom";
+import { byId, show } from "../common/dom";
 import { readStoredJson, store } from "../common/storage";
 import { openEntry } from "../shell/entries";
 import { drawsItself } from "../shell/redraw";
@@ -15,15 +15,19 @@ const ball = () => byId("publisherFloatingCreate");
 /** Over the list of own tasks: 发布, which can be dragged out of the way, and the way back to the top. */
 export function startFloatingButtons() {
   const body = byId("publisherPageBody");
-  const showButtons = () => {
-    const wasShown = isShown(ball());
-    show(ball(), isMyTasksShown());
+  const followScrolling = () =>
     show(byId("publisherScrollTop"), isMyTasksShown() && body.scrollTop >= SCROLLED_PX);
-    if (!wasShown) restorePlace();
-  };
-  drawsItself(byId("publisherPage"), showButtons);
-  body.addEventListener("scroll", showButtons, { passive: true });
-  window.addEventListener("resize", restorePlace);
+  drawsItself(byId("publisherPage"), () => {
+    show(ball(), isMyTasksShown());
+    if (!isMyTasksShown()) followScrolling();
+  });
+  // Whenever the list comes into sight, and when the phone is turned. Measuring is too dear for every drawing.
+  const sizes = new ResizeObserver(() => {
+    followScrolling();
+    restorePlace();
+  });
+  for (const element of [ball(), byId("publisherPage")]) sizes.observe(element);
+  body.addEventListener("scroll", followScrolling, { passive: true });
   byId("publisherScrollTop").addEventListener("click", () => body.scrollTo({ top: 0, behavior: "smooth" }));
   followDrags();
 }

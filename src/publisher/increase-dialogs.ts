@@ -92,7 +92,7 @@ function priceDialog(task: OwnTask): Markup {
 }
 
 function taskLine(task: OwnTask): Markup {
-  return html`<div class="summary middle"><span><small>当前任务</small><b>${task.bountyName || task.title}</b><small>任务编号 ${taskDisplayNo(task.id)}</small></span><b class="money">${yuan(unitRewardCents(task))}<small>/份</small></b></div>`;
+  return html`<div class="summary middle"><span><small>当前任务</small><b>${task.bountyName || task.title}</b><small>任务编号 ${taskDisplayNo(task.id)}</small></span><b class="money">${yuan(unitRewardCents(task))}<i class="fine">/份</i></b></div>`;
 }
 
 const isShort = ({ charge, fault }: Quote) =>
