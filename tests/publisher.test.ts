@@ -300,10 +300,7 @@ test("notices, rules, blacklist, overview and data can be used by everybody", as
   const member = await newMember();
   await review(publisher, await submit(db, member, task), { decision: "approve" });
   const page = await open();
-  await host(
-    page,
-    `korvelApi("/blacklist/${member.session.user.id}", { method: "PUT", body: { reason: "" } })`,
-  );
+  await host(page, `korvelPublisherSetBlacklist({ memberId: "${member.session.user.publicId}" })`);
   await walkThrough(page, [
     ["已完成："],
     ["悬赏主公告", "打开悬赏主公告"],

@@ -2,13 +2,13 @@ import type { OwnTask } from "../../contract/tasks";
 import { unitRewardCents } from "../../rules/task-charges";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { refresh, remote } from "../backend/remote";
 import { serverNow } from "../common/server-time";
 import { tellHost } from "../host/host-hooks";
 import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
 import { wallet } from "../wallet/wallet";
 import { openAnnouncements } from "./announcements";
-import { blacklist } from "./blacklist";
+import { blacklist, unblock } from "./blacklist";
 import { figures } from "./figures";
 import { openMyTasks } from "./my-tasks";
 import { knownOwnTasks, ownTask, readOwnTask, readOwnTasks } from "./own-tasks";
@@ -57,6 +57,16 @@ function forHost(task: OwnTask) {
   };
 }
 
+const barredForHost = () =>
+  blacklist.value.map(({ id, publicId, displayName, reason, createdAt }) => ({
+    memberId: publicId,
+    memberPublicId: publicId,
+    memberInternalId: id,
+    memberName: displayName,
+    reason,
+    blockedAt: timeOf(createdAt),
+  }));
+
 /** A host may change what it is given without harm. */
 const copyOf = (value: object): unknown => JSON.parse(JSON.stringify(value));
 
@@ -69,14 +79,7 @@ function publisherState() {
     submissions: [],
     ...ownTaskCounts.value.listed,
     ledger: wallet.value?.ledger ?? [],
-    blacklist: blacklist.value.map(({ id, publicId, displayName, reason, createdAt }) => ({
-      memberId: publicId,
-      memberPublicId: publicId,
-      memberInternalId: id,
-      memberName: displayName,
-      reason,
-      blockedAt: timeOf(createdAt),
-    })),
+    blacklist: barredForHost(),
     operations: (figures.first?.operations ?? []).map(({ operation, createdAt, ...line }) => ({
       ...line,
       type: operation,
@@ -100,6 +103,26 @@ function delistEligibility(taskId: string) {
   };
 }
 
+/** Hosts know a member by his number, the server by his account. */
+async function accountOf(memberNo: string, before?: string): Promise<string> {
+  const barred = blacklist.value.find(({ publicId }) => publicId === memberNo);
+  if (barred) return barred.id;
+  const { items, nextBefore } = await api("GET /publisher/applications", { query: { before } });
+  const memberId = items.find(({ memberPublicId }) => memberPublicId === memberNo)?.memberId;
+  if (memberId) return memberId;
+  if (!nextBefore) throw new Error("未找到会员真实账号");
+  return accountOf(memberNo, nextBefore);
+}
+
+async function setBlacklist({ memberId = "", blocked = true, reason = "审核端加入黑名单" }) {
+  await blacklist.read();
+  const id = await accountOf(memberId);
+  if (blocked) await api("PUT /blacklist/:id", { id, body: { reason } });
+  else await unblock(id);
+  await refresh(blacklist);
+  return barredForHost();
+}
+
 /** The writes answer when the server has. */
 export const publisherHost = {
   korvelOpenPublisherCenter: openCenter,
@@ -111,6 +134,7 @@ export const publisherHost = {
   korvelGetPublisherState: publisherState,
   korvelCriticalStateSync: { syncPublisher: firstTasks.read, getPublisherState: publisherState },
   korvelCheckPublisherDelistEligibility: delistEligibility,
+  korvelPublisherSetBlacklist: setBlacklist,
   async korvelPublisherDelistTask(taskId: string) {
     const before = await readOwnTask(taskId);
     const refundedCents = await endTask(before);

@@ -60,6 +60,8 @@ export function pageOfViews(id: string): PageOfViews {
 
   function start() {
     ways.set(page(), way);
+    // A long text without any control is scrolled by keyboard too.
+    body().tabIndex = 0;
     drawsItself(page(), () => drawView(page(), shown()));
     page()
       .querySelector("header > button")
