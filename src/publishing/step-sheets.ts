@@ -5,7 +5,7 @@ import { html, type Markup } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { openPicker, PICTURE_BYTES, shrinkPicture, tileAddress } from "../shell/pictures";
-import { drawsItself, redraw, redrawNow } from "../shell/redraw";
+import { drawsItself, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import type { Fault } from "./checks";
 import { clearFault, faultNote, markFault } from "./faults";
@@ -114,7 +114,7 @@ function editor({ type, instruction, proof, asset }: Step) {
       : html`<input name="proof" maxlength="80" autocomplete="off" placeholder="${extra?.example}" value="${proof}">`;
   return html`<p class="fine boxed"><b>${label}</b> ${help}</p>
 <label class="field"><span class="must">步骤说明</span><textarea name="instruction" maxlength="200" placeholder="${example}">${instruction}</textarea></label>${faultNote("instruction")}
-${type === "url" && html`<label class="field"><span class="must">填写网址</span><input name="asset" inputmode="url" maxlength="2000" autocomplete="off" autocapitalize="off" placeholder="https://example.com/register" value="${asset}"><small>请填写以 http:// 或 https:// 开头的完整网址。</small></label>`}
+${type === "url" && html`<label class="field"><span class="must">填写网址</span><input name="asset" inputmode="url" maxlength="2000" autocomplete="off" autocapitalize="off" placeholder="https://example.com/register" value="${asset}">${!faultNote("asset") && html`<small>请填写以 http:// 或 https:// 开头的完整网址。</small>`}</label>`}
 ${picture && pictureField(picture, shownAddress(asset))}${faultNote("asset")}
 ${extra && html`<label class="field"><span class="${type === "copy" && "must"}">${extra.label}</span>${extraField}</label>${faultNote("proof")}`}
 ${buttons(reading ? "图片处理中…" : "保存步骤", reading !== undefined)}`;
@@ -134,8 +134,9 @@ async function takePicture() {
   if (!file) return;
   if (file.size > PICTURE_BYTES) return markFault({ field: "asset", message: "单张图片不能超过8MB" });
   reading = file;
-  redraw();
-  const shrunk = await shrinkPicture(file, "step").catch(statusMessage);
+  clearFault();
+  // The demonstration has little room for what it keeps.
+  const shrunk = await shrinkPicture(file, __DEMONSTRATION__ ? "evidence" : "step").catch(statusMessage);
   if (reading !== file) return;
   reading = undefined;
   if (typeof shrunk === "string") markFault({ field: "asset", message: shrunk });

@@ -26,7 +26,7 @@ function stepCard(step: Step, number: number, count: number) {
     html`<button type="button" class="${isAtEnd && "at-end"}" data-step-action="${action}" aria-label="${name}">${arrow}</button>`;
   return html`<article class="card publishing-step" data-step-editor="${step.key}">
   <header><b>${number}</b>${move("up", "上移", "↑", number === 1)}${move("down", "下移", "↓", number === count)}<button type="button" data-step-action="remove" aria-label="删除">删除</button></header>
-  <button type="button" class="row" data-step-summary>${picture && asset ? html`<img class="glyph" src="${tileAddress(asset)}" alt="">` : stepMark(label)}<span><b>${step.instruction || prompt}</b><small>${label} · ${state(step)}</small></span>${icon("next", "small")}</button>${faultNote("stepDetails", number)}
+  <button type="button" class="row" data-step-summary>${picture && asset ? html`<img class="glyph" src="${tileAddress(asset)}" alt="">` : stepMark(label)}<span><b class="copy short">${step.instruction || prompt}</b><small>${label} · ${state(step)}</small></span>${icon("next", "small")}</button>${faultNote("stepDetails", number)}
   ${Object.entries(values).map(([field, value]) => html`<input type="hidden" data-step-field="${field}" value="${value}">`)}
 </article>`;
 }
