@@ -2,7 +2,9 @@ import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
 import { build } from "vite";
 import { goBack, openTab, press } from "./journey";
+import { field } from "./money-steps";
 import { choose } from "./pictures";
+import { addPictureStep, fillBasics } from "./publishing-steps";
 
 declare global {
   interface Window {
@@ -64,6 +66,26 @@ test("the sample publisher pays for more slots, and a delisting gives back what 
   await page.locator('[data-page="mine"]').dispatchEvent("click");
   // 20,000.00 less 836.51 for the samples
   await expect(page.locator(".bounty-wallet")).toContainText("¥19329.09");
+});
+
+test("the sample user is verified, and posts a task over a recharge", async ({ page }) => {
+  await page.evaluate("korvelOpenPublisherCreate()");
+  await press(page, "其他");
+  await press(page, "马上认证");
+  await field(page, "姓名").fill("林小满");
+  await field(page, "身份证号码").fill("11010119900307001X");
+  await field(page, "支付宝账号").fill("13800000001");
+  await press(page, "下一步");
+  await goBack(page);
+  await press(page, "其他");
+  await fillBasics(page, "10000");
+  await press(page, "下一步：设置步骤");
+  await addPictureStep(page, "收集截图", "上传完成页面");
+  await press(page, "提交上架审核");
+  await press(page, /^确认充值/);
+  await press(page, "提交上架审核");
+  await expect(page.locator(".publisher-task").first()).toContainText("¥10000.00");
+  expect(await page.evaluate("korvelApi('/wallet')")).toMatchObject({ account: { bounty_balance_cents: 0 } });
 });
 
 test("after the third rejection only the appeal is left", async ({ page }) => {

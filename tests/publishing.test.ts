@@ -6,8 +6,9 @@ import { filledForm } from "../server/publisher/publisher-testing";
 import { phones } from "../server/starting-data/sample";
 import { button, goBack, test as journey, openTab, press, review, submit } from "./journey";
 import { isTold } from "./money-steps";
-import { newPhone, type Person, personAt } from "./people";
+import { type Person, personAt } from "./people";
 import { choose, picture } from "./pictures";
+import { addPictureStep, beginStep, fillBasics, named } from "./publishing-steps";
 import { expectUsable } from "./usable";
 
 interface Begun {
@@ -34,7 +35,6 @@ const test = journey.extend<{ begin: (bountyCents: number) => Promise<Begun> }>(
 
 const SUBMITTED = "任务已提交平台审核，可在“待上架”列表查看";
 
-const named = (page: Page, name: string) => page.locator(`#publisherPage [name="${name}"]`);
 const heading = (page: Page) => page.locator("#publisherPageTitle");
 const cards = (page: Page) => page.locator("[data-step-summary] b");
 const fault = (page: Page) => page.locator(".publishing-fault");
@@ -51,28 +51,6 @@ async function openList(page: Page, chip: string) {
   await openTab(page, "我的");
   await press(page, /^发布\/管理任务/);
   await press(page, new RegExp(`^${chip}`));
-}
-
-async function fillBasics(page: Page, price: string) {
-  await press(page, /^项目名称/);
-  await page.getByLabel("搜索项目名称").fill(`项目${newPhone()}`);
-  await press(page, "新增");
-  await named(page, "title").fill("注册并截图");
-  await named(page, "description").fill("仅限新用户");
-  await named(page, "unitReward").fill(price);
-  await named(page, "quantity").fill("10");
-}
-
-async function beginStep(page: Page, type: string, instruction: string) {
-  await press(page, "添加步骤");
-  await press(page, new RegExp(`^${type}`));
-  await page.getByLabel("步骤说明").fill(instruction);
-}
-
-async function addPictureStep(page: Page, type: string, instruction: string) {
-  await beginStep(page, type, instruction);
-  await choose(button(page, "选择图片"));
-  await press(page, "保存步骤");
 }
 
 async function submitted(publisher: Person, body: Partial<TaskBody>): Promise<OwnTask> {
@@ -300,6 +278,21 @@ test("a rejected listing is corrected and sent again; ended, it is published ane
   await expect.poll(statuses).toEqual(["ended", "platform_review"]);
   const copy = (await tasksOf(publisher)).find(({ id }) => id !== task.id);
   expect(copy).toMatchObject({ ...terms, submitLimitMinutes: 60, totalSlots: 30 });
+});
+
+test("the estimate follows the plan that is bought on the way", async ({ begin }) => {
+  const { page, publisher } = await begin(600_00);
+  await openTypes(page);
+  await press(page, "其他");
+  await fillBasics(page, "2");
+  await press(page, "降低服务费");
+  await expect(button(page, /^年度会员/)).toBeVisible();
+  await publisher.post("/product-orders", { productId: "membership-yearly", paymentMethod: "wallet" });
+  await page.evaluate("korvelRealApi.sync()");
+  await goBack(page);
+  await expect(page.getByLabel("费用预估")).toContainText(
+    /10\.00% · 年度会员¥2\.00[\s\S]*¥22\.00[\s\S]*¥101\.00/,
+  );
 });
 
 test("whoever is not verified meets the gate, and comes back to the types", async ({

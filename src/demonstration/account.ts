@@ -16,6 +16,7 @@ import { chinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { bountyWithdrawalFee, centsOfYuanText, yuanText } from "../../rules/money";
 import { nicknameFault } from "../../rules/nicknames";
+import { ApiError } from "../backend/api";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { saveSession } from "../backend/session";
 import { readStoredJson, store } from "../common/storage";
@@ -54,6 +55,7 @@ export const accountAnswers = {
   "GET /auth/me": (): Reply<typeof ReadOwnUser> => ({ user: sampleUser }),
   "GET /profile": (): Reply<typeof ReadProfile> => ({ profile }),
   "PATCH /profile": changeProfile,
+  "POST /profile/real-name": verifyAnybody,
   "GET /profile/bindings": (): Reply<typeof ListBindings> => ({
     items: [
       {
@@ -91,6 +93,12 @@ function changeProfile({ body }: Asked<typeof ChangeProfile>): Reply<typeof Chan
   Object.assign(profile, body);
   sampleUser.displayName = profile.displayName;
   return { profile };
+}
+
+/** Nothing that was typed is kept. */
+function verifyAnybody() {
+  profile.realNameStatus = "verified";
+  return { verification: { id: newId(), status: "verified" } };
 }
 
 type Wallet = Pick<Reply<typeof ReadWallet>, "account" | "ledger">;
@@ -152,7 +160,10 @@ function topUp({ body }: Asked<typeof TopUp>): Reply<typeof TopUp> {
 
 export function payFromBounty(kind: string, cents: number, about: Partial<LedgerEntry>) {
   const missing = cents - wallet().account.bounty_balance_cents;
-  if (missing > 0) throw refusal(`悬赏钱包余额不足，还差 ¥${yuanText(missing)}`);
+  if (missing > 0) {
+    const payload = { error: { details: { requiredCents: cents } } };
+    throw new ApiError(`悬赏钱包余额不足，还差 ¥${yuanText(missing)}`, "BALANCE_INSUFFICIENT", 409, payload);
+  }
   book("bounty", kind, -cents, about);
 }
 

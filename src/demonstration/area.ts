@@ -8,6 +8,7 @@ import { planAnswers, startPlans } from "./plans";
 import { platformOutcomes, startPublisherDeadlines } from "./platform";
 import { promotionAnswers, promotionOutcomes } from "./promotion";
 import { centerAnswers } from "./publisher-center";
+import { publishingAnswers } from "./publishing";
 import { outcomes, startDeadlines } from "./review";
 import { showKeptRatings, taskAnswers } from "./tasks";
 
@@ -26,6 +27,7 @@ function startDemonstration() {
   addAnswers(centerAnswers);
   addAnswers(promotionAnswers);
   addAnswers(planAnswers);
+  addAnswers(publishingAnswers);
   signInSampleUser();
   showKeptRatings();
   startDeadlines();
