@@ -1,7 +1,7 @@
 import type { TaskBody } from "../../contract/publishing";
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
-import { api, isRefusal } from "../backend/api";
+import { ApiError, api, isRefusal } from "../backend/api";
 import { requestKey } from "../backend/keyed-writes";
 import type { OnProgress } from "../backend/progress";
 import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
@@ -86,7 +86,9 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
     });
     return takeReply(form, attempt.body, task);
   } catch (error) {
-    if (isRefusal(error)) keep(form, { unanswered: null });
+    // What a proxy finds too large never arrives, and repeating it would keep out the smaller form.
+    const isTooLarge = error instanceof ApiError && error.status === 413;
+    if (isRefusal(error) || isTooLarge) keep(form, { unanswered: null });
     throw error;
   }
 }

@@ -43,10 +43,10 @@ async function submit() {
   }
 
   const isStillHere = markPlace();
-  function onProgress(share: number) {
-    if (form) sending.set(form, share);
+  const onProgress = (share: number) => {
+    sending.set(form, share);
     redraw();
-  }
+  };
   onProgress(0);
   change(form);
   try {
