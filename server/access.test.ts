@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
-import { cases } from "./database/schema";
+import { cases, rewards } from "./database/schema";
 import { bytesOf, jpegAddress } from "./files/picture-testing";
 import { takeDown } from "./publisher/takedown";
 import { openOrder, workerOn } from "./tasks/order-testing";
@@ -52,6 +52,15 @@ test("without a token only the public routes answer, and /admin only to administ
 
 /** Records that everyone may know of, by the start of their address; of a binding of WeChat only that it has expired. */
 const shared = ["/tasks/", "/users/", "/blacklist/", "/discover/posts/", "/auth/wechat/"];
+
+/** What they name, a key, a mission, a month or a tier, is looked for among the asker's own. */
+const amongOwn = [
+  "/writes/",
+  "/benefits/",
+  "/growth-rewards/",
+  "/invites/leader-subsidies/",
+  "/leaderboards/",
+];
 
 const picture = bytesOf("image/jpeg");
 
@@ -117,6 +126,18 @@ test("somebody else's record answers as if it did not exist", async () => {
     .insert(cases)
     .values({ type: "device", status: "pending", userId: worker.id, category: "" })
     .returning();
+  const [packet] = await server.db
+    .insert(rewards)
+    .values({
+      userId: worker.id,
+      friendId: publisher.id,
+      type: "red_packet",
+      key: "packet",
+      amountCents: 30,
+      status: "pending",
+    })
+    .returning();
+  const { leaderApplication } = await make("/invites/leader-applications");
   const paid = await workerOn(server, publisher, task.id);
   for (const step of [paid.signUp, paid.submit, paid.approve]) await step();
   await publisher.ask("POST", `/publisher/tasks/${task.id}/application-exports`, { ...body, ...everything });
@@ -130,6 +151,8 @@ test("somebody else's record answers as if it did not exist", async () => {
     ["/conversations/", worker, conversation.id],
     ["/discover/comments/", worker, comment.id],
     ["/files/", worker, fileId],
+    ["/invites/leader-applications/", worker, leaderApplication.id],
+    ["/invites/login-red-packets/", worker, packet?.id],
     ["/invites/risk-cases/", worker, device?.id],
     ["/notifications/", worker, (await first("/notifications")).id],
     ["/official-messages/", worker, (await first("/official-messages")).id],
@@ -146,8 +169,7 @@ test("somebody else's record answers as if it did not exist", async () => {
   ];
   const stranger = await server.newUser();
   for (const route of routes) {
-    // A key is looked for among the asker's own writes only.
-    const isPrivate = !["/admin/", "/writes/", ...shared].some((start) => route.includes(` ${start}`));
+    const isPrivate = !["/admin/", ...amongOwn, ...shared].some((start) => route.includes(` ${start}`));
     if (!route.includes("/:") || !isPrivate || forAnyone.includes(route)) continue;
     const [, owner, id] = records.find(([start]) => route.includes(` ${start}`)) ?? [];
     const address = route

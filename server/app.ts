@@ -119,6 +119,8 @@ async function servePage(app: FastifyInstance) {
       );
     });
     await page.register(staticFiles, { root, cacheControl: true, maxAge: 0 });
+    // Where invitation links lead.
+    page.get("/register", (_request, reply) => reply.sendFile("index.html"));
   });
 }
 

@@ -37,6 +37,12 @@ export function newIdAfter<Kind extends string>(earlier: Id<Kind> | null): Id<Ki
   return newId();
 }
 
+/** Less than every id that was made since a moment, also by a clock that was a little late. */
+export function idsSince<Kind extends string>(moment: Date): Id<Kind> {
+  const timePart = (moment.getTime() - 60_000).toString(16).padStart(12, "0");
+  return `${timePart.slice(0, 8)}-${timePart.slice(8)}-0000-0000-000000000000` as Id<Kind>;
+}
+
 /** An id that is itself a permission, such as a picture's: nobody can guess it. */
 export function newSecretId<Kind extends string>(): Id<Kind> {
   return randomUUID() as string as Id<Kind>;

@@ -28,11 +28,19 @@ import { bookLapsedStock } from "./commerce/stock";
 import { publishedTextRoutes } from "./content/published-texts";
 import { downloadRoutes } from "./files/downloads";
 import { uploadRoutes } from "./files/uploads";
+import { friendRoutes } from "./growth/friends";
 import { gameTrialRoutes } from "./growth/game-trials";
 import { homeConfigurationRoutes } from "./growth/home-configuration";
 import { invitedRoutes } from "./growth/invited";
 import { inviteRoutes } from "./growth/invites";
+import { endAssessments, leaderRoutes } from "./growth/leaders";
+import { milestoneRoutes } from "./growth/milestones";
+import { closeMonths } from "./growth/month-closing";
+import { endClaimWindows, payDueRewards } from "./growth/payouts";
+import { tidyRunningBoards } from "./growth/rankings";
+import { redPacketRoutes } from "./growth/red-packets";
 import { rewardBoardRoutes } from "./growth/reward-boards";
+import { subsidyRoutes } from "./growth/subsidies";
 import { conversationRoutes } from "./messages/conversations";
 import { notificationRoutes } from "./messages/notifications";
 import { reportRoutes } from "./messages/reports";
@@ -114,6 +122,11 @@ export const routes: Routes[] = [
   homeConfigurationRoutes,
   inviteRoutes,
   invitedRoutes,
+  friendRoutes,
+  redPacketRoutes,
+  milestoneRoutes,
+  leaderRoutes,
+  subsidyRoutes,
   rewardBoardRoutes,
   gameTrialRoutes,
   // messages
@@ -175,5 +188,10 @@ export const sweeps: Sweep[] = [
   upholdLapsedTakedowns,
   bookLapsedStock,
   tellExpiredMembers,
+  closeMonths,
+  endClaimWindows,
+  payDueRewards,
+  endAssessments,
+  tidyRunningBoards,
   closeLapsedTickets,
 ];

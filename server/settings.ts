@@ -54,7 +54,11 @@ function readPort(text: string) {
 function readAddress(text: string) {
   if (!URL.canParse(text) || !/^https?:/.test(text))
     throw new Error(`PUBLIC_URL is not a web address: ${text}`);
-  return text.replace(/\/+$/, "");
+  const address = text.replace(/\/+$/, "");
+  // With "/register?inviteCode=" and a user number it has to fit into the 84 bytes of a poster's QR code.
+  if (Buffer.byteLength(address) > 57)
+    throw new Error(`PUBLIC_URL must not be longer than 57 bytes: ${text}`);
+  return address;
 }
 
 /** A number of hops or "true" would pass as an address that no proxy has, and all users would share one limit. */

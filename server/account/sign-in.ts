@@ -8,6 +8,7 @@ import type { AnyAsked, Asked, Visitor } from "../asked";
 import { clock } from "../clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { memberships, sessions, users } from "../database/schema";
+import { reviewFriendsOn } from "../growth/duplicate-devices";
 import { notifyUser } from "../notices";
 import { Refusal } from "../refusal";
 import { read, transact, transactAfter } from "../transact";
@@ -30,7 +31,7 @@ async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>, checked: Check
   const user = await lockChecked(tx, checked, loginInvalid);
   if (user.status !== "active") throw new Refusal("ACCOUNT_DISABLED", "账号已停用");
 
-  await tellOfNewDevice(tx, user.id, asked);
+  await noticeNewDevice(tx, user.id, asked);
   return newAuthSession(tx, user.id, asked);
 }
 
@@ -40,12 +41,13 @@ export async function newAuthSession(tx: Tx, userId: Id<"user">, asked: AnyAsked
 }
 
 /** The first device of an account is no news. */
-async function tellOfNewDevice(tx: Tx, userId: Id<"user">, { deviceId, userAgent }: AnyAsked) {
+async function noticeNewDevice(tx: Tx, userId: Id<"user">, { deviceId, userAgent }: AnyAsked) {
   const earlier = await tx
     .selectDistinct({ deviceId: sessions.deviceId })
     .from(sessions)
     .where(eq(sessions.userId, userId));
   if (earlier.length === 0 || earlier.some((session) => session.deviceId === (deviceId ?? ""))) return;
+  if (deviceId) await reviewFriendsOn(tx, deviceId, userId);
   await notifyUser(tx, userId, {
     type: "security",
     severity: "warning",

@@ -9,6 +9,7 @@ import { recordDecision } from "../audit";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
 import { payoutBindings, revenue, users, withdrawals } from "../database/schema";
+import { earnByWithdrawal } from "../growth/earnings";
 import { updateEligibility } from "../growth/eligibility";
 import { move } from "../money/move";
 import type { Payee } from "../money/withdrawals";
@@ -120,6 +121,7 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
       commissionMicros: feeMicros,
     });
   }
+  if (wallet === "income") await earnByWithdrawal(tx, userId);
   await rememberNameCheck(tx, row);
   await notifyUser(tx, userId, {
     type: "wallet",

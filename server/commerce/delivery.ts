@@ -7,6 +7,7 @@ import { yuanText } from "../../rules/money";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
 import { productOrders } from "../database/schema";
+import { earnByPurchase } from "../growth/earnings";
 import { move } from "../money/move";
 import { notifyUser } from "../notices";
 import { changeMembership, isDowngrade, lockMembership } from "./memberships";
@@ -25,6 +26,7 @@ const packContents: Partial<Record<ProductType, Tool>> = {
 export async function deliver(tx: Tx, order: Order) {
   const { id, userId, product, benefits } = order;
   await tx.update(productOrders).set({ status: "paid", paidAt: clock.now() }).where(eq(productOrders.id, id));
+  await earnByPurchase(tx, order);
   if (benefits) return beginMembership(tx, order, benefits);
   const type = packContents[product.type];
   if (type) await giveStock(tx, { userId, type, reason: "purchase" }, product.quantity);

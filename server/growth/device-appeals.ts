@@ -10,13 +10,15 @@ import { recordDecision } from "../audit";
 import { type Case, lockCase, updateCase } from "../cases";
 import { clock } from "../clock";
 import type { Database, Tx } from "../database/connection";
-import { caseStatements, cases, inviteRelations, users } from "../database/schema";
+import { caseStatements, cases, users } from "../database/schema";
 import { notifyAdministrators, notifyUser } from "../notices";
 import { conflict, notFound } from "../refusal";
+import { dropEarnings } from "./earnings";
 import { updateEligibility } from "./eligibility";
-import { isInvitedBy, lockRelation } from "./inviter";
+import { decideHolds, holdRewards } from "./holds";
+import { isInvitedBy, lockRelation, makeRelation } from "./inviter";
 
-/** Appeals of users whose device an earlier account was registered with, for the administrators' queue. */
+/** Appeals of users who were registered on a duplicate device, for the administrators' queue. */
 export const deviceAppeals = { type: "device" as const, waiting: waitingAppeals, decide: decideAppeal };
 
 const MOST_REFUSALS = 3;
@@ -26,22 +28,28 @@ export async function appealDeviceCase(tx: Tx, { user, params, body }: Asked<typ
   if (device.userId !== user.id) throw notFound();
   if (latest?.status === "pending") throw conflict("申诉正在处理，请勿重复提交");
   if (device.status !== "pending") throw conflict("该记录已不能申诉");
-  await tx.insert(caseStatements).values({
-    caseId: device.id,
-    type: "appeal",
-    side: "member",
-    turn: (latest?.turn ?? 0) + 1,
-    text: body.reason,
-    status: "pending",
-  });
+  await fileAppeal(tx, device, { publicId: user.publicId, turn: (latest?.turn ?? 0) + 1, text: body.reason });
+  return {};
+}
+
+/** Brings a case before the administrators. Until they decide, it holds what rests on its user. */
+export async function fileAppeal(
+  tx: Tx,
+  device: Case,
+  { publicId, ...appeal }: { publicId: string; turn: number; text: string },
+) {
+  await tx
+    .insert(caseStatements)
+    .values({ caseId: device.id, type: "appeal", side: "member", status: "pending", ...appeal });
+  await updateEligibility(tx, device.userId);
+  await holdRewards(tx, device.userId);
   await notifyAdministrators(tx, {
     type: "appeal",
     title: "邀请设备申诉待处理",
-    body: `用户 ${user.publicId} 对设备重复的判定提出申诉。`,
+    body: `用户 ${publicId} 的注册设备重复，等待核验。`,
     entityType: "device_case",
     entityId: device.id,
   });
-  return {};
 }
 
 /** The case with its latest appeal. */
@@ -99,6 +107,9 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
   const ending = { status: decision === "approve" ? "resolved" : "rejected", resolution } as const;
   await updateCase(tx, device, isLast ? { ...ending, decidedBy: user.id, decidedAt: now } : {});
   if (decision === "approve") await liftRestriction(tx, device);
+  else if (isLast) await dropEarnings(tx, device.userId);
+  await updateEligibility(tx, device.userId);
+  await decideHolds(tx, device.userId, decision === "approve");
 
   await notifyUser(tx, device.userId, {
     type: "appeal",
@@ -125,10 +136,6 @@ async function liftRestriction(tx: Tx, { userId, targetId }: Case) {
     const inviterId = targetId as Id<"user"> | null;
     assert(inviterId, "a device case without the inviter wanted");
     if (await isInvitedBy(tx, inviterId, userId)) throw conflict("原邀请人已是该用户邀请的好友，无法绑定");
-    await tx
-      .update(inviteRelations)
-      .set({ status: "bound", inviterId, source: "appeal", boundAt: clock.now() })
-      .where(eq(inviteRelations.userId, userId));
+    await makeRelation(tx, userId, inviterId, "appeal");
   }
-  await updateEligibility(tx, userId);
 }

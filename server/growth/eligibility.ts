@@ -1,40 +1,35 @@
-import { eq, sql } from "drizzle-orm";
+import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import type { CommissionReason } from "../../contract/invites";
 import { clock } from "../clock";
-import type { Tx } from "../database/connection";
-import { inviteRelations, users } from "../database/schema";
+import { only, type Tx } from "../database/connection";
+import { inviteRelations } from "../database/schema";
+import { releaseEarnings } from "./earnings";
+import { commissionObstacle, missingProof, readFriends } from "./friend-facts";
+import { lockRelation } from "./inviter";
+import { updateQualification } from "./qualified-friends";
+import { offerRedPacket } from "./red-packets";
 
 /**
- * Works out anew whether the user's inviter earns commission. Whatever changes identity, payout accounts or the
- * relation calls it in its own transaction, because nothing earned before that moment ever counts.
+ * Works out anew what the user is worth to their inviter: commission, a red packet, a qualified friend. Whatever
+ * changes identity, payout accounts or the relation calls it in its own transaction, because no commission from
+ * before that moment ever counts.
  */
 export async function updateEligibility(tx: Tx, userId: Id<"user">) {
-  const reason = await reasonAgainst(tx, userId);
-  const eligibleFrom = sql`case when ${reason === null} then coalesce(${inviteRelations.eligibleFrom}, ${clock.now()}) end`;
-  await tx.update(inviteRelations).set({ reason, eligibleFrom }).where(eq(inviteRelations.userId, userId));
-}
+  const before = await lockRelation(tx, userId);
+  const facts = await only(readFriends(tx, [userId]));
+  const now = clock.now();
+  const reason = commissionObstacle(facts);
+  const changes = {
+    reason,
+    eligibleFrom: reason ? null : (before.eligibleFrom ?? now),
+    provedAt: missingProof(facts) ? null : (before.provedAt ?? now),
+  };
+  await tx.update(inviteRelations).set(changes).where(eq(inviteRelations.userId, userId));
+  const { inviterId } = before;
+  if (!inviterId) return;
 
-/** The first condition that is not met. */
-async function reasonAgainst(tx: Tx, userId: Id<"user">): Promise<CommissionReason | null> {
-  const [facts] = await tx
-    .select({
-      isBound: sql<boolean>`${inviteRelations.status} = 'bound'`,
-      hasDevice: sql<boolean>`${users.deviceId} is not null`,
-      isSecondHand: sql<boolean>`exists (select from cases where type = 'device' and user_id = ${userId} and status <> 'resolved')`,
-      isVerified: sql<boolean>`${users.identityStatus} = 'verified'`,
-      hasWechat: sql<boolean>`exists (select from payout_bindings where type = 'wechat' and user_id = ${userId} and status = 'verified' and name_checked)`,
-      hasAlipay: sql<boolean>`exists (select from payout_bindings where type = 'alipay' and user_id = ${userId} and status = 'verified')`,
-    })
-    .from(inviteRelations)
-    .innerJoin(users, eq(users.id, inviteRelations.userId))
-    .where(eq(inviteRelations.userId, userId));
-  if (!facts?.isBound) return "INVITE_RELATION_REQUIRED";
-  if (!facts.hasDevice) return "DEVICE_FINGERPRINT_REQUIRED";
-  if (facts.isSecondHand) return "DUPLICATE_REGISTRATION_DEVICE";
-  if (!facts.isVerified) return "PLATFORM_IDENTITY_NOT_VERIFIED";
-  if (!facts.hasWechat) return "WECHAT_REAL_NAME_NOT_VERIFIED";
-  if (!facts.hasAlipay) return "ALIPAY_IDENTITY_NOT_VERIFIED";
-  // The payment provider and the administrator have compared both accounts with the verified name.
-  return null;
+  const friend = { ...facts, relation: { ...before, ...changes } };
+  if (!reason && !before.eligibleFrom) await releaseEarnings(tx, userId, friend.personId);
+  await offerRedPacket(tx, friend, inviterId);
+  await updateQualification(tx, friend, inviterId);
 }

@@ -1,9 +1,10 @@
-import { and, eq, lt } from "drizzle-orm";
+import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { InviteRelation } from "../../contract/invites";
 import { clock } from "../clock";
 import { only, type Tx } from "../database/connection";
-import { cases, inviteRelations, users } from "../database/schema";
+import { inviteRelations, users } from "../database/schema";
+import { isDuplicateDevice, openDeviceCase } from "./duplicate-devices";
 import { updateEligibility } from "./eligibility";
 
 type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;
@@ -17,32 +18,42 @@ export async function findInviter(tx: Tx, publicId: string): Promise<User | unde
 }
 
 /**
- * Binds a user to who invited them. On a device that an earlier account was registered with, the relation waits
- * for a review: the inviter wanted is kept in its case.
+ * Binds a user to who invited them. On a duplicate device the relation waits for a review: the inviter wanted is
+ * kept in its case.
  */
 export async function bindInviter(
   tx: Tx,
   user: User,
   inviterId: Id<"user">,
-  source: NonNullable<InviteRelation["relationBindingSource"]>,
+  askedBy: "registration" | "manual",
 ) {
-  const isSecondHand = await hasOtherAccount(tx, user);
+  const isDuplicate = await isDuplicateDevice(tx, user, inviterId);
   await tx
     .update(inviteRelations)
-    .set(
-      isSecondHand
-        ? { status: "pending_review", reason: "DUPLICATE_REGISTRATION_DEVICE" }
-        : { status: "bound", inviterId, source, boundAt: clock.now() },
-    )
+    .set({ askedBy, ...(isDuplicate && { status: "pending_review" }) })
     .where(eq(inviteRelations.userId, user.id));
-  if (!isSecondHand) return updateEligibility(tx, user.id);
-  await tx.insert(cases).values({
-    type: "device",
-    status: "pending",
-    userId: user.id,
-    targetId: inviterId,
-    category: "DUPLICATE_REGISTRATION_DEVICE",
-  });
+  await (isDuplicate
+    ? openDeviceCase(tx, user.id, inviterId)
+    : makeRelation(tx, user.id, inviterId, askedBy));
+  await updateEligibility(tx, user.id);
+}
+
+/** The friends that the user has already become the inviter's second level. */
+export async function makeRelation(
+  tx: Tx,
+  userId: Id<"user">,
+  inviterId: Id<"user">,
+  source: NonNullable<InviteRelation["relationBindingSource"]>,
+) {
+  // The inviter may be getting an inviter at this moment.
+  const above = await only(
+    tx.select().from(inviteRelations).where(eq(inviteRelations.userId, inviterId)).for("share"),
+  );
+  await tx
+    .update(inviteRelations)
+    .set({ status: "bound", inviterId, level2Id: above.inviterId, source, boundAt: clock.now() })
+    .where(eq(inviteRelations.userId, userId));
+  await tx.update(inviteRelations).set({ level2Id: inviterId }).where(eq(inviteRelations.inviterId, userId));
 }
 
 /** The user's place in the programme, which every change of it waits for. */
@@ -61,14 +72,4 @@ export async function isInvitedBy(tx: Tx, userId: Id<"user">, inviterId: Id<"use
     next = relation.inviterId;
   }
   return false;
-}
-
-async function hasOtherAccount(tx: Tx, { id, deviceId }: User): Promise<boolean> {
-  if (!deviceId) return false;
-  const earlier = await tx.query.users.findFirst({
-    columns: { id: true },
-    // Ids follow the time of registration: only the later account is affected.
-    where: and(eq(users.deviceId, deviceId), lt(users.id, id)),
-  });
-  return earlier !== undefined;
 }

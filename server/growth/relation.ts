@@ -1,7 +1,7 @@
 import { and, desc, eq } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
-import type { CommissionReason, InviteProgramState, InviteRelation } from "../../contract/invites";
+import type { InviteProgramState, InviteRelation } from "../../contract/invites";
 import type { Database } from "../database/connection";
 import { caseStatements, cases, inviteRelations, users } from "../database/schema";
 
@@ -31,7 +31,7 @@ export async function readRelation(db: Database, userId: Id<"user">): Promise<As
     },
     commissionEligibility: {
       eligible: eligibleFrom !== null,
-      reasonCode: eligibleFrom ? null : ((reason as CommissionReason | null) ?? "INVITE_RELATION_REQUIRED"),
+      reasonCode: eligibleFrom ? null : (reason ?? "INVITE_RELATION_REQUIRED"),
       eligibleFrom: eligibleFrom?.toISOString() ?? null,
     },
     inviter,

@@ -1,91 +1,91 @@
-import { and, asc, eq, lte, sql } from "drizzle-orm";
-import { alias } from "drizzle-orm/pg-core";
+import type { Id } from "../../contract/common";
+import type { PromotionReward } from "../../contract/invites";
 import {
+  ClaimPromotionPrize,
   ListRewardConfigurations,
   ReadLeaderboards,
   type RewardBoard,
-  type RewardConfiguration,
 } from "../../contract/rewards";
 import { chinaMonth } from "../../rules/china-time";
+import { prizeOf } from "../../rules/growth";
+import { monthBefore } from "../../rules/months";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import { configured } from "../configuration";
-import type { Database } from "../database/connection";
-import { rankings, users } from "../database/schema";
-import { read } from "../transact";
+import type { Database, Tx } from "../database/connection";
+import type { Board } from "../database/schema";
+import { read, transact } from "../transact";
+import { isClosed } from "./open-months";
+import { boardRules, rulesOf } from "./programme";
+import { placeOf, topOf } from "./rankings";
+import { claimByKey, claimStatus, findReward, holdReason } from "./rewards";
 
 export const rewardBoardRoutes: Routes = async (app) => {
   answer(app, ReadLeaderboards, read(readBoards));
   answer(app, ListRewardConfigurations, read(listConfigurations));
+  answer(app, ClaimPromotionPrize, transact(claimPrize));
 };
 
-/** Everyone sees the first hundred, and the list goes on to the user's own rank. */
 const SHOWN_ROWS = 100;
-const MOST_ROWS = 500;
 
-async function readBoards(db: Database, { user }: Asked<typeof ReadLeaderboards>) {
-  const period = chinaMonth(clock.now());
-  const own = alias(rankings, "own");
-  const ownRank = db
-    .select({ rank: own.rank })
-    .from(own)
-    .where(and(eq(own.board, rankings.board), eq(own.period, period), eq(own.userId, user.id)));
-  const [configured, ranked] = await Promise.all([
-    boardConfigurations(db),
-    db
-      .select({
-        board: rankings.board,
-        rank: rankings.rank,
-        publicId: users.publicId,
-        displayName: users.displayName,
-        metric: rankings.metric,
-        prizeCents: rankings.prizeCents,
-      })
-      .from(rankings)
-      .innerJoin(users, eq(users.id, rankings.userId))
-      .where(
-        and(
-          eq(rankings.period, period),
-          lte(rankings.rank, sql`least(${MOST_ROWS}, greatest(${SHOWN_ROWS}, (${ownRank})))`),
-        ),
-      )
-      .orderBy(asc(rankings.rank)),
+export const prizeKey = (board: Board, period: string, userId: Id<"user">) =>
+  `ranking:${board}:${period}:${userId}`;
+
+async function readBoards(db: Database, { user, query }: Asked<typeof ReadLeaderboards>) {
+  const period = query.period ?? chinaMonth(clock.now());
+  const [boards, isFinal] = await Promise.all([boardRules(db), isClosed(db, period)]);
+
+  async function readBoard(board: Board): Promise<RewardBoard> {
+    const rules = rulesOf(boards, board);
+    const [top, mine] = await Promise.all([
+      topOf(db, rules, period, SHOWN_ROWS),
+      placeOf(db, rules, period, user.id),
+    ]);
+    const items = top.map(({ displayName, metric, prizeCents }, position) => ({
+      rank: position + 1,
+      displayName: masked(displayName),
+      metric,
+      prizeCents: isFinal ? prizeCents : prizeOf(rules, position + 1),
+      ...(board === "promotion" && { rewardQualifiedCount: metric }),
+    }));
+    const { tiers: _tiers, ...texts } = rules;
+    return { ...texts, period, items, mine };
+  }
+
+  const [task, game, promotion] = await Promise.all([
+    readBoard("task"),
+    readBoard("game"),
+    readBoard("promotion"),
   ]);
-  const board = (activityType: RewardConfiguration["activityType"]): RewardBoard => {
-    const {
-      claimWindow = "",
-      tieBreak = "",
-      minimumQualifiedCount,
-    } = configured.find((row) => row.activityType === activityType) ?? {};
-    return {
-      activityType,
-      period,
-      claimWindow,
-      tieBreak,
-      ...(minimumQualifiedCount && { minimumQualifiedCount }),
-      items: ranked.filter((row) => row.board === activityType).map(boardRow),
-      mine: { rank: null, metric: 0, gap: 0 },
-    };
-  };
-  return { boards: { task: board("task"), game: board("game"), promotion: board("promotion") }, period };
+  return { boards: { task, game, promotion }, period };
 }
 
-function boardRow({ board, displayName, ...row }: Ranked) {
-  return {
-    ...row,
-    displayName: `${displayName.slice(0, 1)}***${displayName.slice(-1)}`,
-    ...(board === "promotion" && { rewardQualifiedCount: row.metric }),
-  };
+function masked(name: string) {
+  const characters = [...name];
+  return `${characters[0] ?? ""}***${characters.at(-1) ?? ""}`;
 }
-
-type Ranked = Pick<typeof rankings.$inferSelect, "board" | "rank" | "metric" | "prizeCents"> &
-  Pick<typeof users.$inferSelect, "publicId" | "displayName">;
 
 async function listConfigurations(db: Database, _asked: Asked<typeof ListRewardConfigurations>) {
-  return { items: await boardConfigurations(db) };
+  return { items: await boardRules(db) };
 }
 
-function boardConfigurations(db: Database) {
-  return configured<RewardConfiguration[]>(db, "reward_boards");
+function claimPrize(tx: Tx, { user, params }: Asked<typeof ClaimPromotionPrize>) {
+  return claimByKey(tx, prizeKey("promotion", params.periodKey, user.id), "该月没有可领取的推广榜奖励");
+}
+
+/** What the user has won on last month's promotion board. */
+export async function readPrize(
+  db: Database,
+  userId: Id<"user">,
+  now: Date,
+): Promise<PromotionReward | null> {
+  const periodKey = monthBefore(chinaMonth(now));
+  const prize = await findReward(db, prizeKey("promotion", periodKey, userId));
+  if (!prize) return null;
+  return {
+    status: claimStatus(prize, now),
+    periodKey,
+    rewardCents: prize.amountCents,
+    reason: holdReason(prize),
+  };
 }

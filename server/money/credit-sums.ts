@@ -1,4 +1,4 @@
-import { eq, sql } from "drizzle-orm";
+import { and, eq, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { WalletSums } from "../../contract/wallet";
 import { chinaDay } from "../../rules/china-time";
@@ -33,6 +33,16 @@ export async function addCredit(tx: Tx, userId: Id<"user">, kind: string, cents:
           WHEN ${day} < excluded.day THEN ${cents} ELSE ${dayCents} END`,
       },
     });
+}
+
+export async function readCreditSum(db: Database, userId: Id<"user">, type: CreditType) {
+  const sum = await db.query.creditSums.findFirst({
+    where: and(eq(creditSums.userId, userId), eq(creditSums.type, type)),
+  });
+  return {
+    totalCents: sum?.totalCents ?? 0,
+    todayCents: sum?.day === chinaDay(clock.now()) ? sum.dayCents : 0,
+  };
 }
 
 export async function readCreditSums(db: Database | Tx, userId: Id<"user">): Promise<WalletSums> {

@@ -1,5 +1,6 @@
 import { type SQL, sql } from "drizzle-orm";
 import type { Database } from "../database/connection";
+import { growthInvariants } from "../growth/invariants";
 
 /** Two figures that must always be the same, and are not. */
 interface Mismatch {
@@ -63,6 +64,8 @@ const moneyInvariants: Record<string, SQL> = {
     ) p ON p.order_id = o.id`,
 };
 
+const bookInvariants = { ...moneyInvariants, ...growthInvariants };
+
 const orderInvariants: Record<string, SQL> = {
   "slots = free + held + completed": sql`
     SELECT t.id AS subject, t.total_slots AS stored,
@@ -107,10 +110,10 @@ const orderInvariants: Record<string, SQL> = {
 };
 
 /** What the books must always satisfy. Empty while they do. */
-export const findMoneyMismatches = (db: Database) => check(db, moneyInvariants);
+export const findMoneyMismatches = (db: Database) => check(db, bookInvariants);
 
 /** Besides, what sign-ups must satisfy against their tasks. Tasks that a test only made up may not. */
-export const findMismatches = (db: Database) => check(db, { ...moneyInvariants, ...orderInvariants });
+export const findMismatches = (db: Database) => check(db, { ...bookInvariants, ...orderInvariants });
 
 async function check(db: Database, invariants: Record<string, SQL>): Promise<Mismatch[]> {
   const found: Mismatch[] = [];

@@ -9,7 +9,10 @@ import { addCredit } from "./credit-sums";
 type Entry = typeof ledger.$inferInsert;
 
 interface Movement
-  extends Pick<Entry, "taskId" | "applicationId" | "refId" | "calculationMicros" | "roundingMicros"> {
+  extends Pick<
+    Entry,
+    "taskId" | "applicationId" | "refId" | "calculationMicros" | "roundingMicros" | "counts" | "createdAt"
+  > {
   wallet: "income" | "bounty";
   /** The app titles the row by it. */
   kind: string;

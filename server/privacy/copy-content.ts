@@ -200,7 +200,7 @@ function money(id: UserId): Outline {
         friend: numberOf(rewards.friendId),
       },
     ),
-    rankings: rowsOf(rankings, eq(rankings.userId, id), ["board", "period", "rank", "metric", "prizeCents"]),
+    rankings: rowsOf(rankings, eq(rankings.userId, id), ["board", "period", "metric", "prizeCents"]),
   };
 }
 

@@ -29,7 +29,7 @@ import {
   withdrawals,
 } from "../database/schema";
 import { picturePath } from "../files/picture-address";
-import { updateEligibility } from "../growth/eligibility";
+import { standingChanged } from "../growth/standing";
 import { disputedWith, openedBy, statedBy } from "./own-words";
 
 type Account = typeof users.$inferSelect;
@@ -182,5 +182,5 @@ async function erasePerson(tx: Tx, { id, phone }: Account) {
       preferences: defaultPreferences,
     })
     .where(eq(users.id, id));
-  await updateEligibility(tx, id);
+  await standingChanged(tx, id);
 }

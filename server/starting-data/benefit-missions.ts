@@ -1,4 +1,4 @@
-import type { BenefitMission } from "../money/benefits";
+import type { BenefitMission } from "../money/mission-progress";
 import type { FirstVersion } from "./first-versions";
 
 const newcomer = { type: "newcomer", validityDays: 7 } as const;

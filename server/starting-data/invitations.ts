@@ -1,5 +1,5 @@
 import type { InviteProgramConfiguration } from "../../contract/invites";
-import type { ConfiguredGrowthTier } from "../growth/invites";
+import type { ConfiguredGrowthTier, LeaderTerms } from "../growth/programme";
 import type { FirstVersion } from "./first-versions";
 
 const program: InviteProgramConfiguration = {
@@ -25,7 +25,10 @@ const tiers: ConfiguredGrowthTier[] = [
   { targetCount: 100, rewardCents: 800_00, enabled: true, sortOrder: 4 },
 ];
 
+const leaders: LeaderTerms = { targetCount: 10, withdrawalCents: 100, newcomerCents: 100 };
+
 export const invitations: FirstVersion[] = [
   { type: "invite_program", data: program },
   { type: "growth_tiers", data: tiers },
+  { type: "leader_terms", data: leaders },
 ];

@@ -7,7 +7,7 @@ const prizes = (...yuan: number[]) =>
 
 const byAmount = {
   period: "monthly",
-  claimWindow: "次月1—5日",
+  claimWindow: "次月1日自动到账",
   tieBreak: "同金额按先达到该金额的时间排序",
 } as const;
 

@@ -6,6 +6,7 @@ import { record, taskOperation } from "../audit";
 import { clock } from "../clock";
 import type { Tx } from "../database/connection";
 import { applications, revenue, tasks, users } from "../database/schema";
+import { type Approval, countApprovals, onSharedDevices } from "../growth/approvals";
 import { move } from "../money/move";
 import { notifyUsers } from "../notices";
 import { refundUpheld } from "../publisher/task-funds";
@@ -26,7 +27,12 @@ export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   await lockMemberships(tx, publishers);
   await lockWallets(tx, [...orders.map(({ application }) => application.memberId), ...publishers]);
 
-  for (const order of orders) await pay(tx, order, !actorId);
+  const shared = await onSharedDevices(tx, orders);
+  const approvals = orders.map((order) => approvalOf(order, !shared.has(order.application.id)));
+  // One moment for ledger and boards, which at the turn of a month would otherwise disagree.
+  const now = clock.now();
+  for (const approval of approvals) await pay(tx, approval, !actorId, now);
+  await countApprovals(tx, approvals, now);
   await tx.insert(revenue).values(orders.flatMap(earnings));
   await tellOfApproval(tx, orders, actorId);
   for (const task of changedTasks) {
@@ -80,7 +86,16 @@ function tasksAfter(orders: Order[], autoApproved: boolean): Task[] {
   return [...changed.values()];
 }
 
-async function pay(tx: Tx, { task, application }: Order, autoApproved: boolean) {
+function approvalOf(order: Order, counts: boolean): Approval {
+  const kept = earnings(order).reduce(
+    (sum, row) => sum + row.commissionMicros + (row.roundingMicros ?? 0),
+    0,
+  );
+  const incomeCents = payoutOf(order.application).amountCents;
+  return { ...order, counts, incomeCents, revenueCents: Math.floor(kept / MICROS_PER_CENT) };
+}
+
+async function pay(tx: Tx, { task, application, counts }: Approval, autoApproved: boolean, now: Date) {
   const { id: applicationId, payoutBps } = application;
   const { amountCents, entitledMicros, roundingMicros } = payoutOf(application);
   await tx
@@ -89,7 +104,7 @@ async function pay(tx: Tx, { task, application }: Order, autoApproved: boolean) 
       status: "approved",
       locked: false,
       dueAt: null,
-      reviewedAt: clock.now(),
+      reviewedAt: now,
       payoutCents: amountCents,
       autoApproved,
     })
@@ -103,6 +118,8 @@ async function pay(tx: Tx, { task, application }: Order, autoApproved: boolean) 
     applicationId,
     calculationMicros: entitledMicros,
     roundingMicros,
+    counts,
+    createdAt: now,
     detail: { taskTitle: task.title, payoutRate: payoutBps / 100 },
   });
 }

@@ -79,7 +79,7 @@ export const sessions = pgTable(
     endedAt: at(),
     createdAt: createdAt(),
   },
-  (table) => [index().on(table.userId)],
+  (table) => [index().on(table.userId, table.deviceId)],
 );
 
 export const challenges = pgTable(

@@ -1,5 +1,6 @@
 import { sql } from "drizzle-orm";
 import {
+  boolean,
   char,
   index,
   integer,
@@ -7,10 +8,10 @@ import {
   pgTable,
   primaryKey,
   text,
-  unique,
   uniqueIndex,
 } from "drizzle-orm/pg-core";
-import type { InviteRelation } from "../../../contract/invites";
+import type { Id } from "../../../contract/common";
+import type { CommissionReason, InviteRelation } from "../../../contract/invites";
 import { users } from "./accounts";
 import { amount, at, createdAt, id, primaryId, updatedAt, valueChecks } from "./columns";
 
@@ -21,18 +22,58 @@ export const inviteRelations = pgTable(
       .primaryKey()
       .references(() => users.id),
     inviterId: id<"user">().references(() => users.id),
+    /** The inviter's inviter, kept in step. */
+    level2Id: id<"user">().references(() => users.id),
     status: text({ enum: ["unbound", "bound", "pending_review"] })
       .notNull()
       .default("unbound"),
     source: text().$type<NonNullable<InviteRelation["relationBindingSource"]>>(),
     boundAt: at(),
+    /** Outlasts a review: only a relation that was asked for at the registration brings a red packet. */
+    askedBy: text({ enum: ["registration", "manual"] }),
+    /** Since when real name, WeChat and Alipay are all proved; null while one is not. */
+    provedAt: at(),
+    /** When the person's first withdrawal of income was paid, on whichever account. */
+    firstWithdrawalAt: at(),
+    /** When the last newcomer mission was claimed. */
+    newcomerDoneAt: at(),
     /** From when on the inviter earns commission; null: not yet, for the reason beside it. */
     eligibleFrom: at(),
-    reason: text(),
+    reason: text().$type<CommissionReason>(),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), index().on(table.inviterId, table.boundAt)],
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.inviterId, table.boundAt),
+    index().on(table.level2Id, table.boundAt),
+  ],
 );
+
+/** A friend on whom a prize or a subsidy rests, and what a leader is paid for them. */
+export interface CountedFriend {
+  id: Id<"user">;
+  withdrawalCents?: number;
+  newcomerCents?: number;
+}
+
+export interface RewardDetail {
+  /** What its ledger entry says. */
+  reason?: string;
+  /** Why it is held or was refused. */
+  hold?: string;
+  /** Its owner may have had no time to claim it: it is credited when its window ends. */
+  creditsItself?: boolean;
+  board?: Board;
+  targetCount?: number;
+  applicationId?: Id<"application">;
+  orderId?: Id<"order">;
+  /** Of an activity's refund */
+  activityId?: string;
+  order?: { orderNo: string; paidAt: string; amountCents: number };
+  friends?: CountedFriend[];
+  /** With fewer friends left, it is refused. */
+  leastFriends?: number;
+}
 
 export const rewards = pgTable(
   "rewards",
@@ -54,7 +95,8 @@ export const rewards = pgTable(
     status: text({
       enum: ["waiting", "pending", "claimable", "claimed", "pending_review", "rejected", "expired", "frozen"],
     }).notNull(),
-    detail: jsonb().$type<Record<string, unknown>>().notNull().default({}),
+    detail: jsonb().$type<RewardDetail>().notNull().default({}),
+    /** A waiting reward is paid from then on; null until the friend is eligible. */
     availableAt: at(),
     expiresAt: at(),
     settledAt: at(),
@@ -63,8 +105,10 @@ export const rewards = pgTable(
   },
   (table) => [
     ...valueChecks(table),
-    index().on(table.userId, table.type, table.id),
-    index().on(table.friendId),
+    index().on(table.userId, table.type, table.updatedAt),
+    index().on(table.friendId, table.status),
+    index("rewards_due").on(table.availableAt).where(sql`${table.status} = 'waiting'`),
+    index("rewards_lapsing").on(table.expiresAt).where(sql`${table.status} in ('pending', 'claimable')`),
   ],
 );
 
@@ -87,27 +131,74 @@ export const leaderApplications = pgTable(
   (table) => [
     ...valueChecks(table),
     uniqueIndex("leader_applications_one_open").on(table.userId).where(sql`${table.status} <> 'expired'`),
+    index().on(table.userId, table.id),
+    index("leader_applications_running").on(table.endsAt).where(sql`${table.status} = 'assessing'`),
   ],
 );
 
-/** The running month is rewritten again and again, closed ones never. */
+export const qualifiedFriends = pgTable(
+  "qualified_friends",
+  {
+    friendId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    /** A month, or the id of a leader application. */
+    period: text().notNull(),
+    inviterId: id<"user">()
+      .notNull()
+      .references(() => users.id),
+    qualifiedAt: at().notNull(),
+    /** Since when the friend does not count, because a review of their device is open. */
+    heldAt: at(),
+  },
+  (table) => [
+    primaryKey({ columns: [table.friendId, table.period] }),
+    index().on(table.inviterId, table.period),
+  ],
+);
+
+const boards = ["task", "game", "promotion"] as const;
+export type Board = (typeof boards)[number];
+
+const standing = () => ({
+  board: text({ enum: boards }).notNull(),
+  period: char({ length: 7 }).notNull(),
+  userId: id<"user">()
+    .notNull()
+    .references(() => users.id),
+  /** Cents, or friends on the promotion board. */
+  metric: amount().notNull(),
+  reachedAt: at().notNull(),
+  createdAt: createdAt(),
+});
+
+/** Everybody's figure of a month, raised by the write that earns it. A closed month never changes. */
 export const rankings = pgTable(
   "rankings",
   {
-    board: text({ enum: ["task", "game", "promotion"] }).notNull(),
-    period: char({ length: 7 }).notNull(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    rank: integer().notNull(),
-    metric: amount().notNull(),
-    reachedAt: at().notNull(),
+    ...standing(),
+    /** False while the account is not active. */
+    listed: boolean().notNull().default(true),
+    /** From the closing on. */
     prizeCents: amount().notNull().default(0),
-    createdAt: createdAt(),
   },
   (table) => [
     ...valueChecks(table),
     primaryKey({ columns: [table.board, table.period, table.userId] }),
-    unique().on(table.board, table.period, table.rank),
+    index("rankings_order")
+      .on(table.board, table.period, sql`(-${table.metric})`, table.reachedAt, table.userId)
+      .where(sql`${table.listed}`),
   ],
 );
+
+/** Who stood at every thousandth rank a while ago: a rank far down is counted from the nearest of them. */
+export const rankMarks = pgTable("rank_marks", { ...standing(), rank: integer().notNull() }, (table) => [
+  ...valueChecks(table),
+  primaryKey({ columns: [table.board, table.period, table.rank] }),
+]);
+
+/** Whoever inserts the row closes the month. */
+export const closedMonths = pgTable("closed_months", {
+  period: char({ length: 7 }).primaryKey(),
+  createdAt: createdAt(),
+});

@@ -1,5 +1,16 @@
 import { sql } from "drizzle-orm";
-import { check, date, index, json, jsonb, pgTable, primaryKey, text, unique } from "drizzle-orm/pg-core";
+import {
+  boolean,
+  check,
+  date,
+  index,
+  json,
+  jsonb,
+  pgTable,
+  primaryKey,
+  text,
+  unique,
+} from "drizzle-orm/pg-core";
 import type { BenefitSnapshot, Product } from "../../../contract/commerce";
 import type { LedgerDetail } from "../../../contract/wallet";
 import { users } from "./accounts";
@@ -56,6 +67,8 @@ export const ledger = pgTable(
     refId: id<"withdrawal" | "payment" | "order" | "reward">(),
     calculationMicros: amount(),
     roundingMicros: amount(),
+    /** Of a payout: false where publisher and worker have shared a device. It makes no progress anywhere. */
+    counts: boolean(),
     // Not jsonb, which would lose the order of the keys: the app shows them in it.
     detail: json().$type<LedgerDetail>().notNull().default({}),
     createdAt: createdAt(),

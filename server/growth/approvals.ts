@@ -1,0 +1,109 @@
+import { and, eq, gte, inArray, lt, ne, sql } from "drizzle-orm";
+import { alias } from "drizzle-orm/pg-core";
+import type { Id } from "../../contract/common";
+import { chinaMonth } from "../../rules/china-time";
+import { GAME_CATEGORY, QUALIFYING_INCOME_CENTS, taskCommissions } from "../../rules/growth";
+import type { Span } from "../../rules/months";
+import type { Tx } from "../database/connection";
+import { applications, ledger, sessions } from "../database/schema";
+import { idsSince } from "../ids";
+import type { Order } from "../tasks/locks";
+import { earnByPublishing, earningRows, type Invited, readInvited } from "./earnings";
+import { updateEligibility } from "./eligibility";
+import { keepMonthOpen } from "./open-months";
+import { inviteProgramme } from "./programme";
+import { mayStillQualify } from "./qualified-friends";
+import { raiseScores } from "./rankings";
+import { addRewards } from "./rewards";
+
+/** An approved sign-up with its money. */
+export interface Approval extends Order {
+  incomeCents: number;
+  /** What the platform keeps */
+  revenueCents: number;
+  /** For missions, boards and qualified friends */
+  counts: boolean;
+}
+
+/** The sign-ups whose publisher and worker have ever signed in on the same device. They do not count. */
+export async function onSharedDevices(tx: Tx, orders: Order[]): Promise<Set<Id<"application">>> {
+  const [workers, publishers] = [alias(sessions, "workers"), alias(sessions, "publishers")];
+  const ids = orders.map(({ application }) => application.id);
+  const rows = await tx
+    .selectDistinct({ id: applications.id })
+    .from(applications)
+    .innerJoin(workers, and(eq(workers.userId, applications.memberId), ne(workers.deviceId, "")))
+    .innerJoin(
+      publishers,
+      and(eq(publishers.userId, applications.publisherId), eq(publishers.deviceId, workers.deviceId)),
+    )
+    .where(inArray(applications.id, ids));
+  return new Set(rows.map(({ id }) => id));
+}
+
+/** The ledger's payouts of a period that count. Those from before there was such a test all do. */
+export function isCountedIncome({ start, end }: Span) {
+  return and(
+    gte(ledger.id, idsSince(start)),
+    eq(ledger.kind, "task_reward_received"),
+    sql`${ledger.counts} IS NOT FALSE`,
+    gte(ledger.createdAt, start),
+    lt(ledger.createdAt, end),
+  );
+}
+
+/** All that follows from payouts which are in the ledger: the boards, commissions, and friends who qualify. */
+export async function countApprovals(tx: Tx, approvals: Approval[], now: Date) {
+  await addToBoards(tx, approvals, now);
+  const firstOfTask = approvals.filter(({ task }) => task.completedCount === 0);
+  const publishers = new Set(firstOfTask.map(({ task }) => task.publisherId));
+  const invited = await readInvited(tx, [
+    ...approvals.map(({ application }) => application.memberId),
+    ...publishers,
+  ]);
+  await addCommissions(tx, approvals, invited);
+  for (const { relation } of invited) {
+    const { userId } = relation;
+    if (publishers.has(userId)) {
+      await earnByPublishing(
+        tx,
+        userId,
+        firstOfTask.map(({ application }) => application.id),
+      );
+    }
+    const hasIncome = approvals.some(
+      ({ application, counts, incomeCents }) =>
+        application.memberId === userId && counts && incomeCents > QUALIFYING_INCOME_CENTS,
+    );
+    if (hasIncome && (await mayStillQualify(tx, relation, now))) await updateEligibility(tx, userId);
+  }
+}
+
+async function addToBoards(tx: Tx, approvals: Approval[], reachedAt: Date) {
+  const period = chinaMonth(reachedAt);
+  await keepMonthOpen(tx, period);
+  const gains = approvals.flatMap(({ task, application, incomeCents, counts }) => {
+    if (!counts) return [];
+    const boards = task.category === GAME_CATEGORY ? (["task", "game"] as const) : (["task"] as const);
+    return boards.map((board) => ({ board, userId: application.memberId, metric: incomeCents }));
+  });
+  await raiseScores(tx, period, gains, reachedAt);
+}
+
+async function addCommissions(tx: Tx, approvals: Approval[], invited: Invited[]) {
+  const eligible = invited.filter(({ relation }) => relation.eligibleFrom);
+  if (eligible.length === 0) return;
+  const { enabled, taskCommissionLevel1Bps, taskCommissionLevel2Bps } = await inviteProgramme(tx);
+  if (!enabled) return;
+  const rows = approvals.flatMap(({ application: { id, memberId }, incomeCents, revenueCents }) => {
+    const friend = eligible.find(({ relation }) => relation.userId === memberId);
+    const cents = taskCommissions(
+      incomeCents,
+      [taskCommissionLevel1Bps, taskCommissionLevel2Bps],
+      revenueCents,
+    );
+    const earning = { event: "task", of: id, title: "任务分佣", cents, detail: { applicationId: id } };
+    return friend ? earningRows(friend, earning) : [];
+  });
+  await addRewards(tx, rows);
+}

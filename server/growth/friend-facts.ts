@@ -1,0 +1,98 @@
+import { and, eq, inArray, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import type { CommissionReason, QualificationReason } from "../../contract/invites";
+import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
+import { isWithin, type Span } from "../../rules/months";
+import type { Database, Tx } from "../database/connection";
+import { inviteRelations, ledger, users } from "../database/schema";
+import { isCountedIncome } from "./approvals";
+
+/** Of the query's `users`. Only the history tells a ban from a suspension. */
+export const standingOf = sql<"active" | "suspended" | "banned" | "deleted">`CASE
+  WHEN users.status <> 'disabled' THEN users.status
+  WHEN 'ban' = (
+    SELECT action FROM audit
+    WHERE source = 'user_violation' AND entity_type = 'user' AND entity_id = users.id::text AND action IN ('ban', 'suspend')
+    ORDER BY id DESC LIMIT 1
+  ) THEN 'banned' ELSE 'suspended' END`;
+
+/** Of the query's `users`: a duplicate device is under review while an appeal waits for the platform. */
+export const deviceOf = sql<"own" | "duplicate" | "under_review">`coalesce((
+  SELECT CASE WHEN EXISTS (SELECT FROM case_statements s WHERE s.case_id = c.id AND s.status = 'pending')
+    THEN 'under_review' ELSE 'duplicate' END
+  FROM cases c WHERE c.user_id = users.id AND c.type = 'device' AND c.status <> 'resolved' LIMIT 1
+), 'own')`;
+
+const binding = (type: string) =>
+  sql`SELECT FROM payout_bindings b WHERE b.user_id = users.id AND b.type = ${type} AND b.status = 'verified'`;
+
+/** All that decides what users are worth to their inviters. */
+export function readFriends(db: Database | Tx, ids: Id<"user">[]) {
+  return db
+    .select({
+      relation: inviteRelations,
+      publicId: users.publicId,
+      personId: users.personId,
+      standing: standingOf,
+      device: deviceOf,
+      hasDevice: sql<boolean>`${users.deviceId} IS NOT NULL`,
+      isVerified: sql<boolean>`${users.identityStatus} = 'verified'`,
+      hasWechat: sql<boolean>`EXISTS (${binding("wechat")})`,
+      hasWechatName: sql<boolean>`EXISTS (${binding("wechat")} AND b.name_checked)`,
+      hasAlipay: sql<boolean>`EXISTS (${binding("alipay")})`,
+    })
+    .from(inviteRelations)
+    .innerJoin(users, eq(users.id, inviteRelations.userId))
+    .where(inArray(inviteRelations.userId, ids));
+}
+
+export type Friend = Awaited<ReturnType<typeof readFriends>>[number];
+
+/** The payment provider and the administrator compare both accounts with the verified name: all three are one person. */
+export function missingProof({ isVerified, hasWechatName, hasAlipay }: Friend) {
+  if (!isVerified) return "PLATFORM_IDENTITY_NOT_VERIFIED";
+  if (!hasWechatName) return "WECHAT_REAL_NAME_NOT_VERIFIED";
+  return hasAlipay ? null : "ALIPAY_IDENTITY_NOT_VERIFIED";
+}
+
+/** The first thing that keeps the inviter from earning commission. */
+export function commissionObstacle(friend: Friend): CommissionReason | null {
+  if (friend.relation.status !== "bound") return "INVITE_RELATION_REQUIRED";
+  if (!friend.hasDevice) return "DEVICE_FINGERPRINT_REQUIRED";
+  if (friend.device !== "own") return "DUPLICATE_REGISTRATION_DEVICE";
+  return missingProof(friend);
+}
+
+/** Those of the users who had a task income in the period that is large enough. */
+export async function withIncome(db: Database | Tx, ids: Id<"user">[], period: Span) {
+  const isLarge = sql`${ledger.amountCents} > ${QUALIFYING_INCOME_CENTS}`;
+  const rows = await db
+    .selectDistinct({ id: ledger.userId })
+    .from(ledger)
+    .where(and(inArray(ledger.userId, ids), isCountedIncome(period), isLarge));
+  return new Set(rows.map(({ id }) => id));
+}
+
+/** The first test that a friend fails in a period. */
+export function qualification(friend: Friend, period: Span, hasIncome: boolean): QualificationReason {
+  const { boundAt, provedAt, firstWithdrawalAt } = friend.relation;
+  if (!isWithin(boundAt, period)) return "RELATION_OUTSIDE_PERIOD";
+  const missing = missingProof(friend);
+  if (missing) return missing;
+  if (!provedAt) return "IDENTITY_NOT_COMPLETE";
+  if (!isWithin(provedAt, period)) return "IDENTITY_OUTSIDE_PERIOD";
+  if (!friend.hasDevice) return "REGISTRATION_DEVICE_REQUIRED";
+  if (friend.device === "duplicate") return "OLD_REGISTRATION_DEVICE";
+  if (!hasIncome) return "TASK_REWARD_NOT_ABOVE_MINIMUM";
+  if (!firstWithdrawalAt) return "FIRST_WITHDRAWAL_NOT_PAID";
+  if (!isWithin(firstWithdrawalAt, period)) return "FIRST_WITHDRAWAL_OUTSIDE_PERIOD";
+  return lastingQualification(friend);
+}
+
+/** The only tests that can take a qualification back. */
+export function lastingQualification({ device, standing }: Friend): QualificationReason {
+  if (device === "duplicate") return "OLD_REGISTRATION_DEVICE";
+  if (device === "under_review") return "DUPLICATE_DEVICE_COMMISSION_REVIEW";
+  if (standing === "banned") return "CONFIRMED_FRAUD";
+  return standing === "active" ? "QUALIFIED" : "INVITEE_ACCOUNT_NOT_ACTIVE";
+}

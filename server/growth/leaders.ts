@@ -1,0 +1,87 @@
+import { and, desc, eq, lte } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { ActivateLeader, ApplyAsLeader, type LeaderApplication } from "../../contract/invites";
+import { addHours } from "../../rules/deadlines";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { leaderApplications } from "../database/schema";
+import { conflict, notFound } from "../refusal";
+import { transact } from "../transact";
+import { inviteProgramme, leaderTerms } from "./programme";
+import { countFriends } from "./qualified-friends";
+import { tellOfReward } from "./rewards";
+
+/** Whoever brings enough qualified friends within an assessment may become a leader, and stays one. */
+export const leaderRoutes: Routes = async (app) => {
+  answer(app, ApplyAsLeader, transact(applyAsLeader));
+  answer(app, ActivateLeader, transact(activateLeader));
+};
+
+type Assessment = typeof leaderApplications.$inferSelect;
+
+export async function applyAsLeader(tx: Tx, { user }: Asked<typeof ApplyAsLeader>) {
+  await endAssessments(tx, user.id);
+  const now = clock.now();
+  const { leaderAssessmentDays } = await inviteProgramme(tx);
+  const { targetCount: target } = await leaderTerms(tx);
+  const [made] = await tx
+    .insert(leaderApplications)
+    .values({ userId: user.id, target, createdAt: now, endsAt: addHours(now, leaderAssessmentDays * 24) })
+    .onConflictDoNothing()
+    .returning();
+  if (!made) throw conflict("已申请团长，无需重复申请");
+  return { leaderApplication: await readLeaderApplication(tx, user.id) };
+}
+
+export async function activateLeader(tx: Tx, { user, params }: Asked<typeof ActivateLeader>) {
+  const isMeant = and(eq(leaderApplications.id, params.id), eq(leaderApplications.userId, user.id));
+  const [found] = await tx.select().from(leaderApplications).where(isMeant).for("no key update");
+  if (!found) throw notFound("团长申请不存在");
+  if (found.status === "active") throw conflict("团长权益已激活");
+  if (found.status !== "qualified") throw conflict("尚未通过团长考核");
+  await tx.update(leaderApplications).set({ status: "active", activatedAt: clock.now() }).where(isMeant);
+  return { leaderApplication: await readLeaderApplication(tx, user.id) };
+}
+
+export async function passAssessment(tx: Tx, { id, userId }: Assessment) {
+  await tx
+    .update(leaderApplications)
+    .set({ status: "qualified", qualifiedAt: clock.now() })
+    .where(eq(leaderApplications.id, id));
+  const news = { title: "团长考核已达标", body: "激活团长权益后，新邀请的好友开始计算团长补贴。" };
+  await tellOfReward(tx, { userId, type: "leader_subsidy" }, news);
+}
+
+/** Those whose time is over, of one user or of all. */
+export async function endAssessments(db: Database | Tx, userId?: Id<"user">) {
+  const isOver = and(eq(leaderApplications.status, "assessing"), lte(leaderApplications.endsAt, clock.now()));
+  await db
+    .update(leaderApplications)
+    .set({ status: "expired" })
+    .where(and(isOver, userId && eq(leaderApplications.userId, userId)));
+}
+
+export async function readLeaderApplication(
+  db: Database | Tx,
+  userId: Id<"user">,
+): Promise<LeaderApplication> {
+  const latest = await db.query.leaderApplications.findFirst({
+    where: eq(leaderApplications.userId, userId),
+    orderBy: desc(leaderApplications.id),
+  });
+  const iso = (date?: Date | null) => date?.toISOString() ?? null;
+  const isOver = latest?.status === "assessing" && latest.endsAt <= clock.now();
+  return {
+    ...(latest && { id: latest.id }),
+    status: isOver ? "expired" : (latest?.status ?? "not_applied"),
+    appliedAt: iso(latest?.createdAt),
+    assessmentStartsAt: iso(latest?.createdAt),
+    assessmentEndsAt: iso(latest?.endsAt),
+    qualifiedAt: iso(latest?.qualifiedAt),
+    activatedAt: iso(latest?.activatedAt),
+    targetLevel1Count: latest?.target ?? (await leaderTerms(db)).targetCount,
+    rewardQualifiedLevel1Count: latest ? (await countFriends(db, userId, latest.id)).qualifiedCount : 0,
+  };
+}

@@ -1,0 +1,100 @@
+import { and, gte, inArray, isNull, or } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import type { InviteProgramState } from "../../contract/invites";
+import { ClaimMilestone } from "../../contract/rewards";
+import { chinaMonth } from "../../rules/china-time";
+import { addHours } from "../../rules/deadlines";
+import { milestoneStatus } from "../../rules/growth";
+import { yuanText } from "../../rules/money";
+import { monthSpan } from "../../rules/months";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { qualifiedFriends, rewards } from "../database/schema";
+import { conflict } from "../refusal";
+import { transact } from "../transact";
+import { underReview } from "./holds";
+import { type ConfiguredGrowthTier, growthTiers } from "./programme";
+import { countFriends, friendsOf } from "./qualified-friends";
+import { addRewards, credit, type NewReward, tellOfReward } from "./rewards";
+
+/** Rewards for so many qualified friends in one month. They are claimed one by one, and lapse with the month. */
+export const milestoneRoutes: Routes = async (app) => {
+  answer(app, ClaimMilestone, transact(claimMilestone));
+};
+
+const keyOf = (userId: Id<"user">, month: string, targetCount: number) =>
+  `growth:${month}:${targetCount}:${userId}`;
+
+export async function readMilestones(
+  db: Database | Tx,
+  userId: Id<"user">,
+  month: string,
+): Promise<InviteProgramState["growth"]> {
+  const configured = await growthTiers(db);
+  const { heldNumber, ...friends } = await countFriends(db, userId, month);
+  const keys = configured.map(({ targetCount }) => keyOf(userId, month, targetCount));
+  const claims = await db.select({ detail: rewards.detail }).from(rewards).where(inArray(rewards.key, keys));
+  const claimedTargets = claims.flatMap(({ detail }) => detail.targetCount ?? []).sort((a, b) => a - b);
+  const tiers = configured.map((tier) => {
+    const status = milestoneStatus({ ...tier, ...friends }, claimedTargets.includes(tier.targetCount));
+    const reason = status === "pending_review" && heldNumber ? underReview(heldNumber) : "";
+    return { ...tier, ...friends, status, reason };
+  });
+  return {
+    completedLevel1Count: friends.qualifiedCount,
+    totalRewardCents: tiers.reduce((sum, tier) => sum + (tier.enabled ? tier.rewardCents : 0), 0),
+    claimedTargets,
+    tiers,
+  };
+}
+
+async function claimMilestone(tx: Tx, { user, params }: Asked<typeof ClaimMilestone>) {
+  const now = clock.now();
+  const month = chinaMonth(now);
+  const tier = withTarget((await readMilestones(tx, user.id, month)).tiers, params.targetCount);
+  if (!tier) throw conflict("该奖励档位不存在或已停用");
+  if (tier.status === "in_progress") throw conflict("本月推广达标好友人数不足");
+  if (tier.status === "pending_review") throw conflict(tier.reason);
+  const [reward] = await addRewards(tx, [rewardOf(user.id, month, tier)]);
+  if (!reward) throw conflict("奖励已领取");
+  await credit(tx, reward, now);
+  return {};
+}
+
+function withTarget<Tier extends ConfiguredGrowthTier>(tiers: Tier[], count: number) {
+  return tiers.find(({ enabled, targetCount }) => enabled && targetCount === count);
+}
+
+function rewardOf(userId: Id<"user">, period: string, tier: ConfiguredGrowthTier): NewReward {
+  const { targetCount, rewardCents: amountCents } = tier;
+  return {
+    ...{ userId, period, amountCents },
+    type: "growth",
+    key: keyOf(userId, period, targetCount),
+    status: "waiting",
+    availableAt: clock.now(),
+    detail: { reason: `${period} 裂变阶梯奖`, targetCount },
+  };
+}
+
+export async function tellOfMilestone(tx: Tx, userId: Id<"user">, month: string, friends: number) {
+  const tier = withTarget(await growthTiers(tx), friends);
+  if (!tier || month !== chinaMonth(clock.now())) return;
+  const body = `本月已有 ${friends} 位推广达标好友，¥${yuanText(tier.rewardCents)} 请在本月内领取。`;
+  const news = { title: "裂变阶梯奖待领取", body, startsDeadline: true, key: keyOf(userId, month, friends) };
+  await tellOfReward(tx, { userId, type: "growth" }, news);
+}
+
+/** A friend counts again. Where the hold has left less than a day to claim what they complete, the server pays it. */
+export async function makeUpMilestone(tx: Tx, userId: Id<"user">, month: string, heldAt: Date) {
+  const { end } = monthSpan(month);
+  if (heldAt >= end || addHours(clock.now(), 24) <= end) return;
+  const countedInMonth = or(isNull(qualifiedFriends.heldAt), gte(qualifiedFriends.heldAt, end));
+  // Two friends released at once must not both see the other one held.
+  await tx.select().from(qualifiedFriends).where(friendsOf(userId, month)).for("no key update");
+  const friends = await tx.$count(qualifiedFriends, and(friendsOf(userId, month), countedInMonth));
+  const tier = withTarget(await growthTiers(tx), friends);
+  if (tier) await addRewards(tx, [rewardOf(userId, month, tier)]);
+}

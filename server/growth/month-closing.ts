@@ -1,0 +1,111 @@
+import { and, eq, isNull, max, min } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import type { RewardConfiguration } from "../../contract/rewards";
+import { chinaDay, chinaMonth } from "../../rules/china-time";
+import { addHours, addMinutes } from "../../rules/deadlines";
+import { leastRanked, prizeOf } from "../../rules/growth";
+import { yuanText } from "../../rules/money";
+import { claimWindow, monthAfter, monthBefore } from "../../rules/months";
+import { clock } from "../clock";
+import { type Database, only, type Tx } from "../database/connection";
+import { closedMonths, qualifiedFriends, rankings } from "../database/schema";
+import { inTransaction } from "../transact";
+import { holdIfReviewed } from "./holds";
+import { takeMonth } from "./open-months";
+import { payRewards } from "./payouts";
+import { boardRules, rulesOf } from "./programme";
+import { scoreOf, tidyBoards, topOf } from "./rankings";
+import { prizeKey } from "./reward-boards";
+import { addRewards, type NewReward, tellOfReward } from "./rewards";
+import { subsidiesOf } from "./subsidies";
+
+/** Closes the months that are over. The minute is for clocks that differ, and writes that have just read theirs. */
+export async function closeMonths(db: Database) {
+  const running = chinaMonth(addMinutes(clock.now(), -1));
+  for (let month = await firstOpenMonth(db, running); month < running; month = monthAfter(month)) {
+    if (!(await inTransaction(db, (tx) => closeMonth(tx, month)))) return;
+  }
+}
+
+async function firstOpenMonth(db: Database, running: string): Promise<string> {
+  const { last } = await only(db.select({ last: max(closedMonths.period) }).from(closedMonths));
+  if (last) return monthAfter(last);
+  const { first } = await only(db.select({ first: min(rankings.period) }).from(rankings));
+  return first && first < running ? first : monthBefore(running);
+}
+
+/** Freezes the boards and makes prizes and subsidies, once. False while it has to wait. */
+export async function closeMonth(tx: Tx, period: string): Promise<boolean> {
+  if (!(await takeMonth(tx, period))) return false;
+  const [closing] = await tx.insert(closedMonths).values({ period }).onConflictDoNothing().returning();
+  if (!closing) return true;
+  await tidyBoards(tx, period);
+
+  const boards = await boardRules(tx);
+  const paidAtOnce: NewReward[] = [];
+  for (const board of ["task", "game"] as const) {
+    paidAtOnce.push(...(await awardPrizes(tx, rulesOf(boards, board), period)));
+  }
+  const promotion = rulesOf(boards, "promotion");
+  for (const prize of await awardPrizes(tx, promotion, period)) {
+    const friends = await countedFriends(tx, prize.userId, period);
+    const detail = { ...prize.detail, friends, leastFriends: leastRanked(promotion) };
+    await offer(tx, { ...prize, detail }, period);
+  }
+  for (const subsidy of await subsidiesOf(tx, period, leastRanked(promotion)))
+    await offer(tx, subsidy, period);
+  const prizes = await addRewards(tx, paidAtOnce);
+  await payRewards(
+    tx,
+    prizes.map(({ id }) => id),
+  );
+  return true;
+}
+
+const boardNames = { task: "任务榜", game: "游戏榜", promotion: "推广榜" };
+
+async function awardPrizes(tx: Tx, rules: RewardConfiguration, period: string): Promise<NewReward[]> {
+  const board = rules.activityType;
+  const lastRank = Math.max(0, ...rules.tiers.map(({ rankTo }) => rankTo));
+  const prizes: NewReward[] = [];
+  for (const [position, { userId }] of (await topOf(tx, rules, period, lastRank)).entries()) {
+    const amountCents = prizeOf(rules, position + 1);
+    if (amountCents === 0) continue;
+    await tx
+      .update(rankings)
+      .set({ prizeCents: amountCents })
+      .where(scoreOf(board, period, userId));
+    prizes.push({
+      ...{ userId, period, amountCents },
+      type: "ranking",
+      key: prizeKey(board, period, userId),
+      status: "waiting",
+      availableAt: clock.now(),
+      detail: { board, reason: `${period} ${boardNames[board]}第${position + 1}名奖励` },
+    });
+  }
+  return prizes;
+}
+
+function countedFriends(tx: Tx, userId: Id<"user">, month: string) {
+  const { friendId, inviterId, period, heldAt } = qualifiedFriends;
+  return tx
+    .select({ id: friendId })
+    .from(qualifiedFriends)
+    .where(and(eq(inviterId, userId), eq(period, month), isNull(heldAt)));
+}
+
+/** Lays a reward out for its owner to claim. */
+async function offer(tx: Tx, reward: NewReward, month: string) {
+  const { start: availableAt, end: expiresAt } = claimWindow(month);
+  // A closing that comes days late must not cost anybody their reward.
+  const creditsItself = addHours(clock.now(), 24) > expiresAt;
+  const detail = { ...reward.detail, creditsItself };
+  const offered = await only(
+    addRewards(tx, [{ ...reward, status: "claimable", availableAt, expiresAt, detail }]),
+  );
+  if ((await holdIfReviewed(tx, offered)) || creditsItself) return;
+  const lastDay = chinaDay(addHours(expiresAt, -1));
+  const body = `${detail.reason} ¥${yuanText(reward.amountCents)}，请在 ${lastDay} 23:59 前领取。`;
+  await tellOfReward(tx, offered, { title: "有奖励待领取", body, startsDeadline: true });
+}

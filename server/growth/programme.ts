@@ -1,0 +1,28 @@
+import assert from "node:assert";
+import type { GrowthTier, InviteProgramConfiguration } from "../../contract/invites";
+import type { RewardConfiguration } from "../../contract/rewards";
+import { configured } from "../configuration";
+import type { Database, Tx } from "../database/connection";
+import type { Board } from "../database/schema";
+
+export type ConfiguredGrowthTier = Pick<GrowthTier, "targetCount" | "rewardCents" | "enabled" | "sortOrder">;
+
+/** How many qualified friends make a leader, and the subsidy for what each later friend does. */
+export interface LeaderTerms {
+  targetCount: number;
+  withdrawalCents: number;
+  newcomerCents: number;
+}
+
+type Source = Database | Tx;
+
+export const inviteProgramme = (db: Source) => configured<InviteProgramConfiguration>(db, "invite_program");
+export const growthTiers = (db: Source) => configured<ConfiguredGrowthTier[]>(db, "growth_tiers");
+export const leaderTerms = (db: Source) => configured<LeaderTerms>(db, "leader_terms");
+export const boardRules = (db: Source) => configured<RewardConfiguration[]>(db, "reward_boards");
+
+export function rulesOf(boards: RewardConfiguration[], board: Board): RewardConfiguration {
+  const rules = boards.find(({ activityType }) => activityType === board);
+  assert(rules, `no rules for the ${board} board`);
+  return rules;
+}

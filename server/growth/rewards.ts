@@ -1,0 +1,87 @@
+import { eq } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { clock } from "../clock";
+import type { Database, Tx } from "../database/connection";
+import { rewards } from "../database/schema";
+import { move } from "../money/move";
+import { notifyUser } from "../notices";
+import { conflict } from "../refusal";
+
+/*
+ * Whatever the platform gives is a row of `rewards` with a key of its own, so that it exists once, and becomes
+ * money in `credit` alone. A waiting row is paid by the server, a pending or claimable one when its owner asks.
+ */
+
+export type Reward = typeof rewards.$inferSelect;
+export type NewReward = typeof rewards.$inferInsert;
+
+/** Stores those that do not exist yet, and gives them. */
+export async function addRewards(tx: Tx, rows: NewReward[]): Promise<Reward[]> {
+  if (rows.length === 0) return [];
+  return tx.insert(rewards).values(rows).onConflictDoNothing({ target: rewards.key }).returning();
+}
+
+export function findReward(db: Database | Tx, key: string): Promise<Reward | undefined> {
+  return db.query.rewards.findFirst({ where: eq(rewards.key, key) });
+}
+
+export async function changeReward(tx: Tx, reward: Reward, changes: Partial<Reward>): Promise<Reward> {
+  const changed = { updatedAt: clock.now(), ...changes };
+  await tx.update(rewards).set(changed).where(eq(rewards.id, reward.id));
+  return { ...reward, ...changed };
+}
+
+/** Pays a locked reward into its owner's income. */
+export async function credit(tx: Tx, reward: Reward, now = clock.now()): Promise<Reward> {
+  const { reason = "", board, targetCount } = reward.detail;
+  const isBenefit = reward.type === "mission" || board === "task" || board === "game";
+  await move(tx, reward.userId, {
+    wallet: "income",
+    kind: isBenefit ? "benefit_reward" : "invite_reward",
+    amountCents: reward.amountCents,
+    sourceKey: `reward:${reward.id}`,
+    refId: reward.id,
+    detail: { reason, ...(targetCount && { targetCount }) },
+  });
+  return changeReward(tx, reward, { status: "claimed", settledAt: now });
+}
+
+/** How a reward that its owner claims stands at a moment, whether or not the sweep has been there. */
+export function claimStatus({ status, expiresAt, detail }: Reward, now: Date) {
+  if (status === "frozen") return "claimed";
+  if (status !== "pending" && status !== "claimable" && status !== "waiting") return status;
+  const hasLapsed = expiresAt !== null && expiresAt <= now && !detail.creditsItself;
+  return hasLapsed ? "expired" : "claimable";
+}
+
+export const holdReason = ({ detail }: Reward) => detail.hold ?? "";
+
+/** Why it cannot be claimed now; null when it can. */
+export function claimObstacle(reward: Reward, now: Date): string | null {
+  return {
+    claimable: null,
+    claimed: "奖励已领取",
+    expired: "奖励已过期",
+    pending_review: holdReason(reward),
+    rejected: holdReason(reward),
+  }[claimStatus(reward, now)];
+}
+
+/** Pays the prize or subsidy that a month's closing has made. */
+export async function claimByKey(tx: Tx, key: string, missing: string) {
+  const now = clock.now();
+  const [reward] = await tx.select().from(rewards).where(eq(rewards.key, key)).for("no key update");
+  if (!reward) throw conflict(missing);
+  const obstacle = claimObstacle(reward, now);
+  if (obstacle !== null) throw conflict(obstacle);
+  await credit(tx, reward, now);
+  return {};
+}
+
+type News = Pick<Parameters<typeof notifyUser>[2], "title" | "body" | "severity" | "startsDeadline" | "key">;
+
+/** The notice leads to the page on which rewards of its type are claimed. */
+export function tellOfReward(tx: Tx, to: { userId: Id<"user">; type: Reward["type"] }, news: News) {
+  const about = { type: "wallet", entityType: "reward", entityId: to.type } as const;
+  return notifyUser(tx, to.userId, { severity: "success", ...about, ...news });
+}
