@@ -4,6 +4,7 @@ type EndpointsOf<Domain> = Extract<Domain[keyof Domain], Endpoint>;
 
 type AnyEndpoint =
   | EndpointsOf<typeof import("./account")>
+  | EndpointsOf<typeof import("./activities")>
   | EndpointsOf<typeof import("./admin")>
   | EndpointsOf<typeof import("./admin-tasks")>
   | EndpointsOf<typeof import("./applications")>

@@ -51,7 +51,14 @@ test("without a token only the public routes answer, and /admin only to administ
 });
 
 /** Records that everyone may know of, by the start of their address; of a binding of WeChat only that it has expired. */
-const shared = ["/tasks/", "/users/", "/blacklist/", "/discover/posts/", "/auth/wechat/"];
+const shared = [
+  "/official-activities/",
+  "/tasks/",
+  "/users/",
+  "/blacklist/",
+  "/discover/posts/",
+  "/auth/wechat/",
+];
 
 /** What they name, a key, a mission, a month or a tier, is looked for among the asker's own. */
 const amongOwn = [

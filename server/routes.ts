@@ -20,6 +20,7 @@ import { takedownRoutes } from "./admin/takedowns";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./answer";
 import { deleteOldAttempts } from "./attempts";
+import { activityRoutes } from "./commerce/activities";
 import { catalogRoutes } from "./commerce/catalog";
 import { tellExpiredMembers } from "./commerce/memberships";
 import { orderRoutes } from "./commerce/orders";
@@ -110,6 +111,7 @@ export const routes: Routes[] = [
   reportReviewRoutes,
   withdrawalReviewRoutes,
   // commerce
+  activityRoutes,
   catalogRoutes,
   orderRoutes,
   ownCommerceRoutes,

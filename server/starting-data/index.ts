@@ -1,6 +1,7 @@
 import { firstHomeConfiguration } from "../../rules/home";
 import type { Database } from "../database/connection";
 import { contentItems, discoverPosts, versions } from "../database/schema";
+import { activities } from "./activities";
 import { announcements } from "./announcements";
 import { benefitMissions } from "./benefit-missions";
 import { articles } from "./discover";
@@ -17,6 +18,7 @@ const firstVersions: FirstVersion[] = [
   { type: "home_configuration", data: firstHomeConfiguration },
   ...memberships,
   ...products,
+  ...activities,
   ...benefitMissions,
   ...invitations,
   ...rewardBoards,

@@ -9,13 +9,14 @@ import type { createUser } from "../../account/users";
 import { reviewWithdrawal } from "../../admin/withdrawals";
 import { recordTaskOperation } from "../../audit";
 import type { Database, Tx } from "../../database/connection";
-import { users } from "../../database/schema";
+import { users, versions } from "../../database/schema";
 import { folderStorage } from "../../files/storage";
 import { bindInviter } from "../../growth/inviter";
 import { mark } from "../../marks";
 import { withdraw } from "../../money/withdrawals";
 import type { Settings } from "../../settings";
 import { approveName } from "../../tasks/project-names";
+import { runningActivity } from "../activities";
 import { displayTask } from "../task";
 import { askingIn } from "./asked";
 import { keepDrawing, picturesOf } from "./drawings";
@@ -94,6 +95,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
       }
     }
     await recharge(tx, user(MAIN), 800_00);
+    await tx.insert(versions).values(runningActivity);
     for (const name of members) await join(name);
   });
 

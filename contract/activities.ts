@@ -1,0 +1,55 @@
+import { type Static, Type } from "typebox";
+import { Cents, Iso, KeyOnly, listOf, nullable } from "./common";
+import type { Endpoint } from "./endpoint";
+
+const OfficialActivity = Type.Object({
+  id: Type.String(),
+  title: Type.String(),
+  status: Type.Enum(["active", "upcoming", "ended"]),
+  summary: Type.String(),
+  categoryLabel: Type.Optional(Type.String()),
+  /** false hides it from the app's list */
+  entryEnabled: Type.Boolean(),
+  announcement: Type.Optional(
+    Type.Object({
+      title: Type.String(),
+      publisher: Type.String(),
+      statusLabel: Type.String(),
+      items: Type.Array(Type.Object({ label: Type.String(), value: Type.String() })),
+      footer: Type.String(),
+    }),
+  ),
+});
+export type OfficialActivity = Static<typeof OfficialActivity>;
+
+const RefundOrder = Type.Object({ orderNo: Type.String(), paidAt: Iso, amountCents: Cents });
+
+const OfficialRefundState = Type.Object({
+  activity: OfficialActivity,
+  eligibility: Type.Object({ eligible: Type.Boolean(), refunded: Type.Boolean(), message: Type.String() }),
+  order: nullable(RefundOrder),
+  refund: Type.Optional(Type.Object({ order: RefundOrder, amountCents: Cents, completedAt: Iso })),
+  bountyBalanceCents: Cents,
+});
+export type OfficialRefundState = Static<typeof OfficialRefundState>;
+
+const params = Type.Object({ id: Type.String({ maxLength: 200 }) });
+
+/** Each of them pays a yearly membership's fee back. */
+export const ListActivities = {
+  route: "GET /official-activities",
+  response: { 200: listOf(OfficialActivity) },
+} satisfies Endpoint;
+
+export const ReadActivity = {
+  route: "GET /official-activities/:id",
+  params,
+  response: { 200: OfficialRefundState },
+} satisfies Endpoint;
+
+export const RefundYearlyFee = {
+  route: "POST /official-activities/:id/refund",
+  params,
+  body: KeyOnly,
+  response: { 200: OfficialRefundState },
+} satisfies Endpoint;

@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import { eq } from "drizzle-orm";
+import { expect, test } from "vitest";
+import { addHours } from "../../rules/deadlines";
+import { clock } from "../clock";
+import { only } from "../database/connection";
+import { memberships, productOrders, rewards, versions } from "../database/schema";
+import { newPromoter } from "../promotion/promotion-testing";
+import { runningActivity } from "../starting-data/activities";
+import { openTestServer } from "../testing";
+
+const server = await openTestServer();
+const { db } = server;
+await db.insert(versions).values(
+  ["running", "another"].map((id) => ({
+    ...runningActivity,
+    key: id,
+    data: { ...runningActivity.data, id },
+  })),
+);
+
+type Member = Awaited<ReturnType<typeof newPromoter>>;
+
+const refund = ({ user }: Member, activity = "running") =>
+  user.ask("POST", `/official-activities/${activity}/refund`, { idempotencyKey: randomUUID() });
+
+async function newMember(plan = "yearly") {
+  const member = await newPromoter(server, 1000_00);
+  await member.buy(`membership-${plan}`);
+  return member;
+}
+
+test("the fee comes back once, however often and at once it is asked for, and the membership stays", async () => {
+  const member = await newMember();
+  const replies = await Promise.all([refund(member), refund(member), refund(member)]);
+  expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 409, 409]);
+  expect(await member.mine()).toMatchObject({ planId: "yearly", bountyCents: 1000_00 });
+
+  const first = await member.get("/official-activities/running");
+  expect(first).toMatchObject({ eligibility: { refunded: true }, refund: { amountCents: 499_00 } });
+  await member.buy("membership-yearly");
+  expect((await refund(member)).json().error.message).toBe("已返还至悬赏余额");
+  expect((await member.get("/official-activities/running")).refund).toEqual(first.refund);
+});
+
+async function payInviter({ user }: Member) {
+  const order = await only(db.select().from(productOrders).where(eq(productOrders.userId, user.id)));
+  const share = { type: "invite", status: "claimed", key: order.id, amountCents: 449_10 } as const;
+  const inviter = await server.newUser();
+  await db
+    .insert(rewards)
+    .values({ ...share, userId: inviter.id, friendId: user.id, detail: { orderId: order.id } });
+}
+
+const expire = ({ user }: Member) =>
+  db
+    .update(memberships)
+    .set({ expiresAt: addHours(clock.now(), -1) })
+    .where(eq(memberships.userId, user.id));
+
+test.each([
+  { activity: runningActivity.key, message: "活动尚未开始" },
+  { plan: "halfyear", message: "未找到当前有效的年费会员权益" },
+  { before: expire, message: "未找到当前有效的年费会员权益" },
+  { before: (member: Member) => refund(member, "another"), message: "该订单已在其他活动中返还" },
+  { before: payInviter, message: "该订单已产生推广奖励，不参与返还" },
+])("nothing is paid: $message", async ({ activity, plan, before, message }) => {
+  const member = await newMember(plan);
+  await before?.(member);
+  expect((await refund(member, activity)).json().error).toMatchObject({
+    code: "REFUND_NOT_ELIGIBLE",
+    message,
+  });
+});

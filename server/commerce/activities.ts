@@ -1,0 +1,165 @@
+import { and, desc, eq, gt, or, sql } from "drizzle-orm";
+import {
+  ListActivities,
+  type OfficialActivity,
+  type OfficialRefundState,
+  ReadActivity,
+  RefundYearlyFee,
+} from "../../contract/activities";
+import type { Id } from "../../contract/common";
+import { productIdOf } from "../../rules/memberships";
+import { yuanText } from "../../rules/money";
+import { findUser } from "../account/users";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { clock } from "../clock";
+import { configuration, configurations } from "../configuration";
+import { type Database, only, type Tx } from "../database/connection";
+import { ledger, memberships, productOrders, rewards, wallets } from "../database/schema";
+import { move } from "../money/move";
+import { notifyUser } from "../notices";
+import { notFound, Refusal } from "../refusal";
+import { read, transact } from "../transact";
+
+/** An activity pays the fee of a yearly membership back, once to each person. The membership stays. */
+export const activityRoutes: Routes = async (app) => {
+  answer(app, ListActivities, read(listActivities));
+  answer(app, ReadActivity, read(readActivity));
+  answer(app, RefundYearlyFee, transact(refundYearlyFee));
+};
+
+type Order = typeof productOrders.$inferSelect;
+
+const PLAN = "yearly";
+
+async function listActivities(db: Database, _asked: Asked<typeof ListActivities>) {
+  return { items: [...(await configurations<OfficialActivity>(db, "official_activity")).values()] };
+}
+
+async function readActivity(db: Database, { user, params }: Asked<typeof ReadActivity>) {
+  const [order] = await latestOrder(db, user.id);
+  return refundState(db, params.id, user.id, order);
+}
+
+async function refundYearlyFee(tx: Tx, { user, params }: Asked<typeof RefundYearlyFee>) {
+  // The inviter's share locks the order too: whichever comes second finds the first.
+  const [order] = await latestOrder(tx, user.id).for("no key update");
+  const { activity, eligibility } = await refundState(tx, params.id, user.id, order);
+  if (!order || !eligibility.eligible) throw new Refusal("REFUND_NOT_ELIGIBLE", eligibility.message);
+  const { amountCents } = order;
+  const reward = await only(
+    tx
+      .insert(rewards)
+      .values({
+        userId: user.id,
+        type: "official_refund",
+        key: await rewardKey(tx, activity.id, user.id),
+        amountCents,
+        status: "claimed",
+        settledAt: clock.now(),
+        detail: { activityId: activity.id, order: orderReply(order) },
+      })
+      .returning(),
+  );
+  await move(tx, user.id, {
+    wallet: "bounty",
+    kind: "membership_refund",
+    amountCents,
+    sourceKey: refundKey(order.id),
+    refId: reward.id,
+    detail: { reason: "年费会员费用返还", orderId: order.orderNo },
+  });
+  await notifyUser(tx, user.id, {
+    type: "product_order",
+    severity: "success",
+    title: "年费会员费用已返还",
+    body: `¥${yuanText(amountCents)} 已返还至悬赏余额，会员权益继续有效。`,
+    entityType: "product_order",
+    entityId: order.id,
+  });
+  return refundState(tx, activity.id, user.id, order);
+}
+
+function latestOrder(db: Database | Tx, userId: Id<"user">) {
+  const { productId, status, amountCents, paidAt, id } = productOrders;
+  return db
+    .select()
+    .from(productOrders)
+    .where(
+      and(
+        eq(productOrders.userId, userId),
+        eq(productId, productIdOf(PLAN)),
+        eq(status, "paid"),
+        gt(amountCents, 0),
+      ),
+    )
+    .orderBy(desc(paidAt), desc(id))
+    .limit(1);
+}
+
+async function refundState(
+  db: Database | Tx,
+  activityId: string,
+  userId: Id<"user">,
+  order: Order | undefined,
+): Promise<OfficialRefundState> {
+  const activity = await configuration<OfficialActivity>(db, "official_activity", activityId);
+  if (!activity) throw notFound("活动已更新，请返回活动列表重试");
+  const { bountyCents } = await only(db.select().from(wallets).where(eq(wallets.userId, userId)));
+  const state = { activity, order: order ? orderReply(order) : null, bountyBalanceCents: bountyCents };
+
+  const isOwn = and(
+    eq(rewards.userId, userId),
+    eq(rewards.type, "official_refund"),
+    hasDetail("activityId", activityId),
+  );
+  const earlier = await db.query.rewards.findFirst({
+    where: or(isOwn, eq(rewards.key, await rewardKey(db, activityId, userId))),
+  });
+  if (earlier?.userId === userId) {
+    const { amountCents, createdAt, detail } = earlier;
+    const refund = { order: detail.order as RefundOrder, amountCents, completedAt: createdAt.toISOString() };
+    return {
+      ...state,
+      refund,
+      eligibility: { eligible: false, refunded: true, message: "已返还至悬赏余额" },
+    };
+  }
+  const obstacle = earlier ? "你已通过此前的账号参与过本活动" : await obstacleTo(db, activity, order);
+  return {
+    ...state,
+    eligibility: { eligible: !obstacle, refunded: false, message: obstacle ?? "已找到可返还订单" },
+  };
+}
+
+async function obstacleTo(db: Database | Tx, { status }: OfficialActivity, order: Order | undefined) {
+  if (status !== "active") return status === "upcoming" ? "活动尚未开始" : "活动已结束";
+  const isLive = and(eq(memberships.planId, PLAN), gt(memberships.expiresAt, clock.now()));
+  if (!order || !(await db.$count(memberships, and(eq(memberships.userId, order.userId), isLive)))) {
+    return "未找到当前有效的年费会员权益";
+  }
+  if (await isRefunded(db, order.id)) return "该订单已在其他活动中返还";
+  const isPaidShare = and(
+    eq(rewards.friendId, order.userId),
+    eq(rewards.status, "claimed"),
+    hasDetail("orderId", order.id),
+  );
+  return (await db.$count(rewards, isPaidShare)) ? "该订单已产生推广奖励，不参与返还" : undefined;
+}
+
+async function isRefunded(db: Database | Tx, orderId: Id<"order">) {
+  return (await db.$count(ledger, eq(ledger.sourceKey, refundKey(orderId)))) > 0;
+}
+
+const refundKey = (orderId: Id<"order">) => `membership-refund:${orderId}`;
+
+const rewardKey = async (db: Database | Tx, activityId: string, userId: Id<"user">) =>
+  `official_refund:${activityId}:${(await findUser(db, userId)).personId}`;
+
+const hasDetail = (name: string, value: string) => sql`${rewards.detail} ->> ${name} = ${value}`;
+
+type RefundOrder = ReturnType<typeof orderReply>;
+
+function orderReply({ orderNo, paidAt, createdAt, amountCents }: Order) {
+  return { orderNo, paidAt: (paidAt ?? createdAt).toISOString(), amountCents };
+}
