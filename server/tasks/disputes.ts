@@ -2,6 +2,7 @@ import { and, eq, isNull } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ArgueDispute, EndDispute, ListDisputes, OpenDispute, ReadDispute } from "../../contract/disputes";
 import { standingAfter } from "../../rules/applications";
+import { chinaClock, chinaDay } from "../../rules/china-time";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import { arguingStatuses, disputeAfterStatement, MOST_STATEMENTS } from "../../rules/disputes";
 import { answer, type Routes } from "../answer";
@@ -124,14 +125,28 @@ async function argue(
   if (next.status === "service_review") await handToPlatform(tx, dispute);
   else await updateCase(tx, dispute, next);
   const other = side === "member" ? locked.task.publisherId : dispute.userId;
+  const outlook = outlookOf(next, othersTurns);
   await notifyParty(
     tx,
     dispute,
     other,
     "订单申诉有新的答辩",
-    `「${locked.task.title}」的对方提交了辩诉说明。`,
+    `「${locked.task.title}」的对方提交了辩诉说明，${outlook}`,
   );
   return reply();
+}
+
+/** What the side that has just been answered can still do, and until when. */
+function outlookOf(
+  { status, deadline }: ReturnType<typeof disputeAfterStatement>,
+  turnsUsed: number,
+): string {
+  const end = `${chinaDay(deadline)} ${chinaClock(deadline)}`;
+  if (status === "service_review") return "案件已交由客服处理。";
+  if (status === "awaiting_defense") return `请在 ${end} 前答辩，逾期将自动审核通过。`;
+  return turnsUsed < MOST_STATEMENTS
+    ? `你可在 ${end} 前回应，逾期将交由客服处理。`
+    : `案件最迟于 ${end} 交由客服处理。`;
 }
 
 async function end(tx: Tx, { user, params, body, origin }: Asked<typeof EndDispute>) {
