@@ -4,7 +4,7 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh, remote } from "../backend/remote";
-import { byId, icon, onInside, show } from "../common/dom";
+import { byId, icon, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
@@ -12,8 +12,8 @@ import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
 import { whenRead } from "../shell/lists";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
-import { openPicture } from "../shell/picture-viewer";
-import { dataUrlOf, tileAddress } from "../shell/pictures";
+import { pictureTile } from "../shell/picture-viewer";
+import { dataUrlOf } from "../shell/pictures";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { changeApplication } from "../tasks/application-writes";
@@ -69,9 +69,6 @@ export function startAppealPage() {
   const page = byId("appealPage");
   drawsItself(page, drawAppeal);
   everySecond(page, drawAppeal);
-  onInside(page, "click", "[data-appeal-picture]", (tile) =>
-    openPicture(tile.dataset.appealPicture ?? "", tile.querySelector("img")?.alt ?? ""),
-  );
   byId("appealBack").addEventListener("click", closeAppealPage);
   descriptionField().addEventListener("input", countDescription);
 }
@@ -144,7 +141,7 @@ function sentProof(application: ServerApplication) {
     const { pictures, values } = sent.value;
     if (pictures.size + values.size === 0) return html`<small>没有图片或文字资料</small>`;
     return html`${[...values].map(([step, value]) => html`<div class="boxed"><small>${steps[step - 1]?.instruction || `第${step}步`}</small><p>${value}</p></div>`)}
-${pictures.size > 0 && html`<div class="tiles" style="--columns: 3">${[...pictures].map(([step, { previewUrl }]) => tile(previewUrl, `第${step}步验证图`))}</div>`}`;
+${pictures.size > 0 && html`<div class="tiles" style="--columns: 3">${[...pictures].map(([step, { previewUrl }]) => pictureTile(previewUrl, `第${step}步验证图`))}</div>`}`;
   })}`;
 }
 
@@ -152,12 +149,9 @@ function filedEvidence() {
   return whenRead(
     filedPictures,
     () =>
-      html`<div class="tiles picture-form" id="appealPreviews">${filedPictures.value.map((address, position) => tile(address, `申诉证据截图${position + 1}`))}</div>`,
+      html`<div class="tiles picture-form" id="appealPreviews">${filedPictures.value.map((address, position) => pictureTile(address, `申诉证据截图${position + 1}`))}</div>`,
   );
 }
-
-const tile = (address: string, name: string) =>
-  html`<button type="button" class="tile" data-appeal-picture="${address}"><img src="${tileAddress(address)}" alt="${name}"></button>`;
 
 function closeAppealPage() {
   closeLayer(byId("appealPage"));

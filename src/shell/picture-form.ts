@@ -23,6 +23,8 @@ interface PictureFormOptions<Packed> {
   /** Carries a picture's position on its remove button. */
   removeAttribute?: `data-${string}`;
   removeLabel?: string;
+  /** Marks the hidden file field. */
+  pickerAttribute?: `data-${string}`;
   /** For texts of its own about a file that is not taken; by default, one over 8 MB. */
   refusalOf?: (file: File) => string | undefined;
 }
@@ -167,7 +169,7 @@ function drawForm<Packed>(formKey: number, chosen: Chosen<Packed>[], options: Pi
   return html`<div class="tiles picture-form" data-picture-form="${formKey}">
   <div class="contents" id="${ids.previews ?? `${ids.picker}Previews`}">${tiles}</div>
   <button type="button" class="proof-upload ${isHidden && "hidden"}" id="${ids.button ?? `${ids.picker}Button`}">${icon("camera")}${addText}<small>${chosen.length}/${most}</small></button>
-  <input type="file" id="${ids.picker}" accept="image/*" ${most > 1 && "multiple"} aria-label="${addText}" hidden>
+  <input type="file" id="${ids.picker}" ${options.pickerAttribute} accept="image/*" ${most > 1 && "multiple"} aria-label="${addText}" hidden>
 </div>`;
 }
 

@@ -1,5 +1,7 @@
-import { byId, hide, show } from "../common/dom";
+import { byId, hide, onInside, show } from "../common/dom";
+import { html, type Markup } from "../common/markup";
 import { closeLayer, openLayer } from "./layers";
+import { tileAddress } from "./pictures";
 
 /** Shows one picture in full size, over whatever is open. */
 export function startPictureViewer() {
@@ -12,6 +14,20 @@ export function startPictureViewer() {
     if (picture.getAttribute("src")) byId("taskExampleLoading").textContent = "原图加载失败，请稍后重试。";
   });
   byId("taskExampleClose").addEventListener("click", closePicture);
+  onInside(document.body, "click", "[data-view-picture]", (tile) =>
+    openPicture(tile.dataset.viewPicture ?? "", tile.querySelector("img")?.alt ?? ""),
+  );
+}
+
+/** A stored picture in small, which opens in full. It needs no listener. */
+export function pictureTile(address: string, name: string): Markup {
+  return html`<button type="button" class="tile" data-view-picture="${address}"><img src="${tileAddress(address)}" alt="${name}"></button>`;
+}
+
+/** What is attached to a text */
+export function pictureTiles(addresses: string[], name: string): Markup | false {
+  const tiles = addresses.map((address, position) => pictureTile(address, `${name}${position + 1}`));
+  return tiles.length > 0 && html`<div class="tiles stored-pictures">${tiles}</div>`;
 }
 
 export function openPicture(address: string, title: string) {
