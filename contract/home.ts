@@ -64,3 +64,13 @@ export const ListGameTrialProviders = {
   route: "GET /game-trials/providers",
   response: { 200: listOf(GameTrialProvider) },
 } satisfies Endpoint;
+
+export const ReadGameIncome = {
+  route: "GET /game-trials/mine",
+  response: { 200: Type.Object({ monthIncomeCents: Type.Integer() }) },
+} satisfies Endpoint;
+
+export const LaunchGameTrial = {
+  route: "POST /game-trials/launch",
+  response: { 200: Type.Object({ launchUrl: Type.String() }) },
+} satisfies Endpoint;

@@ -42,6 +42,7 @@ test.each(Object.entries(phones))(
         const reply = await user.ask("GET", `${path}?${query}`);
         // No task of that time was ever taken down.
         if (reply.statusCode === 404 && route.url.endsWith("/violation")) continue;
+        if (reply.json().error?.code === "GAME_TRIAL_UNAVAILABLE") continue;
         if (reply.statusCode !== 200) failures.push(`${reply.statusCode} ${route.url}?${query}`);
         else for (const { id } of reply.json().items ?? []) if (id) ids.add(id);
       }

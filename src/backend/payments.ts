@@ -45,7 +45,7 @@ export function endText(end: PaymentEnd): string {
     : `支付订单已${end === "closed" ? "关闭" : "失败"}`;
 }
 
-function openBlankWindow(): Window | null {
+export function openBlankWindow(): Window | null {
   const opened = window.open("about:blank", "_blank");
   // The provider's page must not be able to lead the app elsewhere.
   if (opened) opened.opener = null;

@@ -1,10 +1,12 @@
 import "./discover.css";
 import { ownUserId } from "../backend/account";
 import type { Area } from "../backend/area";
+import { openArticle } from "./discover-article";
 import { openComments, startComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";
 import { readFeed, startDiscover } from "./discover-screen";
 import { followed } from "./follows";
+import { launchGameHall, startGameTrials } from "./game-trials";
 import { socialActions } from "./social-actions";
 import { openStore, startStore } from "./store-screen";
 
@@ -14,10 +16,11 @@ export const discover: Area = {
     startDiscover();
     startComments();
     startStore();
+    startGameTrials();
   },
-  actions: socialActions,
+  actions: [...socialActions, { control: "[data-game-trial-launch]", run: launchGameHall }],
   entries: { "my-store": () => openStore(ownUserId()) },
   read: readFeed,
-  host: { korvelOpenDiscoverComments: openComments },
+  host: { korvelOpenDiscoverArticle: openArticle, korvelOpenDiscoverComments: openComments },
   hostState: () => ({ discoverPosts: discoverPosts.value, following: followed.value }),
 };
