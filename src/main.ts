@@ -1,4 +1,5 @@
 import "./look/look.css";
+import { activities } from "./activities/area";
 import { applications } from "./applications/area";
 import { account } from "./backend/account";
 import { chat } from "./chat/area";
@@ -6,6 +7,7 @@ import { commerce } from "./commerce/area";
 import { demonstration } from "./demonstration/area";
 import { detail } from "./detail/area";
 import { discover } from "./discover/area";
+import { disputes } from "./disputes/area";
 import { hall } from "./hall/area";
 import { messages } from "./messages/area";
 import { mine } from "./mine/area";
@@ -16,6 +18,7 @@ import { publisher } from "./publisher/area";
 import { publishing } from "./publishing/area";
 import { signIn } from "./sign-in/area";
 import { startApp } from "./start";
+import { support } from "./support/area";
 import { tasks } from "./tasks/area";
 import { wallet } from "./wallet/area";
 
@@ -45,6 +48,9 @@ startApp([
   // What is the user's own
   mine,
   messages,
+  support,
+  disputes,
+  activities,
   wallet,
   personal,
   commerce,

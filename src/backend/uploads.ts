@@ -40,7 +40,7 @@ export async function uploadPicture(
   return fileId;
 }
 
-async function sha256Of(file: Blob): Promise<string> {
+export async function sha256Of(file: Blob): Promise<string> {
   const digest = await crypto.subtle.digest("SHA-256", await new Response(file).arrayBuffer());
   return [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 }

@@ -79,6 +79,10 @@ export const communityAnswers = {
   "GET /task-views/mine": (): Reply<typeof ListTaskViews> => ({ items: marked.views }),
   "POST /tasks/:id/views": recordView,
 
+  "GET /support/tickets": () => ({ items: [], total: 0 }),
+  "GET /official-activities": () => ({ items: [] }),
+  "GET /game-trials/providers": () => ({ items: [] }),
+
   "GET /notifications": () => ({ items: [], nextBefore: null }),
   "POST /notifications/read-all": () => ({ updatedCount: 0 }),
   "GET /notifications/unread-count": () => ({ count: 0 }),

@@ -8,7 +8,7 @@ import type {
   SubmitProof,
 } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import type { OpenDispute, OrderDispute, ReadDispute } from "../../contract/disputes";
+import type { ListDisputes, OpenDispute, OrderDispute, ReadDispute } from "../../contract/disputes";
 import type { Reply } from "../../contract/endpoint";
 import type { AnnounceUpload, ConfirmUpload } from "../../contract/files";
 import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
@@ -44,6 +44,11 @@ export const taskAnswers = {
   "POST /applications/:id/cancel": cancel,
   "POST /applications/:id/disputes": openDispute,
   "POST /applications/:id/review": ratePublisher,
+  "GET /order-disputes": ({ query }: Asked): Reply<typeof ListDisputes> => ({
+    items: query.get("direction") === "involved" ? [] : workflow().disputes,
+    nextBefore: null,
+    counts: { involved: 0, sent: workflow().disputes.length },
+  }),
   "GET /order-disputes/:id": ({ id }: Asked<typeof ReadDispute>) => ({
     dispute: workflow().disputes.find((dispute) => dispute.id === id),
   }),

@@ -3,6 +3,7 @@ import { api } from "../backend/api";
 import type { Area } from "../backend/area";
 import { refresh, remote } from "../backend/remote";
 import { currentTab } from "../shell/tabs";
+import { openIncome } from "./income-view";
 import { forgetPublisherRecharge } from "./publisher-recharge";
 import { letFormWait } from "./waiting-form";
 import { wallet as balances } from "./wallet";
@@ -20,6 +21,7 @@ export const wallet: Area = {
   },
   actions: walletActions,
   entries: {
+    "income-statistics": openIncome,
     "income-wallet": () => openWalletPage("income"),
     "bounty-wallet": () => openWalletPage("bounty"),
   },

@@ -1,0 +1,149 @@
+import type { OrderDispute } from "../../contract/disputes";
+import { MOST_STATEMENTS } from "../../rules/disputes";
+import type { Action } from "../backend/actions";
+import { byId, onInside } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { secondText } from "../common/time-text";
+import { whenRead } from "../shell/lists";
+import { pictureTiles } from "../shell/picture-viewer";
+import { openService } from "../shell/service-page";
+import { fileStatement, giveIn, type OpenedDispute, openedDispute } from "./dispute";
+import {
+  AUTOMATIC_RESULT,
+  deadlineText,
+  directionTexts,
+  hasEnded,
+  roleText,
+  stageOf,
+  stagePill,
+} from "./stages";
+
+let shown: OpenedDispute | undefined;
+
+export function openDispute(id: string) {
+  const opened = shown?.id === id ? shown : openedDispute(id);
+  const { source } = opened;
+  openService({
+    kind: "rights-case",
+    id,
+    title: "订单辩诉",
+    draw: () => whenRead(source, () => html`${source.value && drawDispute(source.value, opened)}`),
+    read() {
+      shown = opened;
+      return source.read();
+    },
+    left() {
+      shown = undefined;
+      opened.screenshot.drop();
+    },
+  });
+}
+
+export function forgetDispute() {
+  shown?.screenshot.drop();
+  shown = undefined;
+}
+
+export function startDisputeView() {
+  onInside(byId("kvlRealServicePage"), "change", "[data-kvl-defense-image]", (picker) => {
+    if (shown && picker instanceof HTMLInputElement) shown.fileName = picker.files?.[0]?.name ?? "";
+  });
+}
+
+export const disputeActions: Action[] = [
+  { control: "[data-kvl-defense-submit]", run: () => shown && fileStatement(shown, byId("defenseText")) },
+  { control: "[data-kvl-order-dispute-action]", run: () => shown && giveIn(shown) },
+];
+
+const turnsLeft = (used: number) => Math.max(0, MOST_STATEMENTS - used);
+
+function drawDispute(dispute: OrderDispute, opened: OpenedDispute): Markup {
+  const stage = stageOf(dispute);
+  const left = (used: number) => `${turnsLeft(used)}/${MOST_STATEMENTS}`;
+  return html`<section class="card stack">
+  <header class="summary"><div><h3>${dispute.taskTitle}</h3><small>任务订单 ${dispute.orderNo}</small></div>${stagePill(dispute)}</header>
+  ${facts({ 答辩期限: deadlineText(dispute), 当前角色: roleText(dispute) })}
+</section>
+${(stage === "awaiting_defense" || stage === "auto_resolved") && notice("24小时未答辩的自动结果", AUTOMATIC_RESULT)}
+<section class="card stack">
+  ${head("争议订单", "辩诉只处理这一笔订单，不影响其他订单", directionTexts[dispute.direction])}
+  ${facts({ 悬赏主: dispute.publisherName, 做单人: dispute.memberName, 订单赏金: dispute.reward, 争议原因: dispute.reason })}
+</section>
+<section class="card stack">
+  ${head("双方辩诉机会", "每方最多2次，每次必须同时提交文字与截图")}
+  ${facts({ 我方剩余: left(dispute.myTurnsUsed), 对方剩余: left(dispute.otherTurnsUsed) })}
+</section>
+<section class="card stack">
+  ${head("辩诉过程", "举报、答辩、处理动作按时间留痕")}
+  <ol class="steps">${timeline(dispute)}</ol>
+</section>
+${nextStep(dispute, opened)}
+<section class="card stack">
+  ${head("订单仍可主动处理", "辩诉期间，双方保留正常结束争议的入口")}
+  ${givingIn(dispute)}
+  <button type="button" class="btn quiet wide" data-kvl-rights-case-back>返回争议列表</button>
+  <small>订单状态、辩诉材料与处理结果均以服务端记录为准。</small>
+</section>`;
+}
+
+function head(title: string, line: string, mark = ""): Markup {
+  return html`<header class="summary"><div><h3>${title}</h3><small>${line}</small></div>${mark && html`<i class="pill">${mark}</i>`}</header>`;
+}
+
+function facts(values: Record<string, string>): Markup {
+  const rows = Object.entries(values).map(
+    ([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`,
+  );
+  return html`<dl class="dispute-facts boxed">${rows}</dl>`;
+}
+
+const notice = (title: string, text: string, tone = "") =>
+  html`<aside class="note dispute-notice ${tone}"><b>${title}</b><p class="lines">${text}</p></aside>`;
+
+const outcomeOf = (dispute: OrderDispute) =>
+  dispute.resolution || (stageOf(dispute) === "auto_resolved" ? AUTOMATIC_RESULT : "");
+
+function timeline(dispute: OrderDispute): Markup {
+  const event = (title: string, note: string, text: string, pictures: string[] = []) =>
+    html`<li><b>${title}</b><small class="dispute-time">${note}</small><p class="lines">${text}</p>${pictureTiles(pictures, "截图证据")}</li>`;
+  const { direction, createdAt, reason, evidence } = dispute;
+  const outcome = outcomeOf(dispute);
+  return html`${event(direction === "involved" ? "对方发起举报" : "我发起举报", secondText(createdAt), reason, evidence)}
+${dispute.arguments.map(({ side, turnNumber, createdAt, statement, evidence }) =>
+  event(
+    `${side === "mine" ? "我方" : "对方"}第${turnNumber}次辩诉`,
+    secondText(createdAt),
+    statement,
+    evidence,
+  ),
+)}
+${outcome && event("订单已处理", stageOf(dispute) === "auto_resolved" ? "系统自动判定" : "平台处理记录", outcome)}`;
+}
+
+function nextStep(dispute: OrderDispute, { screenshot, fileName }: OpenedDispute): Markup {
+  if (hasEnded(dispute))
+    return notice("案件已经结束", outcomeOf(dispute) || "处理结果以平台记录为准。", "info");
+  const mine = turnsLeft(dispute.myTurnsUsed);
+  if (dispute.status === "service_review") {
+    const why = mine + turnsLeft(dispute.otherTurnsUsed) === 0 ? "双方辩诉机会已用完" : "本轮辩诉时间已到";
+    return notice(
+      why,
+      "案件已进入等待客服介入阶段，双方不能继续追加辩诉，最终结果以客服处理记录为准。",
+      "info",
+    );
+  }
+  return html`<section class="card stack" id="defenseForm">
+  ${head("提交本次辩诉", "文字说明和截图缺一不可", `剩余 ${mine} 次`)}
+  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" placeholder="请围绕这笔订单说明事实、时间和处理诉求"></textarea></label>
+  ${screenshot.draw()}
+  <small data-kvl-defense-file>${screenshot.count() > 0 ? fileName : "尚未选择截图"}</small>
+  <button type="button" class="btn primary wide" data-kvl-defense-submit ${mine === 0 && "disabled"}>提交文字和截图</button>
+</section>`;
+}
+
+function givingIn(dispute: OrderDispute): Markup {
+  if (hasEnded(dispute)) return html`<button type="button" class="btn wide" disabled>订单已处理</button>`;
+  const [action, text] =
+    dispute.currentRole === "publisher" ? ["approve", "重新审核通过订单"] : ["abandon", "放弃并退回任务名额"];
+  return html`<button type="button" class="btn wide" data-kvl-order-dispute-action="${action}">${text}</button>`;
+}

@@ -1,0 +1,46 @@
+import type { DisputeStatus, OrderDispute } from "../../contract/disputes";
+import { html, type Markup } from "../common/markup";
+import { serverNow } from "../common/server-time";
+
+/** A case as its list tells it */
+export type Listed = Omit<OrderDispute, "evidence" | "arguments">;
+
+export const AUTOMATIC_RESULT = "悬赏主超时未答辩：对方胜诉，系统自动审核通过这笔订单";
+
+const labels: Record<DisputeStatus, [text: string, tone: string]> = {
+  awaiting_defense: ["待答辩", "doing"],
+  defending: ["辩诉中", "doing"],
+  service_review: ["等待客服介入", "reviewing"],
+  resolved: ["已结案", "ok"],
+  auto_resolved: ["已自动判定", "ok"],
+  closed: ["已结束", ""],
+};
+
+const msLeft = ({ defenseDeadline }: Listed) => Math.max(0, Date.parse(defenseDeadline) - serverNow());
+
+const hasJustExpired = (dispute: Listed) => dispute.status === "awaiting_defense" && msLeft(dispute) === 0;
+
+/** The server decides an unanswered case at its deadline, also before the app has read that. */
+export const stageOf = (dispute: Listed): DisputeStatus =>
+  hasJustExpired(dispute) ? "auto_resolved" : dispute.status;
+
+export const hasEnded = (dispute: Listed) =>
+  ["resolved", "auto_resolved", "closed"].includes(stageOf(dispute));
+
+export function stagePill(dispute: Listed): Markup {
+  const [text, tone] = labels[stageOf(dispute)];
+  return html`<i class="pill ${tone}">${text}</i>`;
+}
+
+export function deadlineText(dispute: Listed): string {
+  if (hasJustExpired(dispute)) return "24小时已到，自动判定";
+  if (dispute.status === "service_review") return "等待客服处理";
+  if (dispute.status === "auto_resolved") return "案件已自动判定";
+  if (hasEnded(dispute)) return "案件已结束";
+  const minutes = Math.floor(msLeft(dispute) / 60_000);
+  return `${Math.floor(minutes / 60)}小时${minutes % 60}分后到期`;
+}
+
+export const roleText = ({ currentRole }: Listed) => (currentRole === "publisher" ? "悬赏主" : "做单人");
+
+export const directionTexts = { involved: "举报我的", sent: "我发起举报" };

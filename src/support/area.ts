@@ -1,0 +1,28 @@
+import "./support.css";
+import type { Area } from "../backend/area";
+import { uploadSupportAttachment } from "./for-hosts";
+import { followLostReplies, forgetMessageForms } from "./message-forms";
+import { createTicket, openFeedback, sendFeedback } from "./new-ticket";
+import { openTicketList, startTicketList } from "./ticket-list";
+import { openTicket, startTicketView, ticketActions } from "./ticket-view";
+
+/** 在线客服 and 意见反馈: the way to a human. */
+export const support: Area = {
+  start() {
+    startTicketList();
+    startTicketView();
+    followLostReplies();
+  },
+  actions: [
+    { control: "[data-phase6-support-create]", on: "submit", run: createTicket },
+    { control: "[data-phase6-feedback-create]", on: "submit", run: sendFeedback },
+    ...ticketActions,
+  ],
+  entries: {
+    support: openTicketList,
+    feedback: openFeedback,
+    "support-ticket": ({ id }) => (id ? openTicket(id) : openTicketList()),
+  },
+  forget: forgetMessageForms,
+  host: { korvelUploadSupportAttachment: uploadSupportAttachment },
+};

@@ -1,0 +1,98 @@
+import type { Id } from "../../contract/common";
+import { MOST_ATTACHMENTS } from "../../rules/tickets";
+import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import { uploadAs } from "../backend/uploads";
+import { html, type Markup } from "../common/markup";
+import { type PictureForm, pictureForm } from "../shell/picture-form";
+import { redraw } from "../shell/redraw";
+import { notify } from "../shell/toast";
+import { readShownViews } from "../shell/views";
+
+/** The three forms that send words and pictures to the staff, and what is said when they have arrived. */
+const arrivalTexts = {
+  "support-create": "客服工单已提交到真实后端",
+  "feedback-create": "意见反馈已提交，平台工作人员会在工单中跟进",
+  "support-reply": "消息已发送给平台客服",
+};
+type FormName = keyof typeof arrivalTexts;
+
+const pictures = new Map<FormName, PictureForm<Id<"file">>>();
+
+function picturesOf(name: FormName) {
+  const form =
+    pictures.get(name) ??
+    pictureForm({
+      most: MOST_ATTACHMENTS,
+      pack: uploadAs("support_attachment"),
+      size: "proof",
+      ids: { picker: `${name}-picker` },
+      name: "工单图片",
+      addText: "添加图片",
+    });
+  pictures.set(name, form);
+  return form;
+}
+
+export function dropPictures(name: FormName) {
+  pictures.get(name)?.drop();
+  pictures.delete(name);
+}
+
+export function messageFields(name: FormName, label: string, { least = 5, placeholder = "" } = {}): Markup {
+  return html`<label class="field">${label}<textarea name="message" required minlength="${least}" maxlength="5000" placeholder="${placeholder}"></textarea></label>
+${picturesOf(name).draw()}`;
+}
+
+export function typedIn(form: HTMLElement, field: string): string {
+  return form.querySelector<HTMLInputElement>(`[name="${field}"]`)?.value.trim() ?? "";
+}
+
+interface NewMessage {
+  message: string;
+  attachments: Id<"file">[];
+  clientRequestId: string;
+}
+
+/** Each empties the form that was sent last under its name. */
+const emptiers = new Map<string, () => void>();
+
+/** `about`: what else tells this message from another with the same words. */
+export async function sendMessage<Reply>(
+  name: FormName,
+  form: HTMLElement,
+  about: unknown,
+  request: (message: NewMessage) => Promise<Reply>,
+): Promise<Reply> {
+  const message = typedIn(form, "message");
+  const chosen = picturesOf(name);
+  const attachments = await chosen.packed();
+  function empty() {
+    if (pictures.get(name) === chosen) dropPictures(name);
+    // What the user has gone on to write meanwhile is not lost.
+    if (form instanceof HTMLFormElement && typedIn(form, "message") === message) form.reset();
+    redraw();
+  }
+  emptiers.set(name, empty);
+  const reply = await keyedWrite({ prefix: name, scope: [about, message, attachments] }, (clientRequestId) =>
+    request({ message, attachments, clientRequestId }),
+  );
+  empty();
+  notify(arrivalTexts[name]);
+  return reply;
+}
+
+/** A message whose reply was lost has arrived after all. */
+export function followLostReplies() {
+  for (const [name, text] of Object.entries(arrivalTexts)) {
+    whenCarriedOut(name, () => {
+      emptiers.get(name)?.();
+      notify(text);
+      void readShownViews();
+    });
+  }
+}
+
+export function forgetMessageForms() {
+  for (const name of pictures.keys()) dropPictures(name);
+  emptiers.clear();
+}

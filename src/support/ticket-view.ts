@@ -1,0 +1,104 @@
+import type { SupportMessage, SupportTicket } from "../../contract/support";
+import { isRunning, REOPEN_DAYS } from "../../rules/tickets";
+import type { Action } from "../backend/actions";
+import { refresh } from "../backend/remote";
+import { byId, onInside } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { dateTimeText } from "../common/time-text";
+import { whenRead } from "../shell/lists";
+import { pictureTiles } from "../shell/picture-viewer";
+import { openService, servicePage } from "../shell/service-page";
+import { dropPictures, messageFields } from "./message-forms";
+import { categoryTexts, priorityTexts, statusPill } from "./texts";
+import { type Conversation, close, rate, reply, type ShownTicket, ticketSource } from "./ticket";
+
+let shown: ShownTicket | undefined;
+
+export function openTicket(id: string, { replaces = false } = {}) {
+  const opened = shown?.id === id ? shown : { id, source: ticketSource(id) };
+  const { source } = opened;
+  const view = {
+    kind: "support-ticket",
+    id,
+    title: () => (source.value ? `工单 ${source.value.ticket.ticketNo}` : "客服工单详情"),
+    draw: () => whenRead(source, () => html`${source.value && drawTicket(source.value)}`),
+    read() {
+      shown = opened;
+      return source.read();
+    },
+    left() {
+      shown = undefined;
+      dropPictures("support-reply");
+    },
+  };
+  openService(view, { replaces });
+}
+
+const READ_EVERY_MS = 5000;
+
+export function startTicketView() {
+  onInside(byId("kvlRealServicePage"), "input", "#supportClose, #supportRating", () => {
+    if (shown) shown.begunAt ??= shown.source.value?.ticket.version;
+  });
+  void awaitAnswers();
+}
+
+/** Nothing is pushed, and whoever has a ticket open is waiting for its answer. */
+async function awaitAnswers() {
+  if (shown && !document.hidden && servicePage.shown()?.id === shown.id) await refresh(shown.source);
+  setTimeout(awaitAnswers, READ_EVERY_MS);
+}
+
+export const ticketActions = Object.entries({ reply, close, rate }).map(
+  ([name, write]): Action => ({
+    control: `[data-phase6-support-${name}]`,
+    on: "submit",
+    run: (form) => shown && write(shown, form),
+  }),
+);
+
+function drawTicket({ ticket, messages }: Conversation): Markup {
+  return html`<section class="card stack">
+  <header class="summary"><div><h3>${ticket.subject || "客服工单"}</h3><small>${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}</small></div>${statusPill(ticket)}</header>
+  ${ticket.resolution && html`<p class="boxed lines">处理结果：${ticket.resolution}</p>`}
+  <button type="button" class="btn small" data-phase6-support-back>返回工单列表</button>
+</section>
+<header class="head"><h2>沟通记录</h2></header>
+<div class="stack" role="log">${messages.length > 0 ? messages.map(drawMessage) : html`<p class="kvl-real-empty">暂无沟通记录</p>`}</div>
+${ticket.status !== "closed" && replyForm(ticket)}
+${isRunning(ticket.status) ? closeForm(ticket) : ticket.satisfactionRating === undefined && ratingForm(ticket)}`;
+}
+
+function drawMessage({ id, author, content, attachments, createdAt }: SupportMessage): Markup {
+  const isMine = author.role === "user";
+  return html`<article class="kvl-real-message ${isMine && "mine"}" data-message-id="${id}">
+  <b>${isMine ? "我" : "平台客服"}</b><small>${dateTimeText(createdAt)}</small>
+  <p class="lines">${content}</p>
+  ${pictureTiles(attachments, "工单图片")}
+</article>`;
+}
+
+function replyForm({ id, status }: SupportTicket): Markup {
+  const isResolved = status === "resolved";
+  return html`<form class="card support-form" data-phase6-support-reply data-id="${id}">
+  ${messageFields("support-reply", "追加说明", { least: 1 })}
+  <button type="submit" class="btn wide ${isResolved ? "soft" : "primary"}">${isResolved ? `回复并在${REOPEN_DAYS}天内重开` : "发送给客服"}</button>
+</form>`;
+}
+
+function closeForm({ id, version }: SupportTicket): Markup {
+  return html`<form class="card support-form" id="supportClose" data-phase6-support-close data-id="${id}" data-version="${version}">
+  <header class="head"><h2>关闭工单</h2></header>
+  <label class="field">关闭原因（选填）<input name="reason" maxlength="500" autocomplete="off"></label>
+  <button type="submit" class="btn wide">主动关闭工单</button>
+</form>`;
+}
+
+function ratingForm({ id, version }: SupportTicket): Markup {
+  return html`<form class="card support-form" id="supportRating" data-phase6-support-rate data-id="${id}" data-version="${version}">
+  <header class="head"><h2>评价本次服务</h2></header>
+  <label class="field">评分<select name="rating">${[5, 4, 3, 2, 1].map((stars) => html`<option value="${stars}">${stars} 星</option>`)}</select></label>
+  <label class="field">评价内容<textarea name="comment" maxlength="1000"></textarea></label>
+  <button type="submit" class="btn primary wide">提交评价</button>
+</form>`;
+}

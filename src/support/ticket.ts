@@ -1,0 +1,88 @@
+import { ApiError, api, type ReplyOf } from "../backend/api";
+import { type Remote, refresh, remote } from "../backend/remote";
+import { notify } from "../shell/toast";
+import { sendMessage, typedIn } from "./message-forms";
+
+export type Conversation = ReplyOf<"GET /support/tickets/:id">;
+
+/** The ticket on the screen */
+export interface ShownTicket {
+  id: string;
+  source: Remote<Conversation | null>;
+  /** The version when the user began to close or rate it: what came later they may not have read. */
+  begunAt?: number | undefined;
+}
+
+/** Well within the hour that a picture's address is good for */
+const SAME_ADDRESSES_MS = 1_800_000;
+
+/** Every read names the pictures by new addresses. Those known are kept for a while, or all would load again. */
+export function ticketSource(id: string): ShownTicket["source"] {
+  let addressesAt = Date.now();
+  const source: ShownTicket["source"] = remote<Conversation | null>(async () => {
+    const read = await api("GET /support/tickets/:id", { id });
+    if (Date.now() - addressesAt > SAME_ADDRESSES_MS) {
+      addressesAt = Date.now();
+      return read;
+    }
+    const known = new Map(source.value?.messages.map((message) => [message.id, message]));
+    return { ...read, messages: read.messages.map((message) => known.get(message.id) ?? message) };
+  }, null);
+  return source;
+}
+
+export async function reply(shown: ShownTicket, form: HTMLElement) {
+  const { id, source } = shown;
+  try {
+    await sendMessage("support-reply", form, id, (body) =>
+      api("POST /support/tickets/:id/messages", { id, body }),
+    );
+    shown.begunAt = undefined;
+  } finally {
+    void refresh(source);
+  }
+}
+
+export async function close(shown: ShownTicket, form: HTMLElement) {
+  if (!confirm("确认主动关闭这张客服工单吗？")) return;
+  const reason = typedIn(form, "reason");
+  await writeAsSeen(shown, { status: "closed" }, (expectedVersion) =>
+    api("POST /support/tickets/:id/close", {
+      id: shown.id,
+      body: { expectedVersion, ...(reason && { reason }) },
+    }),
+  );
+  notify("客服工单已关闭");
+}
+
+export async function rate(shown: ShownTicket, form: HTMLElement) {
+  const rating = Number(typedIn(form, "rating"));
+  const comment = typedIn(form, "comment");
+  await writeAsSeen(shown, { satisfactionRating: rating }, (expectedVersion) =>
+    api("POST /support/tickets/:id/rating", {
+      id: shown.id,
+      body: { rating, expectedVersion, ...(comment && { comment }) },
+    }),
+  );
+  notify("服务评价已保存");
+}
+
+async function writeAsSeen(
+  shown: ShownTicket,
+  effect: Partial<Conversation["ticket"]>,
+  request: (version: number) => Promise<unknown>,
+) {
+  const { source } = shown;
+  try {
+    await request(shown.begunAt ?? source.value?.ticket.version ?? 0);
+  } catch (error) {
+    // What was typed stays. Once the news is on the screen, a further press sends it.
+    if (error instanceof ApiError && error.code === "SUPPORT_TICKET_VERSION_CONFLICT")
+      shown.begunAt = undefined;
+    await refresh(source);
+    throw error;
+  }
+  shown.begunAt = undefined;
+  if (source.value) source.set({ ...source.value, ticket: { ...source.value.ticket, ...effect } });
+  void refresh(source);
+}

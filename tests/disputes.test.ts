@@ -1,0 +1,115 @@
+import { expect, type Page } from "@playwright/test";
+import type { Database } from "../server/database/connection";
+import { jpegAddress } from "../server/files/picture-testing";
+import { phones } from "../server/starting-data/sample";
+import { displayTask } from "../server/starting-data/task";
+import { uploadedProof } from "../server/tasks/order-testing";
+import { goBack as back, button, openTab, press, review, signUp, test } from "./journey";
+import { field, isTold } from "./money-steps";
+import { type Person, personAt } from "./people";
+import { choose } from "./pictures";
+import { expectUsable, walkThrough } from "./usable";
+
+/** Rejected three times, then appealed */
+async function openDispute(db: Database, publisher: Person, worker: Person): Promise<string> {
+  const task = await db.transaction((tx) =>
+    displayTask(tx, { publisherId: publisher.session.user.id, title: "整理旧书清单" }),
+  );
+  const id = await signUp(worker, task);
+  for (let round = 0; round < 3; round++) {
+    const proofs = [await uploadedProof(db, worker.session.user.id)];
+    await worker.post(`/applications/${id}/submissions`, {
+      proofs,
+      note: "完成",
+      stepValues: [],
+      expectedRevision: round,
+    });
+    await review(publisher, id, {
+      decision: "reject",
+      reason: "截图不完整",
+      evidence: [jpegAddress],
+      expectedRevision: round + 1,
+    });
+  }
+  const appeal = {
+    category: "审核结果有误",
+    reason: "审核结果有误：截图里能看到全部要求的内容",
+    evidence: [jpegAddress],
+  };
+  return (await worker.post(`/applications/${id}/disputes`, appeal)).dispute.id;
+}
+
+async function argue(page: Page, statement: string) {
+  await field(page, "文字说明").fill(statement);
+  await choose(button(page, /^上传截图证据/));
+  await press(page, "提交文字和截图");
+  await expect(page.getByRole("listitem").filter({ hasText: statement }).getByRole("img")).toBeVisible();
+}
+
+test("a dispute goes to and fro until the platform decides, and both sides read how", async ({
+  db,
+  newMember,
+  openApp,
+  baseURL,
+}) => {
+  const [publisher, worker] = [await newMember(), await newMember()];
+  const id = await openDispute(db, publisher, worker);
+  const accused = await openApp(publisher);
+  await openTab(accused, "我的");
+  await press(accused, /^消息中心/);
+  await press(accused, /^消息通知/);
+  await press(accused, /查看申诉/);
+  await expect(accused.getByText("24小时未答辩的自动结果")).toBeVisible();
+  await expect(button(accused, "截图证据1")).toBeVisible();
+  await expectUsable(accused, "订单辩诉");
+  await field(accused, "文字说明").fill("只有文字");
+  await press(accused, "提交文字和截图");
+  await isTold(accused, "请同时上传一张截图证据");
+  await argue(accused, "截图缺少订单号");
+  await expect(field(accused, "文字说明")).toBeEmpty();
+  await expect(accused.getByText("24小时未答辩的自动结果")).toBeHidden();
+
+  const member = await openApp(worker);
+  await walkThrough(member, [
+    ["当前身份 做单人 · 发起方", "我的", /^申诉维权/],
+    ["03 · 客服介入", "规则说明"],
+    ["截图缺少订单号", "返回申诉维权", /^整理旧书清单 辩诉中/],
+  ]);
+  await argue(member, "订单号在第二张");
+  await argue(member, "再附一张原图");
+  await expect(button(member, "提交文字和截图")).toBeDisabled();
+  await argue(accused, "第二张也看不清");
+  await expect(accused.getByText("双方辩诉机会已用完")).toBeVisible();
+
+  const staff = await personAt(`${baseURL}`, phones.administrator);
+  await staff.post(`/admin/appeals/${id}/review`, { decision: "reject", resolution: "维持驳回" });
+  for (const page of [accused, member]) {
+    await press(page, "刷新");
+    await expect(page.getByText("已结案", { exact: true })).toBeVisible();
+    await expect(page.getByRole("complementary")).toHaveText("案件已经结束维持驳回");
+    await expect(button(page, "订单已处理")).toBeDisabled();
+  }
+  await back(member);
+  await expect(button(member, /^整理旧书清单 已结案/)).toBeVisible();
+});
+
+test("a publisher who gives in is asked first, and the worker is paid", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const [publisher, worker] = [await newMember(), await newMember()];
+  await openDispute(db, publisher, worker);
+  const page = await openApp(publisher);
+  await openTab(page, "我的");
+  await press(page, /^申诉维权/);
+  await press(page, /^整理旧书清单 待答辩/);
+  const income = async () => (await worker.get("/wallet")).account.income_balance_cents;
+  page.once("dialog", (dialog) => dialog.dismiss());
+  await press(page, "重新审核通过订单");
+  expect(await income()).toBe(0);
+  page.once("dialog", (dialog) => dialog.accept());
+  await press(page, "重新审核通过订单");
+  await isTold(page, "这笔订单已重新审核通过");
+  expect(await income()).toBeGreaterThan(0);
+});

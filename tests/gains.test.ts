@@ -1,0 +1,62 @@
+import { expect } from "@playwright/test";
+import { recharge } from "../server/starting-data/sample/people";
+import { goBack as back, button, openTab, press, test } from "./journey";
+import { isTold } from "./money-steps";
+import { expectUsable, walkThrough } from "./usable";
+
+test("a yearly member gets the fee back once, and 我的收益 counts it or shows no figure", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const member = await newMember();
+  await db.transaction((tx) => recharge(tx, member.session.user.id, 1000_00));
+  await member.post("/product-orders", { productId: "membership-yearly", paymentMethod: "wallet" });
+  const page = await openApp(member);
+  await walkThrough(page, [
+    ["2 项进行中", "我的", "官方活动"],
+    ["按首笔真实实付金额的90%奖励", /^邀请悬赏主奖励/],
+    ["邀请悬赏主奖励活动公告", back, "活动公告"],
+    ["已找到可返还订单", back, /^年费会员费用返还/],
+  ]);
+  page.once("dialog", (dialog) => dialog.accept());
+  await press(page, "确认返还至悬赏余额");
+  await isTold(page, "费用已返还至悬赏余额 ¥499.00");
+  await expect(page.getByText("当前悬赏余额 ¥1000.00")).toBeVisible();
+  await expect(button(page, "确认返还至悬赏余额")).toBeHidden();
+
+  await page.route("**/api/v1/wallet*", (route) => route.abort());
+  await page.reload();
+  await openTab(page, "我的");
+  await press(page, /^我的收益/);
+  await expect(page.getByText("累计 ¥--")).toBeVisible();
+  await page.unrouteAll();
+  await press(page, "刷新");
+  await expect(page.getByText("累计 ¥1,499.00")).toBeVisible();
+  await expectUsable(page, "我的收益");
+});
+
+test("a game hall opens in a window of its own once its provider is connected, and never at an unsafe address", async ({
+  newMember,
+  openApp,
+}) => {
+  const page = await openApp(await newMember());
+  await walkThrough(page, [["接口待接入", "发现", "趣玩试玩"]]);
+  const answer = (path: string, json: object) =>
+    page.route(`**/game-trials/${path}`, (route) => route.fulfill({ json }));
+  await answer("providers", { items: [{ id: "provider-a", name: "小岛游戏", runtimeReady: true }] });
+  await answer("mine", { monthIncomeCents: 1250 });
+  await press(page, "刷新");
+  await expect(page.getByText("已连接小岛游戏，本月游戏收入 ¥12.50")).toBeVisible();
+
+  await answer("launch", { launchUrl: "javascript:alert(1)" });
+  await press(page, /^游戏任务/);
+  await isTold(page, "不安全的跳转地址");
+
+  const launchUrl = new URL("/health", page.url()).href;
+  await answer("launch", { launchUrl });
+  const opened = page.waitForEvent("popup");
+  await press(page, /^游戏任务/);
+  await expect(await opened).toHaveURL(launchUrl);
+  expect(await (await opened).evaluate(() => window.opener)).toBeNull();
+});

@@ -1,0 +1,104 @@
+import { expect, type Page } from "@playwright/test";
+import { phones } from "../server/starting-data/sample";
+import { goBack as back, button, openTab, press, test } from "./journey";
+import { field, isTold } from "./money-steps";
+import { personAt } from "./people";
+import { choose } from "./pictures";
+import { expectUsable } from "./usable";
+
+async function openHub(page: Page, entry: RegExp) {
+  await openTab(page, "我的");
+  await press(page, /^消息中心/);
+  await press(page, entry);
+}
+
+test("a ticket is written with a picture, answered, resolved and rated across a conflict", async ({
+  newMember,
+  openApp,
+  baseURL,
+}) => {
+  const member = await newMember();
+  const staff = await personAt(`${baseURL}`, phones.administrator);
+  const page = await openApp(member);
+  await openHub(page, /^联系客服/);
+  await page.getByLabel("问题类型").selectOption("提现问题");
+  await field(page, "问题主题").fill("提现没有到账");
+  await field(page, "问题说明").fill("昨天的提现还没有到账");
+  await choose(button(page, /^添加图片/));
+  await press(page, "待受理");
+  await expect(page.getByText("暂无客服工单")).toBeVisible();
+  await expectUsable(page, "在线客服");
+  await press(page, "提交真实工单");
+  await press(page, "工单图片1");
+  await expect(page.locator("#taskExampleImage")).toBeVisible();
+  await back(page);
+  await press(page, "返回工单列表");
+  await expect(button(page, "待受理")).toHaveClass(/\bon\b/);
+  await expect(field(page, "问题说明")).toBeEmpty();
+  await expect(button(page, /^添加图片/)).toContainText("0/3");
+  await press(page, /^提现没有到账 提现问题/);
+
+  const [{ id }] = (await member.get("/support/tickets")).items;
+  const act = (path: string, expectedVersion: number, body: object) =>
+    staff.post(`/admin/support/tickets/${id}/${path}`, {
+      expectedVersion,
+      clientRequestId: `${expectedVersion}`,
+      internal: false,
+      ...body,
+    });
+  await act("messages", 1, { message: "正在为你核实" });
+  await act("status", 2, { status: "resolved", priority: "high", resolution: "已补发", reason: "已核实" });
+  await expect(page.getByText("处理结果：已补发")).toBeVisible({ timeout: 15_000 });
+  await expect(button(page, "回复并在7天内重开")).toBeVisible();
+  await expectUsable(page, "工单");
+
+  await field(page, "评价内容").fill("处理得很快");
+  await act("messages", 3, { message: "款项已经打出" });
+  await press(page, "刷新");
+  await expect(page.getByText("款项已经打出")).toBeVisible();
+  await press(page, "提交评价");
+  await isTold(page, "工单已有新的进展");
+  await expect(field(page, "评价内容")).toHaveValue("处理得很快");
+  await press(page, "提交评价");
+  await expect(button(page, "提交评价")).toBeHidden();
+  expect((await staff.get(`/admin/support/tickets/${id}`)).ticket).toMatchObject({
+    satisfactionRating: 5,
+    ratingComment: "处理得很快",
+  });
+
+  await back(page);
+  await back(page);
+  await press(page, /^消息通知/);
+  await button(page, /查看工单/)
+    .first()
+    .click();
+  await expect(page.getByText("正在为你核实", { exact: true })).toBeVisible();
+});
+
+test("feedback becomes a ticket, a message whose reply is lost arrives once, and the user closes it", async ({
+  newMember,
+  openApp,
+}) => {
+  const page = await openApp(await newMember());
+  await openHub(page, /^意见反馈/);
+  await page.getByLabel("反馈类型").selectOption("使用体验");
+  await field(page, "反馈主题").fill("字有点太小");
+  await field(page, "详细内容").fill("希望任务大厅的字更大");
+  await expectUsable(page, "意见反馈");
+  await press(page, "提交意见反馈");
+  await expect(page.getByText("意见反馈｜使用体验｜字有点太小")).toBeVisible();
+
+  await page.route("**/support/tickets/*/messages", (route) => route.fetch().then(() => route.abort()), {
+    times: 1,
+  });
+  await field(page, "追加说明").fill("还有详情页");
+  await press(page, "发送给客服");
+  await isTold(page, "消息已发送给平台客服");
+  await expect(field(page, "追加说明")).toBeEmpty();
+  await expect(page.getByRole("log").getByRole("article")).toHaveText([/字更大/, /还有详情页/]);
+
+  page.once("dialog", (dialog) => dialog.accept());
+  await press(page, "主动关闭工单");
+  await expect(button(page, "提交评价")).toBeVisible();
+  await expect(field(page, "追加说明")).toBeHidden();
+});
