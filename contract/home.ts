@@ -2,7 +2,16 @@ import { type Static, Type } from "typebox";
 import { listOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
-const JumpKey = Type.Enum(["newbie", "reward", "invite", "daily", "hall", "promotion-ranking"]);
+const JumpKey = Type.Enum([
+  "newbie",
+  "reward",
+  "invite",
+  "daily",
+  "hall",
+  "promotion-ranking",
+  "system-announcements",
+  "announcement-detail",
+]);
 
 export const HomeBanner = Type.Object({
   id: Type.String(),

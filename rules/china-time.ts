@@ -22,6 +22,8 @@ export function chinaSecond(date: Date): string {
   return new Date(date.getTime() + OFFSET_MS).toISOString().slice(0, 19).replace("T", " ");
 }
 
+export const nextChinaDay = (date: Date) => startOfChinaDay(new Date(date.getTime() + DAY_MS));
+
 export function startOfChinaDay(date: Date): Date {
   return new Date(Math.floor((date.getTime() + OFFSET_MS) / DAY_MS) * DAY_MS - OFFSET_MS);
 }

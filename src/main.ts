@@ -8,6 +8,7 @@ import { demonstration } from "./demonstration/area";
 import { detail } from "./detail/area";
 import { discover } from "./discover/area";
 import { disputes } from "./disputes/area";
+import { growth } from "./growth/area";
 import { hall } from "./hall/area";
 import { messages } from "./messages/area";
 import { mine } from "./mine/area";
@@ -54,4 +55,5 @@ startApp([
   wallet,
   personal,
   commerce,
+  growth,
 ]);

@@ -14,8 +14,9 @@ import type { Database, Tx } from "../database/connection";
 import { qualifiedFriends, rewards } from "../database/schema";
 import { conflict } from "../refusal";
 import { transact } from "../transact";
+import type { ConfiguredGrowthTier } from "./configured-terms";
 import { underReview } from "./holds";
-import { type ConfiguredGrowthTier, growthTiers } from "./programme";
+import { growthTiers } from "./programme";
 import { countFriends, friendsOf } from "./qualified-friends";
 import { addRewards, credit, type NewReward, tellOfReward } from "./rewards";
 

@@ -1,18 +1,10 @@
 import assert from "node:assert";
-import type { GrowthTier, InviteProgramConfiguration } from "../../contract/invites";
+import type { InviteProgramConfiguration } from "../../contract/invites";
 import type { RewardConfiguration } from "../../contract/rewards";
 import { configured } from "../configuration";
 import type { Database, Tx } from "../database/connection";
 import type { Board } from "../database/schema";
-
-export type ConfiguredGrowthTier = Pick<GrowthTier, "targetCount" | "rewardCents" | "enabled" | "sortOrder">;
-
-/** How many qualified friends make a leader, and the subsidy for what each later friend does. */
-export interface LeaderTerms {
-  targetCount: number;
-  withdrawalCents: number;
-  newcomerCents: number;
-}
+import type { ConfiguredGrowthTier, LeaderTerms } from "./configured-terms";
 
 type Source = Database | Tx;
 

@@ -5,11 +5,12 @@ import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configured } from "../configuration";
 import type { Database, Tx } from "../database/connection";
+import type { BenefitMission } from "../growth/configured-terms";
 import { earnByNewcomer } from "../growth/earnings";
 import { addRewards, credit } from "../growth/rewards";
 import { notFound, Refusal } from "../refusal";
 import { read, transact } from "../transact";
-import { type BenefitMission, claimKey, type Progress, readProgress } from "./mission-progress";
+import { claimKey, type Progress, readProgress } from "./mission-progress";
 
 export const benefitRoutes: Routes = async (app) => {
   answer(app, ListBenefits, read(listBenefits));

@@ -1,5 +1,4 @@
 import { and, eq, inArray, lt, sql } from "drizzle-orm";
-import type { Benefit } from "../../contract/benefits";
 import type { Id } from "../../contract/common";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
@@ -9,26 +8,9 @@ import type { Asked } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, ledger, rewards, tasks, users, withdrawals } from "../database/schema";
 import { isCountedIncome } from "../growth/approvals";
+import type { BenefitMission } from "../growth/configured-terms";
 import { decrypt } from "../secrets";
 import type { Payee } from "./withdrawals";
-
-/** What a benefit mission asks for and pays; how far a user has come is counted. */
-export type BenefitMission = Pick<
-  Benefit,
-  | "id"
-  | "type"
-  | "title"
-  | "description"
-  | "rewardCents"
-  | "target"
-  | "validityDays"
-  | "conditionType"
-  | "minTaskRewardCents"
-> & {
-  /** The mission that has to be claimed before this one. */
-  after?: string;
-  requiredBindingType?: "alipay" | "wechat";
-};
 
 /** A newcomer mission is paid once a person, a daily one once a day. */
 export function claimKey({ id, type }: BenefitMission, personId: Id<"user">, now: Date): string {

@@ -1,4 +1,4 @@
-import type { BenefitMission } from "../money/mission-progress";
+import type { BenefitMission } from "../growth/configured-terms";
 import type { FirstVersion } from "./first-versions";
 
 const newcomer = { type: "newcomer", validityDays: 7 } as const;
@@ -10,7 +10,7 @@ const daily = {
 } as const;
 
 /** In the order shown. */
-const missions: BenefitMission[] = [
+export const missions: BenefitMission[] = [
   {
     ...newcomer,
     id: "newcomer-first-tasks",

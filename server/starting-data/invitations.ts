@@ -1,8 +1,8 @@
 import type { InviteProgramConfiguration } from "../../contract/invites";
-import type { ConfiguredGrowthTier, LeaderTerms } from "../growth/programme";
+import type { ConfiguredGrowthTier, LeaderTerms } from "../growth/configured-terms";
 import type { FirstVersion } from "./first-versions";
 
-const program: InviteProgramConfiguration = {
+export const program: InviteProgramConfiguration = {
   enabled: true,
   newcomerLevel1Cents: 900,
   firstWithdrawalLevel1Cents: 200,
@@ -18,7 +18,7 @@ const program: InviteProgramConfiguration = {
   leaderAssessmentDays: 30,
 };
 
-const tiers: ConfiguredGrowthTier[] = [
+export const tiers: ConfiguredGrowthTier[] = [
   { targetCount: 3, rewardCents: 10_00, enabled: true, sortOrder: 1 },
   { targetCount: 10, rewardCents: 50_00, enabled: true, sortOrder: 2 },
   { targetCount: 30, rewardCents: 200_00, enabled: true, sortOrder: 3 },

@@ -12,7 +12,7 @@ const byAmount = {
 } as const;
 
 /** In the order of the page. */
-const boards: RewardConfiguration[] = [
+export const boards: RewardConfiguration[] = [
   { activityType: "task", ...byAmount, tiers: prizes(288, 188, 128, 108, 78) },
   { activityType: "game", ...byAmount, tiers: prizes(188, 128, 88, 68, 38) },
   {

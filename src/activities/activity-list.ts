@@ -1,9 +1,9 @@
 import type { OfficialActivity } from "../../contract/activities";
 import { api } from "../backend/api";
+import { invite } from "../backend/invitation";
 import { refresh, remote } from "../backend/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { invite } from "../personal/invitation";
 import { openEntry } from "../shell/entries";
 import { whenRead } from "../shell/lists";
 import { openService, servicePage } from "../shell/service-page";

@@ -1,6 +1,6 @@
 import type { OfficialActivity } from "../../contract/activities";
+import { invite } from "../backend/invitation";
 import { html, type Markup } from "../common/markup";
-import { invite } from "../personal/invitation";
 import { openService } from "../shell/service-page";
 import { activityHead, cardHead, stepsCard, termsCard } from "./parts";
 

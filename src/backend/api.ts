@@ -153,7 +153,7 @@ async function reach(address: string, request: RequestInit & { body?: string }, 
   }
 }
 
-function errorOf(payload: unknown): { code?: string; message?: string } {
+export function errorOf(payload: unknown): { code?: string; message?: string } {
   return (payload as { error?: { code?: string; message?: string } } | null)?.error ?? {};
 }
 

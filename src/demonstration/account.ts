@@ -39,7 +39,8 @@ const profile: Profile = {
   realNameStatus: "unverified",
   realNameMasked: "",
   realNameReason: "",
-  createdAt: "2026-08-15T07:20:00.000Z",
+  // Still a newcomer, whenever the app is opened
+  createdAt: addHours(new Date(), -125).toISOString(),
 };
 
 const session = { token: "demonstration", user: sampleUser };
@@ -114,18 +115,28 @@ function wallet(): Wallet {
   return current;
 }
 
+const credited = (fits: (entry: LedgerEntry) => boolean) =>
+  wallet()
+    .ledger.filter(fits)
+    .reduce((sum, { amount_cents }) => sum + Math.max(0, amount_cents), 0);
+
+const isOfToday = ({ created_at }: LedgerEntry) => chinaDay(new Date(created_at)) === chinaDay(new Date());
+
+export const invitationIncome = () => ({
+  rewardCents: credited(({ kind }) => kind === "invite_reward"),
+  todayRewardCents: credited((entry) => entry.kind === "invite_reward" && isOfToday(entry)),
+});
+
 function readWallet({ query }: Asked<typeof ReadWallet>): Reply<typeof ReadWallet> {
   const { account, ledger } = wallet();
-  const credited = (fits: (entry: LedgerEntry) => boolean) =>
-    ledger.filter(fits).reduce((sum, { amount_cents }) => sum + Math.max(0, amount_cents), 0);
   return {
     account,
     sums: {
       totalCents: credited(() => true),
-      todayCents: credited(({ created_at }) => chinaDay(new Date(created_at)) === chinaDay(new Date())),
+      todayCents: credited(isOfToday),
       taskCents: credited(({ kind }) => kind.startsWith("task_")),
       benefitCents: credited(({ kind }) => kind === "benefit_reward"),
-      inviteCents: credited(({ kind }) => kind === "invite_reward"),
+      inviteCents: invitationIncome().rewardCents,
     },
     ledger: ledger.filter(({ wallet_type }) => wallet_type === (query.get("walletType") ?? wallet_type)),
     nextBefore: null,
@@ -141,6 +152,9 @@ export function payIncome({ payoutCents, memberPayoutRateBps, taskSnapshot: task
     task_title: task.title,
   });
 }
+
+export const payReward = (kind: "benefit_reward" | "invite_reward", cents: number, reason: string) =>
+  book("income", kind, cents, { detail: { reason } });
 
 function transfer({ body }: Asked<typeof TransferIncome>): Reply<typeof TransferIncome> {
   const { account } = wallet();

@@ -4,6 +4,7 @@ import { accountAnswers, signInSampleUser } from "./account";
 import { chatAnswers } from "./chat";
 import { commerceAnswers, commerceOutcomes } from "./commerce";
 import { communityAnswers } from "./community";
+import { growthAnswers } from "./growth";
 import { planAnswers, startPlans } from "./plans";
 import { platformOutcomes, startPublisherDeadlines } from "./platform";
 import { promotionAnswers, promotionOutcomes } from "./promotion";
@@ -28,6 +29,7 @@ function startDemonstration() {
   addAnswers(promotionAnswers);
   addAnswers(planAnswers);
   addAnswers(publishingAnswers);
+  addAnswers(growthAnswers);
   signInSampleUser();
   showKeptRatings();
   startDeadlines();

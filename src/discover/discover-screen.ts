@@ -5,6 +5,7 @@ import { html } from "../common/markup";
 import { onSearch } from "../common/search-field";
 import { openDetail } from "../detail/detail-screen";
 import { openAnnouncementPage } from "../hall/announcements-screen";
+import { openEntry } from "../shell/entries";
 import { whenRead } from "../shell/lists";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { currentTab, whenTabOpens } from "../shell/tabs";
@@ -55,7 +56,9 @@ export function startDiscover() {
   onInside(page, "click", "[data-discover-share]", () => showToast("分享卡片已生成"));
   // The notice bar of the home screen opens the same list.
   onInside(page, "click", "[data-discover-notice]", openAnnouncementPage);
-  onInside(page, "click", "[data-discover-feature]", () => showToast("活动页面即将开放"));
+  onInside(page, "click", "[data-discover-feature]", ({ dataset }) =>
+    openEntry(dataset.discoverFeature ?? ""),
+  );
   onInside(page, "click", "[data-discover-trial]", ({ dataset }) => {
     const detail = { providerId: dataset.discoverTrial };
     document.dispatchEvent(new CustomEvent("kvl:discover-trial", { detail }));

@@ -3,7 +3,7 @@ import type { Area } from "../backend/area";
 import { refresh } from "../backend/remote";
 import { startAnnouncements } from "./announcements-screen";
 import { startHall } from "./hall-screen";
-import { homeConfig } from "./home-configuration";
+import { homeConfig, hostSetterOf } from "./home-configuration";
 import { startHome } from "./home-screen";
 import { startQuickButtons } from "./quick-buttons";
 
@@ -16,5 +16,6 @@ export const hall: Area = {
     startQuickButtons();
   },
   readPublic: () => refresh(homeConfig),
+  host: { setHomeBanners: hostSetterOf("banners"), setHomeFeatureEntries: hostSetterOf("benefitEntries") },
   hostState: () => ({ homeConfig: homeConfig.value && { config: homeConfig.value } }),
 };

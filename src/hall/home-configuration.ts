@@ -1,7 +1,32 @@
+import type { HomeBanner, HomeFeatureEntry } from "../../contract/home";
+import { firstHomeConfiguration } from "../../rules/home";
 import { api } from "../backend/api";
 import { remote } from "../backend/remote";
+import { redraw } from "../shell/redraw";
 
 /** Banners, entries and announcements of the home screen */
 export const homeConfig = remote(async () => (await api("GET /ui/home-config")).config, null, {
   isPublic: true,
+  follow: () => (fromHost = {}),
 });
+
+/** What a host gives may lack anything, and names its jump `action`. */
+type Loose<Item> = Partial<Omit<Item, "jumpKey">> & { jumpKey?: string | undefined; action?: string };
+export type Banner = Loose<HomeBanner>;
+export type FeatureEntry = Loose<HomeFeatureEntry>;
+
+/** Holds until the server's configuration is read again. */
+let fromHost: { banners?: Banner[]; benefitEntries?: FeatureEntry[] } = {};
+
+const configuration = () => ({ ...(homeConfig.value ?? firstHomeConfiguration), ...fromHost });
+const isEnabled = ({ enabled }: Banner | FeatureEntry) => enabled !== false;
+
+export const homeBanners = (): Banner[] => configuration().banners.filter(isEnabled);
+export const homeEntries = (): FeatureEntry[] => configuration().benefitEntries.filter(isEnabled);
+
+/** The host's function that replaces one of the lists. Anything but a list brings back the app's own. */
+export const hostSetterOf = (list: keyof typeof fromHost) => (items: unknown) => {
+  const given: (Banner & FeatureEntry)[] = Array.isArray(items) ? items : firstHomeConfiguration[list];
+  fromHost[list] = given.filter(Boolean).map((item) => ({ ...item, jumpKey: item.action ?? item.jumpKey }));
+  redraw();
+};

@@ -1,12 +1,12 @@
-import type { HomeBanner, HomeFeatureEntry } from "../../contract/home";
-import { firstHomeConfiguration } from "../../rules/home";
 import { byId, icon, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
+import { openEntry } from "../shell/entries";
 import { drawsItself } from "../shell/redraw";
 import { showTab } from "../shell/tabs";
 import { showToast } from "../shell/toast";
-import { homeConfig } from "./home-configuration";
+import { openAnnouncementPage } from "./announcements-screen";
+import { type Banner, type FeatureEntry, homeBanners, homeEntries } from "./home-configuration";
 import { startRotation } from "./rotation";
 
 /** The top of the home screen: posters, and the ways to the platform's rewards. */
@@ -18,7 +18,7 @@ export function startHome() {
     drawEntries();
   });
 
-  const restart = startRotation(4500, () => {
+  restart = startRotation(4500, () => {
     if (!carousel.matches(":hover")) showPoster(position + 1);
   });
   const turnTo = (next: number) => {
@@ -51,25 +51,29 @@ const SWIPE_PX = 38;
 const MOST_ENTRIES = 5;
 /** The poster on display */
 let position = 0;
-
-const configuration = () => homeConfig.value ?? firstHomeConfiguration;
-const isEnabled = ({ enabled }: { enabled: boolean }) => enabled;
+let drawnBanners = "";
+let restart = () => {};
 
 function openPage(jumpKey = "") {
-  if (jumpKey === "hall") return showTab("hall");
-  showToast("活动页面即将开放，敬请期待");
+  if (jumpKey === "hall") showTab("hall");
+  else if (jumpKey === "reward") openEntry("rank");
+  else if (["newbie", "daily", "invite", "promotion-ranking"].includes(jumpKey)) openEntry(jumpKey);
+  else if (["system-announcements", "announcement-detail"].includes(jumpKey)) openAnnouncementPage();
+  else showToast("活动入口已打开");
 }
 
 function drawPosters() {
-  const banners = configuration().banners.filter(isEnabled);
+  const banners = homeBanners();
   const carousel = byId("homeCarousel");
+  const markup = html`${banners.map(poster)}
+<p class="dots">${banners.map((_banner, index) => html`<button type="button" data-poster="${index}" aria-label="切换到第${index + 1}张海报"></button>`)}</p>`;
+  // Only other posters begin again with the first: a synchronisation that brings the same ones goes unseen.
+  if (markup.text === drawnBanners) return;
+  drawnBanners = markup.text;
   show(carousel, banners.length > 0);
-  draw(
-    carousel,
-    html`${banners.map(poster)}
-<p class="dots">${banners.map((_banner, index) => html`<button type="button" data-poster="${index}" aria-label="切换到第${index + 1}张海报"></button>`)}</p>`,
-  );
-  showPoster(position);
+  draw(carousel, markup);
+  showPoster(0);
+  restart();
 }
 
 /** The drawn posters stay as they are, so that one fades into the next. */
@@ -84,7 +88,7 @@ function showPoster(next: number) {
   }
 }
 
-function poster(banner: HomeBanner, index: number) {
+function poster(banner: Banner, index: number) {
   const { type, imageUrl, label, theme = "reward", jumpKey } = banner;
   const name = label || banner.title || `活动海报${index + 1}`;
   if (type === "image") {
@@ -98,7 +102,7 @@ function poster(banner: HomeBanner, index: number) {
 }
 
 function drawEntries() {
-  const entries = configuration().benefitEntries.filter(isEnabled).slice(0, MOST_ENTRIES);
+  const entries = homeEntries().slice(0, MOST_ENTRIES);
   const container = byId("homeEntries");
   container.style.setProperty("--columns", String(Math.max(1, entries.length)));
   container.classList.toggle("compact", entries.length === MOST_ENTRIES);
@@ -112,7 +116,7 @@ const icons: Record<string, string> = {
   每日福利: "calendar",
 };
 
-function entry({ label: text, iconUrl, jumpKey }: HomeFeatureEntry) {
+function entry({ label: text, iconUrl, jumpKey }: FeatureEntry) {
   const label = text || "功能入口";
   return html`<button type="button" data-jump="${label === "推广奖励" ? "promotion-ranking" : jumpKey}">
   <span class="glyph">${icon(icons[label] ?? "gift")}${iconUrl && html`<img src="${iconUrl}" alt="">`}</span>${label}

@@ -1,4 +1,4 @@
-import { startOfChinaDay } from "../../rules/china-time";
+import { nextChinaDay } from "../../rules/china-time";
 import { statusOf } from "../applications/application-texts";
 import { openApplicationsPage } from "../applications/applications-screen";
 import { byId } from "../common/dom";
@@ -46,8 +46,6 @@ function drawOngoing() {
 /** Daily missions begin anew at midnight in China. */
 function writeDailyCountdown() {
   const now = serverNow();
-  const next = startOfChinaDay(new Date(now + DAY_MS)).getTime();
+  const next = nextChinaDay(new Date(now)).getTime();
   byId("hallDailyCountdown").textContent = new Date(next - now).toISOString().slice(11, 19);
 }
-
-const DAY_MS = 86_400_000;

@@ -16,7 +16,6 @@ export function publishHostInterface(areas: Area[]) {
     korvelRealApi: {
       baseUrl: apiBase,
       sync: syncAll,
-      syncBenefits: syncAll,
       getSession: session,
       // A copy: a host may change it without harm.
       getPlatform: () => JSON.parse(JSON.stringify(joined(areas.map((area) => area.hostState?.())))),

@@ -1,6 +1,6 @@
 import type { CommissionReason } from "../../contract/invites";
+import { invite } from "../backend/invitation";
 import { html, type Markup } from "../common/markup";
-import { invite } from "./invitation";
 import { explanation } from "./personal-forms";
 
 /** What is missing for the inviter to earn, and where the user completes it */

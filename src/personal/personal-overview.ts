@@ -1,11 +1,11 @@
 import { profile } from "../backend/account";
+import { invite } from "../backend/invitation";
 import { bindings } from "../backend/payout-bindings";
 import { session } from "../backend/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
 import { avatarOf } from "../tasks/publishers";
-import { invite } from "./invitation";
 import { payoutAccount } from "./payout-accounts";
 
 const nickname = () => profile.value?.displayName ?? session()?.user.displayName ?? "";

@@ -1,4 +1,5 @@
 import { profile } from "../backend/account";
+import { invite } from "../backend/invitation";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
 import { byId, isShown, onInside } from "../common/dom";
@@ -11,7 +12,6 @@ import { openPicker } from "../shell/pictures";
 import { showToast } from "../shell/toast";
 import { pageOfViews, type View } from "../shell/views";
 import { isFormWaiting, returnToForm } from "../wallet/waiting-form";
-import { invite } from "./invitation";
 import { inviterView } from "./inviter-view";
 import { alipayView, captcha, phoneView, realNameView, wechatView } from "./personal-forms";
 import { avatarRules, nicknameDialog, overview } from "./personal-overview";

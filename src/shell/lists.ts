@@ -3,7 +3,7 @@ import { html, type Markup } from "../common/markup";
 import { topLayer } from "./layers";
 
 /** Something that is read from the server, as far as a screen has to know. */
-interface Source {
+export interface Source {
   isRead: boolean;
   problem: string;
   read: () => Promise<unknown>;
@@ -20,6 +20,19 @@ export function whenRead(source: Source, content: () => Markup, loadingText = "�
   if (source.isRead) return content();
   if (!source.problem) return html`<p class="empty" role="status">${loadingText}</p>`;
   return html`<div class="empty" role="alert">${source.problem}<p><button type="button" class="btn small" data-read-again="${numberOf(source.read)}">重新加载</button></p></div>`;
+}
+
+/** For a screen that shows nothing until several things are read. */
+export function together(...sources: Source[]): Source {
+  return {
+    get isRead() {
+      return sources.every(({ isRead }) => isRead);
+    },
+    get problem() {
+      return sources.find(({ isRead, problem }) => !isRead && problem)?.problem ?? "";
+    },
+    read: () => Promise.all(sources.map((source) => source.read())),
+  };
 }
 
 /** Stands under a paged list. The next page is read when it comes near, or by a press. */

@@ -15,7 +15,6 @@ import {
   gateForm,
   gateMode,
   hideAuth,
-  inviterPublicId,
   setAuthMode,
   setStatus,
   showAuth,
@@ -116,9 +115,12 @@ function startCountdown(seconds: number) {
   if (seconds > 0) countdown = window.setTimeout(() => startCountdown(seconds - 1), 1000);
 }
 
+const inviteCode = () => gateField("inviteCode").value.trim();
+
 async function submit() {
   const registers = gateMode() === "register";
   if (!isPhone(phoneText())) return setStatus("请输入正确的11位手机号");
+  if (registers && !/^(\d{6})?$/.test(inviteCode())) return setStatus("邀请码为6位数字，没有可不填");
   if (registers && !gateField("agreementAccepted").checked) {
     return setStatus("请先阅读并勾选用户协议和隐私政策");
   }
@@ -143,7 +145,7 @@ async function register(account: { phone: string; password: string }): Promise<A
       agreementAccepted: true,
       userAgreementVersion: agreementVersion,
       privacyPolicyVersion: privacyVersion,
-      ...(inviterPublicId && { inviterPublicId }),
+      ...(inviteCode() && { inviterPublicId: inviteCode() }),
     },
   });
 }

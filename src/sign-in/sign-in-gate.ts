@@ -10,8 +10,7 @@ import { prepareRegistration, startSignInForm } from "./sign-in-actions";
 type Mode = "login" | "register";
 
 /** The number of whoever sent the invitation link. */
-export const inviterPublicId =
-  /^\d{6}$/.exec(new URLSearchParams(location.search).get("inviteCode") ?? "")?.[0] ?? "";
+const invitedBy = /^\d{6}$/.exec(new URLSearchParams(location.search).get("inviteCode") ?? "")?.[0] ?? "";
 
 export const gate = () => byId("kvlAuthGate");
 export const gateForm = () => byId<HTMLFormElement>("kvlAuthForm");
@@ -24,7 +23,8 @@ export function startSignInGate() {
   onInside(gate(), "click", "[data-auth-legal]", ({ dataset }) => showAuthLegal(dataset.authLegal ?? ""));
   onInside(gate(), "click", "[data-auth-legal-close]", hideAuthLegal);
   startSignInForm();
-  setAuthMode(inviterPublicId ? "register" : "login");
+  gateField("inviteCode").defaultValue = invitedBy;
+  setAuthMode(invitedBy ? "register" : "login");
 }
 
 export function showAuth(message = "", kind?: "problem" | "news") {

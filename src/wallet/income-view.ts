@@ -1,8 +1,8 @@
 import { yuanText } from "../../rules/money";
+import { invite } from "../backend/invitation";
 import { refresh } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { localDayKey } from "../common/time-text";
-import { invite } from "../personal/invitation";
 import { openService } from "../shell/service-page";
 import { wallet } from "./wallet";
 

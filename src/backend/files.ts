@@ -1,0 +1,33 @@
+import { ApiError, errorOf } from "./api";
+
+/** A file comes in one piece and may be large, so it gets more time than a request. */
+const PATIENCE_MS = 120_000;
+
+/** The bytes at an address. Why they did not come is said in Chinese, whatever the browser says. */
+export async function fetchFile(address: string, headers: Record<string, string> = {}): Promise<Blob> {
+  const giveUp = new AbortController();
+  const timer = setTimeout(() => giveUp.abort(), PATIENCE_MS);
+  try {
+    const response = await fetch(address, { headers, signal: giveUp.signal });
+    if (response.ok) return await response.blob();
+    const { code = "HTTP_ERROR", message } = errorOf(await response.json().catch(() => null));
+    throw new ApiError(message ?? `文件下载失败（${response.status}）`, code, response.status);
+  } catch (error) {
+    throw error instanceof ApiError ? error : new ApiError("文件下载失败，请检查网络后重试", "NETWORK_ERROR");
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Hands bytes, or what lies at an address, to the device's downloads. */
+export function saveFile(content: Blob | string, fileName: string) {
+  const link = document.createElement("a");
+  const address = typeof content === "string" ? content : URL.createObjectURL(content);
+  Object.assign(link, { href: address, download: fileName, hidden: true });
+  // A browser follows a link to another host instead of saving it: the app must not be replaced by a picture.
+  if (/^https?:/i.test(address)) Object.assign(link, { target: "_blank", rel: "noopener" });
+  document.body.append(link);
+  link.click();
+  link.remove();
+  if (address !== content) setTimeout(() => URL.revokeObjectURL(address), 3000);
+}

@@ -1,0 +1,76 @@
+import type { RewardBoard } from "../../contract/rewards";
+import { chinaDay, chinaMonth } from "../../rules/china-time";
+import { yuanText } from "../../rules/money";
+import { monthBefore, monthSpan } from "../../rules/months";
+import { api } from "../backend/api";
+import { remote } from "../backend/remote";
+import { html } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { actionButton } from "./parts";
+
+export type BoardType = RewardBoard["activityType"];
+
+export const thisMonth = () => chinaMonth(new Date(serverNow()));
+
+export const boards = remote(() => api("GET /leaderboards/rewards"), null);
+
+export const closedBoards = remote(
+  () => api("GET /leaderboards/rewards", { query: { period: monthBefore(thisMonth()) } }),
+  null,
+);
+
+export const prizeRules = remote(async () => (await api("GET /reward-configurations")).items, []);
+
+export const prizeRulesOf = (type: BoardType) =>
+  prizeRules.value.find(({ activityType }) => activityType === type);
+
+export const prizeTiers = (type: BoardType) => prizeRulesOf(type)?.tiers ?? [];
+
+export const prizePoolCents = (type: BoardType) =>
+  prizeTiers(type).reduce(
+    (sum, { rankFrom, rankTo, rewardCents }) => sum + Math.max(1, rankTo - rankFrom + 1) * rewardCents,
+    0,
+  );
+
+/** "2026-08-01—2026-08-31" */
+export function periodText(month = thisMonth()): string {
+  const { start, end } = monthSpan(month);
+  return `${chinaDay(start)}—${chinaDay(new Date(end.getTime() - 1))}`;
+}
+
+/** The server's boards are never older. */
+export const REFRESH_MINUTES = 30;
+
+/** `tabs`: the label of each, by what it has as `data-feature-tab` */
+export function tabSwitch(tabs: Record<string, string>, chosen: string) {
+  return html`<nav class="tabs" aria-label="榜单切换">${Object.entries(tabs).map(([tab, label]) => html`<button type="button" class="${tab === chosen && "on"}" aria-pressed="${String(tab === chosen)}" data-feature-tab="${tab}">${label}</button>`)}</nav>`;
+}
+
+export function activityBar({ hasPrevious = true } = {}) {
+  return html`<div class="growth-period"><small>活动时间：<b>${periodText()}</b></small>${hasPrevious && actionButton("open-previous-ranking", "上期榜单", "link")}${actionButton("open-rules", "规则", "link")}</div>`;
+}
+
+const medals = ["🥇", "🥈", "🥉"];
+
+export function rankingTable(board: RewardBoard, metricName: string, { isSettled = false } = {}) {
+  const { activityType, items, tieBreak, claimWindow } = board;
+  const metricText = (metric: number) =>
+    activityType === "promotion"
+      ? metric.toLocaleString("zh-CN")
+      : (metric / 100).toLocaleString("zh-CN", { minimumFractionDigits: 2 });
+  const row = ({ rank, displayName, metric, prizeCents }: RewardBoard["items"][number]) =>
+    html`<tr><td aria-label="第${rank}名">${medals[rank - 1] ?? rank}</td><td>${displayName}</td><td>${metricText(metric)}</td><td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td></tr>`;
+  return html`<section class="card growth-board">
+  <small>${isSettled ? "上期榜单已结算" : `每${REFRESH_MINUTES}分钟刷新`} · ${tieBreak} · <span>奖励领取：${claimWindow}</span></small>
+  <table><thead><tr><th colspan="2">排名</th><th>${metricName}</th><th>奖金</th></tr></thead><tbody>${items.map(row)}</tbody></table>
+  ${items.length === 0 && html`<p class="empty">${isSettled ? "上期无人上榜" : "本期还没有人上榜，达到上榜门槛后会显示在这里"}</p>`}
+</section>`;
+}
+
+/** Last month's board as it was closed */
+export function closedBoard(type: BoardType, label: string, metricName: string) {
+  const board = closedBoards.value?.boards[type];
+  if (!board) return html``;
+  return html`<section class="card growth-hero"><h2>${label} · 上期榜单</h2><p>统计周期：${periodText(board.period)}\u3000<span>榜单已结算</span></p></section>
+${rankingTable(board, metricName, { isSettled: true })}`;
+}

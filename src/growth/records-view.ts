@@ -1,0 +1,109 @@
+import type { InviteProgramState, InviteRecord, QualificationReason } from "../../contract/invites";
+import { yuanText } from "../../rules/money";
+import { api } from "../backend/api";
+import { paged } from "../backend/paged";
+import { refresh } from "../backend/remote";
+import { byId } from "../common/dom";
+import { html } from "../common/markup";
+import { dateTimeText } from "../common/time-text";
+import { moreOf, whenRead } from "../shell/lists";
+import type { View } from "../shell/views";
+import { redrawFromTop } from "./feature-page";
+import { ofInvitations } from "./invitations";
+import { actionButton, emptyCard } from "./parts";
+
+type Level = InviteRecord["level"];
+
+/** Outlasts the closing of the page. */
+let filter: { level: Level; search: string } = { level: 1, search: "" };
+
+const friends = paged(({ before }) =>
+  api("GET /invites/friends", { query: { level: filter.level, search: filter.search || undefined, before } }),
+);
+
+const records = ofInvitations(recordsPage);
+
+export const recordsView: View = {
+  kind: "records",
+  title: "邀请记录",
+  read: () => refresh(records, friends),
+  draw: records.draw,
+  left: friends.rewind,
+};
+
+export function resetFriendFilter() {
+  filter = { level: 1, search: "" };
+  friends.forget();
+}
+
+export function filterFriends(search: string, level = filter.level) {
+  filter = { level, search };
+  friends.forget();
+  redrawFromTop();
+  byId<HTMLInputElement>("inviteRecordSearch").value = search;
+  void refresh(friends);
+}
+
+const levelNames = { 1: "一级好友", 2: "二级好友" };
+
+function recordsPage({ stats }: InviteProgramState) {
+  const name = levelNames[filter.level];
+  return html`<section class="card growth-overview">
+  ${counts("累计推广", stats.level1Count, stats.level2Count)}
+  ${counts("今日新增", stats.todayLevel1Count, stats.todayLevel2Count)}
+  <section aria-label="推广收益"><h3>推广收益</h3><p><small>总收益</small> <b class="money">¥${yuanText(stats.rewardCents)}</b></p><p><small>今日收益</small> <b class="money">¥${yuanText(stats.todayRewardCents)}</b></p></section>
+</section>
+<div class="pair">${levelButton(1, stats.level1Count, "查看一级记录")}${levelButton(2, stats.level2Count, "查看二级记录")}</div>
+<form class="growth-search" role="search" data-invite-record-search>
+  <span class="control search"><input id="inviteRecordSearch" name="publicId" inputmode="numeric" enterkeyhint="search" maxlength="32" autocomplete="off" value="${filter.search}" placeholder="在${name}中输入下级 ID" aria-label="${name}下级 ID"></span>
+  <button type="submit" class="btn soft">查找</button>${filter.search && actionButton("clear-invite-search", "清除", "btn quiet")}
+</form>
+${whenRead(friends, friendList)}`;
+}
+
+const counts = (title: string, first: number, second: number) =>
+  html`<section aria-label="${title}"><h3>${title}</h3><p><small>一级好友</small> <b>${first} 人</b></p><p><small>二级好友</small> <b>${second} 人</b></p></section>`;
+
+function levelButton(level: Level, count: number, line: string) {
+  const isChosen = level === filter.level;
+  return html`<button type="button" class="card growth-level ${isChosen && "on"}" aria-pressed="${String(isChosen)}" data-feature-action="invite-level-filter" data-level="${level}"><span><b>${levelNames[level]} ${count} 人</b><small>${line}</small></span></button>`;
+}
+
+function friendList() {
+  const { level, search } = filter;
+  const name = levelNames[level];
+  if (friends.items.length > 0)
+    return html`<ul class="card rows">${friends.items.map(friendRow)}</ul>${moreOf(friends)}`;
+  if (search) return emptyCard("查", `未找到该${name} ID`, `当前${name}中没有 ID 含“${search}”的记录。`);
+  return emptyCard(
+    "链",
+    `暂无${name}`,
+    `${level === 1 ? "本人直接" : "一级好友再"}邀请并绑定的用户会显示在这里。`,
+  );
+}
+
+const qualifications: Record<QualificationReason, string> = {
+  QUALIFIED: "本期已达标",
+  RELATION_OUTSIDE_PERIOD: "非本期新增好友",
+  PLATFORM_IDENTITY_NOT_VERIFIED: "平台实名未完成",
+  WECHAT_REAL_NAME_NOT_VERIFIED: "微信实名未完成",
+  ALIPAY_IDENTITY_NOT_VERIFIED: "支付宝实名未完成",
+  IDENTITY_BINDINGS_MISMATCH: "三方身份不一致",
+  IDENTITY_NOT_COMPLETE: "身份资料未完成",
+  IDENTITY_OUTSIDE_PERIOD: "身份完成时间不在本期",
+  REGISTRATION_DEVICE_REQUIRED: "缺少注册设备",
+  OLD_REGISTRATION_DEVICE: "注册设备重复",
+  TASK_REWARD_NOT_ABOVE_MINIMUM: "尚未完成高于0.70元任务",
+  FIRST_WITHDRAWAL_NOT_PAID: "尚未完成终身首次提现",
+  FIRST_WITHDRAWAL_OUTSIDE_PERIOD: "终身首次提现不在本期",
+  DUPLICATE_DEVICE_COMMISSION_REVIEW: "设备风险待核验",
+  CONFIRMED_FRAUD: "确认作弊不达标",
+  INVITEE_ACCOUNT_NOT_ACTIVE: "好友账号已停用",
+};
+
+function friendRow({ level, publicId, displayName, boundAt, qualificationReasonCode: code }: InviteRecord) {
+  return html`<li class="row" data-public-id="${publicId}">
+  <span><b>${displayName || publicId}</b><small>下级 ID ${publicId} · <span>${dateTimeText(boundAt)}</span>${level === 1 && code && html` · <span>${qualifications[code]}</span>`}</small></span>
+  <i class="pill ${code === "QUALIFIED" && "ok"}">${levelNames[level]}</i>
+</li>`;
+}
