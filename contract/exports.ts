@@ -2,10 +2,13 @@ import { type Static, Type } from "typebox";
 import { IdempotencyKey, Iso, idOf, Limit, listOf, nullable, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
+const range = Type.Object({ startAt: Iso, endAt: Iso });
+
 /** A workbook of the orders of one task that were approved from one time to another, both included */
 const ApplicationExport = Type.Object({
   id: idOf<"export">(),
   taskId: idOf<"task">(),
+  ...range.properties,
   fileName: Type.String(),
   createdAt: Iso,
   rowCount: Type.Integer(),
@@ -13,8 +16,6 @@ const ApplicationExport = Type.Object({
   expiresAt: Iso,
 });
 export type ApplicationExport = Static<typeof ApplicationExport>;
-
-const range = Type.Object({ startAt: Iso, endAt: Iso });
 
 export const PreviewExport = {
   route: "GET /publisher/tasks/:id/application-exports/preview",

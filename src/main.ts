@@ -17,11 +17,13 @@ import { personal } from "./personal/area";
 import { promotion } from "./promotion/area";
 import { publisher } from "./publisher/area";
 import { publishing } from "./publishing/area";
+import { review } from "./review/area";
 import { signIn } from "./sign-in/area";
 import { startApp } from "./start";
 import { support } from "./support/area";
 import { tasks } from "./tasks/area";
 import { wallet } from "./wallet/area";
+import { workspace } from "./workspace/area";
 
 startApp([
   ...(__DEMONSTRATION__ ? [demonstration] : []),
@@ -39,6 +41,8 @@ startApp([
 
   // Publishing tasks
   publisher,
+  workspace,
+  review,
   publishing,
   promotion,
 

@@ -60,7 +60,7 @@ async function collect(bytes: AsyncIterable<Uint8Array>): Promise<Pieces> {
 }
 
 const bytesOf = (text: string) => new TextEncoder().encode(text);
-export const lengthOf = (pieces: Pieces) => pieces.reduce((sum, { length }) => sum + length, 0);
+const lengthOf = (pieces: Pieces) => pieces.reduce((sum, { length }) => sum + length, 0);
 
 /** All numbers are written low byte first; one of 32 bits as two of 16. */
 const words = (values: number[]) => new Uint8Array(values.flatMap((value) => [value & 0xff, value >>> 8]));

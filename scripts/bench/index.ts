@@ -15,6 +15,7 @@ import { measureSignUps } from "./sign-ups";
 import { measureSizes } from "./sizes";
 import { fillBusyUser, measureSynchronisation } from "./synchronisation";
 import { measureTaskList } from "./task-list";
+import { fillBusyTask, measureExport, measureReviewList } from "./workspace";
 
 /** Every figure stands beside what it is compared with, both measured in this run. */
 const rows: { what: string; measured: string; baseline: string; aim: string }[] = [];
@@ -85,6 +86,26 @@ try {
     baseline: `单个任务的请求 ${center.belowTasks} 次`,
     aim: "≤ 100 ms，每帧 ≤ 50 ms，0 次",
   });
+
+  const reviewerPhone = "13700000011";
+  const busyTaskId = await fillBusyTask(server, { phone: reviewerPhone, passwordHash });
+  const reviewer = await signIn(reviewerPhone);
+  const reviews = await measureReviewList(browser, server.address, reviewer, busyTaskId);
+  const exported = await measureExport(server.address, reviewer, busyTaskId);
+  rows.push(
+    {
+      what: "5000 条提交的审核列表：打开；四倍降速滚到底，95% 的帧",
+      measured: `${reviews.openMs.toFixed(0)} ms；${reviews.slowFrameMs.toFixed(0)} ms`,
+      baseline: `${reviews.usualFrameMs.toFixed(0)} ms，一半的帧`,
+      aim: "≤ 300 ms；< 50 ms",
+    },
+    {
+      what: "导出 5000 条、10000 张图：用时；其间其他请求最长等待",
+      measured: `${exported.milliseconds.toFixed(0)} ms；${exported.longestWaitMs.toFixed(0)} ms`,
+      baseline: `${exported.calmWaitMs.toFixed(0)} ms，不导出时`,
+      aim: "< 5000 ms；不阻塞",
+    },
+  );
 
   const plans = await measurePlans(server, 10_000);
   rows.push({

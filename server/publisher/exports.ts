@@ -115,6 +115,8 @@ function exportReply(row: typeof dataExports.$inferSelect): ApplicationExport {
   return {
     id,
     taskId: taskId as Id<"task">,
+    startAt: String(row.detail.startAt),
+    endAt: String(row.detail.endAt),
     fileName,
     createdAt: createdAt.toISOString(),
     rowCount,

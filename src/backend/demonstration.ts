@@ -13,7 +13,9 @@ export async function answer(method: string, path: string, body: unknown): Promi
     if (!match) continue;
     const id = decodeURIComponent(match.slice(1).pop() ?? "");
     // A copy, as from a network: the app may not change the records themselves.
-    return copyOf(reply({ id, body: copyOf(body), query: new URLSearchParams(query) } as never) ?? {});
+    return copyOf(
+      reply({ id, address, body: copyOf(body), query: new URLSearchParams(query) } as never) ?? {},
+    );
   }
   throw refusal("演示模式不支持此操作");
 }
@@ -21,6 +23,7 @@ export async function answer(method: string, path: string, body: unknown): Promi
 /** What an answer is made from. */
 export interface Asked<E extends Endpoint = Endpoint> {
   id: Params<E> extends { id: infer RecordId } ? RecordId : undefined;
+  address: string;
   body: Body<E>;
   query: URLSearchParams;
 }

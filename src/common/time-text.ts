@@ -25,6 +25,23 @@ export function dateTimeText(iso: string | null | undefined): string {
   return `${localDayKey(date)} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }
 
+/** "2026-08-18 10:30:05" in the device's time zone; "--" for nothing. */
+export function stampText(iso: string | null | undefined): string {
+  return iso ? `${dateTimeText(iso)}:${two(new Date(iso).getSeconds())}` : "--";
+}
+
+/** "2026-08-18T10:30", as a field for date and time holds it */
+export const fieldTimeText = (time: string | number | Date) =>
+  dateTimeText(new Date(time).toISOString()).replace(" ", "T");
+
+/** The time that such a field means; nothing while it is not filled in. */
+export function timeOfField(text: string): string | undefined {
+  // Piece by piece, because older browsers take the text for universal time.
+  const [year = 0, month = 0, day, hour, minute] = text.split(/\D/).map(Number);
+  const time = new Date(year, month - 1, day, hour, minute);
+  return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
+}
+
 export function localDayKey(date = new Date()): string {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }

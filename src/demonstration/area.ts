@@ -12,6 +12,7 @@ import { centerAnswers } from "./publisher-center";
 import { publishingAnswers } from "./publishing";
 import { outcomes, startDeadlines } from "./review";
 import { showKeptRatings, taskAnswers } from "./tasks";
+import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
 
 /** What the build without a server has in its place. */
 export const demonstration: Area = {
@@ -26,6 +27,7 @@ function startDemonstration() {
   addAnswers(accountAnswers);
   addAnswers(commerceAnswers);
   addAnswers(centerAnswers);
+  addAnswers(workspaceAnswers);
   addAnswers(promotionAnswers);
   addAnswers(planAnswers);
   addAnswers(publishingAnswers);
@@ -34,5 +36,6 @@ function startDemonstration() {
   showKeptRatings();
   startDeadlines();
   startPublisherDeadlines();
+  setInterval(pauseExpiredTasks, 1000);
   startPlans();
 }

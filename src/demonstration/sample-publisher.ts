@@ -163,7 +163,7 @@ function sampleTask([name, status, category, names, figures, , more]: Sample): O
   const stepDetails = [
     step("url")(`从任务入口打开${bountyName}`, taskUrl),
     step("text")("按页面要求完成操作，并核对账号"),
-    step("screenshot")("上传完整的结果页截图", "./logo.svg"),
+    step("screenshot")("上传完整的结果页截图", "完成页面截图"),
   ];
   const { rewardCents, feeCents } = slotsCharge(cents, totalSlots, FEE_BPS);
   return newOwnTask({

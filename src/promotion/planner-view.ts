@@ -3,12 +3,12 @@ import { planRuleText } from "../../rules/plans";
 import { planIntervals } from "../../rules/promotion";
 import { packWords, stockOf, usableText } from "../commerce/holdings";
 import { html } from "../common/markup";
-import { dateTimeText, hoursText } from "../common/time-text";
+import { dateTimeText, fieldTimeText, hoursText } from "../common/time-text";
 import { ownTask } from "../publisher/own-tasks";
 import { whenRead } from "../shell/lists";
 import { hoursField } from "./boost-dialogs";
 import { taskLine } from "./parts";
-import { editedPlan, fieldTime, type Planner } from "./planner";
+import { editedPlan, type Planner } from "./planner";
 
 export function plannerBody(planner: Planner) {
   const { plans } = planner;
@@ -44,7 +44,7 @@ function form(planner: Planner) {
   const plan = editedPlan(planner);
   const inMinutes = (minutes: number) => filledAt + minutes * 60_000;
   const time = (label: string, id: string, value: string | number) =>
-    html`<label class="field">${label}<input type="datetime-local" id="${id}" value="${fieldTime(value)}"></label>`;
+    html`<label class="field">${label}<input type="datetime-local" id="${id}" value="${fieldTimeText(value)}"></label>`;
   const option = (value: string | number, label: string, chosen: string | number) =>
     html`<option value="${value}" ${value === chosen && html`selected`}>${label}</option>`;
   const refreshFields = html`${time("结束时间", "publisherPlanEnd", plan?.endsAt ?? inMinutes(65))}

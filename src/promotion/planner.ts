@@ -5,7 +5,6 @@ import { api } from "../backend/api";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
-import { dateTimeText } from "../common/time-text";
 import { ownTaskSource } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { redrawNow } from "../shell/redraw";
@@ -55,10 +54,6 @@ export function edit(shown: Planner, planId: string) {
   redrawNow();
   if (shownPlanner() === shown) byId<HTMLFormElement>("publisherPlanForm").reset();
 }
-
-/** "2026-08-18T10:30", as a field for date and time holds it */
-export const fieldTime = (time: string | number) =>
-  dateTimeText(new Date(time).toISOString()).replace(" ", "T");
 
 /** What is missing or wrong is the server's to say. */
 export function typedFields(shown: Planner): PlanFields {

@@ -16,7 +16,7 @@ export interface View {
   headButton?: () => Markup;
   /** Stay in sight above and below what scrolls. */
   top?: () => Markup;
-  foot?: () => Markup;
+  foot?: () => Markup | undefined;
   /** Reads what it shows: on opening, on coming back, and at every synchronisation while it is shown. */
   read?: () => Promise<unknown>;
   /** Back ends something inside the view first, such as a selection: true when it did. */

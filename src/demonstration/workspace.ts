@@ -1,0 +1,163 @@
+import type { ApproveSubmissions, ReviewSubmission, ServerApplication } from "../../contract/applications";
+import type { Id } from "../../contract/common";
+import type { ApplicationExport, CreateExport, PreviewExport } from "../../contract/exports";
+import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../contract/publisher";
+import { addHours } from "../../rules/deadlines";
+import { taskDisplayNo } from "../../rules/task-number";
+import { type Asked, newId, refusal } from "../backend/demonstration";
+import { readStoredJson, store } from "../common/storage";
+import { stampText } from "../common/time-text";
+import { proofAddress } from "../review/proofs";
+import {
+  leaveOffer,
+  logOperation,
+  moveSubmission,
+  ownTaskOf,
+  published,
+  savePublished,
+  submissionOf,
+  submissionsOf,
+} from "./publisher";
+
+type OfTask = Asked<typeof ReadTaskSettings>;
+type OfSubmission = Asked<typeof ReviewSubmission>;
+
+/** Reviews, a task's settings and its exports, without a server */
+export const workspaceAnswers = {
+  "GET /publisher/applications": ({ query }: Asked) => listed(published().submissions, query),
+  "GET /publisher/tasks/:id/applications": ({ id, query }: OfTask) =>
+    listed(submissionsOf(ownTaskOf(id)), query),
+  "GET /publisher/applications/:id": ({ id }: OfSubmission) => ({ application: withFiles(submissionOf(id)) }),
+  "POST /publisher/applications/batch-review": approveMany,
+  "POST /publisher/applications/:id/review": review,
+  "POST /publisher/applications/:id/proofs/:n/token"({ address }: Asked) {
+    const [id = "", , n] = address.split("/").slice(3);
+    const submission = submissionOf(id);
+    return {
+      singleUse: true,
+      url: proofAddress(submission, submission.payload?.proofs[Number(n)] ?? "", Number(n)),
+    };
+  },
+  "GET /publisher/tasks/:id/settings": ({ id }: OfTask) => ({ settings: settingsOf(id) }),
+  "PUT /publisher/tasks/:id/settings": changeSettings,
+  "GET /publisher/tasks/:id/application-exports/preview"({ id, query }: Asked<typeof PreviewExport>) {
+    const times = approvalTimes(id, query.get("startAt"), query.get("endAt"));
+    return { rowCount: times.length, firstApprovedAt: times[0] ?? null };
+  },
+  "POST /publisher/tasks/:id/application-exports": recordExport,
+  "GET /publisher/application-exports": ({ query }: Asked) => ({
+    items: keptFor(query.get("taskId") ?? "").exports,
+  }),
+};
+
+/** A sample holds its proofs itself. The screens ask for them one by one, as for files. */
+const withFiles = (submission: ServerApplication): ServerApplication => ({
+  ...submission,
+  proofFiles: submission.payload?.proofs.map((_proof, at) => ({ fileId: String(at) as Id<"file"> })) ?? [],
+});
+
+function listed(submissions: ServerApplication[], query: URLSearchParams) {
+  const statuses = query.getAll("status");
+  const items = submissions.filter(({ status }) => statuses.includes(status)).map(withFiles);
+  if (statuses.includes("pending"))
+    items.sort((a, b) => (a.submittedAt ?? "").localeCompare(b.submittedAt ?? ""));
+  return { items, nextBefore: null };
+}
+
+function review({ id, body }: OfSubmission) {
+  const submission = submissionOf(id);
+  if (submission.revision !== body.expectedRevision) throw refusal("审核记录已变化，请刷新后重试");
+  if (body.decision === "reject" && body.reason.length < 2) throw refusal("请填写至少2个字的驳回原因");
+  if (!moveSubmission(submission, body.decision)) {
+    throw refusal(body.decision === "approve" ? "当前提交不能审核通过" : "只有待审核提交可以驳回");
+  }
+  if (body.decision === "reject") {
+    Object.assign(submission, { rejectionReason: body.reason, rejectionEvidence: body.evidence });
+    savePublished();
+  }
+  return { application: withFiles(submission) };
+}
+
+function approveMany({ body: { items } }: Asked<typeof ApproveSubmissions>) {
+  const isAsSeen = items.every(({ id, expectedRevision }) => {
+    const { status, revision } = submissionOf(id);
+    return status === "pending" && revision === expectedRevision;
+  });
+  if (!isAsSeen) throw refusal("部分审核记录已变化，请刷新后重试");
+  for (const { id } of items) moveSubmission(submissionOf(id), "approve");
+  return { updatedCount: items.length };
+}
+
+interface Kept {
+  settings: Partial<TaskSettings>;
+  exports: ApplicationExport[];
+}
+
+const KEY = "korvel-publisher-workspaces-v1";
+const allKept = (): Record<string, Kept | undefined> => Object(readStoredJson(KEY));
+const keptFor = (taskId: string): Kept => allKept()[taskId] ?? { settings: {}, exports: [] };
+
+function keep(taskId: string, changes: Partial<Kept>) {
+  store(KEY, JSON.stringify({ ...allKept(), [taskId]: { ...keptFor(taskId), ...changes } }));
+}
+
+function settingsOf(id: string): TaskSettings {
+  const { privateNote, recommendationUntil } = ownTaskOf(id);
+  return {
+    quickReplies: [],
+    autoReply: { enabled: false, message: "" },
+    displaySchedule: { enabled: false, mode: "daily", start: "00:00", end: "23:59" },
+    expiryPauseAt: null,
+    expiryPausedAt: null,
+    autoReview: { enabled: false, rule: "evidence_count_gte_1", action: "manual" },
+    ...keptFor(id).settings,
+    privateNote,
+    recommendationUntil,
+  };
+}
+
+function changeSettings({ id, body }: Asked<typeof ChangeTaskSettings>) {
+  const task = ownTaskOf(id);
+  if (body.expiryPauseAt && new Date(body.expiryPauseAt) <= new Date())
+    throw refusal("到期暂停时间必须晚于当前时间");
+  keep(id, { settings: { ...keptFor(id).settings, ...body } });
+  if (body.privateNote !== undefined) {
+    task.privateNote = body.privateNote;
+    logOperation(task, "task-note");
+    savePublished();
+  }
+  return { settings: settingsOf(id) };
+}
+
+export function pauseExpiredTasks() {
+  const now = new Date().toISOString();
+  for (const [id, kept] of Object.entries(allKept())) {
+    if (!kept?.settings.expiryPauseAt || kept.settings.expiryPauseAt > now) continue;
+    const task = published().tasks.find((task) => task.id === id && task.status === "active");
+    keep(id, { settings: { ...kept.settings, expiryPauseAt: null, ...(task && { expiryPausedAt: now }) } });
+    if (task) leaveOffer(task, { status: "paused", pausedAt: now }, "task-expiry-pause");
+  }
+}
+
+function approvalTimes(taskId: string, startAt: string | null, endAt: string | null): string[] {
+  return submissionsOf(ownTaskOf(taskId))
+    .flatMap(({ status, reviewedAt }) => (status === "approved" && reviewedAt) || [])
+    .filter((time) => time >= (startAt ?? time) && time <= (endAt ?? time))
+    .sort();
+}
+
+/** The file itself is written whenever it is asked for. */
+function recordExport({ id: taskId, body: { startAt, endAt } }: Asked<typeof CreateExport>) {
+  const rowCount = approvalTimes(taskId, startAt, endAt).length;
+  if (rowCount === 0) throw refusal("所选时间内没有审核通过的数据");
+  const createdAt = new Date().toISOString();
+  const made: ApplicationExport = {
+    ...{ id: newId(), taskId, startAt, endAt, createdAt, rowCount, downloadable: true },
+    fileName: `审核通过数据-${taskDisplayNo(taskId)}-${stampText(createdAt).replace(/\D/g, "")}.xlsx`,
+    expiresAt: addHours(new Date(), 24).toISOString(),
+  };
+  keep(taskId, { exports: [made, ...keptFor(taskId).exports].slice(0, 8) });
+  logOperation(ownTaskOf(taskId), "task-export-approved", `导出 ${rowCount} 条审核通过记录`);
+  savePublished();
+  return { export: made };
+}

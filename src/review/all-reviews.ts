@@ -1,0 +1,83 @@
+import { html, type Markup } from "../common/markup";
+import { shortTimeText } from "../common/time-text";
+import { emptyState } from "../publisher/parts";
+import { publisherPage } from "../publisher/publisher-page";
+import { ownTaskCounts } from "../tasks/own-task-counts";
+import {
+  type Board,
+  boards,
+  drawRows,
+  isTicked,
+  newBoard,
+  readBoard,
+  selectionOf,
+  tick,
+  turnTo,
+} from "./board";
+import { badges, DEADLINE_NOTE, memberName, statusPill, timeLeftText } from "./submission-texts";
+import { countOf, type Group, groupNames, groups, listOf, type Submission } from "./submissions";
+
+/** The sign-ups of all own tasks. A card leads to its submission's page, where the proofs are. */
+export function openAllReviews(group: Group = "pending") {
+  const counts = () => ownTaskCounts.value.listed?.applicationCounts;
+  const board = newBoard({ taskId: undefined, counts, readCounts: ownTaskCounts.read }, group);
+  publisherPage.open(
+    boards.with(board, {
+      kind: "reviews",
+      title: "任务审核",
+      headButton: () => html`<button type="button" data-publisher-action="select-pending">批量选择</button>`,
+      top: () => chips(board),
+      draw: () => drawList(board),
+      foot: () => bulkBar(board),
+      read: () => readBoard(board),
+    }),
+  );
+  turnTo(boards.shown() ?? board, group);
+}
+
+function chips(board: Board): Markup {
+  const chip = (group: Group) =>
+    html`<button type="button" class="${group === board.group && "on"}" data-review-filter="${group === "failed" ? "rejected" : group}" aria-pressed="${String(group === board.group)}">${groups[group].label} ${countOf(board.counts(), group)}</button>`;
+  return html`<div class="chips">${groupNames.map(chip)}</div>`;
+}
+
+const hasWaiting = (board: Board) =>
+  board.group === "pending" && listOf(undefined, "pending").items.length > 0;
+
+function drawList(board: Board): Markup {
+  const empty = emptyState("inbox", "当前分类暂无记录", "新的报名与审核结果会按状态归档。");
+  return html`<p class="note"><span>${DEADLINE_NOTE}</span><span class="review-waiting">${countOf(board.counts(), "pending")} 条待审核</span></p>
+<header class="head"><h2>${groups[board.group].label}提交</h2><small>逐项核对证据、提交说明与报名时间</small></header>
+${hasWaiting(board) && html`<p class="review-note">勾选后可批量通过；驳回必须填写具体原因</p>`}
+<div class="review-cards">${drawRows(board, (submission) => card(board, submission), empty)}</div>`;
+}
+
+function bulkBar(board: Board): Markup | undefined {
+  if (!hasWaiting(board)) return undefined;
+  return html`<button type="button" class="btn review-bulk" data-publisher-action="select-pending">全选待审核</button>
+<button type="button" class="btn primary review-bulk" data-publisher-action="bulk-approve">批量通过 ${selectionOf(board).length || ""}</button>`;
+}
+
+function card(board: Board, submission: Submission): Markup {
+  const { id, orderNo, status, submittedAt, registeredAt, rejectionReason, taskSnapshot } = submission;
+  const isWaiting = status === "pending";
+  const tags = badges(submission).map((badge) => html`<span class="tag">${badge}</span>`);
+  const isOn = isTicked(board, submission);
+  return html`<article class="card stack" data-key="${id}">
+  <div class="summary"><div><h3>${taskSnapshot.title} · ${memberName(submission)}</h3><small>${orderNo} · <span>${submittedAt ? "提交" : "报名"}于 ${shortTimeText(submittedAt ?? registeredAt)}</span></small></div>${statusPill(submission)}</div>
+  ${tags.length > 0 && html`<p class="tags">${tags}</p>`}
+  ${rejectionReason && html`<p class="fine copy short">最近驳回原因：${rejectionReason}</p>`}
+  <div class="review-card-foot">
+    ${isWaiting && html`<label><input type="checkbox" class="check" data-review-select="${id}" ${isOn && html`checked`}>加入批量审核 · ${timeLeftText(submission)}</label>`}
+    <button type="button" class="btn small ${isWaiting && "soft"}" data-review-action="detail" data-submission-id="${id}">${isWaiting ? "审核提交" : "查看记录"}</button>
+  </div>
+</article>`;
+}
+
+export async function selectAllWaiting(board: Board) {
+  turnTo(board, "pending");
+  const list = listOf(undefined, "pending");
+  await list.read();
+  while (list.hasMore) await list.readMore();
+  tick(board, list.items, true);
+}

@@ -1,0 +1,69 @@
+import { isRefusal } from "../backend/api";
+import { html, type Markup } from "../common/markup";
+import { askToConfirm } from "../publisher/confirmation";
+import { closeDialog, dialogButtons, openDialog } from "../publisher/publisher-dialog";
+import { publisherPage } from "../publisher/publisher-page";
+import { isInFront } from "../publisher/view-states";
+import { setOut } from "../shell/place";
+import { notify, showToast } from "../shell/toast";
+import { openAllReviews } from "./all-reviews";
+import { type Board, boards, endSelecting, selectionOf } from "./board";
+import { approveAll } from "./decisions";
+import { readAll, type Submission } from "./submissions";
+
+export function askToApproveBatch(board: Board) {
+  const selection = selectionOf(board);
+  if (selection.length === 0) return showToast("请先选择需要通过的订单");
+  askToApproveAll(
+    selection,
+    "确认批量审核",
+    `将把选中的 ${selection.length} 个待审核订单全部通过并立即发放佣金。请确认已核对任务资料，操作完成后不可撤销。`,
+    html`<button type="button" class="btn primary" data-publisher-dialog="workspace-batch-approve">通过选中订单</button>`,
+  );
+}
+
+export function askToApproveTicked(board: Board) {
+  const selection = selectionOf(board);
+  if (selection.length === 0) return showToast("请先选择待审核提交");
+  askToApproveAll(
+    selection,
+    "批量审核通过",
+    `将通过已选择的 ${selection.length} 项提交并立即结算。请确认已逐项核对验证资料；未操作的提交到达审核截止时间后仍会由系统自动通过。`,
+    html`<button type="button" class="btn primary" data-publisher-dialog="bulk-approve">确认通过</button>`,
+  );
+}
+
+/** All that wait on a task. They are read first, so this is the `run` of an action. */
+export async function askToApproveTask(taskId: string) {
+  const isStillHere = setOut();
+  const waiting = await readAll(taskId, "pending");
+  if (!isStillHere()) return;
+  if (waiting.length === 0) {
+    const draw = () => html`<p>当前任务暂无未审核记录，无需进行一键审核。</p>
+<button type="button" class="btn primary wide" data-publisher-dialog="close">知道了</button>`;
+    return openDialog({ title: "一键审核", draw });
+  }
+  askToApproveAll(
+    waiting,
+    "一键审核警告",
+    `此操作会将本任务全部未审核任务直接审核通过，并立即发放佣金，共 ${waiting.length} 条。操作不可撤销，请确认已经核对任务情况。`,
+    html`<button type="button" class="btn primary" data-publisher-dialog="task-bulk-approve" data-task-id="${taskId}">确认全部通过并发放佣金</button>`,
+  );
+}
+
+/** What is approved is what the dialog has counted; whatever comes in meanwhile goes on waiting. */
+function askToApproveAll(submissions: Submission[], title: string, text: string, confirm: Markup) {
+  const view = publisherPage.shown();
+  const board = boards.shown();
+  askToConfirm({ title, draw: () => html`<p>${text}</p>${dialogButtons(confirm)}` }, async (dialog) => {
+    await approveAll(submissions).catch((error) => {
+      // Its count no longer holds. What still waits stays selected for the next dialog.
+      if (isRefusal(error)) closeDialog(dialog);
+      throw error;
+    });
+    closeDialog(dialog);
+    if (board) endSelecting(board);
+    if (isInFront(view)) openAllReviews();
+    notify(`已通过 ${submissions.length} 条真实审核记录`);
+  });
+}

@@ -1,0 +1,83 @@
+import type { OwnTask } from "../../contract/tasks";
+import { byId } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { viewStates } from "../publisher/view-states";
+import { moreOf, whenRead } from "../shell/lists";
+import { longList } from "../shell/long-list";
+import { redraw } from "../shell/redraw";
+import { type Group, listOf, rewindLists, type Submission } from "./submissions";
+
+/** The four lists of one task, or of all, with what is ticked in them. */
+export interface Board {
+  taskId: string | undefined;
+  counts: () => OwnTask["applicationCounts"] | undefined;
+  readCounts: () => Promise<unknown>;
+  /** As they stood when the list was read last */
+  listedCounts: string;
+  group: Group;
+  isSelecting: boolean;
+  /** With the revision: a tick is for what was handed in when it was set. */
+  ticked: Set<string>;
+  rows: ReturnType<typeof longList>;
+}
+
+export const boards = viewStates<Board>();
+
+export function newBoard(source: Pick<Board, "taskId" | "counts" | "readCounts">, group: Group): Board {
+  rewindLists(source.taskId);
+  return { ...source, group, listedCounts: "", isSelecting: false, ticked: new Set(), rows: longList() };
+}
+
+export const shownList = ({ taskId, group }: Board) => listOf(taskId, group);
+
+export async function readBoard(board: Board) {
+  await Promise.all([board.readCounts(), shownList(board).read()]);
+  board.listedCounts = JSON.stringify(board.counts());
+}
+
+/** Rows are read again only when the counts above them have changed. */
+export async function readBoardNews() {
+  const board = boards.shown();
+  await board?.readCounts();
+  if (board && JSON.stringify(board.counts()) !== board.listedCounts) await readBoard(board);
+}
+
+export function turnTo(board: Board, group: Group) {
+  if (group === board.group) return;
+  shownList(board).rewind();
+  Object.assign(board, { group, rows: longList() });
+  // The list of all tasks keeps its ticks across its chips.
+  if (board.taskId) endSelecting(board);
+  byId("publisherPageBody").scrollTop = 0;
+  redraw();
+  // A failure is shown by the list.
+  readBoard(board).catch(() => {});
+}
+
+export function endSelecting(board: Board) {
+  board.isSelecting = false;
+  board.ticked.clear();
+  redraw();
+}
+
+const tickOf = ({ id, revision }: Submission) => `${id} ${revision}`;
+
+export const isTicked = ({ ticked }: Board, submission: Submission) => ticked.has(tickOf(submission));
+
+export function tick({ ticked }: Board, submissions: Submission[], isOn: boolean) {
+  for (const submission of submissions) ticked[isOn ? "add" : "delete"](tickOf(submission));
+  redraw();
+}
+
+/** What no longer waits is no longer selected. */
+export const selectionOf = (board: Board) =>
+  listOf(board.taskId, "pending").items.filter((submission) => isTicked(board, submission));
+
+export function drawRows(board: Board, row: (submission: Submission) => Markup, empty: Markup): Markup {
+  const list = shownList(board);
+  return whenRead(list, () =>
+    list.items.length === 0 && !list.hasMore
+      ? empty
+      : html`${board.rows.draw(list.items, row)}${moreOf(list)}`,
+  );
+}

@@ -1,0 +1,65 @@
+import type { ConversationMessage } from "../../contract/conversations";
+import { api } from "../backend/api";
+import { type Remote, remote } from "../backend/remote";
+import { isOwn, markSeen, readOn, sendDraft, shownMessages, type Thread, threadOf } from "../chat/thread";
+import { byId } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { stampText } from "../common/time-text";
+import { publisherPage } from "../publisher/publisher-page";
+import { viewStates } from "../publisher/view-states";
+import { whenRead } from "../shell/lists";
+import { notify } from "../shell/toast";
+import { accountOf } from "./member";
+import { memberAvatar, memberName, memberNumber, statusPill } from "./submission-texts";
+import type { Submission } from "./submissions";
+
+export const contactPages = viewStates<Remote<Thread | undefined>>();
+
+const INPUT = "publisherMemberMessageInput";
+
+/** The conversation with a member in short, inside the publisher's page. Only hosts lead here. */
+export function openContactPage(submission: Submission) {
+  const thread: Remote<Thread | undefined> = remote(async () => {
+    const known = thread.value ?? (await findThread(submission));
+    await readOn(known);
+    void markSeen(known);
+    return known;
+  }, undefined);
+  const draw = () => html`<section class="card"><div class="summary middle">
+  ${memberAvatar(submission)}
+  <div><h3>${memberName(submission)}</h3><small>ID:${memberNumber(submission)} · ${submission.taskSnapshot.title}</small></div>
+  ${statusPill(submission)}
+</div></section>
+<section class="stack" aria-label="与会员的任务沟通记录">
+  <p class="note info">仅用于本任务沟通，请勿发送联系方式、验证码或引导私下交易。</p>
+  ${whenRead(thread, () => bubbles(thread.value ? shownMessages(thread.value) : []))}
+</section>`;
+  const foot =
+    () => html`<label class="control"><input id="${INPUT}" maxlength="300" aria-label="消息内容" placeholder="给 ${memberName(submission)} 发消息"></label>
+<button type="button" class="btn soft" data-member-message-send ${!thread.value && html`disabled`}>发送</button>`;
+  const view = { kind: "member-chat", id: submission.id, title: "联系会员", draw, foot, read: thread.read };
+  publisherPage.open(contactPages.with(thread, view));
+}
+
+async function findThread(submission: Submission): Promise<Thread> {
+  const body = { taskId: submission.taskId, peerId: accountOf(submission) };
+  return threadOf((await api("POST /conversations", { body })).conversation.id);
+}
+
+function bubbles(messages: ConversationMessage[]): Markup {
+  if (messages.length === 0)
+    return html`<p class="empty"><b>还没有沟通记录</b>可以向会员说明任务要求或询问完成进度</p>`;
+  const words = ({ type, content }: ConversationMessage) =>
+    ({ text: content, image: "[图片]", video: "[视频]" })[type];
+  return html`${messages.map((message) => html`<p class="kvl-real-message ${isOwn(message) && "mine"}">${words(message)}<small>${stampText(message.createdAt)}</small></p>`)}`;
+}
+
+export async function sendToMember() {
+  const thread = contactPages.shown()?.value;
+  const input = byId<HTMLInputElement>(INPUT);
+  if (!thread || !input.value.trim()) return;
+  thread.draft = input.value;
+  await sendDraft(thread);
+  input.value = "";
+  notify("消息已发送到真实任务会话");
+}

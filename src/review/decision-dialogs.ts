@@ -1,0 +1,109 @@
+import { isRefusal } from "../backend/api";
+import { byId, icon } from "../common/dom";
+import { html } from "../common/markup";
+import { askToConfirm } from "../publisher/confirmation";
+import { closeDialog, type Dialog, dialogButtons, typedInDialog } from "../publisher/publisher-dialog";
+import { publisherPage } from "../publisher/publisher-page";
+import { isInFront } from "../publisher/view-states";
+import { pictureForm } from "../shell/picture-form";
+import { dataUrlOf } from "../shell/pictures";
+import { notify } from "../shell/toast";
+import { type Decision, decide } from "./decisions";
+import { advance, findNext } from "./next-submission";
+import { proofsOf } from "./proofs";
+import { submissionPages } from "./submission-page";
+import { memberName } from "./submission-texts";
+import type { Submission } from "./submissions";
+
+export function askToApprove(submission: Submission) {
+  const unseen = proofsOf(submission).filter(({ problem }) => problem).length;
+  const draw = () => html`<i class="glyph ok review-mark">${icon("check")}</i>
+<p>通过后将立即结算任务奖励，此操作不能撤销。确认该会员提交的验证资料符合任务要求？</p>
+${unseen > 0 && html`<p class="note">有 ${unseen} 张验证图未能加载，建议重试并核对后再通过</p>`}
+<div class="actions even">
+  <button type="button" class="btn" data-publisher-dialog="close">再看看</button>
+  <button type="button" class="btn primary" data-submission-decision="approve" data-submission-id="${submission.id}">确认通过</button>
+</div>`;
+  askToConfirm({ title: "确认通过", draw }, async (dialog) => {
+    const whatNext = await carryOut(submission, dialog, async () => ({ decision: "approve" }));
+    notify(`审核通过，真实结算已完成${whatNext}`);
+  });
+}
+
+const REASON = "publisherReviewRejectReason";
+
+const quickReasons = {
+  缺少账号标识: "请补充完整结果页和账号标识",
+  图片不清晰: "资料不清晰，请重新提交",
+  内容不符: "提交内容与任务要求不一致",
+};
+
+export function askToReject(submission: Submission) {
+  const pictures = pictureForm({
+    most: 3,
+    pack: dataUrlOf,
+    ids: { picker: "publisherRejectEvidenceInput", previews: "publisherRejectEvidenceList" },
+    name: "驳回证据",
+    addText: "上传图片",
+    removeAttribute: "data-review-reject-evidence-remove",
+  });
+  const draw = () => html`<p>请客观说明未通过原因，会员将收到原文和上传的证据图片。</p>
+<div class="review-rejection stack">
+  <div class="head"><label for="${REASON}">不通过理由</label><small>* 必填，至少2个字</small></div>
+  <div class="chips wrap">${Object.entries(quickReasons).map(([label, reason]) => html`<button type="button" data-review-reject-reply="${reason}">${label}</button>`)}</div>
+  <div class="field"><textarea id="${REASON}" maxlength="1000" required placeholder="请具体说明哪项资料不符合要求"></textarea></div>
+  <div class="head"><span>图片证据 <small>选填</small></span><small id="publisherRejectEvidenceCount">${pictures.count()}/3</small></div>
+  ${pictures.draw()}
+</div>
+${dialogButtons(html`<button type="button" class="btn danger" data-submission-decision="reject" data-submission-id="${submission.id}">确认不通过</button>`)}`;
+  askToConfirm({ title: "不通过原因", draw, left: pictures.drop }, async (dialog) => {
+    const reason = typedInDialog(REASON).trim();
+    if (reason.length < 2) {
+      byId(REASON).focus();
+      return notify("请填写至少2个字的驳回原因");
+    }
+    const rejection = async () => ({
+      decision: "reject" as const,
+      reason,
+      evidence: await pictures.packed(),
+    });
+    notify(`已驳回并写入真实审核记录${await carryOut(submission, dialog, rejection)}`);
+  });
+  byId(REASON).focus();
+}
+
+export function fillInReason(reason: string) {
+  const field = byId<HTMLTextAreaElement>(REASON);
+  field.value = reason;
+  field.focus();
+}
+
+export function askToReapprove(submission: Submission) {
+  const period = submission.locked ? "申诉" : "补交";
+  const draw =
+    () => html`<p>${memberName(submission)} 的任务单仍在${period}期内，名额尚未释放。确认后将直接改为已通过，<b>不会重复占用名额</b>，并立即结算对应赏金与服务费。该操作会写入审核记录。</p>
+${dialogButtons(html`<button type="button" class="btn primary" data-publisher-dialog="submission-reapprove" data-submission-id="${submission.id}">确认通过并结算</button>`)}`;
+  askToConfirm({ title: "重新审核通过", draw }, async (dialog) => {
+    await carryOut(submission, dialog, async () => ({ decision: "approve" })).catch((error) => {
+      // It has been corrected or closed meanwhile: asked again, the answer would be the same.
+      if (isRefusal(error)) closeDialog(dialog);
+      throw error;
+    });
+    notify("重新审核通过并完成真实结算");
+  });
+}
+
+/** Decides and moves on, unless the user has done so himself. Gives the words for where he is now. */
+async function carryOut(submission: Submission, dialog: Dialog, decision: () => Promise<Decision>) {
+  const view = publisherPage.shown();
+  const page = submissionPages.shown();
+  const decided = await decide(submission, await decision());
+  await findNext(decided);
+  closeDialog(dialog);
+  if (!isInFront(view)) {
+    page?.record.set(decided);
+    return "";
+  }
+  closeDialog();
+  return advance(decided).advanced ? "，已自动进入下一条" : "，本任务待审核已处理完";
+}

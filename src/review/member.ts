@@ -1,0 +1,36 @@
+import type { Id } from "../../contract/common";
+import { api } from "../backend/api";
+import { refresh } from "../backend/remote";
+import { openTaskChat } from "../chat/chat-screen";
+import { icon } from "../common/dom";
+import { html } from "../common/markup";
+import { blacklist, unblock } from "../publisher/blacklist";
+import { askToConfirm } from "../publisher/confirmation";
+import { closeDialog, dialogButtons } from "../publisher/publisher-dialog";
+import { notify } from "../shell/toast";
+import { isOnBlacklist } from "./submission-page";
+import { memberName, memberNumber } from "./submission-texts";
+import type { Submission } from "./submissions";
+
+export function accountOf({ memberId }: Submission): Id<"user"> {
+  if (!memberId) throw new Error("未找到会员真实账号");
+  return memberId;
+}
+
+export const chatWithMember = (submission: Submission) =>
+  __DEMONSTRATION__ ? notify("当前会话暂时无法打开") : openTaskChat(submission.taskId, accountOf(submission));
+
+/** Barring is asked about, lifting is done at once. */
+export async function toggleBlock(submission: Submission) {
+  const id = accountOf(submission);
+  if (isOnBlacklist(submission)) return unblock(id).then(() => notify("已解除真实黑名单"));
+  const draw = () => html`<i class="glyph review-mark">${icon("alert")}</i>
+<p><b>${memberName(submission)} · 用户ID ${memberNumber(submission)}</b><br>拉黑后，该会员将不能再报名你发布的任务。当前审核结果不会因此自动改变。</p>
+${dialogButtons(html`<button type="button" class="btn danger" data-publisher-dialog="blacklist" data-member-id="${memberNumber(submission)}">确认拉黑</button>`)}`;
+  askToConfirm({ title: "确认拉黑该会员？", draw }, async (dialog) => {
+    await api("PUT /blacklist/:id", { id, body: { reason: "发布者任务风控" } });
+    notify("已加入真实黑名单");
+    await refresh(blacklist);
+    closeDialog(dialog);
+  });
+}

@@ -1,0 +1,42 @@
+import { refresh } from "../backend/remote";
+import { publisherPage } from "../publisher/publisher-page";
+import { setOut } from "../shell/place";
+import { showToast } from "../shell/toast";
+import { openSubmission, queueOf, shownSubmission, submissionPages } from "./submission-page";
+import type { Submission } from "./submissions";
+import { openTaskReviews } from "./task-reviews";
+
+const othersWaiting = (reviewed: Submission) =>
+  queueOf(reviewed).items.filter(({ id }) => id !== reviewed.id);
+
+/** Before it is said that nothing waits any more, the server is asked. */
+export async function findNext(reviewed: Submission) {
+  if (othersWaiting(reviewed).length === 0) await refresh(queueOf(reviewed));
+}
+
+/** Opens the task's oldest other submission that waits, or else its list. */
+export function advance(reviewed: Submission) {
+  const others = othersWaiting(reviewed);
+  const nextId = others[0]?.id ?? "";
+  if (nextId) openSubmission(nextId, others[0]);
+  else
+    openTaskReviews(reviewed.taskId, "pending", publisherPage[submissionPages.shown() ? "replace" : "open"]);
+  return { advanced: nextId !== "", remaining: others.length, nextId };
+}
+
+/** To the neighbour among those that wait, reading on where a page of them ends. */
+export async function turnPage(direction: string | undefined) {
+  const shown = shownSubmission();
+  if (shown?.status !== "pending") return;
+  const step = direction === "prev" ? -1 : 1;
+  const queue = queueOf(shown);
+  const position = () => queue.items.findIndex(({ id }) => id === shown.id);
+  const isKnown = () => position() >= 0 && position() + step < queue.items.length;
+  const isStillHere = setOut();
+  if (!isKnown() && !queue.hasMore) await queue.read();
+  while (!isKnown() && queue.hasMore) await queue.readMore();
+  if (!isStillHere() || position() < 0) return;
+  const neighbour = queue.items[position() + step];
+  if (neighbour) openSubmission(neighbour.id, neighbour);
+  else showToast(step < 0 ? "已是第一条" : "已是最后一条");
+}

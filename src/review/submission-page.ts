@@ -1,0 +1,159 @@
+import { submissionText } from "../../rules/submissions";
+import { type Remote, refresh, remote } from "../backend/remote";
+import { icon } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { stampText } from "../common/time-text";
+import { blacklist } from "../publisher/blacklist";
+import { closeDialog } from "../publisher/publisher-dialog";
+import { publisherPage } from "../publisher/publisher-page";
+import { viewStates } from "../publisher/view-states";
+import { whenRead } from "../shell/lists";
+import { tileAddress } from "../shell/pictures";
+import { isLoading, keepProofsOf, loadProofs, type Proof, proofsOf } from "./proofs";
+import {
+  memberAvatar,
+  memberName,
+  memberNumber,
+  statusText,
+  textHeading,
+  timeLeftText,
+} from "./submission-texts";
+import { listedSubmission, listOf, readSubmission, type Submission } from "./submissions";
+
+interface Opened {
+  record: Remote<Submission | undefined>;
+  /** What has happened to it while it was on the screen */
+  news?: "handed-in-anew" | "decided";
+}
+
+export const submissionPages = viewStates<Opened>();
+
+export const shownSubmission = () => submissionPages.shown()?.record.value;
+
+/** What waits on the submission's task, the oldest first */
+export const queueOf = ({ taskId }: Submission) => listOf(taskId, "pending");
+
+const SHORT_QUEUE = 10;
+
+/** Opens at once, with what a list has told if there is one. From one submission it turns to the other. */
+export function openSubmission(id: string, listed = listedSubmission(id)) {
+  const opened: Opened = { record: remote(() => readSubmission(id), undefined, { follow }) };
+
+  function follow(now: Submission | undefined, before: Submission | undefined) {
+    if (!now || !before || (now.revision === before.revision && now.status === before.status)) return;
+    opened.news = now.status === "pending" ? "handed-in-anew" : "decided";
+    // Whatever was being asked or shown was about the submission as it was.
+    if (submissionPages.shown() === opened) closeDialog();
+  }
+
+  async function read() {
+    void refresh(blacklist);
+    void loadAhead();
+    await opened.record.read();
+    void loadAhead();
+    const queue = opened.record.value && queueOf(opened.record.value);
+    // A long queue is not read again for each of its submissions, unless it has proved to be out of date.
+    if (queue && (!listed || opened.news || queue.items.length <= SHORT_QUEUE)) await refresh(queue);
+    void loadAhead();
+  }
+
+  if (listed) opened.record.set(listed);
+  const withRecord = (draw: (submission: Submission) => Markup) =>
+    opened.record.value && draw(opened.record.value);
+  (submissionPages.shown() ? publisherPage.replace : publisherPage.open)(
+    submissionPages.with(opened, {
+      kind: "submission",
+      id,
+      title: "任务审核",
+      headButton: () => pager,
+      draw: () => whenRead(opened.record, () => html`${withRecord((record) => drawPage(record, opened))}`),
+      foot: () => opened.record.value && dock(opened.record.value, opened),
+      read,
+      // The next one, if any, opens in the same breath and keeps what was fetched for it.
+      left: () => queueMicrotask(loadAhead),
+    }),
+  );
+}
+
+/** The pictures on the screen, and then those that a decision or a turn of the page will show. */
+async function loadAhead() {
+  const shown = shownSubmission();
+  if (!shown) return keepProofsOf([]);
+  const queue = shown.status === "pending" ? queueOf(shown).items : [];
+  const position = queue.findIndex(({ id }) => id === shown.id);
+  const ahead = [queue.find(({ id }) => id !== shown.id), queue[position + 1]].flatMap((next) => next ?? []);
+  keepProofsOf([shown, ...ahead, ...queue.slice(Math.max(0, position - 1), position + 1)]);
+  await loadProofs(shown);
+  if (shownSubmission()?.id === shown.id) await Promise.all(ahead.map(loadProofs));
+}
+
+const pager = html`<button type="button" class="pager prev" data-review-navigate="prev" aria-label="上一条待审核记录">${icon("back", "small")}</button>
+<button type="button" class="pager next" data-review-navigate="next" aria-label="下一条待审核记录">${icon("next", "small")}</button>`;
+
+function drawPage(submission: Submission, { news }: Opened): Markup {
+  const { status, rejectionCount, taskSnapshot, registeredAt, submittedAt } = submission;
+  const text = submissionText(submission);
+  const isBarred = isOnBlacklist(submission);
+  return html`${news === "handed-in-anew" && html`<p class="note info" role="alert">会员已重新提交资料，请核对最新内容后再审核</p>`}
+<section class="card">
+  <div class="summary middle">
+    ${memberAvatar(submission)}
+    <div><h3>${memberName(submission)}</h3><small>用户ID：${memberNumber(submission)} · ${taskSnapshot.bountyName || taskSnapshot.title}</small></div>
+    <button type="button" class="btn small" data-submission-contact>${icon("chat", "small")}联系会员</button>
+  </div>
+  <dl class="bill">
+    <div><dt>报名时间</dt><dd>${stampText(registeredAt)}</dd></div>
+    <div><dt>提交时间</dt><dd>${stampText(submittedAt)}</dd></div>
+  </dl>
+</section>
+${status === "pending" ? html`<p class="note review-deadline">${icon("clock", "small")}<span>${timeLeftText(submission)}</span><span>${rejectionCount > 0 ? `第${rejectionCount}次补交` : "首次提交"}</span></p>` : outcome(submission)}
+${gallery(proofsOf(submission))}
+<section class="card review-text">
+  <header class="head"><h3>${textHeading(submission)}</h3></header>
+  <p class="row boxed"><span class="lines">${text || "未填写文字内容"}</span>${text && html`<button type="button" class="btn small" data-review-copy-text="true">${icon("copy", "small")}复制</button>`}</p>
+</section>
+<button type="button" class="btn ${isBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isBarred)}">${icon("ban", "small")}${isBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
+}
+
+export const isOnBlacklist = ({ memberId }: Submission) => blacklist.value.some(({ id }) => id === memberId);
+
+function outcome(submission: Submission): Markup {
+  const { status, rejectionReason, rejectionEvidence } = submission;
+  // An approval after a correction has nothing to do with the reason of the time before.
+  const isRejected = status !== "approved" && rejectionReason !== "";
+  const pictures = rejectionEvidence.map(
+    (address, at) =>
+      html`<button type="button" class="tile" data-review-evidence="${address}"><img src="${tileAddress(address)}" alt="驳回证据${at + 1}" loading="lazy"></button>`,
+  );
+  return html`<section class="card stack review-outcome"><h3>审核结果</h3><p class="lines">${statusText(submission)}${isRejected && `：${rejectionReason}`}</p>
+${isRejected && pictures.length > 0 && html`<div class="tiles review-gallery">${pictures}</div>`}</section>`;
+}
+
+function gallery(proofs: Proof[]): Markup {
+  return html`<section class="card review-proofs">
+  <header class="head"><h3>验证资料</h3><small>${proofs.length} 张</small></header>
+  ${proofs.length > 0 ? html`<div class="tiles review-gallery ${proofs.length < 3 && "few"}">${proofs.map(tile)}</div>` : html`<p class="fine">会员未提交图片凭证，请结合填写内容核验。</p>`}
+</section>`;
+}
+
+function tile({ address, problem }: Proof, position: number): Markup {
+  const number = position + 1;
+  const content = address
+    ? html`<button type="button" class="tile tall" data-review-proof-open="${position}" aria-label="放大查看验证图${number}"><img src="${address}" alt="会员提交的验证图${number}" loading="lazy"><i class="badge">${number}</i></button>`
+    : problem
+      ? html`<button type="button" class="tile tall" data-review-proof-retry title="${problem}">${icon("refresh")}加载失败<small>点击重试</small></button>`
+      : html`<p class="tile tall" role="status">正在加载…</p>`;
+  return html`<figure>${content}<figcaption>验证图 ${number}</figcaption></figure>`;
+}
+
+/** Nothing is decided before its pictures have come, or have failed to. */
+function dock(submission: Submission, { news }: Opened): Markup | undefined {
+  if (submission.status !== "pending") {
+    return (
+      news && html`<button type="button" class="btn primary wide" data-review-advance>继续审核下一条</button>`
+    );
+  }
+  const waits = proofsOf(submission).some(isLoading) && html`disabled`;
+  return html`<button type="button" class="btn danger wide" data-review-reject-open ${waits}>不通过</button>
+<button type="button" class="btn primary wide" data-review-approve-open="true" ${waits}>通过</button>`;
+}

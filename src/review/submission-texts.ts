@@ -1,0 +1,73 @@
+import type { ApplicationStatus } from "../../contract/applications";
+import { MOST_REJECTIONS } from "../../rules/applications";
+import { html, type Markup } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { shortTimeText } from "../common/time-text";
+import { isQuick } from "../tasks/tasks";
+import type { Submission } from "./submissions";
+
+const statuses: Record<ApplicationStatus, [text: string, look: string]> = {
+  doing: ["进行中", "doing"],
+  pending: ["待审核", "reviewing"],
+  approved: ["已通过", "approved"],
+  member_rejected: ["未通过", "rejected"],
+  appealed: ["未通过", "rejected"],
+  resubmit_expired: ["补交超时", ""],
+  final_rejected: ["三次驳回", ""],
+  appeal_rejected: ["申诉未通过", ""],
+  cancelled: ["已取消", ""],
+  expired: ["已超时", ""],
+};
+
+export const statusText = ({ status }: Submission) => statuses[status][0];
+
+export const statusPill = (submission: Submission): Markup =>
+  html`<span class="pill ${statuses[submission.status][1]}">${statusText(submission)}</span>`;
+
+export const memberNumber = ({ memberPublicId = "" }: Submission) =>
+  /^\d{6}$/.test(memberPublicId) ? memberPublicId : "------";
+
+export const memberName = (submission: Submission) =>
+  submission.memberName || `会员 ${memberNumber(submission)}`;
+
+export const memberAvatar = (submission: Submission): Markup =>
+  html`<span class="avatar letter" aria-hidden="true">${[...memberName(submission)][0]}</span>`;
+
+export function methodText({ status, autoApproved }: Submission): string {
+  if (status === "doing") return "";
+  if (status === "pending") return "等待处理";
+  return autoApproved ? "自动审核" : "人工审核";
+}
+
+/** Until the clock approves it */
+export function timeLeftText({ reviewDeadline }: Pick<Submission, "reviewDeadline">, now = serverNow()) {
+  if (!reviewDeadline) return "";
+  const minutes = Math.ceil((Date.parse(reviewDeadline) - now) / 60_000);
+  if (minutes <= 0) return "等待系统自动通过";
+  if (minutes < 60) return `剩余 ${minutes}分钟`;
+  return `剩余 ${Math.floor(minutes / 60)}小时${minutes % 60 ? `${minutes % 60}分` : ""}`;
+}
+
+export function badges(submission: Submission): string[] {
+  const { occurrence, rejectionCount, revision, autoApproved, status, resubmitDeadline } = submission;
+  return [
+    occurrence > 1 && `第${occurrence}次提交`,
+    rejectionCount > 0 && rejectionCount < MOST_REJECTIONS && `复审（${rejectionCount}/2）`,
+    revision > 1 && `资料版本 v${revision}`,
+    autoApproved && "系统超时自动通过",
+    status === "member_rejected" &&
+      resubmitDeadline &&
+      `24小时补交 · 截止 ${shortTimeText(resubmitDeadline)}`,
+    isQuick(submission.taskSnapshot) && "快审 07:00–23:00",
+  ].flatMap((badge) => badge || []);
+}
+
+/** What the member was asked to write */
+export function textHeading({ taskSnapshot }: Submission): string {
+  const asked = taskSnapshot.stepDetails
+    .filter(({ type }) => type === "info")
+    .map(({ instruction, proof }) => instruction.trim() || proof.trim());
+  return asked.filter(Boolean).join("；") || "提交说明";
+}
+
+export const DEADLINE_NOTE = "审核时限内未处理，系统将自动通过并结算";

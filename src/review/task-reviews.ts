@@ -1,0 +1,140 @@
+import { icon } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { stampText } from "../common/time-text";
+import { ownTask, ownTaskSource } from "../publisher/own-tasks";
+import { emptyState } from "../publisher/parts";
+import { publisherPage } from "../publisher/publisher-page";
+import { redraw } from "../shell/redraw";
+import { showToast } from "../shell/toast";
+import {
+  type Board,
+  boards,
+  drawRows,
+  endSelecting,
+  isTicked,
+  newBoard,
+  readBoard,
+  selectionOf,
+  shownList,
+  tick,
+  turnTo,
+} from "./board";
+import {
+  DEADLINE_NOTE,
+  memberAvatar,
+  memberName,
+  memberNumber,
+  methodText,
+  statusPill,
+} from "./submission-texts";
+import { countOf, type Group, groupNames, groups, type Submission } from "./submissions";
+
+/** The lists of one task. Where they are on the way already, they are returned to. */
+export function openTaskReviews(taskId: string, group: Group, open = publisherPage.open) {
+  const counts = () => ownTask(taskId)?.applicationCounts;
+  const board = newBoard({ taskId, counts, readCounts: ownTaskSource(taskId).read }, group);
+  open(
+    boards.with(board, {
+      kind: "task-reviews",
+      id: taskId,
+      title: "任务审核",
+      headButton: () => headLink(board),
+      top: () => tabs(board),
+      draw: () => drawList(board),
+      foot: () => batchBar(board),
+      read: () => readBoard(board),
+      takesBack() {
+        const { isSelecting } = board;
+        endSelecting(board);
+        return isSelecting;
+      },
+    }),
+  );
+  turnTo(boards.shown() ?? board, group);
+}
+
+function headLink({ group, isSelecting }: Board): Markup {
+  const text = group === "approved" ? "导出数据" : isSelecting ? "放弃" : group === "pending" && "批量审核";
+  return html`${text && html`<button type="button" class="publisher-workspace-link" data-workspace-link="${text}">${text}</button>`}`;
+}
+
+function tabs(board: Board): Markup {
+  const tab = (group: Group) =>
+    html`<button type="button" class="${group === board.group && "on"}" data-workspace-view="${group}" aria-pressed="${String(group === board.group)}">${groups[group].label} <small>${countOf(board.counts(), group)}</small></button>`;
+  return html`<nav class="tabs" aria-label="任务审核状态">${groupNames.map(tab)}</nav>`;
+}
+
+const notes: Record<Group, string> = {
+  doing: "展示已报名且正在执行的会员",
+  pending: DEADLINE_NOTE,
+  approved: "展示当前任务已审核通过的记录",
+  failed: "仅展示名额尚未释放、仍可处理的未通过订单",
+};
+
+function drawList(board: Board): Markup {
+  const { label } = groups[board.group];
+  const empty = emptyState(
+    "inbox",
+    `${label}暂无记录`,
+    board.group === "pending"
+      ? "当前没有需要处理的提交，可切换其他状态查看。"
+      : "名额释放后的任务单已自动归档，不再显示在未通过列表。",
+  );
+  return html`<p class="review-note">${notes[board.group]}</p>
+<section class="card flush" aria-label="${label}任务单">${drawRows(board, (submission) => row(board, submission), empty)}</section>`;
+}
+
+/** The button that opens it covers the whole row; the others lie over it. */
+function row(board: Board, submission: Submission): Markup {
+  const { id, status, submittedAt, registeredAt, reviewedAt } = submission;
+  const name = memberName(submission);
+  const isOn = board.isSelecting && isTicked(board, submission);
+  const verb = board.isSelecting ? (isOn ? "取消选择" : "选择") : "查看";
+  const isDecided = reviewedAt && status !== "pending" && status !== "doing";
+  return html`<div class="review-row ${isOn && "selected"}" data-key="${id}">
+  <button type="button" class="review-open" data-submission-open="${id}" aria-label="${verb} ${name} 的任务单"></button>
+  ${board.isSelecting ? html`<button type="button" class="review-check ${isOn && "on"}" data-workspace-batch-id="${id}" aria-pressed="${String(isOn)}" aria-label="${verb} ${name}"><i>${isOn && icon("check", "small")}</i></button>` : memberAvatar(submission)}
+  <div class="review-who">
+    <p><b>${name}</b><small>ID:${memberNumber(submission)}</small></p>
+    <small>${submittedAt ? "提交" : "报名"}时间：<span>${stampText(submittedAt ?? registeredAt)}</span></small>
+    ${isDecided && html`<small>审核时间：<span>${stampText(reviewedAt)}</span></small>`}
+  </div>
+  <div class="review-state">${statusPill(submission)}<small>${methodText(submission)}</small>${status === "member_rejected" && html`<button type="button" class="btn small soft" data-submission-reapprove="${id}">重新通过</button>`}</div>
+  ${icon("next", "small")}
+</div>`;
+}
+
+const BATCH_LIMIT = 30;
+const sayLimit = () => showToast(`单次最多选择 ${BATCH_LIMIT} 个订单`);
+const firstBatch = (board: Board) => shownList(board).items.slice(0, BATCH_LIMIT);
+
+function isAllSelected(board: Board): boolean {
+  const first = firstBatch(board);
+  return first.length > 0 && first.every((submission) => isTicked(board, submission));
+}
+
+function batchBar(board: Board): Markup | undefined {
+  if (!board.isSelecting) return undefined;
+  const { length } = selectionOf(board);
+  return html`<button type="button" class="review-all" data-workspace-batch-all ${!shownList(board).isRead && html`disabled`}>${isAllSelected(board) ? "取消全选" : "全选"}<small>单次最多 ${BATCH_LIMIT} 个</small></button>
+<button type="button" class="btn primary review-bulk" data-workspace-batch-submit ${length === 0 && html`disabled`}>通过选中项 (${length})</button>`;
+}
+
+export function beginSelecting(board: Board) {
+  if (countOf(board.counts(), "pending") === 0) return showToast("当前任务暂无待审核记录");
+  board.isSelecting = true;
+  redraw();
+}
+
+export function toggleOne(board: Board, submission: Submission) {
+  const isOn = !isTicked(board, submission);
+  if (isOn && selectionOf(board).length >= BATCH_LIMIT) return sayLimit();
+  tick(board, [submission], isOn);
+}
+
+export function toggleAll(board: Board) {
+  const isOn = !isAllSelected(board);
+  board.ticked.clear();
+  tick(board, firstBatch(board), isOn);
+  if (isOn && shownList(board).items.length > BATCH_LIMIT) sayLimit();
+}

@@ -1,0 +1,148 @@
+import type { ApplicationExport } from "../../contract/exports";
+import type { OwnTask } from "../../contract/tasks";
+import { addHours, addMinutes } from "../../rules/deadlines";
+import { taskDisplayNo } from "../../rules/task-number";
+import { api } from "../backend/api";
+import { type Remote, refresh, remote } from "../backend/remote";
+import { html, type Markup } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { fieldTimeText, stampText, timeOfField } from "../common/time-text";
+import { publisherPage } from "../publisher/publisher-page";
+import { viewStates } from "../publisher/view-states";
+import { whenRead } from "../shell/lists";
+import { redraw } from "../shell/redraw";
+import { notify } from "../shell/toast";
+import { createExport, downloadExport } from "./exports";
+import { field } from "./tool-page";
+
+interface ExportPage {
+  task: OwnTask;
+  /** As its two fields hold it; nothing until the server has told when the first order was approved */
+  range?: { start: string; end: string };
+  isAgreed: boolean;
+  isWorking: boolean;
+  rowCount: Remote<number>;
+  history: Remote<ApplicationExport[]>;
+}
+
+const pages = viewStates<ExportPage>();
+
+const HISTORY_LENGTH = 8;
+
+export function openExport(task: OwnTask) {
+  const query = { taskId: task.id, limit: HISTORY_LENGTH };
+  const page: ExportPage = {
+    task,
+    isAgreed: false,
+    isWorking: false,
+    rowCount: remote(() => countRows(page), 0),
+    history: remote(async () => (await api("GET /publisher/application-exports", { query })).items, []),
+  };
+  publisherPage.open(
+    pages.with(page, {
+      kind: "export",
+      id: task.id,
+      title: "导出数据",
+      draw: () => (page.range ? drawPage(page, page.range) : whenRead(page.rowCount, () => html``)),
+      read: () => refresh(page.rowCount, page.history),
+    }),
+  );
+}
+
+async function countRows(page: ExportPage): Promise<number> {
+  const query = timesOf(page);
+  if (page.range && !(query.startAt && query.endAt && query.startAt <= query.endAt)) return 0;
+  const { rowCount, firstApprovedAt } = await api("GET /publisher/tasks/:id/application-exports/preview", {
+    id: page.task.id,
+    query,
+  });
+  const now = new Date(serverNow());
+  const first = firstApprovedAt ? new Date(firstApprovedAt) : addHours(now, -30 * 24);
+  const text = (time: Date, minutes: number) => fieldTimeText(addMinutes(time, minutes));
+  page.range ??= { start: text(first, -1), end: text(now, 1) };
+  return rowCount;
+}
+
+const timesOf = ({ range }: ExportPage) => ({
+  startAt: timeOfField(range?.start ?? ""),
+  endAt: timeOfField(range?.end ?? ""),
+});
+
+const pictureNote = __DEMONSTRATION__
+  ? "验证图会直接存入 .xlsx 文件，点击蓝色“打开验证图”即可在表格内部查看对应原图。"
+  : "文件由服务器生成，点击 .xlsx 中蓝色的“打开验证图”即可查看对应原图；文件和验证图链接 24 小时内有效。";
+
+function drawPage(page: ExportPage, range: { start: string; end: string }): Markup {
+  const { task, isAgreed, isWorking, rowCount, history } = page;
+  const count = rowCount.isRead ? rowCount.value : "…";
+  const isReady = isAgreed && rowCount.value > 0 && !isWorking;
+  return html`<section class="card"><div class="summary middle">
+  <div><small>仅导出</small><h2 class="workspace-scope">当前任务已审核通过的订单</h2><small>${task.bountyName || task.title} · <span>任务编号 ${taskDisplayNo(task.id)}</span></small></div>
+  <b class="money" id="publisherApprovedExportCount" role="status"><em>${count}</em> 条</b>
+</div></section>
+<section class="card">
+  <label class="field">开始时间<input type="datetime-local" id="publisherApprovedExportStart" value="${range.start}"></label>
+  <label class="field">结束时间<input type="datetime-local" id="publisherApprovedExportEnd" value="${range.end}"></label>
+  ${rowCount.problem && whenRead(rowCount, () => html``)}
+</section>
+<section class="card stack">
+  <h3>导出说明</h3>
+  <ol class="fine"><li>1. 文件只包含所选时间内<b>已审核通过</b>的任务订单，进行中、待审核及未通过数据不会导出。</li><li>2. ${pictureNote}</li><li>3. 导出数据仅用于任务核对，请妥善保管，不得公开或用于任务之外的用途。</li></ol>
+  <p class="workspace-consent"><label><input type="checkbox" class="check" id="publisherApprovedExportAgree">我已阅读并同意</label><button type="button" class="link" data-approved-export-privacy>《会员隐私与验证资料保护须知》</button></p>
+  <button type="button" class="btn primary wide" id="publisherApprovedExportSubmit" data-tool-submit="export-approved" ${!isReady && html`disabled`}>${isWorking ? "正在生成表格和原图…" : `开始导出（${count} 条）`}</button>
+</section>
+<section class="card rows">
+  <header class="head"><h3>导出记录</h3><small>最近 ${history.value.length} 条</small></header>
+  ${whenRead(history, () => (history.value.length > 0 ? html`${history.value.map(historyRow)}` : html`<p class="empty"><b>暂无导出记录</b>完成一次导出后会保留文件记录</p>`))}
+</section>`;
+}
+
+function historyRow({ id, fileName, createdAt, rowCount, downloadable }: ApplicationExport): Markup {
+  return html`<div class="row workspace-file"><i class="glyph ok" aria-hidden="true">表</i><span><b>${fileName}</b><small>${stampText(createdAt)} · <span>${rowCount} 条</span></small></span>
+<button type="button" class="btn small" data-tool-submit="export-approved-history" data-export-history-id="${id}" ${!downloadable && html`disabled`}>${downloadable ? "重新下载" : "已过期"}</button></div>`;
+}
+
+export function followExportFields() {
+  const page = pages.shown();
+  if (!page) return;
+  const [start, end] = [
+    field("publisherApprovedExportStart").value,
+    field("publisherApprovedExportEnd").value,
+  ];
+  page.isAgreed = field("publisherApprovedExportAgree").checked;
+  if (start !== page.range?.start || end !== page.range.end) {
+    page.range = { start, end };
+    page.rowCount.forget();
+    void refresh(page.rowCount);
+  }
+  redraw();
+}
+
+export async function exportRange() {
+  const page = pages.shown();
+  if (!page) return;
+  const { startAt, endAt } = timesOf(page);
+  if (!startAt || !endAt) return notify("请选择完整的起止时间");
+  page.isWorking = true;
+  redraw();
+  try {
+    const { export: made } = await createExport({ taskId: page.task.id, startAt, endAt });
+    page.history.set(
+      [made, ...page.history.value.filter(({ id }) => id !== made.id)].slice(0, HISTORY_LENGTH),
+    );
+    const { proofCount } = await downloadExport(made).catch(() => {
+      throw new Error("文件已生成，但下载失败，请在导出记录中重新下载");
+    });
+    notify(
+      `已导出 ${made.rowCount} 条数据，${__DEMONSTRATION__ ? `内置 ${proofCount} 张原图` : "验证图链接由服务器生成"}`,
+    );
+  } finally {
+    page.isWorking = false;
+    redraw();
+  }
+}
+
+export function downloadAgain(exportId: string | undefined) {
+  const made = pages.shown()?.history.value.find(({ id }) => id === exportId);
+  return made ? downloadExport(made) : notify("导出记录不存在");
+}

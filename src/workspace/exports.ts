@@ -1,0 +1,40 @@
+import type { ApplicationExport } from "../../contract/exports";
+import { api, apiBase } from "../backend/api";
+import { fetchFile, saveFile } from "../backend/files";
+import { keyedWrite } from "../backend/keyed-writes";
+import { session } from "../backend/session";
+import { buildWorkbook } from "./own-workbook";
+
+export async function createExport({
+  taskId,
+  startAt,
+  endAt,
+}: {
+  taskId: string;
+  startAt: string;
+  endAt: string;
+}) {
+  const wish = {
+    startAt,
+    endAt,
+    purpose: "发布者导出已审核通过的任务订单",
+    expiresInSeconds: 86_400,
+  } as const;
+  return keyedWrite(
+    { prefix: "publisher-approved-export", scope: [taskId, startAt, endAt] },
+    (idempotencyKey) =>
+      api("POST /publisher/tasks/:id/application-exports", { id: taskId, body: { ...wish, idempotencyKey } }),
+  );
+}
+
+/** Without a server the file is written here, with the pictures inside. */
+export async function downloadExport(made: ApplicationExport) {
+  if (!made?.id) throw new Error("导出记录不存在");
+  const { id, taskId, startAt, endAt, fileName = `application-orders-${id}.xlsx` } = made;
+  const address = `${apiBase}/publisher/application-exports/${encodeURIComponent(id)}/download`;
+  const { blob, proofCount } = __DEMONSTRATION__
+    ? await buildWorkbook(taskId, startAt, endAt)
+    : { blob: await fetchFile(address, { Authorization: `Bearer ${session()?.token}` }), proofCount: 0 };
+  saveFile(blob, fileName);
+  return { export: made, blob, fileName, proofCount };
+}

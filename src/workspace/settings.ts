@@ -1,0 +1,140 @@
+import type { Body } from "../../contract/endpoint";
+import type { ChangeTaskSettings, TaskSettings } from "../../contract/publisher";
+import { addHours } from "../../rules/deadlines";
+import { api } from "../backend/api";
+import { type Remote, remote } from "../backend/remote";
+import { icon } from "../common/dom";
+import { html, type Markup } from "../common/markup";
+import { serverNow } from "../common/server-time";
+import { fieldTimeText, stampText, timeOfField } from "../common/time-text";
+import { publisherPage } from "../publisher/publisher-page";
+import { viewStates } from "../publisher/view-states";
+import { whenRead } from "../shell/lists";
+import { redraw } from "../shell/redraw";
+import { notify } from "../shell/toast";
+import { field, saveAndLeave, submitButton, switchRow } from "./tool-page";
+
+interface SettingsPage {
+  id: string;
+  settings: Remote<TaskSettings | undefined>;
+  /** Quick replies that will not be saved again */
+  removed: Set<string>;
+}
+
+const pages = viewStates<SettingsPage>();
+
+function openSettings(
+  id: string,
+  view: { kind: string; title: string; button: Markup },
+  draw: (settings: TaskSettings, page: SettingsPage) => Markup,
+) {
+  const settings = remote<TaskSettings | undefined>(
+    async () => (await api("GET /publisher/tasks/:id/settings", { id })).settings,
+    undefined,
+  );
+  const page = { id, settings, removed: new Set<string>() };
+  publisherPage.open(
+    pages.with(page, {
+      ...view,
+      id,
+      draw: () => whenRead(settings, () => html`${settings.value && draw(settings.value, page)}`),
+      foot: () => settings.value && view.button,
+      read: settings.read,
+    }),
+  );
+}
+
+function save({ id }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
+  return saveAndLeave(() => api("PUT /publisher/tasks/:id/settings", { id, body }), "设置已保存到真实后端");
+}
+
+export function openReplies(id: string) {
+  const button = submitButton("reply", "保存快捷回复和自动回复");
+  openSettings(id, { kind: "replies", title: "快捷回复", button }, drawReplies);
+}
+
+const MOST_REPLIES = 50;
+
+const keptReplies = ({ settings, removed }: SettingsPage) =>
+  settings.value?.quickReplies.filter((reply) => !removed.has(reply)) ?? [];
+
+function drawReplies({ autoReply }: TaskSettings, page: SettingsPage): Markup {
+  const rows = keptReplies(page).map(
+    (reply, position) =>
+      html`<li class="row publisher-reply-row"><span class="lines">${reply}</span><button type="button" class="close" data-reply-remove="${position}" aria-label="删除">${icon("close", "small")}</button></li>`,
+  );
+  return html`<p class="workspace-note">常用回复由后端跨设备保存；自动回复只在会员首次发送任务消息时真实写入会话一次。</p>
+<section class="card">
+  <ul id="publisherReplyList">${rows}</ul>
+  <label class="field">新增回复<textarea id="publisherReplyInput" maxlength="500" placeholder="新增一条快捷回复"></textarea></label>
+</section>
+<section class="card rows">
+  ${switchRow("publisherAutoReplyEnabled", "首次消息自动回复", "每个任务会话仅自动发送一次", autoReply.enabled)}
+  <div class="field"><textarea id="publisherAutoReplyMessage" maxlength="500" aria-label="自动回复内容" placeholder="开启时请填写至少2个字">${autoReply.message}</textarea></div>
+</section>`;
+}
+
+export function removeReply(position: number) {
+  const page = pages.shown();
+  page?.removed.add(keptReplies(page)[position] ?? "");
+  redraw();
+}
+
+export function saveReplies() {
+  const page = pages.shown();
+  if (!page) return;
+  const replies = [...keptReplies(page), field("publisherReplyInput").value].map((reply) => reply.trim());
+  const quickReplies = [...new Set(replies)].filter(Boolean);
+  if (quickReplies.length > MOST_REPLIES) return notify(`最多保存 ${MOST_REPLIES} 条快捷回复`);
+  const enabled = field("publisherAutoReplyEnabled").checked;
+  return save(page, {
+    quickReplies,
+    autoReply: { enabled, message: field("publisherAutoReplyMessage").value.trim() },
+  });
+}
+
+export function openTimes(id: string) {
+  const tomorrow = addHours(new Date(serverNow()), 24);
+  const view = { kind: "time", title: "时间设置", button: submitButton("time", "确认设置") };
+  openSettings(id, view, (settings) => drawTimes(settings, tomorrow));
+}
+
+function drawTimes({ displaySchedule, expiryPauseAt, expiryPausedAt }: TaskSettings, tomorrow: Date): Markup {
+  const { enabled, mode, start, end } = displaySchedule;
+  const choice = (value: typeof mode, label: string, note: string) =>
+    html`<label class="row boxed"><input type="radio" class="radio" name="publisherTimeMode" value="${value}" ${value === mode && html`checked`}><span><b>${label}</b><small>${note}</small></span></label>`;
+  return html`<p class="workspace-note">展示时段与到期暂停分别控制，可以同时开启，互不覆盖。</p>
+<section class="card stack workspace-form">
+  ${switchRow("publisherTimeEnabled", "启用展示时间", "开启后按下面的时间段自动展示", enabled)}
+  <div class="pair">${choice("daily", "循环模式", "每日重复")}${choice("once", "单次模式", "指定日期")}</div>
+  <div class="pair">
+    <label class="field">开始时间<input type="time" id="publisherTimeStart" value="${start}"></label>
+    <label class="field">结束时间<input type="time" id="publisherTimeEnd" value="${end}"></label>
+  </div>
+  <small>结束早于开始表示跨过午夜，两者相同表示全天。</small>
+</section>
+<section class="card stack workspace-form">
+  ${switchRow("publisherExpiryPauseEnabled", "到期暂停", "到指定日期时间后自动暂停任务", expiryPauseAt !== null)}
+  <label class="field">暂停时间<input type="datetime-local" id="publisherExpiryPauseAt" value="${fieldTimeText(expiryPauseAt ?? tomorrow)}"></label>
+  ${expiryPausedAt && html`<dl class="bill"><div><dt>最近一次自动暂停</dt><dd>${stampText(expiryPausedAt)}</dd></div></dl>`}
+  <small>开启后，任务到期会自动切换为“已暂停”。循环或单次展示设置会原样保留，之后恢复任务时仍继续沿用。</small>
+</section>`;
+}
+
+export function saveTimes() {
+  const page = pages.shown();
+  if (!page) return;
+  const pauses = field("publisherExpiryPauseEnabled").checked;
+  const pauseAt = timeOfField(field("publisherExpiryPauseAt").value);
+  if (pauses && !pauseAt) return notify("请选择到期暂停时间");
+  const isOnce = document.querySelector('[name="publisherTimeMode"][value="once"]:checked') !== null;
+  return save(page, {
+    displaySchedule: {
+      enabled: field("publisherTimeEnabled").checked,
+      mode: isOnce ? "once" : "daily",
+      start: field("publisherTimeStart").value || "00:00",
+      end: field("publisherTimeEnd").value || "23:59",
+    },
+    expiryPauseAt: (pauses && pauseAt) || null,
+  });
+}

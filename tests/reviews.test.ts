@@ -1,0 +1,193 @@
+import { expect, type Page } from "@playwright/test";
+import { button, goBack, openTab, press, test } from "./journey";
+import { isTold } from "./money-steps";
+import type { Person } from "./people";
+import { choose } from "./pictures";
+import { expectProofsOf, handIn, openMyTasks, play, tap, taskOf } from "./review-steps";
+import { expectUsable } from "./usable";
+
+const rows = (page: Page) => page.locator("[data-submission-open]");
+const dialog = (page: Page) => page.locator("#publisherDialogCard");
+const countsOf = async (publisher: Person) => (await publisher.get("/publisher/tasks")).applicationCounts;
+
+async function approve(page: Page) {
+  await press(page, "通过");
+  await press(page, "确认通过");
+}
+
+test("a publisher works through a task's submissions, and the member sees each decision", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const [publisher, member] = await Promise.all([newMember(), newMember({ displayName: "林间小鹿" })]);
+  const task = await taskOf(db, publisher);
+  const [, , last] = await handIn(db, task.id, ["最早的一位", member, "最晚的一位"]);
+  const [page, memberPage] = [await openApp(publisher), await openApp(member)];
+  await openMyTasks(page);
+  await tap(page, 'data-workspace-target="pending"');
+  await expect(rows(page)).toHaveCount(3);
+  await expectUsable(page, "the waiting list");
+  let fetched = 0;
+  page.on("requestfinished", (request) => request.url().includes("/files/downloads/") && fetched++);
+  await rows(page).first().click();
+  await expectProofsOf(page, "最早的一位");
+  await expect(page.getByText("第3步 收集手机号：139****1234")).toBeVisible();
+  await expectUsable(page, "a submission");
+  await press(page, "上一条待审核记录");
+  await isTold(page, "已是第一条");
+
+  // The next one's pictures are there already: it shows them although no picture can be fetched any more.
+  await expect.poll(() => fetched).toBe(4);
+  await page.route("**/files/downloads/*", (route) => route.abort());
+  await approve(page);
+  await isTold(page, "审核通过，真实结算已完成，已自动进入下一条");
+  await expectProofsOf(page, "林间小鹿");
+
+  await press(page, "不通过");
+  await page.getByLabel("不通过理由").fill("差");
+  await press(page, "确认不通过");
+  await isTold(page, "请填写至少2个字的驳回原因");
+  await press(page, "图片不清晰");
+  await choose(button(page, "上传图片"));
+  await expect(page.locator("#publisherRejectEvidenceCount")).toHaveText("1/3");
+  await expectUsable(page, "the rejection");
+  await press(page, "确认不通过");
+  await isTold(page, "已驳回并写入真实审核记录，已自动进入下一条");
+  const [rejected] = (await member.get("/applications/mine")).items;
+  expect([rejected.rejectionReason, rejected.rejectionEvidence.length]).toEqual([
+    "资料不清晰，请重新提交",
+    1,
+  ]);
+
+  await expect(button(page, /^加载失败/)).toHaveCount(2);
+  await page.unroute("**/files/downloads/*");
+  // Unless a synchronisation has tried again by itself
+  await page.evaluate('document.querySelector("[data-review-proof-retry]")?.click()');
+  await expectProofsOf(page, "最晚的一位");
+  await press(page, "放大查看验证图2");
+  await expectUsable(page, "a proof");
+  const saved = page.waitForEvent("download");
+  await press(page, "保存原图");
+  expect((await saved).suggestedFilename()).toMatch(/^任务截图-\d{6}-2\.png$/);
+  await press(page, "关闭原图");
+
+  // Rejected in another window and corrected: what is on the screen can no longer be approved.
+  await press(page, "通过");
+  await play(db, async (orders) => last && orders.reject(last, "截图不完整").then(() => orders.submit(last)));
+  await press(page, "确认通过");
+  await expect(page.getByText("会员已重新提交资料")).toBeVisible();
+  await expect(dialog(page)).toBeHidden();
+  expect(await countsOf(publisher)).toMatchObject({ pending: 1, approved: 1 });
+  await expectProofsOf(page, "最晚的一位");
+  await approve(page);
+  await isTold(page, "本任务待审核已处理完");
+  await expect(page.getByText("待审核暂无记录")).toBeVisible();
+
+  await press(page, "未通过 1");
+  await expectUsable(page, "the rejected");
+  await press(page, "重新通过");
+  await press(page, "确认通过并结算");
+  await isTold(page, "重新审核通过并完成真实结算");
+  await expect(button(page, "已通过 3")).toBeVisible();
+  await openTab(memberPage, "我的");
+  await expect(memberPage.locator("#minePage, .page:not(.hidden)").getByText("1.80").first()).toBeVisible();
+  await goBack(page);
+  await expect(page.locator("#publisherPageTitle")).toHaveText("管理悬赏");
+});
+
+test("a batch and everything: exactly what a dialog has counted is paid", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const task = await taskOf(db, publisher, { totalSlots: 140 });
+  const names = Array.from({ length: 133 }, (_, at) => `会员${at + 1}`);
+  const [first] = await handIn(db, task.id, names);
+  const page = await openApp(publisher);
+  await openMyTasks(page);
+  await tap(page, 'data-task-action="workspace"');
+  await press(page, /^任务审核/);
+  await press(page, "批量审核");
+  await press(page, /^全选/);
+  await press(page, "选择 会员31 的任务单");
+  await isTold(page, "单次最多选择 30 个订单");
+  await expectUsable(page, "a selection");
+
+  // One of them is rejected elsewhere: nothing is paid, and the others stay selected.
+  await press(page, "通过选中项 (30)");
+  await play(db, async (orders) => first && orders.reject(first, "截图不完整"));
+  await press(page, "通过选中订单");
+  await isTold(page, "部分审核记录已变化");
+  await press(page, "通过选中项 (29)");
+  await press(page, "通过选中订单");
+  await isTold(page, "已通过 29 条真实审核记录");
+
+  // The list of all reviews lies over the task's, and that over its center.
+  await goBack(page);
+  await goBack(page);
+  await press(page, "一键审核");
+  await expect(dialog(page)).toContainText("共 103 条");
+  await handIn(db, task.id, ["刚到的一位"]);
+  await press(page, "确认全部通过并发放佣金");
+  await isTold(page, "已通过 103 条真实审核记录");
+  expect(await countsOf(publisher)).toMatchObject({ pending: 1, approved: 132 });
+
+  // A long list is read on as it is scrolled, and is returned to at its place.
+  await press(page, "已通过 132");
+  const oldest = page.locator("article", { has: page.getByRole("heading", { name: /会员2$/ }) });
+  await expect(async () => {
+    await page.locator("#publisherPageBody").evaluate((body) => body.scrollBy(0, 3000));
+    await expect(oldest).toBeInViewport({ timeout: 100 });
+  }).toPass({ intervals: [50], timeout: 20_000 });
+  await oldest.getByRole("button", { name: "查看记录" }).click();
+  await expectProofsOf(page, "会员2");
+  await goBack(page);
+  await expect(oldest).toBeInViewport();
+});
+
+test("from the list of all reviews a proof is approved and one rejected; a member is written to and barred", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const [publisher, member] = await Promise.all([newMember(), newMember({ displayName: "林间小鹿" })]);
+  const [one, other] = [await taskOf(db, publisher), await taskOf(db, publisher, { title: "另一个任务" })];
+  await handIn(db, one.id, [member, "第二位"]);
+  await handIn(db, other.id, ["第三位", "第四位"]);
+  const page = await openApp(publisher);
+  await page.evaluate('korvelOpenPublisherCenter("reviews")');
+  await expect(page.getByText("4 条待审核")).toBeVisible();
+  await expectUsable(page, "all reviews");
+  await button(page, "审核提交").first().click();
+  await expectProofsOf(page, "林间小鹿");
+
+  await press(page, "联系会员");
+  await page.getByLabel("输入消息").fill("请补一张主页截图");
+  await press(page, "发送");
+  await expect.poll(async () => (await member.get("/conversations")).unreadCount).toBe(1);
+  await goBack(page);
+  await press(page, "拉黑会员");
+  await press(page, "确认拉黑");
+  await expect(button(page, "已拉黑会员")).toBeVisible();
+  expect((await publisher.get("/blacklist")).items).toHaveLength(1);
+  await press(page, "已拉黑会员");
+  await isTold(page, "已解除真实黑名单");
+  expect((await publisher.get("/blacklist")).items).toEqual([]);
+
+  await approve(page);
+  await expectProofsOf(page, "第二位");
+  await goBack(page);
+  await button(page, "审核提交").first().click();
+  await press(page, "不通过");
+  await press(page, "内容不符");
+  await press(page, "确认不通过");
+  await isTold(page, "本任务待审核已处理完");
+  await goBack(page);
+  await press(page, "全选待审核");
+  await press(page, "批量通过 2");
+  await press(page, "确认通过");
+  await expect(page.getByText("当前分类暂无记录")).toBeVisible();
+  expect(await countsOf(publisher)).toMatchObject({ pending: 0, approved: 3, member_rejected: 1 });
+});
