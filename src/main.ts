@@ -18,6 +18,7 @@ import { promotion } from "./promotion/area";
 import { publisher } from "./publisher/area";
 import { publishing } from "./publishing/area";
 import { review } from "./review/area";
+import { settings } from "./settings/area";
 import { signIn } from "./sign-in/area";
 import { startApp } from "./start";
 import { support } from "./support/area";
@@ -58,6 +59,7 @@ startApp([
   activities,
   wallet,
   personal,
+  settings,
   commerce,
   growth,
 ]);

@@ -29,7 +29,7 @@ export const test = base.extend<Journey, { db: Database }>({
   ],
   newMember: async ({ db, baseURL }, use) => {
     await use(async (values) => {
-      const phone = newPhone();
+      const phone = values?.phone ?? newPhone();
       const passwordHash = await hashPassword(PASSWORD);
       const identity = { phone, passwordHash, identityStatus: "verified" as const, ...values };
       await db.transaction((tx) => createUser(tx, identity, journeySettings()));

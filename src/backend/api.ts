@@ -6,7 +6,7 @@ import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { answer } from "./demonstration";
 import { fetchWithProgress, type OnProgress } from "./progress";
-import { replaceRefused, session } from "./session";
+import { afterPasswordChange, replaceRefused, session } from "./session";
 
 /** Why a request failed, in the server's own words where it had any. */
 export class ApiError extends Error {
@@ -111,6 +111,7 @@ export async function send(
   if (response.ok) return payload;
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
+  if (response.status === 401 && path !== "/auth/password/change") await afterPasswordChange();
   if (response.status === 401 && replaceRefused(sender))
     return send(path, { method, body, ...(headers && { headers }) }, onProgress);
   throw new ApiError(message, code, response.status, payload);

@@ -1,5 +1,5 @@
 import type { AuthSession } from "../../contract/account";
-import { readStoredJson, store } from "../common/storage";
+import { readStored, readStoredJson, store } from "../common/storage";
 
 const AUTH_KEY = "korvel-real-auth-v1";
 
@@ -11,8 +11,36 @@ export function session(): AuthSession | null {
 }
 
 export function saveSession(next: AuthSession | null) {
+  const isNewToken = next && next.token !== current?.token;
   current = next;
   store(AUTH_KEY, next && JSON.stringify(next));
+  if (isNewToken) store(CHANGE_KEY, null);
+}
+
+/** There while a change of the password has no answer: until when every open page waits for it. */
+const CHANGE_KEY = "kvl.password-change.v1";
+const CHANGE_MS = 35_000;
+let running: { wasInDoubt: boolean } | null = null;
+
+const isInDoubt = () => running?.wasInDoubt ?? readStored(CHANGE_KEY) !== null;
+
+/** The server ends the old token before the new one arrives. What it refuses meanwhile decides nothing. */
+export async function whilePasswordChanges(
+  change: () => Promise<void>,
+  isAnswer: (error: unknown) => boolean,
+) {
+  const wasInDoubt = isInDoubt();
+  running = { wasInDoubt };
+  store(CHANGE_KEY, String(Date.now() + CHANGE_MS));
+  try {
+    await change();
+    store(CHANGE_KEY, null);
+  } catch (error) {
+    store(CHANGE_KEY, isAnswer(error) && !wasInDoubt ? null : "0");
+    throw error;
+  } finally {
+    running = null;
+  }
 }
 
 let showGate: (message: string) => void = () => {};
@@ -24,6 +52,12 @@ export function whenSignInIsNeeded(show: typeof showGate) {
 
 export const askToSignIn = (message = "") => showGate(message);
 
+export async function afterPasswordChange() {
+  while (running || Number(readStored(CHANGE_KEY)) > Date.now()) {
+    await new Promise((goOn) => setTimeout(goOn, 50));
+  }
+}
+
 /**
  * The server no longer knows a token. True when the same user has a newer one by now, from this page or from
  * another open one, with which the request can be sent again.
@@ -34,7 +68,11 @@ export function replaceRefused(refused: AuthSession | null): boolean {
     // A sign-in that another page has stored is not ours to end.
     if (!stored || stored.token === refused?.token) saveSession(null);
     else current = stored.user.id === refused?.user.id ? stored : null;
-    if (!current) askToSignIn("登录已失效，请重新登录");
+    if (!current) {
+      askToSignIn(
+        isInDoubt() ? "登录已失效，新密码可能已经生效，请先用新密码登录" : "登录已失效，请重新登录",
+      );
+    }
   }
   return current !== null && current.user.id === refused?.user.id;
 }

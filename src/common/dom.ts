@@ -7,6 +7,12 @@ export function byId<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   return element as Kind;
 }
 
+export function fieldOf(form: HTMLElement, name: string): HTMLInputElement {
+  const field = form.querySelector<HTMLInputElement>(`[name="${name}"]`);
+  if (!field) throw new Error(`no field ${name} in the form`);
+  return field;
+}
+
 export function show(element: Element, isShown = true) {
   element.classList.toggle("hidden", !isShown);
 }

@@ -11,6 +11,7 @@ import { promotionAnswers, promotionOutcomes } from "./promotion";
 import { centerAnswers } from "./publisher-center";
 import { publishingAnswers } from "./publishing";
 import { outcomes, startDeadlines } from "./review";
+import { settingsAnswers } from "./settings";
 import { showKeptRatings, taskAnswers } from "./tasks";
 import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
 
@@ -25,6 +26,7 @@ function startDemonstration() {
   addAnswers(chatAnswers);
   addAnswers(communityAnswers);
   addAnswers(accountAnswers);
+  addAnswers(settingsAnswers);
   addAnswers(commerceAnswers);
   addAnswers(centerAnswers);
   addAnswers(workspaceAnswers);

@@ -1,5 +1,5 @@
 import { refresh } from "../backend/remote";
-import { byId, isShown, onInside, show } from "../common/dom";
+import { byId, hide, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { onSearch } from "../common/search-field";
@@ -38,11 +38,9 @@ export function startDiscover() {
     page.querySelector(".screen-body")?.scrollTo(0, 0);
   });
   byId("discoverSearchButton").addEventListener("click", () => {
-    const bar = byId("discoverSearchbar");
-    show(bar, !isShown(bar));
-    if (isShown(bar)) return searchInput.focus();
-    searchInput.value = "";
-    search("");
+    if (isShown(byId("discoverSearchbar"))) return endDiscoverSearch();
+    show(byId("discoverSearchbar"));
+    searchInput.focus();
   });
   onSearch(page, "#discoverSearchInput", search);
   onInside(page, "click", ".discover-topic", ({ textContent }) => {
@@ -68,6 +66,12 @@ export function startDiscover() {
 
 export async function readFeed() {
   if (currentTab() === "discover") await refresh(discoverPosts, followed);
+}
+
+export function endDiscoverSearch() {
+  hide(byId("discoverSearchbar"));
+  byId<HTMLInputElement>("discoverSearchInput").value = "";
+  search("");
 }
 
 function search(text: string) {

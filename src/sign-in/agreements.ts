@@ -1,8 +1,13 @@
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
+import { html } from "../common/markup";
 
 interface LegalText {
   title: string;
   sections: [heading: string, paragraph: string][];
+}
+
+export function legalSections({ sections }: LegalText) {
+  return html`${sections.map(([heading, paragraph]) => html`<section class="card"><h2>${heading}</h2><p class="fine">${paragraph}</p></section>`)}`;
 }
 
 /** A change of wording that changes what users agree to needs a new version in `rules/agreements.ts`. */

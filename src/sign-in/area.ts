@@ -1,11 +1,16 @@
 import "./sign-in.css";
 import type { Area } from "../backend/area";
+import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
 import { startSignInGate } from "./sign-in-gate";
 
 /** The gate that covers the app while nobody is signed in. */
 export const signIn: Area = {
-  start: startSignInGate,
-  actions: signInActions,
+  start() {
+    startSignInGate();
+    startPasswordReset();
+  },
+  actions: [...signInActions, ...passwordResetActions],
+  forget: forgetPasswordReset,
   host: { korvelRealApi: { logout: logoutCurrentAccount } },
 };

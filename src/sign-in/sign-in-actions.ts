@@ -2,13 +2,14 @@ import type { AuthSession } from "../../contract/account";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import { isPhone } from "../../rules/phones";
 import type { Action } from "../backend/actions";
-import { ApiError, api } from "../backend/api";
+import { api } from "../backend/api";
 import { dropOwnDrafts } from "../backend/drafts";
 import { saveSession, session } from "../backend/session";
 import { forgetUser, syncAll, syncPublic } from "../backend/synchronise";
 import { byId, isShown } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
+import { phoneProof } from "./phone-proof";
 import {
   gate,
   gateField,
@@ -20,99 +21,30 @@ import {
   showAuth,
 } from "./sign-in-gate";
 
+const proof = phoneProof({
+  purpose: "register",
+  field: (name) => gateField(name),
+  captchaButton: () => byId("kvlCaptchaRefresh"),
+  smsButton: () => byId("kvlSmsSend"),
+  tell: (message, kind) => setStatus(message, kind),
+});
+
 /** What the gate's controls send. Their failures stand in the gate, where a toast would not be seen. */
 export const signInActions: Action[] = [
-  { control: "#kvlCaptchaRefresh", run: loadCaptcha },
-  { control: "#kvlSmsSend", run: sendSms },
+  { control: "#kvlCaptchaRefresh", run: proof.loadCaptcha },
+  { control: "#kvlSmsSend", run: proof.sendSms },
   { control: "#kvlAuthForm", on: "submit", run: submit },
 ];
 
-/** How far the proof of the phone number has come. It lasts until somebody is signed in. */
-const proof = { captchaId: "", smsChallengeId: "", token: "" };
+export const startSignInForm = proof.start;
 
 const phoneText = () => gateField("phone").value.trim();
-const startsWith = (error: unknown, kind: string) => error instanceof ApiError && error.code.startsWith(kind);
-
-export function startSignInForm() {
-  // Another number or code has to be proved anew.
-  for (const name of ["phone", "smsCode"]) {
-    gateField(name).addEventListener("input", () => {
-      proof.token = "";
-    });
-  }
-}
 
 /** Registration begins with a picture, once the form is in view. */
 export function prepareRegistration() {
-  if (isShown(gate()) && gateMode() === "register" && !proof.captchaId && !proof.smsChallengeId) {
-    void loadCaptcha();
-  }
-  // A captcha serves one SMS: with the code on its way, the form can go without.
-  gateField("captchaCode").required = gateMode() === "register" && !proof.smsChallengeId;
-}
-
-async function loadCaptcha() {
-  const picture = byId<HTMLImageElement>("kvlCaptchaImage");
-  const button = byId<HTMLButtonElement>("kvlCaptchaRefresh");
-  button.disabled = true;
-  gateField("captchaCode").value = "";
-  setStatus("正在加载图形验证码…", "news");
-  try {
-    const { captchaId, imageDataUrl } = await api("POST /auth/captcha", { body: { purpose: "register" } });
-    if (!captchaId || !imageDataUrl) throw new Error("图形验证码返回格式不正确");
-    proof.captchaId = captchaId;
-    picture.src = imageDataUrl;
-    picture.alt = "图形验证码，点击可刷新";
-    setStatus("");
-  } catch (error) {
-    proof.captchaId = "";
-    picture.removeAttribute("src");
-    picture.alt = "加载失败，点击重试";
-    setStatus(statusMessage(error));
-  } finally {
-    button.disabled = false;
-  }
-}
-
-async function sendSms() {
-  const captchaField = gateField("captchaCode");
-  const captchaCode = captchaField.value.trim();
-  if (!isPhone(phoneText())) return setStatus("请输入正确的11位手机号");
-  const missing =
-    (!captchaCode && "请先输入4位图形验证码") ||
-    (captchaCode.length !== 4 && "请输入完整的4位图形验证码") ||
-    (!proof.captchaId && "图形验证码已失效，请点击图片刷新");
-  if (missing) {
-    setStatus(missing);
-    return captchaField.focus();
-  }
-  setStatus("正在发送短信验证码…", "news");
-  byId("kvlSmsSend").textContent = "正在发送…";
-  try {
-    const { smsChallengeId, retryAfterSeconds } = await api("POST /auth/sms/send", {
-      body: { phone: phoneText(), captchaId: proof.captchaId, captchaCode, purpose: "register" },
-    });
-    if (!smsChallengeId) throw new Error("短信验证返回格式不正确");
-    Object.assign(proof, { captchaId: "", smsChallengeId, token: "" });
-    captchaField.required = false;
-    setStatus("验证码已发送，请注意查收", "news");
-    startCountdown(retryAfterSeconds || 60);
-  } catch (error) {
-    startCountdown(0);
-    // The next try needs another picture. Why this one failed stays to be read.
-    if (startsWith(error, "CAPTCHA_")) await loadCaptcha();
-    setStatus(statusMessage(error));
-  }
-}
-
-let countdown: number | undefined;
-
-function startCountdown(seconds: number) {
-  clearTimeout(countdown);
-  const button = byId<HTMLButtonElement>("kvlSmsSend");
-  button.disabled = seconds > 0;
-  button.textContent = seconds > 0 ? `${seconds}秒后重发` : "获取验证码";
-  if (seconds > 0) countdown = window.setTimeout(() => startCountdown(seconds - 1), 1000);
+  const needsCaptcha = gateMode() === "register" && !proof.isSmsSent();
+  if (needsCaptcha && isShown(gate()) && !proof.hasCaptcha()) void proof.loadCaptcha();
+  gateField("captchaCode").required = needsCaptcha;
 }
 
 const inviteCode = () => gateField("inviteCode").value.trim();
@@ -129,44 +61,32 @@ async function submit() {
     const account = { phone: phoneText(), password: gateField("password").value };
     enter(registers ? await register(account) : await api("POST /auth/login", { body: account }));
   } catch (error) {
-    if (startsWith(error, "SMS_")) proof.token = "";
     return setStatus(statusMessage(error));
   }
   await syncAll();
   notify(registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步");
 }
 
-async function register(account: { phone: string; password: string }): Promise<AuthSession> {
-  proof.token ||= await verifySms(account.phone);
-  return api("POST /auth/register", {
-    body: {
-      ...account,
-      smsVerificationToken: proof.token,
-      agreementAccepted: true,
-      userAgreementVersion: agreementVersion,
-      privacyPolicyVersion: privacyVersion,
-      ...(inviteCode() && { inviterPublicId: inviteCode() }),
-    },
-  });
-}
-
-async function verifySms(phone: string): Promise<string> {
-  const smsCode = gateField("smsCode").value.trim();
-  const { smsChallengeId } = proof;
-  if (!smsCode || !smsChallengeId) throw new Error("请先获取并输入短信验证码");
-  const { smsVerificationToken } = await api("POST /auth/sms/verify", {
-    body: { phone, smsChallengeId, smsCode, purpose: "register" },
-  });
-  if (!smsVerificationToken) throw new Error("短信验证结果无效，请重新获取验证码");
-  return smsVerificationToken;
+function register(account: { phone: string; password: string }): Promise<AuthSession> {
+  return proof.use((smsVerificationToken) =>
+    api("POST /auth/register", {
+      body: {
+        ...account,
+        smsVerificationToken,
+        agreementAccepted: true,
+        userAgreementVersion: agreementVersion,
+        privacyPolicyVersion: privacyVersion,
+        ...(inviteCode() && { inviterPublicId: inviteCode() }),
+      },
+    }),
+  );
 }
 
 /** Whoever was signed in before leaves nothing behind, and the form keeps no password for the next. */
 function enter(next: AuthSession) {
   forgetUser();
   saveSession(next);
-  Object.assign(proof, { captchaId: "", smsChallengeId: "", token: "" });
-  startCountdown(0);
+  proof.forget();
   hideAuth();
   gateForm().reset();
   setAuthMode("login");

@@ -1,9 +1,8 @@
 import { whenSignInIsNeeded } from "../backend/session";
-import { byId, isShown, onInside, show } from "../common/dom";
+import { byId, fieldOf, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
-import { html } from "../common/markup";
 import { closeLayer, openLayer } from "../shell/layers";
-import { legalTexts } from "./agreements";
+import { legalSections, legalTexts } from "./agreements";
 import { prepareRegistration, startSignInForm } from "./sign-in-actions";
 
 /** The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
@@ -14,7 +13,7 @@ const invitedBy = /^\d{6}$/.exec(new URLSearchParams(location.search).get("invit
 
 export const gate = () => byId("kvlAuthGate");
 export const gateForm = () => byId<HTMLFormElement>("kvlAuthForm");
-export const gateField = (name: string) => gateForm().elements.namedItem(name) as HTMLInputElement;
+export const gateField = (name: string) => fieldOf(gateForm(), name);
 export const gateMode = () => gate().dataset.mode as Mode;
 
 export function startSignInGate() {
@@ -39,9 +38,13 @@ export function hideAuth() {
   closeLayer(gate());
 }
 
-export function setStatus(message: string, kind: "problem" | "news" = "problem") {
-  byId("kvlAuthStatus").textContent = message;
-  byId("kvlAuthStatus").classList.toggle("news", kind === "news");
+export function setStatus(message: string, kind?: "problem" | "news") {
+  writeStatus(byId("kvlAuthStatus"), message, kind);
+}
+
+export function writeStatus(line: HTMLElement, message: string, kind: "problem" | "news" = "problem") {
+  line.textContent = message;
+  line.classList.toggle("news", kind === "news");
 }
 
 export function setAuthMode(mode: Mode) {
@@ -65,10 +68,7 @@ function showAuthLegal(key: string) {
   const text = legalTexts[key];
   if (!text) return;
   byId("kvlAuthLegalTitle").textContent = text.title;
-  draw(
-    byId("kvlAuthLegalBody"),
-    html`${text.sections.map(([heading, paragraph]) => html`<section class="card"><h2>${heading}</h2><p class="fine">${paragraph}</p></section>`)}`,
-  );
+  draw(byId("kvlAuthLegalBody"), legalSections(text));
   openLayer(byId("kvlAuthLegal"));
   // With the focus on the text, the arrow keys scroll it.
   const body = byId("kvlAuthLegalBody");

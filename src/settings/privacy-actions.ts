@@ -1,0 +1,104 @@
+import type { DeletionBlocker, DeletionRequest } from "../../contract/privacy";
+import { agreementVersion, privacyVersion } from "../../rules/agreements";
+import type { Action } from "../backend/actions";
+import { api, isRefusal } from "../backend/api";
+import { saveFile } from "../backend/files";
+import { keyedWrite, requestKey, whenCarriedOut } from "../backend/keyed-writes";
+import { refresh } from "../backend/remote";
+import { fieldOf } from "../common/dom";
+import { secondText } from "../common/time-text";
+import { notify } from "../shell/toast";
+import { emptyForms } from "./parts";
+import { privacy } from "./privacy";
+import { showRefusal } from "./privacy-view";
+
+export const privacyActions: Action[] = [
+  { control: "[data-phase6-agreement-form]", on: "submit", run: acceptAgreements },
+  { control: "[data-phase6-export-create]", run: createCopy },
+  { control: "[data-phase6-export-download]", run: downloadCopy },
+  { control: "[data-phase6-deletion-form]", on: "submit", run: askForDeletion },
+  { control: "[data-phase6-deletion-cancel]", run: withdrawDeletion },
+];
+
+export function startPrivacyActions() {
+  whenCarriedOut("data-export", tellOfCopy);
+}
+
+/** After a refusal or a lost reply the page may be behind. */
+function readAndFail(error: unknown): never {
+  void refresh(privacy);
+  throw error;
+}
+
+async function acceptAgreements(form: HTMLElement) {
+  const consent = fieldOf(form, "agreementAccepted");
+  if (!consent.checked) return notify("请先阅读并同意协议与隐私政策");
+  const versions = { userAgreementVersion: agreementVersion, privacyPolicyVersion: privacyVersion };
+  await api("POST /account/agreements", { body: { agreementAccepted: true, ...versions } }).catch(
+    readAndFail,
+  );
+  consent.checked = false;
+  notify("协议授权记录已保存到真实账号");
+  void refresh(privacy);
+}
+
+async function createCopy() {
+  await keyedWrite({ prefix: "data-export", scope: [] }, (idempotencyKey) =>
+    api("POST /account/data-exports", { body: { format: "json", idempotencyKey } }),
+  );
+  tellOfCopy();
+}
+
+function tellOfCopy() {
+  notify("个人数据副本已生成，24小时内可读取");
+  void refresh(privacy);
+}
+
+async function downloadCopy({ dataset }: HTMLElement) {
+  const id = dataset.phase6ExportDownload ?? "";
+  const { data } = await api("GET /account/data-exports/:id", { id }).catch(readAndFail);
+  const file = new Blob([JSON.stringify(data, null, 2)], { type: "application/json;charset=utf-8" });
+  saveFile(file, `korvel-data-${id}.json`);
+  notify("个人数据副本已读取并下载");
+}
+
+async function askForDeletion(form: HTMLElement) {
+  if (!confirm("账号注销将进入7天冷静期，到期后可能匿名化账号资料并退出全部设备。确认提交真实注销申请吗？"))
+    return;
+  const body = {
+    password: fieldOf(form, "password").value,
+    reason: fieldOf(form, "reason").value.trim(),
+    // No key is kept: while a request is open, the server answers with that one anyway.
+    idempotencyKey: requestKey("account-deletion"),
+  };
+  const known = privacy.value.deletion;
+  showRefusal([]);
+  try {
+    const { deletion } = await api("POST /account/deletion", { body });
+    emptyForms();
+    privacy.set({ ...privacy.value, deletion });
+    notify(standingText(deletion, deletion.id !== known?.id));
+  } catch (error) {
+    if (!isRefusal(error) || error.code !== "ACCOUNT_DELETION_BLOCKED") readAndFail(error);
+    const blockers = (error.payload as { error: { details: DeletionBlocker[] } }).error.details;
+    showRefusal(blockers);
+    notify(`暂不能注销：${reasonsOf(blockers)}`);
+  }
+}
+
+const reasonsOf = (blockers: DeletionBlocker[]) => blockers.map(({ message }) => message).join("；");
+
+function standingText({ status, blockers, earliestExecutionAt }: DeletionRequest, isNew: boolean) {
+  if (status === "blocked") return `已有注销申请，暂缓执行：${reasonsOf(blockers)}`;
+  return isNew
+    ? "注销申请已提交，已进入7天冷静期"
+    : `已有注销申请，最早执行 ${secondText(earliestExecutionAt)}`;
+}
+
+async function withdrawDeletion({ dataset }: HTMLElement) {
+  if (!confirm("确认撤销当前账号注销申请吗？")) return;
+  const id = dataset.phase6DeletionCancel ?? "";
+  const { deletion } = await api("DELETE /account/deletion/:id", { id }).catch(readAndFail);
+  privacy.set({ ...privacy.value, deletion });
+  notify("账号注销申请已撤销");
+}

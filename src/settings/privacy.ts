@@ -1,0 +1,9 @@
+import { api } from "../backend/api";
+import { remote } from "../backend/remote";
+
+/** What the user has agreed to, the copies that are kept, and the newest request for deletion. */
+export const privacy = remote(() => api("GET /account/privacy"), {
+  agreements: [],
+  retentionNotice: "",
+  dataExports: [],
+});
