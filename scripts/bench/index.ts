@@ -5,6 +5,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { hashPassword } from "../../server/account/passwords";
 import { PASSWORD, phones } from "../../server/starting-data/sample";
 import { findChromium } from "../chromium.mjs";
+import { measureDataCopy } from "./data-copy";
 import { addNotifications, measureMessageCenter } from "./message-center";
 import { measurePageLoad } from "./page-load";
 import { measurePlans } from "./plans";
@@ -106,6 +107,13 @@ try {
       aim: "< 5000 ms；不阻塞",
     },
   );
+  const copy = await measureDataCopy(server, 10_000);
+  rows.push({
+    what: "个人数据副本，10000 条记录：生成 / 读取 / 其间他人的最慢请求",
+    measured: `${copy.makeMs.toFixed(0)} / ${copy.readMs.toFixed(0)} / ${copy.longestWaitMs.toFixed(0)} ms`,
+    baseline: `${copy.usualWaitMs.toFixed(0)} ms，无人生成副本时的最慢请求`,
+    aim: "< 5 秒，不耽误他人",
+  });
 
   const plans = await measurePlans(server, 10_000);
   rows.push({
