@@ -1,13 +1,16 @@
 import { and, eq, exists, inArray, isNull, ne, or } from "drizzle-orm";
 import type { DeletionBlocker } from "../../contract/privacy";
 import { openStatuses } from "../../rules/applications";
-import { unusedFunds } from "../../rules/money";
+import { unusedFunds, withdrawalFeeCents } from "../../rules/money";
 import { only, type Tx } from "../database/connection";
 import { applications, caseStatements, cases, tasks, users, wallets, withdrawals } from "../database/schema";
 import { disputedWith } from "./own-words";
 
-/** A few cents must not keep anybody. */
-const WORTH_WAITING_CENTS = 100;
+/** Only whole yuan above the fee are paid out. A rest that cannot be withdrawn would keep its owner for ever. */
+function canBeWithdrawn(wallet: "income" | "bounty", cents: number) {
+  const wholeCents = cents - (cents % 100);
+  return wholeCents > withdrawalFeeCents(wallet, wholeCents);
+}
 
 /** What a deletion has to wait for: whatever holds money, or keeps somebody else waiting. */
 export async function blockersOf(
@@ -15,7 +18,10 @@ export async function blockersOf(
   { id, role }: typeof users.$inferSelect,
 ): Promise<DeletionBlocker[]> {
   const wallet = await only(tx.select().from(wallets).where(eq(wallets.userId, id)));
-  const balances = [wallet.incomeCents, wallet.bountyCents].filter((cents) => cents >= WORTH_WAITING_CENTS);
+  const balances = [
+    canBeWithdrawn("income", wallet.incomeCents),
+    canBeWithdrawn("bounty", wallet.bountyCents),
+  ].filter(Boolean);
 
   const ownTasks = await tx
     .select()

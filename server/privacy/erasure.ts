@@ -45,7 +45,8 @@ const NOTHING = Buffer.alloc(0);
  */
 export async function eraseAccount(tx: Tx, account: Account): Promise<Id<"file">[]> {
   // First what is found through records that go later.
-  await eraseQuotations(tx, account);
+  await eraseQuotations(tx, account.id);
+  await eraseReplies(tx, account);
   const released = await releaseFiles(tx, account.id);
   await eraseWords(tx, account.id);
   await erasePictureAddresses(tx, account.id);
@@ -57,7 +58,7 @@ const ticketsOf = (tx: Tx, id: UserId) =>
   tx.select({ id: tickets.id }).from(tickets).where(eq(tickets.userId, id));
 
 /** What others were told of the user. */
-async function eraseQuotations(tx: Tx, { id, publicId }: Account) {
+async function eraseQuotations(tx: Tx, id: UserId) {
   const ownRecords = [
     tx
       .select({ id: cases.id })
@@ -70,9 +71,18 @@ async function eraseQuotations(tx: Tx, { id, publicId }: Account) {
     const isAbout = sql`${notices.entityId} IN (SELECT id::text FROM ${records} own)`;
     await tx.update(notices).set({ body: GONE }).where(isAbout);
   }
-  // The keys of others stay taken: a late repetition is refused, and never carried out a second time.
+}
+
+/** The keys of others stay taken: a late repetition is refused, and never carried out a second time. */
+async function eraseReplies(tx: Tx, { id, publicId }: Account) {
   const namesUser = sql`${idempotency.reply}::text ~ ${`${id}|ublicId":"${publicId}"`}`;
-  await tx.update(idempotency).set({ reply: {}, bodyHash: NOTHING }).where(namesUser);
+  // A dispute shows both sides by name alone, and a name could be any word: it is known by its order.
+  const ownOrders = tx
+    .select({ id: sql`${applications.id}::text` })
+    .from(applications)
+    .where(or(eq(applications.memberId, id), eq(applications.publisherId, id)));
+  const isOfOwnOrder = inArray(sql`${idempotency.reply} #>> '{dispute,applicationId}'`, ownOrders);
+  await tx.update(idempotency).set({ reply: {}, bodyHash: NOTHING }).where(or(namesUser, isOfOwnOrder));
   await tx.delete(idempotency).where(eq(idempotency.userId, id));
 }
 

@@ -1,0 +1,64 @@
+import { expect, test, vi } from "vitest";
+import { defaultPreferences } from "../../rules/preferences";
+import { setClock } from "../clock";
+import { sendTextMessages } from "../messages/text-messages";
+import { notifyUser } from "../notices";
+import { openTestServer } from "../testing";
+
+const server = await openTestServer();
+const log = vi.spyOn(console, "log").mockImplementation(() => {});
+
+const inChina = (time: string) => new Date(`2031-03-${time}:00+08:00`);
+
+/** How many text messages go out when the sweep runs at that time. */
+async function sentAt(time: string) {
+  setClock(inChina(time));
+  log.mockClear();
+  await sendTextMessages(server.settings)(server.db);
+  return log.mock.calls.length;
+}
+
+const warning = { type: "security" } as const;
+const deadline = { type: "appeal", startsDeadline: true } as const;
+const payout = { type: "wallet", alsoBySms: true } as const;
+const night = { smsEnabled: true, quietHoursStart: "22:00", quietHoursEnd: "07:30" };
+
+test.each([
+  // What is chosen, what happens at 23:00, notifications, then SMS in the night and after 07:30
+  [{}, warning, 1, [1, 0]],
+  [{}, deadline, 1, [0, 0]],
+  [{ securitySmsEnabled: false, inAppEnabled: false }, warning, 1, [0, 0]],
+  [{ smsEnabled: true }, { type: "wallet" }, 1, [0, 0]],
+  [{ smsEnabled: true, inAppEnabled: false }, payout, 0, [1, 0]],
+  [night, deadline, 1, [0, 1]],
+  [night, warning, 1, [1, 0]],
+  [{ ...night, quietHoursStart: "23:01" }, deadline, 1, [1, 0]],
+  [{ ...night, quietHoursStart: "07:30" }, deadline, 1, [1, 0]],
+  [{ ...night, timezone: "Europe/London" }, deadline, 1, [1, 0]],
+] as const)("with %j, %j is told %i times in the app and %j by SMS", async (chosen, event, inApp, bySms) => {
+  setClock(inChina("01T23:00"));
+  const user = await server.newUser();
+  const preferences = { ...defaultPreferences, ...chosen };
+  await user.ask("PUT", "/notification-preferences", preferences);
+  expect((await user.ask("GET", "/notification-preferences")).json()).toEqual({ preferences });
+  await server.db.transaction((tx) => notifyUser(tx, user.id, { ...event, title: "消息", body: "" }));
+  expect((await user.ask("GET", "/notifications")).json().items).toHaveLength(inApp);
+  expect([(await sentAt("01T23:01")) + (await sentAt("02T07:29")), await sentAt("02T07:31")]).toEqual(bySms);
+});
+
+test("what the clock causes twice is sent once, and without the words of other users", async () => {
+  const user = await server.newUser({ preferences: { ...defaultPreferences, smsEnabled: true } });
+  const notice = { ...deadline, title: "收到订单申诉", body: "请访问 thief.example", key: user.id };
+  for (const _round of [1, 2]) await server.db.transaction((tx) => notifyUser(tx, user.id, notice));
+  expect(await sentAt("03T12:00")).toBe(1);
+  expect(String(log.mock.calls)).not.toContain("thief");
+});
+
+test.each([{ quietHoursStart: "22:00" }, { ...night, quietHoursEnd: "24:00" }, { timezone: "Asia/Nowhere" }])(
+  "%j is not saved",
+  async (chosen) => {
+    const user = await server.newUser();
+    const reply = await user.ask("PUT", "/notification-preferences", { ...defaultPreferences, ...chosen });
+    expect(reply.statusCode).toBe(400);
+  },
+);
