@@ -1,3 +1,4 @@
+import { gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { BARRED_WORDS_REFUSAL } from "../rules/barred-words";
 import { readSettings } from "./settings";
@@ -11,11 +12,27 @@ const nested = JSON.parse("[".repeat(50) + "]".repeat(50));
 test.each([
   ["a record under an impossible id", "GET", "/discover/posts/abc", undefined, 404],
   ["an address that cannot be read", "GET", "/discover/posts/%E0%A4%A", undefined, 400],
+  ["a mark that no list has given", "GET", `/users/${user.id}/store?before=${2 ** 40}_a`, undefined, 404],
+  ["a body of countless values", "PATCH", "/profile", { displayName: "小榕", more: Array(1e5).fill(0) }, 413],
   ["a body nested without end", "PATCH", "/profile", { displayName: "小榕", more: nested }, 400],
 ] as const)("%s is refused in words", async (_what, method, path, body, status) => {
   const reply = await user.ask(method, path, body);
   expect(reply.statusCode).toBe(status);
   expect(reply.json().error.message).toMatch(/[一-龥]/);
+});
+
+test("a packed body is not unpacked: a few kilobytes could stand for forty megabytes", async () => {
+  const reply = await server.app.inject({
+    method: "PATCH",
+    url: "/api/v1/profile",
+    headers: {
+      Authorization: `Bearer ${user.token}`,
+      "Content-Type": "application/json",
+      "Content-Encoding": "gzip",
+    },
+    payload: gzipSync(JSON.stringify({ displayName: "小榕" })),
+  });
+  expect(reply.statusCode).toBe(400);
 });
 
 const emoji = "👩🏽\u200d⚕\ufe0f1\ufe0f\u20e3";

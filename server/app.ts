@@ -44,8 +44,9 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
   app.setNotFoundHandler(() => {
     throw notFound("接口不存在");
   });
-  // A page of a hundred tasks is five times smaller on its way to a phone.
-  await app.register(compress, { encodings: ["gzip"], threshold: 4096 });
+  // A page of a hundred tasks is five times smaller on its way to a phone. Requests are not unpacked: whoever
+  // makes the server read forty megabytes has to send them.
+  await app.register(compress, { encodings: ["gzip"], threshold: 4096, globalDecompression: false });
   await app.register(cors, {
     origin: "*",
     methods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
@@ -93,15 +94,6 @@ async function api(app: FastifyInstance) {
       const seconds = Math.ceil(ttl / 1000);
       return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
     },
-  });
-  // Some writes of the app come without a body but with its content type.
-  app.addContentTypeParser("application/json", { parseAs: "string" }, (_request, text, done) => {
-    if (text === "") return done(null, {});
-    try {
-      done(null, JSON.parse(text as string));
-    } catch {
-      done(new Refusal("INPUT_INVALID", "提交的内容无法识别"));
-    }
   });
   for (const part of routes) await app.register(part);
 }

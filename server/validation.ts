@@ -18,6 +18,11 @@ const addresses = new Ajv({ ...options, coerceTypes: "array" });
 
 /** Checks every request against its endpoint's schemas and refuses in words that the user understands. */
 export function checkRequests(app: FastifyInstance) {
+  app.addContentTypeParser(
+    "application/json",
+    { parseAs: "string" },
+    async (_request: unknown, text: string) => bodyOf(text),
+  );
   app.setValidatorCompiler(({ schema, httpPart }) =>
     (httpPart === "body" ? bodies : addresses).compile(schema as object),
   );
@@ -27,6 +32,31 @@ export function checkRequests(app: FastifyInstance) {
     cleanTexts(request.query);
     cleanTexts(request.body);
   });
+}
+
+function bodyOf(text: string): unknown {
+  // Some writes of the app come without a body but with its content type.
+  if (text === "") return {};
+  if (hasTooManyValues(text)) throw new Refusal("BODY_TOO_LARGE", "提交的内容过大");
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw invalid("提交的内容无法识别");
+  }
+}
+
+/** Room for ten thousand approvals at once. Millions fit into a body, and would halt the process for seconds. */
+const MOST_VALUES = 32_000;
+
+/** Told before anything is parsed: each value follows a comma or a bracket. Those inside texts count too. */
+function hasTooManyValues(text: string): boolean {
+  let count = 0;
+  for (const mark of ",[{") {
+    for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1)) {
+      if (++count > MOST_VALUES) return true;
+    }
+  }
+  return false;
 }
 
 /** Where a body has several forms, each tells why it does not fit: the one with something to say is meant. */

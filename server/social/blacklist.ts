@@ -34,8 +34,7 @@ async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>
 }
 
 async function barMember(tx: Tx, { user, params, body }: Asked<typeof BarMember>) {
-  if (params.id === user.id) throw conflict("不能拉黑自己");
-  await findUser(tx, params.id);
+  if ((await findUser(tx, params.id)).id === user.id) throw conflict("不能拉黑自己");
   await mark(tx, user.id, "blacklist", params.id, body.reason);
   return {};
 }

@@ -35,7 +35,7 @@ async function readStore(db: Database, { user, params, query, origin }: Asked<ty
   const last = query.before ? keysBefore(query.before, "isOpen") : undefined;
   const [found, sums, followingCount, followersCount] = await Promise.all([
     selectTasks(db, now)
-      .where(and(inStore, last && sql`(${isOpen}, ${tasks.id}) < (${last.isOpen}, ${last.id})`))
+      .where(and(inStore, last && sql`(${isOpen}, ${tasks.id}) < (${last.isOpen}::bigint, ${last.id})`))
       .orderBy(desc(isOpen), desc(tasks.id))
       .limit(PAGE_SIZE + 1),
     only(
@@ -97,8 +97,7 @@ async function listFollowers(db: Database, { params, query, origin }: Asked<type
 }
 
 async function follow(tx: Tx, { user, params }: Asked<typeof Follow>) {
-  if (params.id === user.id) throw conflict("不能关注自己");
-  await findUser(tx, params.id);
+  if ((await findUser(tx, params.id)).id === user.id) throw conflict("不能关注自己");
   if (!(await hasRoomFor(tx, user.id, "follow", params.id))) throw conflict("最多关注1000人");
   await mark(tx, user.id, "follow", params.id);
   return {};
