@@ -1,3 +1,4 @@
+import type { Id } from "../contract/common";
 import { rateLimited } from "./refusal";
 
 /** Whoever came after them would wait longer than the app does. */
@@ -18,6 +19,22 @@ export function turns(atOnce: number, tooBusy: string) {
       const next = waiting.shift();
       if (next) next();
       else free++;
+    }
+  };
+}
+
+/** A line for each user, before one that all share: however much one of them sends, they hold one place in that. */
+export function ownTurns(tooBusy: string) {
+  const lines = new Map<Id<"user">, { inTurn: ReturnType<typeof turns>; length: number }>();
+
+  return async function inOwnTurn<Result>(userId: Id<"user">, work: () => Promise<Result>): Promise<Result> {
+    const line = lines.get(userId) ?? { inTurn: turns(1, tooBusy), length: 0 };
+    lines.set(userId, line);
+    line.length++;
+    try {
+      return await line.inTurn(work);
+    } finally {
+      if (--line.length === 0) lines.delete(userId);
     }
   };
 }

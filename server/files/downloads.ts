@@ -70,7 +70,7 @@ async function download(request: RequestFor<typeof DownloadFile>, reply: Fastify
         or(isNull(downloadTokens.downloadsLeft), gt(downloadTokens.downloadsLeft, 0)),
       ),
     )
-    .returning({ storageKey: files.storageKey, contentType: files.contentType });
+    .returning({ storageKey: files.storageKey, contentType: files.contentType, ownerId: files.ownerId });
   if (!file) throw new Refusal("GONE", "下载链接已失效，请重新获取");
   return sendFile(reply, file, { ...request.query, caching: "private, no-store" });
 }
@@ -96,12 +96,12 @@ async function sendPicture(
 /** Streams a file: a slow reader holds no more of it in memory than is on its way. */
 export async function sendFile(
   reply: FastifyReply,
-  { storageKey, contentType }: Pick<typeof files.$inferSelect, "storageKey" | "contentType">,
+  file: Pick<typeof files.$inferSelect, "storageKey" | "contentType" | "ownerId">,
   { size, range, caching }: { size?: SmallSize; range?: string | undefined; caching: string },
 ) {
   const { storage } = reply.server;
-  const key =
-    size && contentType.startsWith("image/") ? await smallPicture(storage, storageKey, size) : storageKey;
+  const { storageKey, contentType } = file;
+  const key = size && contentType.startsWith("image/") ? await smallPicture(storage, file, size) : storageKey;
   const length = await storage.size(key);
   if (length === null) throw notFound("文件不存在");
   const piece = pieceOf(range, length);

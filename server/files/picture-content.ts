@@ -1,13 +1,17 @@
 import { buffer } from "node:stream/consumers";
 import sharp from "sharp";
+import type { Id } from "../../contract/common";
 import type { PictureType, SmallSize } from "../../contract/files";
-import { turns } from "../turns";
+import { ownTurns, turns } from "../turns";
 import type { Storage } from "./storage";
 
 // No picture is read twice.
 sharp.cache(false);
 
 const inTurn = turns(2, "当前上传图片的人较多，请稍后再试");
+
+/** Around what reads the pictures of a user: a few kilobytes can be made to take a second. */
+export const inOwnersTurn = ownTurns("正在处理的图片较多，请稍后再试");
 
 /** The library reads many more formats, drawings among them: strangers' bytes reach none of those readers. */
 const beginnings: [PictureType, RegExp][] = [
@@ -57,10 +61,14 @@ const shortEdges: Record<SmallSize, number> = { avatar: 192, tile: 360 };
 const smallKey = (storageKey: string, size: string) => `${size}-${storageKey}`;
 
 /** Where a stored picture lies in a small size, in its own format. It is made when it is first asked for. */
-export async function smallPicture(storage: Storage, storageKey: string, size: SmallSize): Promise<string> {
+export async function smallPicture(
+  storage: Storage,
+  { storageKey, ownerId }: { storageKey: string; ownerId: Id<"user"> },
+  size: SmallSize,
+): Promise<string> {
   const key = smallKey(storageKey, size);
   if (await storage.size(key)) return key;
-  return inTurn(async () => {
+  const make = async () => {
     if (await storage.size(key)) return key;
     const edge = shortEdges[size];
     const small = await open(await buffer(storage.stream(storageKey)))
@@ -71,7 +79,8 @@ export async function smallPicture(storage: Storage, storageKey: string, size: S
     if (!small) return storageKey;
     await storage.write(key, small);
     return key;
-  });
+  };
+  return inOwnersTurn(ownerId, () => inTurn(make));
 }
 
 /** Removes the bytes of a file, with the small pictures made of it. */

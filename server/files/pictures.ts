@@ -10,7 +10,7 @@ import { newSecretId } from "../ids";
 import { invalid } from "../refusal";
 import { transactAfter } from "../transact";
 import { picturePath } from "./picture-address";
-import { cleanPicture } from "./picture-content";
+import { cleanPicture, inOwnersTurn } from "./picture-content";
 import type { Storage } from "./storage";
 import { deleteUnused } from "./unused-files";
 
@@ -50,8 +50,8 @@ export function transactWithPictures<A extends AnyAsked>(
     const { db, storage } = request.server;
     const ids: Id<"file">[] = [];
     async function receive(_db: Database, asked: A) {
-      for (const content of await contentsOf(asked.body, asked, db))
-        ids.push(await storeContent(db, storage, asked.user.id, content));
+      const contents = await inOwnersTurn(asked.user.id, () => contentsOf(asked.body, asked, db));
+      for (const content of contents) ids.push(await storeContent(db, storage, asked.user.id, content));
       return ids;
     }
     try {

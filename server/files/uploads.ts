@@ -12,7 +12,7 @@ import { files } from "../database/schema";
 import { newId } from "../ids";
 import { conflict, invalid, notFound } from "../refusal";
 import { transact, transactAfter } from "../transact";
-import { cleanPicture } from "./picture-content";
+import { cleanPicture, inOwnersTurn } from "./picture-content";
 import { decodeDataUrl } from "./pictures";
 
 /** Pictures that the server keeps as files: announced, sent, then checked. Records name them by their id. */
@@ -57,7 +57,7 @@ async function receiveContent(db: Database, { user, params, body, storage }: Ask
     createHash("sha256").update(bytes).digest().equals(file.sha256);
   if (!isAnnounced) throw invalid("图片内容不完整，请重新上传");
 
-  const picture = await cleanPicture(bytes);
+  const picture = await inOwnersTurn(user.id, () => cleanPicture(bytes));
   if (picture?.contentType !== file.contentType) return { isPicture: false };
   await storage.write(file.storageKey, picture.bytes);
   return { isPicture: true };
