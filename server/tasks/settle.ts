@@ -14,6 +14,9 @@ import { endTask } from "../publisher/task-status";
 import type { Application } from "./application-reply";
 import { lockMemberships, lockWallets, type Order, type Task } from "./locks";
 
+/** A statement takes 65,535 values, fewer than the rows of some thousand approvals have. */
+const BOOKED_AT_ONCE = 500;
+
 /**
  * Approves locked sign-ups and pays their members: every approval, by whomever, goes through here.
  * Without an actor it was the clock.
@@ -31,10 +34,13 @@ export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   const approvals = orders.map((order) => approvalOf(order, !shared.has(order.application.id)));
   // One moment for ledger and boards, which at the turn of a month would otherwise disagree.
   const now = clock.now();
-  for (const approval of approvals) await pay(tx, approval, !actorId, now);
-  await countApprovals(tx, approvals, now);
-  await tx.insert(revenue).values(orders.flatMap(earnings));
-  await tellOfApproval(tx, orders, actorId);
+  for (let start = 0; start < approvals.length; start += BOOKED_AT_ONCE) {
+    const some = approvals.slice(start, start + BOOKED_AT_ONCE);
+    for (const approval of some) await pay(tx, approval, !actorId, now);
+    await countApprovals(tx, some, now);
+    await tx.insert(revenue).values(some.flatMap(earnings));
+    await tellOfApproval(tx, some, actorId);
+  }
   for (const task of changedTasks) {
     const { completedCount, autoApprovedCount, pastSubmissionCount, usedRewardCents } = task;
     await tx
