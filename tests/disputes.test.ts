@@ -44,6 +44,7 @@ async function argue(page: Page, statement: string) {
   await choose(button(page, /^上传截图证据/));
   await press(page, "提交文字和截图");
   await expect(page.getByRole("listitem").filter({ hasText: statement }).getByRole("img")).toBeVisible();
+  await expect(page.getByRole("button", { name: "删除第1张截图" })).toBeHidden({ timeout: 5000 });
 }
 
 test("a dispute goes to and fro until the platform decides, and both sides read how", async ({

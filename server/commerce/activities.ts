@@ -15,11 +15,12 @@ import type { Asked } from "../asked";
 import { clock } from "../clock";
 import { configuration, configurations } from "../configuration";
 import { type Database, only, type Tx } from "../database/connection";
-import { ledger, memberships, productOrders, rewards, wallets } from "../database/schema";
+import { memberships, productOrders, rewards, wallets } from "../database/schema";
 import { move } from "../money/move";
 import { notifyUser } from "../notices";
 import { notFound, Refusal } from "../refusal";
 import { read, transact } from "../transact";
+import { isRefunded, refundKey } from "./refunded-orders";
 
 /** An activity pays the fee of a yearly membership back, once to each person. The membership stays. */
 export const activityRoutes: Routes = async (app) => {
@@ -146,12 +147,6 @@ async function obstacleTo(db: Database | Tx, { status }: OfficialActivity, order
   );
   return (await db.$count(rewards, isPaidShare)) ? "该订单已产生推广奖励，不参与返还" : undefined;
 }
-
-async function isRefunded(db: Database | Tx, orderId: Id<"order">) {
-  return (await db.$count(ledger, eq(ledger.sourceKey, refundKey(orderId)))) > 0;
-}
-
-const refundKey = (orderId: Id<"order">) => `membership-refund:${orderId}`;
 
 const rewardKey = async (db: Database | Tx, activityId: string, userId: Id<"user">) =>
   `official_refund:${activityId}:${(await findUser(db, userId)).personId}`;

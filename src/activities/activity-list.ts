@@ -4,10 +4,11 @@ import { invite } from "../backend/invitation";
 import { refresh, remote } from "../backend/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { cardHead } from "../shell/card-head";
 import { openEntry } from "../shell/entries";
 import { whenRead } from "../shell/lists";
 import { openService, servicePage } from "../shell/service-page";
-import { cardHead, statusPill } from "./parts";
+import { statusPill } from "./parts";
 import { openReferral, REFERRAL_ID, referralActivity } from "./referral";
 import { openRefundActivity } from "./refund";
 

@@ -1,5 +1,6 @@
 import type { OfficialActivity } from "../../contract/activities";
 import { html, type Markup } from "../common/markup";
+import { cardHead } from "../shell/card-head";
 
 const statusTexts = { active: "进行中", upcoming: "即将开始", ended: "已结束" };
 
@@ -13,10 +14,6 @@ export function activityHead(activity: OfficialActivity, category: string): Mark
   <h2 class="activity-title">${activity.title}</h2>
   <p class="fine">${activity.summary}</p>
 </header>`;
-}
-
-export function cardHead(title: string, line: string, mark?: Markup): Markup {
-  return html`<header class="summary"><div><h3>${title}</h3><small>${line}</small></div>${mark}</header>`;
 }
 
 export function stepsCard(title: string, line: string, steps: Record<string, string>): Markup {

@@ -1,8 +1,9 @@
 import type { OfficialActivity } from "../../contract/activities";
 import { invite } from "../backend/invitation";
 import { html, type Markup } from "../common/markup";
+import { cardHead } from "../shell/card-head";
 import { openService } from "../shell/service-page";
-import { activityHead, cardHead, stepsCard, termsCard } from "./parts";
+import { activityHead, stepsCard, termsCard } from "./parts";
 
 export const REFERRAL_ID = "publisher-membership-referral-reward";
 

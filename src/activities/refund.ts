@@ -5,11 +5,12 @@ import { keyedWrite } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { notify } from "../shell/toast";
 import { wallet } from "../wallet/wallet";
-import { activityHead, cardHead, stepsCard, termsCard } from "./parts";
+import { activityHead, stepsCard, termsCard } from "./parts";
 
 /** Of the activity opened last */
 let shown: Remote<OfficialRefundState | null> | undefined;

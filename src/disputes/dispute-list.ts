@@ -74,7 +74,7 @@ function drawList(direction: Direction): Markup {
   return whenRead(list, () =>
     list.items.length > 0
       ? html`${list.items.map(disputeCard)}${moreOf(list)}`
-      : html`<div class="card empty"><b>当前没有争议订单</b><span>${direction === "involved" ? "暂无举报你的任务订单" : "你还没有发起订单举报"}</span><small>产生订单举报后，会在这里进入24小时辩诉流程。</small></div>`,
+      : html`<div class="card empty"><b>当前没有争议订单</b><div>${direction === "involved" ? "暂无举报你的任务订单" : "你还没有发起订单举报"}</div><small>产生订单举报后，会在这里进入24小时辩诉流程。</small></div>`,
   );
 }
 

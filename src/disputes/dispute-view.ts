@@ -4,6 +4,7 @@ import type { Action } from "../backend/actions";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
 import { openService } from "../shell/service-page";
@@ -46,7 +47,7 @@ export function forgetDispute() {
 
 export function startDisputeView() {
   onInside(byId("kvlRealServicePage"), "change", "[data-kvl-defense-image]", (picker) => {
-    if (shown && picker instanceof HTMLInputElement) shown.fileName = picker.files?.[0]?.name ?? "";
+    if (shown && picker instanceof HTMLInputElement) shown.file = picker.files?.[0];
   });
 }
 
@@ -61,34 +62,32 @@ function drawDispute(dispute: OrderDispute, opened: OpenedDispute): Markup {
   const stage = stageOf(dispute);
   const left = (used: number) => `${turnsLeft(used)}/${MOST_STATEMENTS}`;
   return html`<section class="card stack">
-  <header class="summary"><div><h3>${dispute.taskTitle}</h3><small>任务订单 ${dispute.orderNo}</small></div>${stagePill(dispute)}</header>
+  ${cardHead(dispute.taskTitle, `任务订单 ${dispute.orderNo}`, stagePill(dispute))}
   ${facts({ 答辩期限: deadlineText(dispute), 当前角色: roleText(dispute) })}
 </section>
 ${(stage === "awaiting_defense" || stage === "auto_resolved") && notice("24小时未答辩的自动结果", AUTOMATIC_RESULT)}
 <section class="card stack">
-  ${head("争议订单", "辩诉只处理这一笔订单，不影响其他订单", directionTexts[dispute.direction])}
+  ${cardHead("争议订单", "辩诉只处理这一笔订单，不影响其他订单", mark(directionTexts[dispute.direction]))}
   ${facts({ 悬赏主: dispute.publisherName, 做单人: dispute.memberName, 订单赏金: dispute.reward, 争议原因: dispute.reason })}
 </section>
 <section class="card stack">
-  ${head("双方辩诉机会", "每方最多2次，每次必须同时提交文字与截图")}
+  ${cardHead("双方辩诉机会", "每方最多2次，每次必须同时提交文字与截图")}
   ${facts({ 我方剩余: left(dispute.myTurnsUsed), 对方剩余: left(dispute.otherTurnsUsed) })}
 </section>
 <section class="card stack">
-  ${head("辩诉过程", "举报、答辩、处理动作按时间留痕")}
+  ${cardHead("辩诉过程", "举报、答辩、处理动作按时间留痕")}
   <ol class="steps">${timeline(dispute)}</ol>
 </section>
 ${nextStep(dispute, opened)}
 <section class="card stack">
-  ${head("订单仍可主动处理", "辩诉期间，双方保留正常结束争议的入口")}
+  ${cardHead("订单仍可主动处理", "辩诉期间，双方保留正常结束争议的入口")}
   ${givingIn(dispute)}
   <button type="button" class="btn quiet wide" data-kvl-rights-case-back>返回争议列表</button>
   <small>订单状态、辩诉材料与处理结果均以服务端记录为准。</small>
 </section>`;
 }
 
-function head(title: string, line: string, mark = ""): Markup {
-  return html`<header class="summary"><div><h3>${title}</h3><small>${line}</small></div>${mark && html`<i class="pill">${mark}</i>`}</header>`;
-}
+const mark = (text: string) => html`<i class="pill">${text}</i>`;
 
 function facts(values: Record<string, string>): Markup {
   const rows = Object.entries(values).map(
@@ -120,7 +119,7 @@ ${dispute.arguments.map(({ side, turnNumber, createdAt, statement, evidence }) =
 ${outcome && event("订单已处理", stageOf(dispute) === "auto_resolved" ? "系统自动判定" : "平台处理记录", outcome)}`;
 }
 
-function nextStep(dispute: OrderDispute, { screenshot, fileName }: OpenedDispute): Markup {
+function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
   if (hasEnded(dispute))
     return notice("案件已经结束", outcomeOf(dispute) || "处理结果以平台记录为准。", "info");
   const mine = turnsLeft(dispute.myTurnsUsed);
@@ -133,12 +132,17 @@ function nextStep(dispute: OrderDispute, { screenshot, fileName }: OpenedDispute
     );
   }
   return html`<section class="card stack" id="defenseForm">
-  ${head("提交本次辩诉", "文字说明和截图缺一不可", `剩余 ${mine} 次`)}
+  ${cardHead("提交本次辩诉", "文字说明和截图缺一不可", mark(`剩余 ${mine} 次`))}
   <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" placeholder="请围绕这笔订单说明事实、时间和处理诉求"></textarea></label>
-  ${screenshot.draw()}
-  <small data-kvl-defense-file>${screenshot.count() > 0 ? fileName : "尚未选择截图"}</small>
+  ${opened.screenshot.draw()}
+  <small data-kvl-defense-file>${fileLine(opened)}</small>
   <button type="button" class="btn primary wide" data-kvl-defense-submit ${mine === 0 && "disabled"}>提交文字和截图</button>
 </section>`;
+}
+
+function fileLine({ screenshot, file }: OpenedDispute): string {
+  if (file && screenshot.count() > 0) return file.name;
+  return file && !file.type.startsWith("image/") ? "请选择图片文件" : "尚未选择截图";
 }
 
 function givingIn(dispute: OrderDispute): Markup {

@@ -5,6 +5,7 @@ import { keyedWrite } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { dataUrlOf, PICTURE_BYTES } from "../shell/pictures";
+import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { ownApplications } from "../tasks/applications";
 import { ownTaskCounts } from "../tasks/own-task-counts";
@@ -16,12 +17,13 @@ export interface OpenedDispute {
   id: string;
   source: Remote<OrderDispute | null>;
   screenshot: PictureForm<string>;
-  fileName: string;
+  /** Chosen last, whether it was taken or not */
+  file?: File | undefined;
 }
 
 export function openedDispute(id: string): OpenedDispute {
   const source = remote(async () => (await api("GET /order-disputes/:id", { id })).dispute, null);
-  return { id, source, screenshot: newScreenshot(), fileName: "" };
+  return { id, source, screenshot: newScreenshot() };
 }
 
 function newScreenshot() {
@@ -57,6 +59,7 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
   field.value = "";
   screenshot.drop();
   opened.screenshot = newScreenshot();
+  redraw();
   notify(automaticallyResolved ? "答辩期限已到，案件已由系统自动判定" : "本次文字和截图已保存到订单辩诉记录");
 }
 

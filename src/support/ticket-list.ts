@@ -92,7 +92,7 @@ ${(total > 0 || offset > 0) && html`<p class="actions even">${turn("上一页", 
 function ticketRow(ticket: SupportTicket): Markup {
   return html`<button type="button" class="row ${ticket.status === "open" && "unread"}" data-phase6-support-ticket="${ticket.id}">
   <span>
-    <b>${ticket.subject || "客服工单"}</b>
+    <b class="support-subject">${ticket.subject || "客服工单"}</b>
     <small>${categoryTexts[ticket.category]} · ${dateTimeText(ticket.latestMessageAt)}</small>
     <small>工单 ${ticket.ticketNo} · ${priorityTexts[ticket.priority]}</small>
   </span>

@@ -5,6 +5,7 @@ import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
 import { openService, servicePage } from "../shell/service-page";
@@ -59,7 +60,7 @@ export const ticketActions = Object.entries({ reply, close, rate }).map(
 
 function drawTicket({ ticket, messages }: Conversation): Markup {
   return html`<section class="card stack">
-  <header class="summary"><div><h3>${ticket.subject || "客服工单"}</h3><small>${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}</small></div>${statusPill(ticket)}</header>
+  ${cardHead(ticket.subject || "客服工单", `${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}`, statusPill(ticket))}
   ${ticket.resolution && html`<p class="boxed lines">处理结果：${ticket.resolution}</p>`}
   <button type="button" class="btn small" data-phase6-support-back>返回工单列表</button>
 </section>

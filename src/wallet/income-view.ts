@@ -26,7 +26,7 @@ function drawIncome(): Markup {
   const { sums, account } = wallet.value ?? {};
   const { level1Count = 0, level2Count = 0 } = invite.value?.stats ?? {};
   const part = (mark: string, name: string, cents: number | undefined, note = "") =>
-    html`<p class="row"><i class="glyph" aria-hidden="true">${mark}</i><span><b>${name}</b>${note && html`<small>${note}</small>`}</span><b class="money">¥${figure(cents)}</b></p>`;
+    html`<p class="row"><i class="glyph" aria-hidden="true">${mark}</i><span><b>${name}</b>${note && html`<small>${note}</small>`}</span><b class="money">¥<em>${figure(cents)}</em></b></p>`;
   return html`<section class="card stack">
   <header class="summary middle"><i class="glyph" aria-hidden="true">榕</i><div><small>RONG FAN JI</small><h3>榕帆集收益成绩单</h3></div><i class="pill ok">真实入账</i></header>
   <p class="income-total"><small>累计已入账</small><b class="money figure">¥<em>${figure(sums?.totalCents)}</em></b></p>
