@@ -153,6 +153,7 @@ test("somebody else's record answers as if it did not exist", async () => {
   await server.db.transaction((tx) => takeDown(tx, task, charges, guest.id));
 
   const records: [start: string, owner: TestUser, id: string | undefined][] = [
+    ["/account/data-exports/", worker, (await make("/account/data-exports", { format: "json" })).export.id],
     ["/applications/", worker, (await own()).id],
     ["/auth/sessions/", guest, (await first("/auth/sessions", guest)).id],
     ["/conversations/", worker, conversation.id],

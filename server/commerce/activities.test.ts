@@ -3,8 +3,8 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../clock";
-import { only } from "../database/connection";
-import { memberships, productOrders, rewards, versions } from "../database/schema";
+import { inviteRelations, memberships, versions } from "../database/schema";
+import { bindInviter } from "../growth/inviter";
 import { newPromoter } from "../promotion/promotion-testing";
 import { runningActivity } from "../starting-data/activities";
 import { openTestServer } from "../testing";
@@ -43,14 +43,24 @@ test("the fee comes back once, however often and at once it is asked for, and th
   expect((await member.get("/official-activities/running")).refund).toEqual(first.refund);
 });
 
-async function payInviter({ user }: Member) {
-  const order = await only(db.select().from(productOrders).where(eq(productOrders.userId, user.id)));
-  const share = { type: "invite", status: "claimed", key: order.id, amountCents: 449_10 } as const;
-  const inviter = await server.newUser();
-  await db
-    .insert(rewards)
-    .values({ ...share, userId: inviter.id, friendId: user.id, detail: { orderId: order.id } });
-}
+test.each([
+  { first: "refund", refundCents: 499_00, shareCents: 0 },
+  { first: "share", refundCents: 0, shareCents: 449_10 },
+])("a fee is paid out as refund or as its inviter's share, never both: $first first", async (expected) => {
+  const [inviter, member] = [await server.newUser(), await newPromoter(server, 499_00)];
+  await db.transaction(async (tx) => {
+    await bindInviter(tx, { ...member.user, deviceId: randomUUID() }, inviter.id, "registration");
+    await tx
+      .update(inviteRelations)
+      .set({ eligibleFrom: clock.now(), reason: null })
+      .where(eq(inviteRelations.userId, member.user.id));
+  });
+  await member.buy("membership-yearly");
+  const steps = [() => refund(member), () => inviter.ask("POST", "/invites/reconcile", {})];
+  for (const step of expected.first === "refund" ? steps : steps.reverse()) await step();
+  expect((await member.mine()).bountyCents).toBe(expected.refundCents);
+  expect((await inviter.ask("GET", "/wallet")).json().sums.inviteCents).toBe(expected.shareCents);
+});
 
 const expire = ({ user }: Member) =>
   db
@@ -63,7 +73,6 @@ test.each([
   { plan: "halfyear", message: "未找到当前有效的年费会员权益" },
   { before: expire, message: "未找到当前有效的年费会员权益" },
   { before: (member: Member) => refund(member, "another"), message: "该订单已在其他活动中返还" },
-  { before: payInviter, message: "该订单已产生推广奖励，不参与返还" },
 ])("nothing is paid: $message", async ({ activity, plan, before, message }) => {
   const member = await newMember(plan);
   await before?.(member);

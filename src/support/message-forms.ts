@@ -2,6 +2,7 @@ import type { Id } from "../../contract/common";
 import { MOST_ATTACHMENTS } from "../../rules/tickets";
 import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
 import { uploadAs } from "../backend/uploads";
+import { fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { redraw } from "../shell/redraw";
@@ -44,7 +45,7 @@ ${picturesOf(name).draw()}`;
 }
 
 export function typedIn(form: HTMLElement, field: string): string {
-  return form.querySelector<HTMLInputElement>(`[name="${field}"]`)?.value.trim() ?? "";
+  return fieldOf(form, field).value.trim();
 }
 
 interface NewMessage {
