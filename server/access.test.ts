@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
-import { cases, rewards } from "./database/schema";
+import { cases, deletions, rewards } from "./database/schema";
 import { bytesOf, jpegAddress } from "./files/picture-testing";
 import { takeDown } from "./publisher/takedown";
 import { openOrder, workerOn } from "./tasks/order-testing";
@@ -144,6 +144,10 @@ test("somebody else's record answers as if it did not exist", async () => {
       status: "pending",
     })
     .returning();
+  const [deletion] = await server.db
+    .insert(deletions)
+    .values({ userId: worker.id, dueAt: new Date("2999-01-01") })
+    .returning();
   const { leaderApplication } = await make("/invites/leader-applications");
   const paid = await workerOn(server, publisher, task.id);
   for (const step of [paid.signUp, paid.submit, paid.approve]) await step();
@@ -154,6 +158,7 @@ test("somebody else's record answers as if it did not exist", async () => {
 
   const records: [start: string, owner: TestUser, id: string | undefined][] = [
     ["/account/data-exports/", worker, (await make("/account/data-exports", { format: "json" })).export.id],
+    ["/account/deletion/", worker, deletion?.id],
     ["/applications/", worker, (await own()).id],
     ["/auth/sessions/", guest, (await first("/auth/sessions", guest)).id],
     ["/conversations/", worker, conversation.id],
