@@ -82,6 +82,17 @@ export function pathId<Kind extends string>() {
 export const Limit = Type.Integer({ minimum: 1 });
 export const Offset = Type.Integer({ minimum: 0, maximum: 1_000_000_000 });
 
+/** The query of a list that is paged by position */
+export const paging = { limit: Type.Optional(Limit), offset: Type.Optional(Offset) };
+
+/** A typed text that narrows a list. One that fits no record gives an empty list. */
+export const Filter = Type.Optional(Type.String({ maxLength: 200 }));
+
+/** `total` counts all matches, not only those of this page. */
+export function countedPageOf<Item extends Parameters<typeof Type.Array>[0]>(item: Item) {
+  return Type.Object({ items: Type.Array(item), total: Type.Integer() });
+}
+
 /** Sign-ups that run or were paid; closed ones stand in no counter. */
 export const ApplicationCounts = Type.Object({
   doing: Type.Integer(),

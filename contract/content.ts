@@ -2,7 +2,7 @@ import { type Static, Type } from "typebox";
 import { Before, Iso, idOf, pageOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
-const ContentType = Type.Enum(["announcement", "rule", "violation_notice"]);
+export const ContentType = Type.Enum(["announcement", "rule", "violation_notice"]);
 
 export const ContentItem = Type.Object({
   id: idOf<"content">(),

@@ -6,6 +6,11 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./account")>
   | EndpointsOf<typeof import("./activities")>
   | EndpointsOf<typeof import("./admin")>
+  | EndpointsOf<typeof import("./admin-catalog")>
+  | EndpointsOf<typeof import("./admin-content")>
+  | EndpointsOf<typeof import("./admin-finance")>
+  | EndpointsOf<typeof import("./admin-holdings")>
+  | EndpointsOf<typeof import("./admin-system")>
   | EndpointsOf<typeof import("./admin-tasks")>
   | EndpointsOf<typeof import("./applications")>
   | EndpointsOf<typeof import("./benefits")>

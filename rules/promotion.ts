@@ -3,6 +3,8 @@ export const HOUR_SECONDS = 3600;
 /** Of top time that is bought or granted */
 export const TOP_TIME_LASTS_DAYS = 365;
 
+export const toolNames = { refresh: "刷新包", top: "置顶包", expedite: "快审包", recommend: "推荐包" };
+
 export const quickReviewLimits = [5, 30, 60] as const;
 export const recommendationDays = [1, 3, 7] as const;
 export const planIntervals = [5, 10, 30, 60] as const;

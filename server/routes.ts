@@ -14,6 +14,16 @@ import { systemConfigRoutes } from "./account/system-config";
 import { wechatBindingRoutes } from "./account/wechat-binding";
 import { accountReviewRoutes } from "./admin/account-reviews";
 import { appealRoutes } from "./admin/appeals";
+import { timelineRoutes } from "./admin/audit-timeline";
+import { catalogEditingRoutes } from "./admin/configuration/catalog";
+import { contentEditingRoutes } from "./admin/configuration/content";
+import { systemEditingRoutes } from "./admin/configuration/system";
+import { bookRoutes } from "./admin/finance/books";
+import { addUpPastDays } from "./admin/finance/day-sums";
+import { financeSummaryRoutes } from "./admin/finance/summary";
+import { healthRoutes } from "./admin/health";
+import { membershipAdjustmentRoutes } from "./admin/holdings/memberships";
+import { stockAdjustmentRoutes } from "./admin/holdings/stock";
 import { listingRoutes } from "./admin/listings";
 import { reportReviewRoutes } from "./admin/reports";
 import { takedownRoutes } from "./admin/takedowns";
@@ -110,6 +120,15 @@ export const routes: Routes[] = [
   takedownRoutes,
   reportReviewRoutes,
   withdrawalReviewRoutes,
+  timelineRoutes,
+  healthRoutes,
+  catalogEditingRoutes,
+  contentEditingRoutes,
+  systemEditingRoutes,
+  bookRoutes,
+  financeSummaryRoutes,
+  stockAdjustmentRoutes,
+  membershipAdjustmentRoutes,
   // commerce
   activityRoutes,
   catalogRoutes,
@@ -196,4 +215,5 @@ export const sweeps: Sweep[] = [
   endAssessments,
   tidyRunningBoards,
   closeLapsedTickets,
+  addUpPastDays,
 ];

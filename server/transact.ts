@@ -111,8 +111,8 @@ export async function deleteOldReplies(db: Database) {
 
 /** Some replies tell whether they are the first one or its repetition. */
 function repeated<Reply>(reply: Reply): Reply {
-  const tells = typeof reply === "object" && reply !== null && "replayed" in reply;
-  return tells ? { ...reply, replayed: true } : reply;
+  const mark = ["replayed", "duplicated"].find((name) => reply instanceof Object && name in reply);
+  return mark ? { ...reply, [mark]: true } : reply;
 }
 
 /** A transaction that no request opened, such as a deadline's, is tried again like any other. */

@@ -9,5 +9,7 @@ export function userMatches(text: string): SQL | undefined {
 
 /** Where the console asks for a user's id, the user number does as well. Any other text fits nobody. */
 export function isUser({ id, publicId }: Record<"id" | "publicId", AnyColumn>, text: string): SQL {
-  return /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text) ? eq(id, text) : eq(publicId, text);
+  return isId(text) ? eq(id, text) : eq(publicId, text);
 }
+
+export const isId = (text: string) => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text);

@@ -21,14 +21,24 @@ async function listContent(db: Database, { query }: Asked<typeof ListContent, Vi
   const asked = and(
     slug ? eq(contentItems.slug, slug) : undefined,
     last &&
-      sql`(-${contentItems.sortOrder}, ${publishedAt}, ${contentItems.id}) < (${-last.sortOrder}::bigint, ${new Date(last.publishedAt)}, ${last.id})`,
+      sql`(-${contentItems.sortOrder}, ${publishedAt()}, ${contentItems.id}) < (${-last.sortOrder}::bigint, ${new Date(last.publishedAt)}, ${last.id})`,
   );
   const found = await publishedTexts(db, type, audience && ["all", audience], asked).limit(PAGE_SIZE + 1);
   const { rows, nextBefore } = cutPage(found, PAGE_SIZE, (row) => [row.sortOrder, row.publishedAt, row.id]);
   return { items: rows.map((row) => ({ ...row, publishedAt: row.publishedAt.toISOString() })), nextBefore };
 }
 
-const publishedAt = sql`coalesce(${contentItems.scheduledAt}, ${contentItems.publishedAt}, ${contentItems.createdAt})`;
+/** The newest version is planned for later. Until then readers get the one before it. */
+export const isWaiting = () =>
+  sql`(${contentItems.published} AND ${contentItems.scheduledAt} > ${clock.now()})`;
+
+function inForce<Name extends "audience" | "title" | "summary" | "content">(name: Name) {
+  return sql<ContentItem[Name]>`CASE WHEN ${isWaiting()} THEN ${contentItems.inForce} ->> ${name}
+    ELSE ${contentItems[name]} END`;
+}
+
+const publishedAt = () => sql`coalesce(CASE WHEN ${contentItems.scheduledAt} <= ${clock.now()}
+  THEN ${contentItems.scheduledAt} END, ${contentItems.publishedAt}, ${contentItems.createdAt})`;
 
 const everyone: ContentItem["audience"][] = ["all", "member", "publisher"];
 
@@ -39,27 +49,31 @@ export function publishedTexts(
   audiences = everyone,
   among?: SQL,
 ) {
-  const { id, slug, audience, title, summary, content, sortOrder, scheduledAt } = contentItems;
+  const { id, slug, sortOrder, scheduledAt } = contentItems;
   return db
     .select({
       id,
       slug,
-      audience,
-      title,
-      summary,
-      content,
+      audience: inForce("audience"),
+      title: inForce("title"),
+      summary: inForce("summary"),
+      content: inForce("content"),
       sortOrder,
-      publishedAt: sql`${publishedAt}`.mapWith(contentItems.createdAt),
+      publishedAt: publishedAt().mapWith(contentItems.createdAt),
     })
     .from(contentItems)
     .where(
       and(
         eq(contentItems.type, type),
         eq(contentItems.published, true),
-        or(isNull(scheduledAt), lte(scheduledAt, clock.now())),
-        inArray(audience, audiences),
+        or(
+          isNull(scheduledAt),
+          lte(scheduledAt, clock.now()),
+          sql`(${contentItems.inForce} -> 'published')::boolean`,
+        ),
+        inArray(inForce("audience"), audiences),
         among,
       ),
     )
-    .orderBy(asc(sortOrder), desc(publishedAt), desc(id));
+    .orderBy(asc(sortOrder), desc(publishedAt()), desc(id));
 }

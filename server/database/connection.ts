@@ -1,4 +1,5 @@
 import assert from "node:assert";
+import { readFile } from "node:fs/promises";
 import { Socket } from "node:net";
 import { fileURLToPath } from "node:url";
 import { drizzle } from "drizzle-orm/node-postgres";
@@ -72,6 +73,11 @@ function onceEach<Key extends object, Value>(make: (key: Key) => Value): (key: K
 
 const migrationsFolder = fileURLToPath(new URL("migrations", import.meta.url));
 const migrationLock = 7_264_001;
+
+/** The migrations of this release, the oldest first: their names, and when they were written. */
+export async function knownMigrations(): Promise<{ tag: string; when: number }[]> {
+  return JSON.parse(await readFile(`${migrationsFolder}/meta/_journal.json`, "utf8")).entries;
+}
 
 /** Safe while other server processes start on the same database: they wait for each other. */
 export async function migrateDatabase(db: Database) {

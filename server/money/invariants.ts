@@ -11,23 +11,35 @@ interface Mismatch {
   counted: number;
 }
 
-/** Each query gives `subject`, `stored` and `counted`. */
+// Each query gives `subject`, `stored` and `counted`.
+
+export const balancesAgainstLedger = sql`
+  SELECT w.user_id || ' ' || side.name AS subject, side.stored, side.counted
+  FROM wallets w
+  LEFT JOIN (
+    SELECT user_id,
+      sum(amount_cents) FILTER (WHERE wallet = 'income') AS income,
+      sum(amount_cents) FILTER (WHERE wallet = 'bounty') AS bounty,
+      sum(frozen_delta_cents) AS frozen
+    FROM ledger GROUP BY user_id
+  ) l USING (user_id)
+  CROSS JOIN LATERAL (VALUES
+    ('income', w.income_cents, coalesce(l.income, 0)),
+    ('bounty', w.bounty_cents, coalesce(l.bounty, 0)),
+    ('frozen', w.frozen_cents, coalesce(l.frozen, 0))
+  ) side(name, stored, counted)`;
+
+export const ordersAgainstPayments = sql`
+  SELECT o.id AS subject, CASE WHEN o.status = 'paid' THEN o.amount_cents ELSE 0 END AS stored,
+    coalesce(p.cents, 0) - coalesce(l.cents, 0) AS counted
+  FROM product_orders o
+  LEFT JOIN (SELECT ref_id, sum(amount_cents) AS cents FROM ledger GROUP BY ref_id) l ON l.ref_id = o.id
+  LEFT JOIN (
+    SELECT order_id, sum(amount_cents) AS cents FROM payments WHERE status IN ('paid', 'refunded') GROUP BY order_id
+  ) p ON p.order_id = o.id`;
+
 const moneyInvariants: Record<string, SQL> = {
-  "balance = sum of ledger entries": sql`
-    SELECT w.user_id || ' ' || side.name AS subject, side.stored, side.counted
-    FROM wallets w
-    LEFT JOIN (
-      SELECT user_id,
-        sum(amount_cents) FILTER (WHERE wallet = 'income') AS income,
-        sum(amount_cents) FILTER (WHERE wallet = 'bounty') AS bounty,
-        sum(frozen_delta_cents) AS frozen
-      FROM ledger GROUP BY user_id
-    ) l USING (user_id)
-    CROSS JOIN LATERAL (VALUES
-      ('income', w.income_cents, coalesce(l.income, 0)),
-      ('bounty', w.bounty_cents, coalesce(l.bounty, 0)),
-      ('frozen', w.frozen_cents, coalesce(l.frozen, 0))
-    ) side(name, stored, counted)`,
+  "balance = sum of ledger entries": balancesAgainstLedger,
   "credit sums = positive ledger entries": sql`
     SELECT user_id AS subject, sum(stored) AS stored, sum(counted) AS counted
     FROM (
@@ -54,14 +66,7 @@ const moneyInvariants: Record<string, SQL> = {
       SELECT user_id, type, 0, delta FROM stock_moves WHERE reason <> 'free'
     ) both_sides
     GROUP BY user_id, type`,
-  "what an order has cost = what left the balance or was paid outside": sql`
-    SELECT o.id AS subject, CASE WHEN o.status = 'paid' THEN o.amount_cents ELSE 0 END AS stored,
-      coalesce(p.cents, 0) - coalesce(l.cents, 0) AS counted
-    FROM product_orders o
-    LEFT JOIN (SELECT ref_id, sum(amount_cents) AS cents FROM ledger GROUP BY ref_id) l ON l.ref_id = o.id
-    LEFT JOIN (
-      SELECT order_id, sum(amount_cents) AS cents FROM payments WHERE status IN ('paid', 'refunded') GROUP BY order_id
-    ) p ON p.order_id = o.id`,
+  "what an order has cost = what left the balance or was paid outside": ordersAgainstPayments,
 };
 
 const bookInvariants = { ...moneyInvariants, ...growthInvariants };
@@ -118,10 +123,16 @@ export const findMismatches = (db: Database) => check(db, { ...bookInvariants, .
 async function check(db: Database, invariants: Record<string, SQL>): Promise<Mismatch[]> {
   const found: Mismatch[] = [];
   for (const [invariant, query] of Object.entries(invariants)) {
-    const { rows } = await db.execute<{ subject: string; stored: number; counted: number }>(
-      sql`SELECT subject, stored::bigint, counted::bigint FROM (${query}) figures WHERE stored <> counted LIMIT 100`,
-    );
-    found.push(...rows.map((row) => ({ invariant, ...row })));
+    const { differences } = await differencesIn(db, query);
+    found.push(...differences.map((difference) => ({ invariant, ...difference })));
   }
   return found;
+}
+
+/** The first hundred, and how many there are. Being one statement, it sees no write half done. */
+export async function differencesIn(db: Database, figures: SQL) {
+  const { rows } = await db.execute<{ subject: string; stored: number; counted: number; total: number }>(sql`
+    SELECT subject, stored::bigint, counted::bigint, count(*) OVER () AS total
+    FROM (${figures}) figures WHERE stored <> counted LIMIT 100`);
+  return { differences: rows.map(({ total: _, ...difference }) => difference), total: rows[0]?.total ?? 0 };
 }

@@ -88,6 +88,8 @@ function deletionReply({ id, status, blockers, createdAt, dueAt }: Deletion): De
 
 const isDue = () => and(isOpen, lte(deletions.dueAt, clock.now()));
 
+export const countDueDeletions = (db: Database) => db.$count(deletions, isDue());
+
 const FILES_AT_ONCE = 500;
 
 export function carryOutDeletions(storage: Storage) {

@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray, lt, lte, min, ne, or } from "drizzle-orm";
+import { and, asc, count, eq, inArray, lt, lte, min, ne, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type RunningPlan, runPlan } from "../../rules/plan-runs";
 import { clock } from "../clock";
@@ -20,6 +20,15 @@ export async function runDuePlans(db: Database) {
     .groupBy(tasks.id)
     .orderBy(min(schedulePlans.nextRunAt));
   await inChunks(db, due, runPlansOf);
+}
+
+export async function countDuePlans(db: Database): Promise<number> {
+  const [due] = await db
+    .select({ count: count() })
+    .from(schedulePlans)
+    .innerJoin(tasks, eq(tasks.id, schedulePlans.taskId))
+    .where(needsLookingAt(clock.now()));
+  return due?.count ?? 0;
 }
 
 /** A plan that waits is left alone until its task is on offer again, or its only period is over. */

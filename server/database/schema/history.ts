@@ -36,6 +36,8 @@ export const audit = pgTable(
     index().on(table.entityType, table.entityId, table.id),
     index().on(table.source, table.id),
     index().on(table.actorId, table.id),
+    index().on(table.entityId),
+    index().on(table.createdAt),
   ],
 );
 

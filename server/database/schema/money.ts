@@ -6,6 +6,7 @@ import {
   index,
   json,
   jsonb,
+  numeric,
   pgTable,
   primaryKey,
   text,
@@ -77,7 +78,8 @@ export const ledger = pgTable(
     ...valueChecks(table),
     index().on(table.userId, table.id),
     index().on(table.userId, table.wallet, table.id),
-    index().on(table.kind, table.id),
+    index().on(table.kind, table.createdAt),
+    index().on(table.createdAt),
     index().on(table.taskId),
   ],
 );
@@ -112,7 +114,26 @@ export const revenue = pgTable(
     roundingMicros: amount().notNull().default(0),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), unique().on(table.kind, table.sourceId), index().on(table.taskId)],
+  (table) => [
+    ...valueChecks(table),
+    unique().on(table.kind, table.sourceId),
+    index().on(table.taskId),
+    index().on(table.createdAt),
+  ],
+);
+
+/** What a book holds of one kind on a day of China that is over. It can be emptied: a sweep fills it again. */
+export const daySums = pgTable(
+  "day_sums",
+  {
+    book: text({ enum: ["ledger", "revenue", "payouts"] }).notNull(),
+    startsAt: at().notNull(),
+    kind: text().notNull(),
+    count: amount().notNull(),
+    /** Micros of revenue, else cents */
+    amount: numeric().notNull(),
+  },
+  (table) => [...valueChecks(table), primaryKey({ columns: [table.book, table.startsAt, table.kind] })],
 );
 
 export const withdrawals = pgTable(
@@ -141,6 +162,7 @@ export const withdrawals = pgTable(
     ...valueChecks(table),
     check("withdrawals_fee", sql`${table.feeCents} < ${table.amountCents}`),
     index().on(table.status, table.id),
+    index().on(table.decidedAt),
     index().on(table.userId, table.id),
   ],
 );
@@ -165,7 +187,7 @@ export const productOrders = pgTable(
     paidAt: at(),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), index().on(table.userId, table.id)],
+  (table) => [...valueChecks(table), index().on(table.userId, table.id), index().on(table.createdAt)],
 );
 
 export const payments = pgTable(
@@ -191,6 +213,7 @@ export const payments = pgTable(
     ...valueChecks(table),
     unique().on(table.provider, table.providerOrderId),
     index().on(table.userId, table.id),
+    index().on(table.createdAt),
     index("payments_open").on(table.expiresAt).where(sql`${table.status} in ('created', 'pending')`),
   ],
 );
@@ -232,6 +255,7 @@ export const stock = pgTable(
     ...valueChecks(table),
     check("stock_covered", sql`${table.quantity} >= 0`),
     index().on(table.userId, table.type, table.expiresAt),
+    index().on(table.updatedAt),
     index("stock_lapsing").on(table.expiresAt).where(sql`${table.expiresAt} is not null`),
   ],
 );

@@ -1,0 +1,173 @@
+import { type AnyColumn, and, desc, eq, inArray, or, type SQL, sql } from "drizzle-orm";
+import {
+  ListAllLedger,
+  ListAllPayments,
+  ListAllProductOrders,
+  ListRevenue,
+  ReadAnyLedgerEntry,
+} from "../../../contract/admin-finance";
+import { administrator } from "../../access";
+import { answer, type Routes } from "../../answer";
+import type { Asked } from "../../asked";
+import type { Database } from "../../database/connection";
+import { applications, ledger, payments, productOrders, revenue, users } from "../../database/schema";
+import { notFound } from "../../refusal";
+import { read } from "../../transact";
+import { adminUserColumns, adminUserRef, equalIfGiven, onePage, within } from "../list-parts";
+import { isId, userMatches } from "../user-search";
+import { sumsOf } from "./day-sums";
+
+export const bookRoutes: Routes = async (app) => {
+  answer(app, ListAllLedger, read(listLedger), administrator);
+  answer(app, ReadAnyLedgerEntry, read(readEntry), administrator);
+  answer(app, ListAllProductOrders, read(listProductOrders), administrator);
+  answer(app, ListAllPayments, read(listPayments), administrator);
+  answer(app, ListRevenue, read(listRevenue), administrator);
+};
+
+const newestFirst = ({ createdAt, id }: Record<"createdAt" | "id", AnyColumn>) => [desc(createdAt), desc(id)];
+
+const isOrderNo = (text: string) => /^\d{14}$/.test(text);
+
+/** The form of a search text tells what it names: asked for all at once, no index would help. */
+function searchIn(
+  db: Database,
+  { id, userId }: Record<"id" | "userId", AnyColumn>,
+  text: string | undefined,
+  ofOrder: (orderNo: string) => SQL,
+) {
+  if (!text) return undefined;
+  if (isId(text)) return or(eq(id, text), eq(userId, text));
+  if (isOrderNo(text)) return ofOrder(text);
+  return inArray(userId, db.select({ id: users.id }).from(users).where(userMatches(text)));
+}
+
+const purchaseNumbered = (orderNo: string) =>
+  sql`SELECT user_id, id FROM product_orders WHERE order_no = ${orderNo}`;
+
+function bookedReply<Row extends { createdAt: Date }>(row: Row, user: Parameters<typeof adminUserRef>[0]) {
+  return { ...row, createdAt: row.createdAt.toISOString(), user: adminUserRef(user) };
+}
+
+const selectEntries = (db: Database) =>
+  db
+    .select({ entry: ledger, user: adminUserColumns })
+    .from(ledger)
+    .innerJoin(users, eq(users.id, ledger.userId));
+
+async function listLedger(db: Database, { query }: Asked<typeof ListAllLedger>) {
+  const ofOrder = (
+    orderNo: string,
+  ) => sql`(${ledger.userId}, coalesce(${ledger.applicationId}, ${ledger.refId}))
+    IN (${purchaseNumbered(orderNo)} UNION ALL SELECT member_id, id FROM applications WHERE order_no = ${orderNo})`;
+  const wanted = and(
+    searchIn(db, ledger, query.q, ofOrder),
+    equalIfGiven(ledger.kind, query.kind),
+    within(ledger.createdAt, query),
+  );
+  const ordered = selectEntries(db)
+    .where(wanted)
+    .orderBy(...newestFirst(ledger));
+  const [rows, total] = await Promise.all([
+    onePage(ordered.$dynamic(), query),
+    query.q ? db.$count(ledger, wanted) : sumsOf(db, "ledger", query, query.kind).then(({ count }) => count),
+  ]);
+  return { items: rows.map(({ entry, user }) => bookedReply(entry, user)), total };
+}
+
+async function readEntry(db: Database, { params }: Asked<typeof ReadAnyLedgerEntry>) {
+  const [found] = await selectEntries(db).where(eq(ledger.id, params.id));
+  if (!found) throw notFound();
+  const { calculationMicros, roundingMicros } = found.entry;
+  const micros = {
+    calculationMicros: String(calculationMicros ?? 0),
+    roundingMicros: String(roundingMicros ?? 0),
+  };
+  return { entry: { ...bookedReply(found.entry, found.user), ...micros } };
+}
+
+async function listProductOrders(db: Database, { query }: Asked<typeof ListAllProductOrders>) {
+  const wanted = and(
+    searchIn(db, productOrders, query.q, (orderNo) => eq(productOrders.orderNo, orderNo)),
+    equalIfGiven(productOrders.status, query.status),
+    equalIfGiven(sql`${productOrders.product} ->> 'type'`, query.type),
+    within(productOrders.createdAt, query),
+  );
+  const ordered = db
+    .select({ order: productOrders, user: adminUserColumns })
+    .from(productOrders)
+    .innerJoin(users, eq(users.id, productOrders.userId))
+    .where(wanted)
+    .orderBy(...newestFirst(productOrders));
+  const [rows, total] = await Promise.all([
+    onePage(ordered.$dynamic(), query),
+    db.$count(productOrders, wanted),
+  ]);
+  const items = rows.map(({ order, user }) => ({
+    ...bookedReply(order, user),
+    productName: order.product.name,
+    productType: order.product.type,
+    productSnapshot: order.product,
+    benefitVersion: order.benefits?.configVersion ?? null,
+  }));
+  return { items, total };
+}
+
+async function listPayments(db: Database, { query }: Asked<typeof ListAllPayments>) {
+  const ofOrder = (orderNo: string) =>
+    sql`(${payments.userId}, ${payments.orderId}) IN (${purchaseNumbered(orderNo)})`;
+  const wanted = and(
+    searchIn(db, payments, query.q, ofOrder),
+    equalIfGiven(payments.status, query.status),
+    equalIfGiven(payments.type, query.orderType),
+    within(payments.createdAt, query),
+  );
+  const ordered = db
+    .select({ payment: payments, user: adminUserColumns })
+    .from(payments)
+    .innerJoin(users, eq(users.id, payments.userId))
+    .where(wanted)
+    .orderBy(...newestFirst(payments));
+  const [rows, total] = await Promise.all([onePage(ordered.$dynamic(), query), db.$count(payments, wanted)]);
+  return {
+    items: rows.map(({ payment, user }) => ({ ...bookedReply(payment, user), orderType: payment.type })),
+    total,
+  };
+}
+
+async function listRevenue(db: Database, { query }: Asked<typeof ListRevenue>) {
+  const { kind, taskId, applicationId } = query;
+  const ofTask = (text: string) => (isId(text) ? sql`${revenue.taskId} = ${text}` : sql`false`);
+  const ofApplication = (text: string) =>
+    sql`(${revenue.taskId}, ${revenue.sourceId}) IN (SELECT task_id, id FROM ${applications}
+      WHERE ${isId(text) ? applications.id : applications.orderNo} = ${text})`;
+  const named = and(
+    taskId ? ofTask(taskId) : undefined,
+    applicationId ? ofApplication(applicationId) : undefined,
+  );
+  const wanted = and(named, equalIfGiven(revenue.kind, kind), within(revenue.createdAt, query));
+  const ordered = db
+    .select()
+    .from(revenue)
+    .where(wanted)
+    .orderBy(...newestFirst(revenue));
+  const [rows, total] = await Promise.all([
+    onePage(ordered.$dynamic(), query),
+    named ? db.$count(revenue, wanted) : sumsOf(db, "revenue", query, kind).then(({ count }) => count),
+  ]);
+  return { items: rows.map(revenueReply), total };
+}
+
+function revenueReply(row: typeof revenue.$inferSelect) {
+  const { kind, taskId, sourceId, grossMicros, commissionMicros, roundingMicros } = row;
+  return {
+    createdAt: row.createdAt.toISOString(),
+    kind,
+    taskId,
+    applicationId: taskId && sourceId !== taskId ? sourceId : null,
+    grossMicros: String(grossMicros),
+    commissionMicros: String(commissionMicros),
+    roundingMicros: String(roundingMicros),
+    totalMicros: String(commissionMicros + roundingMicros),
+  };
+}

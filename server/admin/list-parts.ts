@@ -1,0 +1,43 @@
+import { type AnyColumn, and, gte, lte, type SQL, sql } from "drizzle-orm";
+import type { PgSelect } from "drizzle-orm/pg-core";
+import type { AdminUserRef, Period } from "../../contract/admin-lists";
+import { maskAccount } from "../../rules/masks";
+import { whoColumns } from "../account/user-reference";
+import { limitOf } from "../asked";
+import { users } from "../database/schema";
+import { invalid } from "../refusal";
+
+export interface Paging {
+  limit?: number;
+  offset?: number;
+}
+
+export const pagingOf = (query: Paging) => ({ limit: limitOf(query, 200, 20), offset: query.offset ?? 0 });
+
+export function onePage<Rows extends PgSelect>(rows: Rows, query: Paging) {
+  const { limit, offset } = pagingOf(query);
+  return rows.limit(limit).offset(offset);
+}
+
+/** A filter that was not given lets everything through. It may hold a text that the column never does. */
+export function equalIfGiven(column: AnyColumn | SQL, text: string | undefined) {
+  return text ? sql`${column} = ${text}` : undefined;
+}
+
+export function instantOf(text: string): Date {
+  const instant = new Date(text);
+  const year = instant.getUTCFullYear();
+  if (!(year >= 1970 && year <= 9999)) throw invalid("时间无效");
+  return instant;
+}
+
+export function within(time: AnyColumn, { from, to }: Period) {
+  return and(from ? gte(time, instantOf(from)) : undefined, to ? lte(time, instantOf(to)) : undefined);
+}
+
+/** Select these, then pass them to `adminUserRef`. */
+export const adminUserColumns = { id: users.id, ...whoColumns, phone: users.phone };
+
+export function adminUserRef({ phone, ...user }: AdminUserRef & { phone: string | null }): AdminUserRef {
+  return { ...user, ...(phone && { phoneMasked: maskAccount(phone) }) };
+}
