@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { ratingTags } from "../rules/choices";
+import { taskLimits } from "../rules/publishing-checks";
 import { applicationStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
@@ -139,7 +140,8 @@ export const SubmitProof = {
   route: "POST /applications/:id/submissions",
   params: pathId<"application">(),
   body: Type.Object({
-    proofs: Type.Array(idOf<"file">(), { maxItems: 200 }),
+    /** At most one a step: exports and the appeals queue make the links of hundreds of orders in one statement. */
+    proofs: Type.Array(idOf<"file">(), { maxItems: taskLimits.steps }),
     note: Type.String({ maxLength: 20_000 }),
     stepValues: Type.Array(
       Type.Object({
