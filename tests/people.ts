@@ -69,10 +69,10 @@ export async function signIn(page: Page, phone: string, address = "/") {
 }
 
 /** Fills in the first half of the registration; gives the id of the picture that is shown. */
-export async function beginRegistration(page: Page, phone: string): Promise<string> {
-  await page.goto("/");
+export async function beginRegistration(page: Page, phone: string, invitationLink?: string): Promise<string> {
   const captcha = page.waitForResponse("**/auth/captcha");
-  await page.getByRole("button", { name: "注册", exact: true }).click();
+  await page.goto(invitationLink ?? "/");
+  if (!invitationLink) await page.getByRole("button", { name: "注册", exact: true }).click();
   const { captchaId } = await (await captcha).json();
   await expect(page.getByAltText("图形验证码，点击可刷新")).toBeVisible();
   await page.getByLabel("手机号", { exact: true }).fill(phone);
@@ -81,8 +81,8 @@ export async function beginRegistration(page: Page, phone: string): Promise<stri
 }
 
 /** Registers through the gate, with the codes that the server wrote to its log. */
-export async function register(page: Page, phone: string) {
-  const captchaId = await beginRegistration(page, phone);
+export async function register(page: Page, phone: string, invitationLink?: string) {
+  const captchaId = await beginRegistration(page, phone, invitationLink);
   await page.getByLabel("图形验证码", { exact: true }).fill(await codeFor(`图形验证码 ${captchaId}`));
   await page.getByRole("button", { name: "获取验证码" }).click();
   await page.getByLabel("短信验证码").fill(await codeFor(`短信验证码 ${maskAccount(phone)}`));
