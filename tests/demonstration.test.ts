@@ -10,6 +10,7 @@ declare global {
   interface Window {
     korvelRejectTask(): boolean;
     korvelExpireReview(): boolean;
+    setHomeBanners(banners: object[]): void;
   }
 }
 
@@ -185,4 +186,44 @@ test("a membership is bought, a plan pins a task at its time, and a pause gives 
   await lastOf("pause").click();
   await goBack(page);
   await expect(page.locator("#mineTopHours")).toHaveText("10.6");
+});
+
+test("what is claimed in the first days of a month is booked, and stays claimed", async ({
+  page,
+}) => {
+  await page.clock.setSystemTime(new Date("2027-01-02T12:00:00+08:00"));
+  await press(page, "推广奖励");
+  await press(page, "领取上月榜单奖金 20.00元");
+  await goBack(page);
+  await openTab(page, "我的");
+  await page.locator('[data-mine-action="invite"]').click();
+  await press(page, /^福利九/);
+  await press(page, "立即领取");
+  await expect(page.getByRole("button", { name: "已领取到账" })).toBeDisabled();
+
+  await page.reload();
+  await press(page, "推广奖励");
+  await expect(page.getByRole("button", { name: "上月奖金已领取" })).toBeDisabled();
+  await goBack(page);
+  await openTab(page, "我的");
+  await page.locator('[data-mine-action="invite"]').click();
+  await expect(page.getByText("¥27.00累计奖励")).toBeVisible();
+});
+
+test("the carousel begins again only for other posters, and they lead where they say", async ({ page }) => {
+  await page.clock.pauseAt(Date.now() + 60_000);
+  const shown = page.locator(".poster.on");
+  const setBanners = (last: string) =>
+    page.evaluate(
+      (title) => window.setHomeBanners([{ title: "公告", action: "system-announcements" }, { title }]),
+      last,
+    );
+  await setBanners("甲");
+  await press(page, "切换到第2张海报");
+  await setBanners("甲");
+  await expect(shown).toHaveAccessibleName("甲");
+  await setBanners("乙");
+  await expect(shown).toHaveAccessibleName("公告");
+  await shown.click();
+  await expect(page.locator("#announcementPage")).toBeVisible();
 });

@@ -7,7 +7,7 @@ import { addHours } from "../rules/deadlines";
 import { monthBefore } from "../rules/months";
 import { replaceBinding } from "../server/account/payout-bindings";
 import { type Database, only } from "../server/database/connection";
-import { rankings, rewards, users } from "../server/database/schema";
+import { leaderApplications, rankings, rewards, users } from "../server/database/schema";
 import { prizeKey } from "../server/growth/reward-boards";
 import { addRewards } from "../server/growth/rewards";
 import { displayTask } from "../server/starting-data/task";
@@ -220,10 +220,17 @@ test("a packet that has run out says so when pressed", async ({
 });
 
 test("everybody can use the growth pages, and back leads to where they were", async ({
+  db,
   newMember,
   openApp,
 }) => {
-  const page = await openApp(await newMember());
+  const member = await newMember();
+  const page = await openApp(member);
+  const passAssessment = () =>
+    db
+      .update(leaderApplications)
+      .set({ status: "qualified", qualifiedAt: new Date() })
+      .where(eq(leaderApplications.userId, member.session.user.id));
   await walkThrough(page, [
     ["需绑定微信", /^新人福利$/],
     ["今日进度", /^每日福利$/],
@@ -238,6 +245,7 @@ test("everybody can use the growth pages, and back leads to where they were", as
     ["实用技巧", goBack, /^推广攻略/],
     ["适合人群", goBack, /^推广案例/],
     ["剩余 30 天", goBack, /^福利九/, "申请掌门人"],
+    [/^领取时间：.*-05 23:59；/, passAssessment, goBack, /^福利九/, "立即开通掌门人"],
     ["暂未进入榜单", goBack, /^福利七.*440元/, "查看推广榜单"],
     ["当前裂变收益", "裂变奖励"],
     ["规则说明", /^规则$/],

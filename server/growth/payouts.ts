@@ -61,7 +61,7 @@ export async function payRewards(tx: Tx, ids: Id<"reward">[]) {
     // Commissions come all day long: the wallet lists them.
     if (reward.type === "invite") continue;
     const body = `${reward.detail.reason} ¥${yuanText(reward.amountCents)} 已存入收益钱包。`;
-    await tellOfReward(tx, reward, { title: "奖励已到账", body });
+    await tellOfReward(tx, { userId: reward.userId, type: "paid" }, { title: "奖励已到账", body });
   }
 }
 

@@ -80,8 +80,8 @@ export async function claimByKey(tx: Tx, key: string, missing: string) {
 
 type News = Pick<Parameters<typeof notifyUser>[2], "title" | "body" | "severity" | "startsDeadline" | "key">;
 
-/** The notice leads to the page on which rewards of its type are claimed. */
-export function tellOfReward(tx: Tx, to: { userId: Id<"user">; type: Reward["type"] }, news: News) {
+/** The notice leads to the page on which rewards of its type are claimed; "paid" leads to the wallet. */
+export function tellOfReward(tx: Tx, to: { userId: Id<"user">; type: Reward["type"] | "paid" }, news: News) {
   const about = { type: "wallet", entityType: "reward", entityId: to.type } as const;
   return notifyUser(tx, to.userId, { severity: "success", ...about, ...news });
 }

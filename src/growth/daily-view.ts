@@ -44,7 +44,7 @@ function dailyPage() {
   return html`<section class="card growth-hero">
   <small>每天00:00自动刷新</small>
   <h2>每日福利</h2>
-  <p>领取状态、进度和奖励以服务端当前生效配置为准 · <span>今日最高${yuanText(rewardsCents(all))}元</span></p>
+  <p>领取状态、进度和奖励以服务端当前生效配置为准\u00a0· <span>今日最高${yuanText(rewardsCents(all))}元</span></p>
   ${countdown()}
 </section>
 <section class="card rows">

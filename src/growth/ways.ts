@@ -1,6 +1,6 @@
 import { byId, onInside } from "../common/dom";
 import { copyText } from "../shell/copy";
-import type { Entries } from "../shell/entries";
+import { type Entries, openEntry } from "../shell/entries";
 import { closeAllLayers } from "../shell/layers";
 import { showTab } from "../shell/tabs";
 import { benefitView } from "./benefit-view";
@@ -36,8 +36,9 @@ export const growthEntries: Entries = {
   reward: ({ id }) => openReward(id),
 };
 
-/** Where the reward of which a notification tells is claimed */
+/** Where the reward of which a notification tells is claimed, or has arrived */
 function openReward(kind = "") {
+  if (kind === "paid") return void openEntry("income-wallet");
   const views = { growth: milestonesView, ranking: rankingView, leader_subsidy: benefitView("leader") };
   beginWith("invite", new Map(Object.entries(views)).get(kind) ?? hubView);
   if (kind === "red_packet") openRedPacket();
