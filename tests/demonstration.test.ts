@@ -188,9 +188,7 @@ test("a membership is bought, a plan pins a task at its time, and a pause gives 
   await expect(page.locator("#mineTopHours")).toHaveText("10.6");
 });
 
-test("what is claimed in the first days of a month is booked, and stays claimed", async ({
-  page,
-}) => {
+test("what is claimed in the first days of a month is booked, and stays claimed", async ({ page }) => {
   await page.clock.setSystemTime(new Date("2027-01-02T12:00:00+08:00"));
   await press(page, "推广奖励");
   await press(page, "领取上月榜单奖金 20.00元");

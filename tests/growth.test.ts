@@ -193,7 +193,7 @@ test("last month's prize is claimed once; a late reply does not bring the page b
   expect(await incomeOf(winner)).toMatchObject({ inviteCents: 100_00 });
 });
 
-test("a packet that has run out says so when pressed", async ({
+test("a notification leads to the packet, and one that has run out says so when pressed", async ({
   db,
   newMember,
   openApp,
@@ -206,8 +206,8 @@ test("a packet that has run out says so when pressed", async ({
   await prove(db, await personAt(`${baseURL}`, phone));
 
   const page = await openApp(inviter);
-  await openHub(page);
-  await press(page, "打开好友首登微信红包");
+  await openTab(page, "我的");
+  for (const way of [/^消息中心/, /^消息通知/, /收到好友首登红包/, "查看奖励"]) await press(page, way);
   await expect(page.getByText("您有1个待拆红包")).toBeVisible();
   await db
     .update(rewards)
