@@ -107,6 +107,7 @@ try {
       aim: "< 5000 ms；不阻塞",
     },
   );
+
   const copy = await measureDataCopy(server, 10_000);
   rows.push({
     what: "个人数据副本，10000 条记录：生成 / 读取 / 其间他人的最慢请求",

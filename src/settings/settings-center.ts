@@ -65,7 +65,7 @@ const groups: { title: string; note: string; isDanger?: boolean; rows: Row[] }[]
       },
       {
         action: "large-font",
-        iconName: "text",
+        iconName: "type",
         tone: "purple",
         title: "大号字体",
         note: "任务详情与功能页面使用更大字号",
