@@ -4,6 +4,7 @@ import { sql } from "drizzle-orm";
 import type { AuthSession } from "../../contract/account";
 import type { NewUser } from "../../server/account/users";
 import { keepSession } from "../../tests/people";
+import { longestWait } from "./longest-wait";
 import { fillBusyPublisher } from "./publisher-reads";
 import type { BenchServer } from "./sign-ups";
 
@@ -84,15 +85,4 @@ export async function measureExport(address: string, { token }: AuthSession, tas
     longestWaitMs,
     calmWaitMs: await longestWait(address, () => performance.now() > calmUntil),
   };
-}
-
-async function longestWait(address: string, isOver: () => boolean) {
-  let longest = 0;
-  while (!isOver()) {
-    const start = performance.now();
-    await (await fetch(`${address}/health`)).text();
-    longest = Math.max(longest, performance.now() - start);
-    await new Promise((done) => setTimeout(done, 10));
-  }
-  return longest;
 }
