@@ -1,5 +1,6 @@
 import "./look/look.css";
 import { activities } from "./activities/area";
+import { admin } from "./admin/area";
 import { applications } from "./applications/area";
 import { account } from "./backend/account";
 import { chat } from "./chat/area";
@@ -62,4 +63,7 @@ startApp([
   settings,
   commerce,
   growth,
+
+  // Running the platform
+  admin,
 ]);

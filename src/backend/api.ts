@@ -36,6 +36,7 @@ export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BA
 const serverRoot = apiBase.slice(0, -"/api/v1".length);
 
 export type ReplyOf<R extends Route> = Reply<Endpoints[R]>;
+export type QueryOf<R extends Route> = Query<Endpoints[R]>;
 
 /** The blanks of a route: "id" and "n" in "POST /publisher/applications/:id/proofs/:n/token" */
 type Blanks<R> = R extends `${string}:${infer Rest}`

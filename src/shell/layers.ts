@@ -68,7 +68,7 @@ let shutOut: Element[] = [];
 /** Keyboard and screen reader reach what a finger reaches: the top layer, and the toast that speaks over it. */
 function shutOutBeside(top: Element | undefined) {
   const beside: Element[] = [];
-  for (let inner = top; inner?.parentElement?.closest(".app"); inner = inner.parentElement) {
+  for (let inner = top; inner?.parentElement?.closest("#previewStage"); inner = inner.parentElement) {
     for (const other of inner.parentElement.children) {
       if (other !== inner && !other.matches(".toast")) beside.push(other);
     }

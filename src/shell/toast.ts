@@ -24,6 +24,8 @@ export function notify(message: string) {
 /** Screens and tabs that others look into for their messages have a toast of their own. */
 function frontToast(): HTMLElement {
   const layer = topLayer();
-  const front = layer ? layer.closest(".screen") : document.querySelector(".page:not(.hidden)");
+  const front = layer
+    ? layer.closest(".screen, #previewStage > *")
+    : document.querySelector(".page:not(.hidden)");
   return front?.querySelector<HTMLElement>(":scope > .toast") ?? byId("toast");
 }

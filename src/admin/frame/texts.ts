@@ -1,0 +1,69 @@
+import { yuanText } from "../../../rules/money";
+import { secondText } from "../../common/time-text";
+
+const statusLabels: Partial<Record<string, string>> = {
+  active: "正常",
+  disabled: "停用",
+  draft: "草稿",
+  platform_review: "待审核",
+  paused: "已暂停",
+  rejected: "审核失败",
+  ended: "已下架",
+  violated: "违规下架",
+  pending: "待复核",
+  verified: "已通过",
+  failed: "失败",
+  scheduled: "定时发布",
+  published: "已发布",
+  unpublished: "已下架",
+};
+
+export const statusLabel = (code: string) => statusLabels[code] ?? (code || "未知");
+
+export const channelLabels = { wechat: "微信", alipay: "支付宝", bank_card: "银行卡" };
+
+/** In the device's time zone */
+export const timeText = (iso: string | null | undefined) => secondText(iso ?? "") || "--";
+
+export const yuan = (cents: number) => `¥${yuanText(cents)}`;
+
+/** Cut to two decimals, from the digits alone */
+export function yuanOfMicros(micros: string): string {
+  const digits = micros.replace("-", "").padStart(7, "0");
+  return `¥${micros.startsWith("-") ? "-" : ""}${digits.slice(0, -6)}.${digits.slice(-6, -4)}`;
+}
+
+/** "陈予安 · 100286" */
+export const whoText = ({ displayName, publicId }: { displayName: string; publicId: string }) =>
+  `${displayName} · ${publicId}`;
+
+/** All that a summary may show. What is not listed, such as a phone number or evidence, stays out. */
+const detailLabels = {
+  operation: "操作",
+  taskId: "任务",
+  entityId: "对象",
+  action: "处置",
+  reason: "原因",
+  status: "状态",
+  code: "代码",
+  configVersion: "配置版本",
+  productId: "商品",
+  planId: "权益档位",
+};
+
+/** An entry of the audit in one line: "操作 task-pause · 任务 0198…" */
+export function activitySummary({
+  type,
+  detail,
+}: {
+  type?: string;
+  detail: Record<string, unknown>;
+}): string {
+  const labels = Object.entries(detailLabels).slice(0, type === "task_operation" ? 2 : undefined);
+  const parts = labels.flatMap(([key, label]) => {
+    const value = detail[key];
+    const isPlain = ["string", "number", "boolean"].includes(typeof value) && String(value).trim() !== "";
+    return isPlain ? `${label} ${value}` : [];
+  });
+  return parts.slice(0, 4).join(" · ") || "结构化活动记录";
+}
