@@ -62,7 +62,8 @@ async function saveConfiguration(tx: Tx, { user, body }: Asked<typeof SaveConfig
   }
   const old: Record<string, unknown> = data;
   const changed = Object.entries(body.settings).filter(([name, value]) => value !== old[name]);
-  if (changed.length === 0) throw new Refusal("SYSTEM_CONFIG_UNCHANGED", "提交内容与当前配置一致");
+  if (changed.length === 0)
+    throw new Refusal("SYSTEM_CONFIG_UNCHANGED", "提交内容与当前配置一致，没有创建新版本");
   const next = { version: version + 1, data: { ...data, ...body.settings } };
   await addVersion(
     tx,
