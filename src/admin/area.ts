@@ -1,10 +1,21 @@
 import "./frame/frame.css";
 import "./frame/parts.css";
+import "./frame/records.css";
 import type { Area } from "../backend/area";
+import { benefitActions } from "./catalog/benefits-page";
+import { productActions, startCatalog } from "./catalog/products-page";
+import { contentActions, startContent } from "./content/content-page";
+import { startFinance } from "./finance/finance-page";
 import { closeConsole, startConsole } from "./frame/console";
 import { startDrawer } from "./frame/drawer";
 import { startPages } from "./frame/page";
+import { inventoryActions, startInventory } from "./holdings/inventory-page";
+import { membershipActions, startMemberships } from "./holdings/memberships-page";
 import { openMode, startNavigation } from "./pages";
+import { startTickets, ticketActions } from "./support/ticket-drawer";
+import { startAudit } from "./system/audit-page";
+import { configurationActions, startConfiguration } from "./system/configuration-page";
+import { startHealth } from "./system/health-page";
 
 /** The console from which administrators run the platform. It keeps nothing: every page reads afresh. */
 export const admin: Area = {
@@ -13,8 +24,25 @@ export const admin: Area = {
     startPages();
     startDrawer();
     startNavigation();
+    startCatalog();
+    startContent();
+    startFinance();
+    startInventory();
+    startMemberships();
+    startTickets();
+    startAudit();
+    startConfiguration();
+    startHealth();
   },
-  actions: [],
+  actions: [
+    ...benefitActions,
+    ...productActions,
+    ...contentActions,
+    ...inventoryActions,
+    ...membershipActions,
+    ...ticketActions,
+    ...configurationActions,
+  ],
   entries: { admin: () => openMode("overview") },
   forget: closeConsole,
 };

@@ -1,10 +1,28 @@
 import { html } from "../common/markup";
+import { benefitsPage } from "./catalog/benefits-page";
+import { productsPage } from "./catalog/products-page";
+import { contentPage } from "./content/content-page";
+import { financePage } from "./finance/finance-page";
 import { onConsole } from "./frame/console";
 import { type Mode, modes } from "./frame/modes";
 import { consolePage, shownMode } from "./frame/page";
+import { inventoryPage } from "./holdings/inventory-page";
+import { supportPage } from "./support/support-page";
+import { auditPage } from "./system/audit-page";
+import { configurationPage } from "./system/configuration-page";
+import { healthPage } from "./system/health-page";
 
 /** Where the sidebar and 刷新数据 lead */
 const pages: Partial<Record<Mode, () => void>> = {
+  finance: () => financePage.open(),
+  products: () => productsPage.open(),
+  benefits: () => benefitsPage.open(),
+  inventory: () => inventoryPage.open(),
+  content: () => contentPage.open(),
+  support: () => supportPage.open(),
+  system: () => healthPage.open(),
+  configuration: () => configurationPage.open(),
+  audit: () => auditPage.open(),
 };
 
 export function startNavigation() {

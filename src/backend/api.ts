@@ -45,11 +45,18 @@ type Blanks<R> = R extends `${string}:${infer Rest}`
     : Rest
   : never;
 
+/** Who wants to know more of a request than its reply */
+interface Watchers {
+  onProgress?: OnProgress | undefined;
+  /** Also those of a failure */
+  onHeaders?: ((headers: Headers) => void) | undefined;
+}
+
 /** What a request is made of: a value for each blank of its route, its query and its body. */
 type Request<R extends Route> = Record<Blanks<R>, string | number> & {
   query?: { [Name in keyof Query<Endpoints[R]>]: Query<Endpoints[R]>[Name] | undefined };
-  onProgress?: OnProgress | undefined;
-} & (Body<Endpoints[R]> extends undefined ? unknown : { body: Body<Endpoints[R]> });
+} & Watchers &
+  (Body<Endpoints[R]> extends undefined ? unknown : { body: Body<Endpoints[R]> });
 
 /** Sends one request and gives its reply: `api("POST /applications/:id/cancel", { id, body })`. */
 export function api<R extends Route>(
@@ -60,11 +67,11 @@ export function api<R extends Route>(
     query = {},
     body,
     onProgress,
+    onHeaders,
     ...blanks
-  } = (request ?? {}) as {
+  } = (request ?? {}) as Watchers & {
     query?: object;
     body?: unknown;
-    onProgress?: OnProgress;
     [blank: string]: unknown;
   };
   const [method, pattern] = route.split(" ") as [Method, string];
@@ -75,7 +82,9 @@ export function api<R extends Route>(
       Object.entries(query).flatMap(([name, value = []]) => [value].flat().map((one) => [name, one])),
     ),
   );
-  return send(search ? `${path}?${search}` : path, { method, body }, onProgress) as Promise<ReplyOf<R>>;
+  return send(search ? `${path}?${search}` : path, { method, body }, { onProgress, onHeaders }) as Promise<
+    ReplyOf<R>
+  >;
 }
 
 export interface RequestOptions {
@@ -88,7 +97,7 @@ export interface RequestOptions {
 export async function send(
   path: string,
   { method = "GET", body, headers }: RequestOptions = {},
-  onProgress?: OnProgress,
+  watchers: Watchers = {},
 ): Promise<unknown> {
   if (__DEMONSTRATION__) return answer(method, path, body);
   await checkSwitch(method, path, body);
@@ -107,14 +116,15 @@ export async function send(
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
     },
-    onProgress,
+    watchers.onProgress,
   );
+  watchers.onHeaders?.(response.headers);
   if (response.ok) return payload;
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
   if (response.status === 401 && path !== "/auth/password/change") await afterPasswordChange();
   if (response.status === 401 && replaceRefused(sender))
-    return send(path, { method, body, ...(headers && { headers }) }, onProgress);
+    return send(path, { method, body, ...(headers && { headers }) }, watchers);
   throw new ApiError(message, code, response.status, payload);
 }
 

@@ -9,6 +9,8 @@ import { consoleElement, onConsole, whenConsoleCloses } from "./console";
 /** Both are asked at every redraw. */
 export interface Drawer {
   title: () => string;
+  /** The small line over the title */
+  above?: string;
   draw: () => MarkupValue;
 }
 
@@ -82,6 +84,6 @@ function drawDrawer() {
   if (!shown) return;
   draw(
     panel(),
-    html`<header class="kvl-admin-drawer-head"><div><small>真实数据详情</small><h2>${shown.title()}</h2></div><button type="button" data-admin-drawer-close aria-label="关闭详情">${icon("close")}</button></header>${shown.draw()}`,
+    html`<header class="kvl-admin-drawer-head"><div><small>${shown.above ?? "真实数据详情"}</small><h2>${shown.title()}</h2></div><button type="button" data-admin-drawer-close aria-label="关闭详情">${icon("close")}</button></header>${shown.draw()}`,
   );
 }

@@ -78,6 +78,17 @@ export function pager(kind: string, { offset = 0 }: { offset?: number }, total: 
   return pagerLine(`第 ${page} 页 · 共 ${total} 条`, html`data-phase6-admin-page="${kind}"`, offset, total);
 }
 
+/** The pager of the books and of other long records */
+export function recordPager(kind: string, { offset = 0 }: { offset?: number }, total: number): Markup {
+  const page = Math.floor(offset / PAGE_SIZE) + 1;
+  return pagerLine(`${total} 条 · 第 ${page} 页`, html`data-phase6-ops-page="${kind}"`, offset, total);
+}
+
+export function rangePager(offset: number, shown: number, total: number): Markup {
+  const range = `${offset + 1}-${Math.min(offset + shown, total)} / ${total}`;
+  return pagerLine(range, html`data-phase7-config-audit-page`, offset, total);
+}
+
 function pagerLine(text: string, attribute: Markup, offset: number, total: number): Markup {
   const button = (name: string, to: number, isThere: boolean) =>
     html`<button type="button" class="btn small" ${attribute} data-offset="${to}" ${!isThere && "disabled"}>${name}</button>`;

@@ -1,0 +1,95 @@
+import { membershipPlans } from "../../backend/account";
+import type { Action } from "../../backend/actions";
+import { api, type ReplyOf } from "../../backend/api";
+import { keyedWrite } from "../../backend/keyed-writes";
+import { html } from "../../common/markup";
+import { notify } from "../../shell/toast";
+import { fieldsOf, readAfterSaving, readAgainIfRefused, saveButton, wholeNumber } from "../frame/editors";
+import { textsOf } from "../frame/forms";
+import { consolePage } from "../frame/page";
+import { cardHead } from "../frame/parts";
+import { warning } from "../frame/records";
+import { membershipsEntry } from "../holdings/memberships-page";
+import { changesCard, readChanges, timeField, versionLine, wishedTime } from "./versions";
+
+type Tier = ReplyOf<"GET /admin/membership-benefits">["items"][number];
+
+export const benefitsPage = consolePage({
+  mode: "benefits",
+  label: "会员权益版本",
+  failure: "会员权益读取失败",
+  first: {},
+  ask: () => Promise.all([api("GET /admin/membership-benefits"), readChanges("membership_benefit")]),
+  draw([{ items }, changes]) {
+    const [free, ...paid] = items.map(editor);
+    return [
+      cardHead({
+        title: "会员权益",
+        note: "统一管理接单收益、发布费率和推广权益",
+        tag: `${items.length} 档`,
+      }),
+      warning("权益修改只影响新购买、新出资任务和新报名；历史订单、已出资任务和既有报名继续使用冻结快照。"),
+      free,
+      membershipsEntry(),
+      paid,
+      changesCard(changes),
+    ];
+  },
+});
+
+/** 9000 is "90", 1510 "15.10". A tier without a version has no rates: nobody is to save 0 % unawares. */
+const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFixed(2).replace(".00", ""));
+
+function editor(tier: Tier) {
+  const { id, latest, current } = tier;
+  const version = latest?.configVersion ?? 0;
+  const fields = fieldsOf(`${id} ${version}`);
+  const percent = html`type="number" min="0" max="100" step="0.01" required`;
+  const count = html`${wholeNumber(0, 1000)} required`;
+  return html`<section class="kvl-admin-card kvl-admin-product" data-id="${id}">${cardHead({
+    title: membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id,
+    note: `${id} · 权益最新 v${version}`,
+    tag: id === "free" ? "基础档" : "会员档",
+  })}
+<form class="kvl-admin-form-grid" data-admin-benefit-form data-plan-id="${id}" data-version="${version}">${[
+    fields.input("接单收益比例（%）", "memberPayoutRate", percentText(latest?.memberPayoutRateBps), percent),
+    fields.input(
+      "发布服务费率（%）",
+      "publisherServiceFee",
+      percentText(latest?.publisherServiceFeeBps),
+      percent,
+    ),
+    fields.input("每日免费刷新", "dailyFreeRefreshCount", latest?.dailyFreeRefreshCount ?? 0, count),
+    fields.input("开通赠送置顶", "giftedTopCount", latest?.giftedTopCount ?? 0, count),
+    fields.text("权益说明", "description", latest?.description ?? "", html`maxlength="2000"`),
+    timeField(fields, tier),
+  ]}<div class="checks">${fields.tick("优先审核", "priorityReview", latest?.priorityReview ?? false)}${fields.tick("专属服务", "dedicatedService", latest?.dedicatedService ?? false)}</div>${saveButton("保存权益新版本")}</form>
+${versionLine(tier, current?.configVersion, "已报名任务仍按报名快照结算")}</section>`;
+}
+
+export const benefitActions: Action[] = [{ control: "[data-admin-benefit-form]", on: "submit", run: save }];
+
+async function save(form: HTMLElement) {
+  const { planId: id = "", version } = form.dataset;
+  const tier = benefitsPage.value?.[0].items.find((tier) => tier.id === id);
+  const texts = textsOf(form);
+  const wish = {
+    memberPayoutRateBps: Math.round(Number(texts.memberPayoutRate) * 100),
+    publisherServiceFeeBps: Math.round(Number(texts.publisherServiceFee) * 100),
+    dailyFreeRefreshCount: Number(texts.dailyFreeRefreshCount),
+    giftedTopCount: Number(texts.giftedTopCount),
+    priorityReview: "priorityReview" in texts,
+    dedicatedService: "dedicatedService" in texts,
+    description: texts.description ?? "",
+    expectedVersion: Number(version),
+    ...wishedTime(texts.effectiveAt, tier),
+  };
+  await readAgainIfRefused(
+    benefitsPage,
+    keyedWrite({ prefix: "benefit-update", scope: [id, wish] }, (idempotencyKey) =>
+      api("PATCH /admin/membership-benefits/:id", { id, body: { ...wish, idempotencyKey } }),
+    ),
+  );
+  notify("会员权益新版本已保存");
+  await readAfterSaving(benefitsPage);
+}

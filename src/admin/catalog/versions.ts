@@ -1,0 +1,77 @@
+import type { CatalogType } from "../../../contract/admin-catalog";
+import { api, type ReplyOf } from "../../backend/api";
+import { html } from "../../common/markup";
+import { openDrawer } from "../frame/drawer";
+import { dateAndTime, type fieldsOf } from "../frame/editors";
+import { instantOf, localMinute } from "../frame/exact-texts";
+import { card, listOr } from "../frame/parts";
+import { json, recordRow } from "../frame/records";
+import { timeText, whoText } from "../frame/texts";
+
+interface Timed {
+  effectiveAt: string | null;
+}
+
+interface Versions {
+  latest?: Timed;
+  current?: Timed;
+  scheduled: Timed[];
+}
+
+const effectiveText = ({ effectiveAt }: Timed) => (effectiveAt ? timeText(effectiveAt) : "立即生效");
+
+export function versionLine(
+  { current, scheduled }: Versions,
+  numberInForce: number | undefined,
+  promise: string,
+) {
+  return html`<p class="kvl-admin-version-line"><span>当前生效 ${current ? `v${numberInForce} · ${effectiveText(current)}` : "尚未生效"}</span>${scheduled.length > 0 && html`<b>未来版本${scheduled.length}个</b>`}<span>${promise}</span></p>`;
+}
+
+/** An editor shows the newest version. While that waits, so does what is saved over it, unless the time is changed. */
+function plannedTime(versions?: Versions) {
+  const time = versions?.latest?.effectiveAt;
+  return versions?.scheduled.find(({ effectiveAt }) => effectiveAt === time)?.effectiveAt;
+}
+
+export const timeField = (fields: ReturnType<typeof fieldsOf>, versions?: Versions) =>
+  fields.input("定时生效（留空立即）", "effectiveAt", localMinute(plannedTime(versions)), dateAndTime());
+
+export const wishedTime = (typed: string | undefined, versions?: Versions) =>
+  typed ? { effectiveAt: instantOf(typed, plannedTime(versions)) } : {};
+
+type Change = ReplyOf<"GET /admin/config-audit">["items"][number];
+
+export const readChanges = async (entityType: CatalogType) =>
+  (await api("GET /admin/config-audit", { query: { entityType, limit: 100 } })).items;
+
+export function changesCard(changes: Change[]) {
+  const rowOf = (change: Change) => {
+    const { entityType, entityId, actor, createdAt, configVersion } = change;
+    return recordRow(
+      html`data-admin-audit-detail="${changes.indexOf(change)}"`,
+      `${entityType === "product" ? "商品" : "会员权益"} · ${entityId}`,
+      html`${actor.displayName}（${actor.publicId}） · ${timeText(createdAt)}<br>生效：${effectiveText(change)}`,
+      `v${configVersion} ›`,
+    );
+  };
+  return card(
+    { title: "配置修改记录", note: "点击记录查看修改前后快照和操作者", tag: `${changes.length} 条` },
+    listOr(changes.slice(0, 50), rowOf, "暂无配置修改记录"),
+  );
+}
+
+export function openChange(change: Change) {
+  openDrawer({
+    above: `操作审计 / ${change.entityType}`,
+    title: () => `${change.entityId} · v${change.configVersion}`,
+    draw: () => [
+      card(
+        { title: "操作者与生效时间" },
+        html`<p>${whoText(change.actor)}<br>操作：${timeText(change.createdAt)}<br>生效：${effectiveText(change)}</p>`,
+      ),
+      card({ title: "修改前" }, json(change.before ?? {})),
+      card({ title: "修改后" }, json(change.after)),
+    ],
+  });
+}

@@ -1,0 +1,39 @@
+import type { AdminContent } from "../../../contract/admin-content";
+import { html } from "../../common/markup";
+import { choiceOf, dateAndTime, fieldsOf, saveButton, wholeNumber } from "../frame/editors";
+import { instantOf, localMinute } from "../frame/exact-texts";
+import { textsOf } from "../frame/forms";
+
+export const typeNames = { announcement: "平台公告", rule: "平台规则", violation_notice: "违规公示" };
+export const audienceNames = { all: "全体用户", member: "接单会员", publisher: "悬赏主" };
+
+/** Without an item it makes a new one. */
+export function contentForm(item?: AdminContent) {
+  const fields = fieldsOf(item ? `${item.id} ${item.version}` : "new");
+  return html`<form class="kvl-admin-form-grid" data-phase6-admin-content-form ${item && html`data-id="${item.id}" data-version="${item.version}"`}>${[
+    fields.choice("内容类型", "type", typeNames, item?.type, item && html`disabled`),
+    fields.choice("展示对象", "audience", audienceNames, item?.audience),
+    fields.input(
+      "唯一标识",
+      "slug",
+      item?.slug ?? "",
+      html`required pattern="[a-z0-9\\-]{3,100}" title="3至100位小写字母、数字或连字符"`,
+    ),
+    fields.input("排序", "sortOrder", item?.sortOrder ?? 0, wholeNumber(-10_000, 10_000)),
+    fields.input("标题", "title", item?.title ?? "", html`required maxlength="200"`, "wide"),
+    fields.input("摘要", "summary", item?.summary ?? "", html`maxlength="500"`, "wide"),
+    fields.text("正文", "content", item?.content ?? "", html`required rows="6" maxlength="20000"`),
+    fields.input("计划发布时间", "scheduledPublishAt", localMinute(item?.scheduledPublishAt), dateAndTime()),
+  ]}<div class="checks">${fields.tick("发布（未来时间则定时发布）", "published", item?.published ?? false)}</div>${saveButton(item ? "保存新版本" : "创建内容")}</form>`;
+}
+
+export function contentOf(form: HTMLElement, item?: AdminContent) {
+  const { slug = "", title = "", summary = "", content = "", scheduledPublishAt, ...texts } = textsOf(form);
+  return {
+    audience: choiceOf(audienceNames, texts.audience) ?? "all",
+    ...{ slug, title, summary, content },
+    published: "published" in texts,
+    sortOrder: Number(texts.sortOrder),
+    scheduledPublishAt: scheduledPublishAt ? instantOf(scheduledPublishAt, item?.scheduledPublishAt) : null,
+  };
+}

@@ -1,0 +1,113 @@
+import type { Period } from "../../../contract/admin-lists";
+import { api, type ReplyOf } from "../../backend/api";
+import { html, type Markup } from "../../common/markup";
+import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";
+import { cardHead, rowButton, table, twoLines } from "../frame/parts";
+import { json, warning } from "../frame/records";
+import { timeText } from "../frame/texts";
+
+export type Tab = "ledger" | "products" | "payments" | "revenue" | "reconciliation";
+
+export interface Filters
+  extends Period,
+    Partial<Record<"q" | "kind" | "status" | "type" | "taskId" | "applicationId", string>> {
+  tab: Tab;
+  limit: number;
+  offset: number;
+}
+
+/** Each tab sends only its own filters. */
+export async function readTab(filters: Filters): Promise<{ content: Markup; total?: number }> {
+  const { tab, limit, offset, q, kind, status, type, taskId, applicationId } = filters;
+  const page = { limit, offset, ...periodOf(filters) };
+  switch (tab) {
+    case "ledger":
+      return ledger(await api("GET /admin/finance/ledger", { query: { ...page, q, kind } }));
+    case "products":
+      return orders(await api("GET /admin/finance/product-orders", { query: { ...page, q, status, type } }));
+    case "payments": {
+      const query = { ...page, q, status, orderType: type };
+      return payments(await api("GET /admin/finance/payment-orders", { query }));
+    }
+    case "revenue": {
+      const query = { ...page, kind, taskId, applicationId };
+      return revenue(await api("GET /admin/finance/platform-revenue", { query }));
+    }
+    case "reconciliation":
+      return { content: reconciliation(await api("GET /admin/finance/reconciliation")) };
+  }
+}
+
+/** Ids made in the same minute begin alike, and the filters want them whole: so it stands in the tooltip. */
+const shortId = (id: string | null, lead = "") =>
+  id && html`<span title="${id}">${lead}${id.slice(0, 8)}</span>`;
+
+function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
+  const rows = items.map((entry) => [
+    timeText(entry.createdAt),
+    userText(entry.user),
+    entry.kind,
+    exactCents(entry.amountCents),
+    exactCents(entry.frozenDeltaCents),
+    twoLines(shortId(entry.taskId, "任务 ") ?? "-", shortId(entry.applicationId, "报名 ")),
+    rowButton("详情", "data-phase6-ledger-detail", entry.id),
+  ]);
+  const columns = ["时间", "用户", "类型", "可用变动", "冻结变动", "引用", "操作"];
+  return { content: table(columns, rows, "暂无匹配流水"), total };
+}
+
+function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) {
+  const rows = items.map(({ productSnapshot: bought, ...order }) => [
+    timeText(order.createdAt),
+    userText(order.user),
+    twoLines(html`<b>${order.productName}</b>`, order.productType),
+    exactCents(order.amountCents),
+    `${order.paymentMethod} · ${order.status}`,
+    twoLines(
+      `商品 v${bought.version}`,
+      `数量 ${bought.quantity} · 时长 ${bought.durationDays ?? 0} 天 · 权益 v${order.benefitVersion ?? 0}`,
+    ),
+  ]);
+  const columns = ["时间", "用户", "商品", "金额", "支付/状态", "购买快照"];
+  return { content: table(columns, rows, "暂无匹配商品订单"), total };
+}
+
+function payments({ items, total }: ReplyOf<"GET /admin/finance/payment-orders">) {
+  const rows = items.map((payment) => [
+    timeText(payment.createdAt),
+    userText(payment.user),
+    payment.orderType,
+    exactCents(payment.amountCents),
+    twoLines(payment.provider, payment.providerOrderId ?? "未生成"),
+    payment.status,
+  ]);
+  const columns = ["创建时间", "用户", "订单类型", "金额", "提供商", "状态"];
+  return { content: table(columns, rows, "暂无匹配支付订单"), total };
+}
+
+function revenue({ items, total }: ReplyOf<"GET /admin/finance/platform-revenue">) {
+  const rows = items.map((record) => [
+    timeText(record.createdAt),
+    record.kind,
+    twoLines(shortId(record.taskId) ?? "-", shortId(record.applicationId)),
+    ...[record.grossMicros, record.commissionMicros, record.roundingMicros].map(exactMicros),
+    html`<b>${exactMicros(record.totalMicros)}</b>`,
+  ]);
+  const columns = ["时间", "类型", "任务/报名", "毛额", "佣金", "舍入", "平台收入"];
+  return { content: table(columns, rows, "暂无匹配收入记录"), total };
+}
+
+type Reconciliation = ReplyOf<"GET /admin/finance/reconciliation">;
+
+function reconciliation({ checks, note }: Reconciliation) {
+  return html`${warning(html`<b>只读对账：</b>本页面不会自动修账、退款或伪造支付成功。外部支付与退款仍必须走真实提供商闭环。`)}
+${check("钱包余额与流水累计", checks.walletLedgerBalance)}${check("已付商品订单与购买流水", checks.paidProductOrders)}
+<p><small>${note}</small></p>`;
+}
+
+function check(title: string, { ok, mismatchCount, items }: Reconciliation["checks"]["paidProductOrders"]) {
+  const tag = ok ? "一致" : `${mismatchCount} 项差异`;
+  const result = ok ? "本项对账一致。" : `发现 ${tag}，请由财务人工核查真实支付与业务凭证。`;
+  return html`<section class="kvl-ops-check stack">${cardHead({ title, note: "只读诊断，不会自动修改任何余额、订单或流水", tag })}
+<p class="${ok ? "kvl-ops-ok" : "kvl-ops-risk"}">${result}</p>${items.length > 0 && json(items)}</section>`;
+}

@@ -1,0 +1,83 @@
+import { isRefusal } from "../../backend/api";
+import { refresh } from "../../backend/remote";
+import { syncAll } from "../../backend/synchronise";
+import { html, type Markup, type MarkupValue } from "../../common/markup";
+import { redraw } from "../../shell/redraw";
+import { field, options } from "./forms";
+
+/**
+ * The fields of one record's form. Typed text outlives a redraw, so each field says whose it is: it then neither
+ * turns up in another record's form nor stays over a version that somebody else has saved meanwhile.
+ */
+export function fieldsOf(owner: string) {
+  const named = (name: string) => html`name="${name}" data-of="${owner}"`;
+  return {
+    input: (caption: string, name: string, value: string | number, rules?: Markup, width: "" | "wide" = "") =>
+      field(caption, html`<input ${named(name)} value="${value}" ${rules}>`, width),
+    text: (caption: string, name: string, value: string, rules?: Markup) =>
+      field(caption, html`<textarea ${named(name)} ${rules}>${value}</textarea>`, "wide"),
+    choice: (
+      caption: string,
+      name: string,
+      choices: Parameters<typeof options>[0],
+      value = "",
+      rules?: Markup,
+    ) => field(caption, html`<select ${named(name)} ${rules}>${options(choices, value)}</select>`),
+    tick: (caption: string, name: string, isTicked: boolean) =>
+      html`<label class="kvl-admin-tick"><input type="checkbox" class="check" ${named(name)} ${isTicked && "checked"}>${caption}</label>`,
+  };
+}
+
+export const wholeNumber = (least: number, most: number) =>
+  html`type="number" min="${least}" max="${most}" step="1"`;
+
+export const dateAndTime = () => html`type="datetime-local" max="9999-12-31T23:59"`;
+
+export const saveButton = (text: string) =>
+  html`<button type="submit" class="btn primary kvl-admin-save">${text}</button>`;
+
+/** A form in the drawer that changes something of a user's */
+export function actionForm(attributes: Markup, button: string, ...fields: MarkupValue[]): Markup {
+  return html`<form class="kvl-ops-action-form kvl-admin-card" ${attributes}>${fields}<button type="submit" class="btn">${button}</button></form>`;
+}
+
+export function emptyForm(form: HTMLElement) {
+  if (form instanceof HTMLFormElement) form.reset();
+}
+
+/** What the server has refused may have been decided on an old view: that is read again, in place. */
+export async function readAgainIfRefused<Reply>(
+  shown: { read: () => Promise<unknown> },
+  write: Promise<Reply>,
+) {
+  try {
+    return await write;
+  } catch (error) {
+    if (isRefusal(error)) void refresh(shown);
+    throw error;
+  }
+}
+
+/** Editors that were unfolded. They belong to a page's state, which each opening makes anew. */
+const unfolded = new WeakMap<object, Set<string>>();
+
+export const isUnfolded = (state: object, editor: string) => unfolded.get(state)?.has(editor) ?? false;
+
+export function unfold(state: object, editor: string, isWanted = !isUnfolded(state, editor)) {
+  const editors = unfolded.get(state) ?? new Set();
+  if (isWanted) editors.add(editor);
+  else editors.delete(editor);
+  unfolded.set(state, editors);
+  redraw();
+}
+
+/** The administrator's own app shows what was saved too. Only the page is waited for: its forms hold old versions. */
+export async function readAfterSaving(page: { read: () => Promise<void> }) {
+  void refresh({ read: syncAll });
+  await page.read();
+}
+
+/** A field's text as the key of a table that it names */
+export function choiceOf<Key extends string>(choices: Record<Key, unknown>, text = ""): Key | undefined {
+  return Object.keys(choices).find((key): key is Key => key === text);
+}

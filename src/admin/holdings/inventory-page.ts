@@ -1,0 +1,148 @@
+import { toolNames } from "../../../rules/promotion";
+import { ownCommerce } from "../../backend/account";
+import type { Action } from "../../backend/actions";
+import { api, type QueryOf, type ReplyOf } from "../../backend/api";
+import { keyedWrite, whenCarriedOut } from "../../backend/keyed-writes";
+import { refresh } from "../../backend/remote";
+import { html } from "../../common/markup";
+import { notify } from "../../shell/toast";
+import { onConsole } from "../frame/console";
+import { closeDrawer, type Drawer, openDetail, openDrawer } from "../frame/drawer";
+import { actionForm, readAgainIfRefused } from "../frame/editors";
+import { actorText, userText } from "../frame/exact-texts";
+import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
+import { consolePage } from "../frame/page";
+import { card, firstPage, listOr, recordPager, row, table } from "../frame/parts";
+import { warning } from "../frame/records";
+import { timeText } from "../frame/texts";
+import { fields, fixedField, historyQuery, reasonField, rowButtons } from "./parts";
+
+type Filters = QueryOf<"GET /admin/inventory">;
+type Stock = ReplyOf<"GET /admin/inventory">["items"][number];
+
+export const inventoryPage = consolePage({
+  mode: "inventory",
+  label: "推广库存",
+  first: firstPage,
+  ask: (query: Filters) => api("GET /admin/inventory", { query }),
+  controls: filters,
+  draw: ({ items, total }, state) =>
+    card(
+      {
+        title: "推广库存",
+        note: "调整只影响当前剩余库存，不回写历史订单、消费记录或任务推广快照",
+        tag: `${total} 条`,
+      },
+      filters(state),
+      table(
+        ["用户", "账号状态", "库存类型", "当前数量", "更新时间", "操作"],
+        items.map(cellsOf),
+        "暂无匹配库存",
+      ),
+      recordPager("inventory", state, total),
+    ),
+});
+
+function filters({ q, type }: Filters) {
+  return filterForm(
+    "data-phase6-inventory-filter",
+    textFilter("q", "用户短号、手机号或昵称", q),
+    choiceFilter("type", "全部工具", toolNames, type),
+  );
+}
+
+function cellsOf({ user, userStatus, type, quantity, updatedAt }: Stock, position: number) {
+  return [
+    userText(user),
+    userStatus,
+    toolNames[type],
+    html`<b>${quantity}</b>${type === "top" && " 小时"}`,
+    timeText(updatedAt),
+    rowButtons("inventory", position, user.id),
+  ];
+}
+
+const signed = (delta: number) => `${delta > 0 ? "+" : ""}${delta}`;
+
+export function startInventory() {
+  onConsole("click", "[data-phase6-inventory-adjust]", ({ dataset }) => {
+    const stock = inventoryPage.value?.items[Number(dataset.phase6InventoryAdjust)];
+    if (stock) openAdjustment(stock);
+  });
+  onConsole("click", "[data-phase6-inventory-history]", ({ dataset }) =>
+    openHistory(dataset.phase6InventoryHistory),
+  );
+  whenCarriedOut("admin-inventory", () => tellAdjusted(adjusting?.drawer));
+}
+
+function openHistory(id = "") {
+  openDetail({
+    title: "推广库存调整历史",
+    ask: () => api("GET /admin/inventory/:id/history", { id, query: historyQuery }),
+    draw: ({ items }) => [
+      warning("历史记录不可修改或删除。"),
+      html`<section class="kvl-admin-card">${listOr(
+        items,
+        ({ type, delta, quantityBefore, quantityAfter, reason, admin, createdAt }) =>
+          row(
+            `${toolNames[type]} ${signed(delta)}`,
+            html`${quantityBefore} → ${quantityAfter} · ${reason}<br>${actorText(admin)} · ${timeText(createdAt)}`,
+          ),
+        "暂无库存调整历史",
+      )}</section>`,
+    ],
+  });
+}
+
+/** The row as it was when its drawer opened: the server refuses if the stock is another by now. */
+let adjusting: { stock: Stock; drawer: Drawer } | undefined;
+
+function openAdjustment(stock: Stock) {
+  const { user, type, quantity } = stock;
+  const draw = () => [
+    warning("此操作将真实改变用户当前库存，并产生通知和不可变审计。扣减后库存不得小于0。"),
+    actionForm(
+      html`data-phase6-inventory-adjust-form data-user-id="${user.id}" data-type="${type}" data-expected="${quantity}"`,
+      "确认真实调整",
+      fixedField("用户", "user", userText(user)),
+      fixedField("库存类型", "type", `${toolNames[type]}${type === "top" ? "（小时）" : ""}`),
+      fixedField("当前数量", "quantity", quantity),
+      fields.input(
+        "调整数量",
+        "delta",
+        "",
+        html`type="number" step="1" required placeholder="正数增加，负数扣减"`,
+      ),
+      reasonField(),
+    ),
+  ];
+  adjusting = { stock, drawer: { title: () => "调整推广库存", draw } };
+  openDrawer(adjusting.drawer);
+}
+
+export const inventoryActions: Action[] = [
+  { control: "[data-phase6-inventory-adjust-form]", on: "submit", run: adjust },
+];
+
+async function adjust(form: HTMLElement) {
+  if (!adjusting) return;
+  const { stock, drawer } = adjusting;
+  const { delta: typed, reason = "" } = textsOf(form);
+  const delta = Math.trunc(Number(typed));
+  if (!delta) return notify("调整数量必须是非零整数");
+  if (!confirm(`确认将该用户${toolNames[stock.type]}库存调整 ${signed(delta)} 吗？`)) return;
+  const wish = { userId: stock.user.id, type: stock.type, delta, expectedQuantity: stock.quantity, reason };
+  await readAgainIfRefused(
+    inventoryPage,
+    keyedWrite({ prefix: "admin-inventory", scope: [wish] }, (idempotencyKey) =>
+      api("POST /admin/inventory/adjustments", { body: { ...wish, idempotencyKey } }),
+    ),
+  );
+  tellAdjusted(drawer);
+}
+
+function tellAdjusted(drawer: Drawer | undefined) {
+  if (drawer) closeDrawer(drawer);
+  notify("推广库存已按真实数量调整");
+  void refresh(inventoryPage, ownCommerce);
+}

@@ -1,0 +1,182 @@
+import type { MembershipPlan } from "../../../contract/commerce";
+import { membershipPlans, ownCommerce } from "../../backend/account";
+import type { Action } from "../../backend/actions";
+import { api, type QueryOf, type ReplyOf } from "../../backend/api";
+import { keyedWrite } from "../../backend/keyed-writes";
+import { refresh } from "../../backend/remote";
+import { html, type Markup } from "../../common/markup";
+import { redrawNow } from "../../shell/redraw";
+import { notify } from "../../shell/toast";
+import { onConsole } from "../frame/console";
+import { closeDrawer, openDetail, openDrawer, shownDrawer } from "../frame/drawer";
+import { actionForm, dateAndTime, readAgainIfRefused, wholeNumber } from "../frame/editors";
+import { actorText, instantOf, userText } from "../frame/exact-texts";
+import { choiceFilter, filterForm, options, textFilter, textsOf } from "../frame/forms";
+import { consolePage } from "../frame/page";
+import { card, firstPage, listOr, recordPager, table, twoLines } from "../frame/parts";
+import { json, warning } from "../frame/records";
+import { timeText } from "../frame/texts";
+import { fields, fixedField, historyQuery, reasonField, rowButtons } from "./parts";
+
+type Filters = QueryOf<"GET /admin/memberships">;
+type Membership = ReplyOf<"GET /admin/memberships">["items"][number];
+
+const membershipsPage = consolePage({
+  mode: "benefits",
+  label: "会员实例",
+  first: firstPage,
+  ask: (query: Filters) =>
+    Promise.all([api("GET /admin/memberships", { query }), api("GET /membership-plans")]),
+  controls: (state) => filters(state, membershipPlans.value),
+  draw: ([{ items, total }, plans], state) =>
+    card(
+      {
+        title: "会员实例管理",
+        note: "这里管理用户当前会员实例；权益比例版本仍在“会员权益”配置",
+        tag: `${total} 人`,
+      },
+      warning("人工设为会员不会自动赠送置顶、刷新等库存。确需补发时，请另行进入“推广库存”填写原因调整。"),
+      filters(state, plans.items),
+      table(
+        ["用户", "会员状态", "档位/权益版本", "有效期", "修订号", "操作"],
+        items.map(cellsOf),
+        "暂无匹配会员",
+      ),
+      recordPager("memberships", state, total),
+    ),
+});
+
+const planChoices = (plans: MembershipPlan[]) =>
+  plans.map(({ planId, name }): [string, string] => [planId, name]);
+
+function filters({ q, status, planId }: Filters, plans: MembershipPlan[]) {
+  return filterForm(
+    "data-phase6-membership-filter",
+    textFilter("q", "用户短号、手机号或昵称", q),
+    choiceFilter("status", "全部状态", { free: "免费档", active: "生效中", expired: "已过期" }, status),
+    choiceFilter("planId", "全部档位", planChoices(plans), planId),
+  );
+}
+
+function cellsOf(membership: Membership, position: number) {
+  const { user, status, userStatus, planId, benefitConfigVersion, startsAt, expiresAt, revision } =
+    membership;
+  return [
+    userText(user),
+    twoLines(status, `账号 ${userStatus}`),
+    twoLines(html`<b>${planId}</b>`, `权益 v${benefitConfigVersion ?? 0}`),
+    twoLines(timeText(startsAt), `至 ${timeText(expiresAt)}`),
+    `r${revision}`,
+    rowButtons("membership", position, user.id),
+  ];
+}
+
+export function membershipsEntry(): Markup {
+  return html`<section class="kvl-admin-card kvl-ops-member-entry"><span><b>会员实例管理</b><small>查看每位用户的当前档位、到期时间和版本快照；人工调整不自动赠库存。</small></span><button type="button" class="btn soft" data-phase6-memberships-open>进入会员实例</button></section>`;
+}
+
+const actionNames = { extend: "延长会员", set_plan: "纠正档位", expire: "立即到期" };
+
+let chosenAction: string | undefined;
+
+export function startMemberships() {
+  onConsole("click", "[data-phase6-memberships-open]", () => membershipsPage.open({ offset: 0 }));
+  onConsole("click", "[data-phase6-membership-adjust]", ({ dataset }) => {
+    const [list, plans] = membershipsPage.value ?? [];
+    const membership = list?.items[Number(dataset.phase6MembershipAdjust)];
+    if (!membership || !plans) return;
+    chosenAction = "extend";
+    openDrawer({ title: () => "调整会员实例", draw: () => adjustmentForm(membership, plans.items) });
+  });
+  onConsole("change", "[data-phase6-membership-adjust-form]", (form) => {
+    chosenAction = textsOf(form).action;
+    redrawNow();
+  });
+  onConsole("click", "[data-phase6-membership-history]", ({ dataset }) =>
+    openHistory(dataset.phase6MembershipHistory),
+  );
+}
+
+function openHistory(id = "") {
+  openDetail({
+    title: "会员实例调整历史",
+    ask: () => api("GET /admin/memberships/:id/history", { id, query: historyQuery }),
+    draw: ({ items }) => [
+      warning("历史快照不可修改或删除。"),
+      listOr(
+        items,
+        ({ action, reason, admin, createdAt, beforeSnapshot: before, afterSnapshot: after }) =>
+          card(
+            { title: `${action} · ${reason}`, note: `${actorText(admin)} · ${timeText(createdAt)}` },
+            json({ before, after }),
+          ),
+        "暂无会员调整历史",
+      ),
+    ],
+  });
+}
+
+function adjustmentForm({ user, revision }: Membership, plans: MembershipPlan[]) {
+  const offered = planChoices(plans.filter(({ enabled, planId }) => enabled && planId !== "free"));
+  // Hidden fields are disabled too: else a wrong value in one makes the browser refuse the form without a word.
+  const onlyFor = (action: string, mark: string, caption: string, control: (state: string) => Markup) => {
+    const isHidden = action !== chosenAction;
+    return html`<label class="kvl-admin-field field ${isHidden && "hidden"}" data-phase6-membership-${mark}>${caption}${control(isHidden ? "disabled" : "")}</label>`;
+  };
+  return [
+    warning("调整会冻结当前权益快照，但不会补发赠送库存；历史任务、报名和订单继续使用原快照。"),
+    actionForm(
+      html`data-phase6-membership-adjust-form data-user-id="${user.id}" data-revision="${revision}"`,
+      "确认真实调整",
+      fixedField("用户", "user", userText(user)),
+      fields.choice("调整动作", "action", actionNames),
+      onlyFor(
+        "extend",
+        "days",
+        "延长天数",
+        (state) => html`<input name="days" value="30" ${wholeNumber(1, 3650)} ${state}>`,
+      ),
+      onlyFor(
+        "set_plan",
+        "plan",
+        "目标档位",
+        (state) => html`<select name="planId" ${state}>${options(offered)}</select>`,
+      ),
+      onlyFor(
+        "set_plan",
+        "expiry",
+        "到期时间",
+        (state) => html`<input name="expiresAt" ${dateAndTime()} ${state}>`,
+      ),
+      reasonField(),
+    ),
+  ];
+}
+
+export const membershipActions: Action[] = [
+  { control: "[data-phase6-membership-adjust-form]", on: "submit", run: adjust },
+];
+
+async function adjust(form: HTMLElement) {
+  const { userId: id = "", revision } = form.dataset;
+  const { action, days, planId = "", expiresAt = "", reason = "" } = textsOf(form);
+  if (action === "set_plan" && !expiresAt) return notify("纠正档位必须填写到期时间");
+  const change =
+    action === "set_plan"
+      ? ({ action, planId, expiresAt: instantOf(expiresAt) } as const)
+      : action === "extend"
+        ? ({ action, days: Math.trunc(Number(days)) } as const)
+        : ({ action: "expire" } as const);
+  if (!confirm(`确认对该用户执行“${actionNames[change.action]}”吗？此操作不会自动赠送推广库存。`)) return;
+  const drawer = shownDrawer();
+  const wish = { ...change, reason, expectedRevision: Number(revision) };
+  await readAgainIfRefused(
+    membershipsPage,
+    keyedWrite({ prefix: "admin-membership", scope: [id, wish] }, (idempotencyKey) =>
+      api("POST /admin/memberships/:id/adjustments", { id, body: { ...wish, idempotencyKey } }),
+    ),
+  );
+  closeDrawer(drawer);
+  notify("会员实例已按真实修订号调整");
+  void refresh(membershipsPage, ownCommerce);
+}

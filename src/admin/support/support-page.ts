@@ -1,0 +1,62 @@
+import type { AdminTicket } from "../../../contract/support";
+import { ticketStatusTexts } from "../../../rules/tickets";
+import { api, type QueryOf } from "../../backend/api";
+import { html } from "../../common/markup";
+import { categoryTexts, priorityTexts } from "../../support/texts";
+import { userText } from "../frame/exact-texts";
+import { choiceFilter, filterForm, textFilter } from "../frame/forms";
+import { consolePage } from "../frame/page";
+import { card, firstPage, listOr, recordPager, stat, stats } from "../frame/parts";
+import { codes, recordRow } from "../frame/records";
+import { timeText } from "../frame/texts";
+
+type Filters = QueryOf<"GET /admin/support/tickets">;
+
+export const supportPage = consolePage({
+  mode: "support",
+  label: "客服工作台",
+  first: firstPage,
+  ask: (query: Filters) =>
+    Promise.all([
+      api("GET /admin/support/tickets", { query }),
+      api("GET /admin/support/stats", { query: { days: 30 } }),
+    ]),
+  controls: filters,
+  draw: ([{ items, total }, { metrics }], state) => [
+    stats(
+      stat("待处理", metrics.openCount, "30天真实工单", "pending"),
+      stat("已解决", metrics.resolvedCount, `平均 ${metrics.averageResolutionMinutes} 分钟`),
+      stat("升级中", metrics.escalatedOpenCount, "高/紧急优先级"),
+      stat("平均评分", metrics.averageRating, "仅真实用户评价"),
+    ),
+    card(
+      { title: "消息 / 客服", note: "正式回复通知用户；内部备注只在管理员详情展示", tag: `${total} 工单` },
+      filters(state),
+      listOr(items, ticketRow, "暂无匹配客服工单"),
+      recordPager("admin-support", state, total),
+    ),
+  ],
+});
+
+export const priorityChoices = () => codes(...Object.keys(priorityTexts));
+
+function filters({ q, status, priority, assigneeId, category }: Filters) {
+  return filterForm(
+    "data-phase6-admin-support-filter",
+    textFilter("q", "工单号、用户号、手机号或主题", q),
+    choiceFilter("status", "全部状态", ticketStatusTexts, status),
+    choiceFilter("priority", "全部优先级", priorityChoices(), priority),
+    textFilter("assigneeId", "指派管理员UUID", assigneeId),
+    choiceFilter("category", "全部分类", categoryTexts, category),
+  );
+}
+
+function ticketRow({ id, subject, user, latestMessageAt, ticketNo, status, priority, version }: AdminTicket) {
+  return recordRow(
+    html`data-phase6-admin-support-ticket="${id}"`,
+    subject || "客服工单",
+    html`${userText(user)} · ${timeText(latestMessageAt)}<br>工单 ${ticketNo} · ${ticketStatusTexts[status]} · ${priority}`,
+    `v${version}`,
+    status === "open",
+  );
+}

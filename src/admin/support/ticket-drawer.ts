@@ -1,0 +1,155 @@
+import type { SupportMessage } from "../../../contract/support";
+import { ticketStatusTexts } from "../../../rules/tickets";
+import type { Action } from "../../backend/actions";
+import { api, type ReplyOf } from "../../backend/api";
+import { keyedWrite } from "../../backend/keyed-writes";
+import { refresh } from "../../backend/remote";
+import { html } from "../../common/markup";
+import { notify } from "../../shell/toast";
+import { categoryTexts, priorityTexts } from "../../support/texts";
+import { onConsole } from "../frame/console";
+import { openDetail } from "../frame/drawer";
+import { actionForm, choiceOf, emptyForm, fieldsOf, readAgainIfRefused } from "../frame/editors";
+import { actorText, userText } from "../frame/exact-texts";
+import { textsOf } from "../frame/forms";
+import { card, listOr, pictures, row } from "../frame/parts";
+import { json } from "../frame/records";
+import { timeText } from "../frame/texts";
+import { priorityChoices, supportPage } from "./support-page";
+
+let shown: ReturnType<typeof openTicket> | undefined;
+
+export function startTickets() {
+  onConsole("click", "[data-phase6-admin-support-ticket]", ({ dataset }) => {
+    shown = openTicket(dataset.phase6AdminSupportTicket);
+  });
+}
+
+function openTicket(id = "") {
+  return openDetail({
+    title: "客服工单",
+    titleOf: ({ ticket }) => `客服工单 ${ticket.ticketNo}`,
+    ask: () => api("GET /admin/support/tickets/:id", { id }),
+    draw: ticketDetail,
+  });
+}
+
+/** The fields belong to the ticket, not to its version: what is typed stays when the user writes meanwhile. */
+function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
+  const { id, version, category, status, priority, assignee, satisfactionRating } = ticket;
+  const formOf = (purpose: string) =>
+    html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}"`;
+  const fields = fieldsOf(id);
+  const reason = (caption: string) =>
+    fieldsOf(caption).text(caption, "reason", "", html`required minlength="2" maxlength="500"`);
+  return [
+    card(
+      { title: ticket.subject || "客服工单" },
+      html`<p>${userText(ticket.user)}<br>${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priority} · v${version}${assignee && html`<br>指派给 ${actorText(assignee)}`}${satisfactionRating !== undefined && html`<br>用户评分 ${satisfactionRating} ${ticket.ratingComment}`}</p>`,
+    ),
+    card({ title: "沟通与内部记录" }, listOr(messages, messageRow, "暂无消息")),
+    actionForm(
+      formOf("message"),
+      "发送",
+      fields.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
+      fields.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
+    ),
+    actionForm(
+      formOf("status"),
+      "保存状态",
+      fields.choice("工单状态", "status", ticketStatusTexts, status),
+      fields.choice("优先级", "priority", priorityChoices(), priority),
+      fields.text("解决方案（解决时必填）", "resolution", ticket.resolution, html`maxlength="2000"`),
+      reason("变更原因"),
+    ),
+    actionForm(
+      formOf("assign"),
+      "保存指派",
+      fields.input(
+        "指派管理员UUID（留空取消指派）",
+        "assigneeId",
+        assignee?.id ?? "",
+        html`placeholder="也可填写6位用户号"`,
+      ),
+      reason("指派原因"),
+    ),
+    card({ title: "不可变事件历史" }, json(events)),
+  ];
+}
+
+const authors = { internal_note: "内部备注", admin_reply: "客服回复", user_message: "用户消息" };
+
+function messageRow({ type, content, attachments, createdAt }: SupportMessage) {
+  const lines = html`<span class="kvl-admin-message">${content}</span>${pictures(attachments, "附件")}<br>${timeText(createdAt)}`;
+  return row(authors[type], lines);
+}
+
+export const ticketActions: Action[] = [
+  { control: "[data-phase6-admin-support-message]", on: "submit", run: answer },
+  { control: "[data-phase6-admin-support-status]", on: "submit", run: setStatus },
+  { control: "[data-phase6-admin-support-assign]", on: "submit", run: assign },
+];
+
+function answer(form: HTMLElement) {
+  const texts = textsOf(form);
+  const wish = { message: texts.message ?? "", internal: "internal" in texts, attachments: [] };
+  const done = wish.internal ? "内部备注已保存" : "客服回复已发送并通知用户";
+  return change(form, { purpose: "message", wish, done }, (id, clientRequestId, expectedVersion) =>
+    api("POST /admin/support/tickets/:id/messages", {
+      id,
+      body: { ...wish, clientRequestId, expectedVersion },
+    }),
+  );
+}
+
+function setStatus(form: HTMLElement) {
+  const { resolution, reason = "", ...texts } = textsOf(form);
+  const status = choiceOf(ticketStatusTexts, texts.status) ?? "open";
+  if (status === "resolved" && !resolution) return notify("解决工单必须填写解决方案");
+  if (!confirm("确认真实修改这张客服工单的状态和优先级吗？")) return;
+  const priority = choiceOf(priorityTexts, texts.priority) ?? "normal";
+  const wish = { status, priority, ...(resolution && { resolution }), reason };
+  return change(
+    form,
+    { purpose: "status", wish, done: "客服工单状态已更新" },
+    (id, idempotencyKey, expectedVersion) =>
+      api("POST /admin/support/tickets/:id/status", {
+        id,
+        body: { ...wish, idempotencyKey, expectedVersion },
+      }),
+  );
+}
+
+function assign(form: HTMLElement) {
+  if (!confirm("确认保存这次真实指派吗？")) return;
+  const { assigneeId, reason = "" } = textsOf(form);
+  const wish = { assigneeId: assigneeId || null, reason };
+  return change(
+    form,
+    { purpose: "assign", wish, done: "客服指派已保存" },
+    (id, idempotencyKey, expectedVersion) =>
+      api("POST /admin/support/tickets/:id/assign", {
+        id,
+        body: { ...wish, idempotencyKey, expectedVersion },
+      }),
+  );
+}
+
+async function change(
+  form: HTMLElement,
+  { purpose, wish, done }: { purpose: string; wish: object; done: string },
+  send: (id: string, key: string, expectedVersion: number) => Promise<unknown>,
+) {
+  const { id = "", version } = form.dataset;
+  const ticket = shown;
+  if (!ticket) return;
+  const write = { prefix: `admin-support-${purpose}`, scope: [id, wish], version: Number(version) };
+  await readAgainIfRefused(
+    ticket,
+    keyedWrite(write, (key, expectedVersion) => send(id, key, expectedVersion)),
+  );
+  notify(done);
+  // A reading meanwhile may have drawn the form anew, for the next version.
+  emptyForm(document.querySelector(`[data-phase6-admin-support-${purpose}][data-id="${id}"]`) ?? form);
+  await refresh(ticket, supportPage);
+}

@@ -1,0 +1,257 @@
+import { expect, type Locator, type Page } from "@playwright/test";
+import { openTab, press, test } from "./journey";
+import type { Person } from "./people";
+import { expectUsable } from "./usable";
+
+async function openConsole(page: Page, entry: string) {
+  page.on("dialog", (dialog) => void dialog.accept());
+  await openTab(page, "我的");
+  await press(page, /^设置/);
+  await press(page, /^平台管理后台/);
+  await press(page, entry);
+}
+
+async function fill(form: Locator, texts: Record<string, string>) {
+  for (const [name, text] of Object.entries(texts)) await form.locator(`[name="${name}"]`).fill(text);
+}
+
+async function send(form: Locator, texts: Record<string, string>, told?: string | RegExp) {
+  await fill(form, texts);
+  await form.locator('[type="submit"]').click();
+  if (told) await expect(form.page().locator("#kvlAdminPage .toast")).toHaveText(told);
+}
+
+const body = (page: Page) => page.locator("#kvlAdminBody");
+const drawer = (page: Page) => page.locator("#kvlAdminDrawer");
+const filter = (page: Page) => page.locator(".kvl-ops-filter");
+
+async function expectInAudit(page: Page, { session }: Person, actions: string[]) {
+  await press(page, "操作审计");
+  await send(filter(page), { actorId: session.user.publicId });
+  await expect(page.locator(".kvl-admin-audit-row b")).toHaveText(actions);
+}
+
+test("a planned price stays planned through a later save; a tier, a text and a setting reach the app", async ({
+  newMember,
+  openApp,
+}) => {
+  const [administrator, member] = await Promise.all([newMember({ role: "admin" }), newMember()]);
+  const page = await openApp(administrator);
+  await openConsole(page, "商品套餐");
+  await press(page, "＋ 新增商品套餐");
+  const creator = page.locator("[data-admin-product-create]");
+  const pack = {
+    id: "refresh-999",
+    name: "刷新包999次",
+    priceYuan: "219.9",
+    quantity: "999",
+    sortOrder: "99",
+  };
+  await send(creator, { ...pack, metadata: "[]" }, "扩展配置必须是 JSON 对象");
+  await send(creator, { metadata: "" }, "商品套餐已创建");
+  const editor = page.locator('[data-product-id="refresh-999"]');
+  await send(editor, { priceYuan: "300", effectiveAt: "2099-01-01T09:30" }, "商品配置新版本已保存");
+  await expect(editor).toHaveAttribute("data-version", "2");
+  await send(editor, { sortOrder: "98" });
+  await expect(editor.locator("..")).toContainText(/最新 v3.*当前生效 v1 · 立即生效未来版本1个/s);
+  expect((await member.get("/products")).items).toContainEqual(
+    expect.objectContaining({ id: "refresh-999", priceCents: 21_990 }),
+  );
+  await expectUsable(page, "商品套餐");
+  await press(page, /^商品 · refresh-999.*v2 ›/);
+  await expect(drawer(page)).toContainText(/修改前.*21990.*修改后.*30000/s);
+  await press(page, "关闭详情");
+
+  await press(page, "会员权益");
+  await send(
+    page.locator('[data-plan-id="halfyear"]'),
+    { dailyFreeRefreshCount: "77" },
+    "会员权益新版本已保存",
+  );
+  await expect(body(page)).toContainText("halfyear · 权益最新 v2");
+  await expectUsable(page, "会员权益");
+
+  await press(page, "内容与公告");
+  const writer = page.locator("[data-phase6-admin-content-form]:not([data-id])");
+  await writer.getByLabel("发布（未来时间则定时发布）").check();
+  await send(
+    writer,
+    { slug: "night-work", title: "夜间维护", content: "今晚维护", sortOrder: "9000" },
+    "内容已创建",
+  );
+  await expect(writer.getByLabel("标题")).toHaveValue("");
+  await send(filter(page), { q: "night-work" });
+  await expect(body(page)).toContainText("共 1 条");
+  await press(page, "编辑");
+  await expectUsable(page, "内容与公告");
+  await send(
+    page.locator("[data-phase6-content-editor] form"),
+    { title: "夜间维护改期" },
+    "内容新版本已保存",
+  );
+  await press(page, "版本");
+  await drawer(page).getByText("快照").last().click();
+  await expect(drawer(page)).toContainText('"title": "夜间维护",');
+  await press(page, "关闭详情");
+  expect((await member.get("/content?type=announcement&slug=night-work")).items).toMatchObject([
+    { title: "夜间维护改期" },
+  ]);
+
+  await press(page, "系统配置");
+  const settings = page.locator("[data-phase7-config-form]");
+  await send(settings, { reason: "更名" }, "当前表单没有配置变化，不会创建空版本");
+  await send(settings, { supportLabel: "榕帆小助手" }, "系统配置新版本已创建并立即生效");
+  await expect(body(page)).toContainText("榕帆客服 → 榕帆小助手");
+  await expect(settings.getByLabel("修改原因")).toHaveValue("");
+  await expectUsable(page, "系统配置");
+
+  await expectInAudit(page, administrator, [
+    "system_config-update",
+    "content-update",
+    "content-create",
+    "membership_benefit-update",
+    "product-update",
+    "product-update",
+    "product-create",
+  ]);
+  await expectUsable(page, "操作审计");
+  await send(filter(page), { actorId: "abc" });
+  await expect(body(page)).toContainText("暂无匹配审计记录");
+
+  await press(page, "关闭管理中心");
+  await press(page, /查看权益/);
+  await press(page, /^半年会员/);
+  await expect(page.getByText(/77/).first()).toBeVisible();
+});
+
+test("stock and membership are corrected, and a reply survives the user's message", async ({
+  newMember,
+  openApp,
+}) => {
+  const [administrator, member] = await Promise.all([newMember({ role: "admin" }), newMember()]);
+  const { publicId } = member.session.user;
+  const page = await openApp(administrator);
+  await openConsole(page, "推广库存");
+  await filter(page).locator("select").selectOption("刷新包");
+  await send(filter(page), { q: publicId });
+  await expect(body(page)).toContainText("1 条 · 第 1 页");
+  const form = drawer(page).locator("form");
+  await press(page, "调整");
+  await send(form, { delta: "-6", reason: "活动补发" }, "扣减后库存不得小于0");
+  await expectUsable(page, "调整推广库存");
+  await send(form, { delta: "5" }, "推广库存已按真实数量调整");
+  await expect(page.locator("tbody b")).toHaveText("5");
+  await press(page, "历史");
+  await expect(drawer(page)).toContainText("0 → 5 · 活动补发");
+  await press(page, "关闭详情");
+
+  await press(page, "会员权益");
+  await press(page, "进入会员实例");
+  await send(filter(page), { q: publicId });
+  await expect(body(page)).toContainText("1 条 · 第 1 页");
+  await press(page, "调整");
+  // Hidden by the next choice, this wrong value must not hold the form back.
+  await fill(form, { days: "0" });
+  await form.getByLabel("调整动作").selectOption("纠正档位");
+  await expectUsable(page, "调整会员实例");
+  await send(form, { expiresAt: "2099-01-01T00:00", reason: "补偿会员" }, "会员实例已按真实修订号调整");
+  await expect(page.locator("tbody")).toContainText(/active.*monthly.*r1/s);
+  expect(await member.get("/commerce/mine")).toMatchObject({
+    membership: { planId: "monthly" },
+    inventory: expect.arrayContaining([{ type: "refresh", quantity: 5 }]),
+    topSeconds: 0,
+  });
+
+  const question = {
+    category: "other",
+    subject: "会员没有到账",
+    message: "请帮我查一下会员",
+    attachments: [],
+  };
+  const { ticket } = await member.post("/support/tickets", { ...question, clientRequestId: "first" });
+  await press(page, "消息 / 客服");
+  await press(page, new RegExp(`^会员没有到账.*${publicId}`));
+  const reply = page.locator("[data-phase6-admin-support-message]");
+  await fill(reply, { message: "已为你补上" });
+  const more = {
+    message: "还在等",
+    attachments: [],
+    clientRequestId: "second",
+    expectedVersion: ticket.version,
+  };
+  await member.post(`/support/tickets/${ticket.id}/messages`, more);
+  await send(reply, {});
+  await expect(drawer(page)).toContainText("还在等");
+  await expectUsable(page, "客服工单");
+  await send(reply, {}, "客服回复已发送并通知用户");
+  await expect(reply.locator("textarea")).toHaveValue("");
+  expect(await member.get(`/support/tickets/${ticket.id}`)).toMatchObject({
+    ticket: { status: "in_progress" },
+    messages: [{}, {}, { content: "已为你补上" }],
+  });
+  await expect(drawer(page)).toContainText("客服回复已为你补上");
+  const assignment = page.locator("[data-phase6-admin-support-assign]");
+  await send(
+    assignment,
+    { assigneeId: administrator.session.user.publicId, reason: "我来跟进" },
+    "客服指派已保存",
+  );
+  await expect(drawer(page)).toContainText("指派给");
+  const status = page.locator("[data-phase6-admin-support-status]");
+  await status.getByLabel("工单状态").selectOption("已解决");
+  await send(status, { reason: "已补发" }, "解决工单必须填写解决方案");
+  await send(status, { resolution: "会员已补上" }, "客服工单状态已更新");
+  await press(page, "关闭详情");
+
+  await press(page, "操作审计");
+  await send(filter(page), { actorId: administrator.session.user.publicId });
+  await expect(page.locator(".kvl-admin-audit-row b")).toContainText([
+    /^support_ticket/,
+    "set_plan",
+    "inventory-adjust",
+  ]);
+});
+
+test("the books keep their filters through tabs and failures, and health waits out a refusal", async ({
+  newMember,
+  openApp,
+}) => {
+  const page = await openApp(await newMember({ role: "admin" }));
+  await openConsole(page, "资金与提现");
+  await press(page, "下一页");
+  await expect(body(page)).toContainText("第 2 页");
+  await expectUsable(page, "财务总账");
+  await body(page).getByText("详情").first().click();
+  await expect(drawer(page)).toContainText("微元计算");
+  await press(page, "关闭详情");
+
+  await press(page, "商品订单");
+  await filter(page).getByLabel("全部商品类型").selectOption("membership");
+  await page.route("**/finance/summary*", (route) => route.abort(), { times: 1 });
+  await send(filter(page), { from: "2025-03-01" });
+  await expect(body(page).getByRole("alert")).toBeVisible();
+  const asked = page.waitForRequest("**/payment-orders*");
+  await press(page, "支付订单");
+  expect(new URL((await asked).url()).search).toBe("?limit=20&offset=0&from=2025-02-28T16%3A00%3A00.000Z");
+  await press(page, "平台收入");
+  await expect(page.locator("tbody b").first()).toHaveText(/^-?¥\d+\.\d{6}$/);
+  await press(page, "只读对账");
+  await expect(page.getByText("本项对账一致。")).toHaveCount(2);
+
+  const refusal = {
+    status: 429,
+    headers: { "Retry-After": "30" },
+    json: { error: { code: "RATE_LIMITED" } },
+  };
+  await press(page, "运行状态");
+  await expect(body(page)).toContainText(/已就绪.*上限 1200/s);
+  await expectUsable(page, "运行状态");
+  await page.clock.install();
+  await page.route("**/system/health", (route) => route.fulfill(refusal), { times: 1 });
+  await press(page, "刷新状态");
+  await press(page, "重新读取");
+  await expect(page.getByRole("button", { name: "30 秒后可重试" })).toBeDisabled();
+  await page.clock.fastForward(30_000);
+  await press(page, "重新读取");
+  await expect(body(page)).toContainText("请求追踪");
+});
