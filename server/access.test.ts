@@ -3,8 +3,9 @@ import { expect, test } from "vitest";
 import { cases, deletions, rewards } from "./database/schema";
 import { bytesOf, jpegAddress } from "./files/picture-testing";
 import { takeDown } from "./publisher/takedown";
+import { allRoutes } from "./route-testing";
 import { openOrder, workerOn } from "./tasks/order-testing";
-import { allRoutes, openTestServer, type TestUser } from "./testing";
+import { openTestServer, type TestUser } from "./testing";
 
 const server = await openTestServer();
 

@@ -1,7 +1,7 @@
 import assert from "node:assert";
 import { randomBytes, randomInt } from "node:crypto";
 import { tmpdir } from "node:os";
-import Fastify, { type LightMyRequestResponse, type RouteOptions } from "fastify";
+import type { LightMyRequestResponse } from "fastify";
 import { afterAll, afterEach, inject } from "vitest";
 import type { Id } from "../contract/common";
 import { openSession } from "./account/sessions";
@@ -10,7 +10,6 @@ import { buildApp } from "./app";
 import { setClock } from "./clock";
 import { openDatabase } from "./database/connection";
 import { findMoneyMismatches } from "./money/invariants";
-import { routes } from "./routes";
 import { readSettings } from "./settings";
 import { displayTask } from "./starting-data/task";
 import { createDatabase, TEMPLATE } from "./testing-database";
@@ -79,14 +78,3 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
 }
 
 export type TestServer = Awaited<ReturnType<typeof openTestServer>>;
-
-/** Every route there is, in the words of the framework itself. */
-export async function allRoutes(): Promise<RouteOptions[]> {
-  const app = Fastify({ exposeHeadRoutes: false });
-  app.setValidatorCompiler(() => () => true);
-  const found: RouteOptions[] = [];
-  app.addHook("onRoute", (route) => void found.push(route));
-  for (const part of routes) await app.register(part);
-  await app.ready();
-  return found;
-}

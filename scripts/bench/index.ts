@@ -5,6 +5,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { hashPassword } from "../../server/account/passwords";
 import { PASSWORD, phones } from "../../server/starting-data/sample";
 import { findChromium } from "../chromium.mjs";
+import { measureConsole } from "./console";
 import { measureDataCopy } from "./data-copy";
 import { addNotifications, measureMessageCenter } from "./message-center";
 import { measurePageLoad } from "./page-load";
@@ -140,6 +141,18 @@ try {
     baseline: `${taskList.withFew.toFixed(0)} 次/秒，加入这些任务之前`,
     aim: "≥ 1000 次/秒",
   });
+
+  for (const { path, milliseconds, before } of await measureConsole(
+    server,
+    await signIn(phones.administrator),
+  )) {
+    rows.push({
+      what: `管理后台最慢的读取，100000 个任务、1000000 条流水、200000 笔提现：${path}`,
+      measured: `${milliseconds.toFixed(0)} ms`,
+      baseline: `${before.toFixed(0)} ms，加入这些记录之前`,
+      aim: path.includes("reconciliation") ? "逐条核对，不设上限" : "< 200 ms",
+    });
+  }
 
   for (const { file, kilobytes, compressed } of measureSizes()) {
     rows.push({

@@ -6,8 +6,9 @@ import { expect, test } from "vitest";
 import { setClock } from "../clock";
 import { findMismatches } from "../money/invariants";
 import { bringUpToDate } from "../prepare";
+import { allRoutes } from "../route-testing";
 import { phones } from "../starting-data/sample";
-import { allRoutes, openTestServer } from "../testing";
+import { openTestServer } from "../testing";
 import { only } from "./connection";
 import { sessions, users } from "./schema";
 
