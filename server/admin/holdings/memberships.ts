@@ -114,7 +114,7 @@ async function adjustMembership(tx: Tx, { user, params, body }: Adjusting) {
     set_plan: `会员档位已更正，${until}`,
     expire: "会员已提前结束",
   };
-  const notice = { title: "会员已调整", body: `${outcome[body.action]}。原因：${body.reason}` };
+  const notice = { title: "会员已调整", body: `${outcome[body.action]}。` };
   await notifyUser(tx, userId, { type: "membership", ...notice, ...about });
   return {};
 }

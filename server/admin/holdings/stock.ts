@@ -103,7 +103,7 @@ async function adjustStock(tx: Tx, { user, body }: Asked<typeof AdjustStock>) {
   await notifyUser(tx, userId, {
     type: "product_order",
     title: "推广库存已调整",
-    body: `${toolNames[type]}${delta > 0 ? "增加" : "扣减"}${Math.abs(delta)}${unit}，现有${quantityAfter}${unit}。原因：${reason}`,
+    body: `${toolNames[type]}${delta > 0 ? "增加" : "扣减"}${Math.abs(delta)}${unit}，现有${quantityAfter}${unit}。`,
     ...about,
   });
   return {};

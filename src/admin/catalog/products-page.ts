@@ -85,7 +85,7 @@ function editor(product: Product) {
   const { name, type, version, enabled } = latest;
   const isPlan = type === "membership";
   const fields = fieldsOf(`${id} ${version}`);
-  return html`<section class="kvl-admin-product" data-id="${id}">${cardHead({
+  return html`<section class="kvl-admin-product ${enabled && "on-sale"}" data-id="${id}">${cardHead({
     title: name,
     note: `${id} · ${typeNames[type]} · 最新 v${version}`,
     tag: enabled ? "销售中" : "已停用",
