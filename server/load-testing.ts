@@ -23,13 +23,13 @@ export async function openTroubledServer() {
   let answers = 0;
   let mayFail = false;
 
-  /** Asks until the server has decided, which must be for it. */
-  async function persist(path: string, request?: RequestInit): Promise<string> {
+  /** Asks until the server has decided, which must be for it unless it may refuse. */
+  async function persist(path: string, request?: RequestInit, mayRefuse = false): Promise<string> {
     for (;;) {
       const response = await fetch(`${proxy.address}/api/v1${path}`, request).catch(() => null);
       const reply = response && { path, status: response.status, text: await response.text() };
       if (reply && reply.status !== 502 && !(reply.status === 500 && mayFail)) {
-        expect(reply).toEqual({ ...reply, status: 200 });
+        expect(reply).toEqual({ ...reply, status: mayRefuse && reply.status === 409 ? 409 : 200 });
         answers++;
         return reply.text;
       }
@@ -38,14 +38,14 @@ export async function openTroubledServer() {
   }
 
   /** As the app does it: a write that nobody has decided is sent again, with the same key. */
-  async function write<Reply>(user: TestUser, path: string, body: object): Promise<Reply> {
+  async function write<Reply>(user: TestUser, path: string, body: object, mayRefuse = false): Promise<Reply> {
     const headers = {
       "Content-Type": "application/json",
       "X-Device-Id": "test-device-0123456789",
       Authorization: `Bearer ${user.token}`,
     };
     const keyed = JSON.stringify({ ...body, idempotencyKey: randomUUID() });
-    return JSON.parse(await persist(path, { method: "POST", headers, body: keyed }));
+    return JSON.parse(await persist(path, { method: "POST", headers, body: keyed }, mayRefuse));
   }
 
   /** Ends all connections of the server; tells whether one of them had written and not yet committed. */

@@ -1,7 +1,13 @@
 import { once } from "node:events";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { ServerApplication } from "../contract/applications";
 import type { Payment } from "../contract/wallet";
+import { chinaMonth } from "../rules/china-time";
+import { monthBefore, monthSpan } from "../rules/months";
+import { closedMonths } from "./database/schema";
+import { growthOn } from "./growth/growth-testing";
+import { closeMonths } from "./growth/month-closing";
 import { openTroubledServer } from "./load-testing";
 import { newPayee } from "./money/money-testing";
 import { runDuePlans } from "./promotion/plan-runs";
@@ -123,6 +129,59 @@ test("a task that is posted, enlarged and ended in trouble is charged and refund
     expect([ended, await balance()]).toMatchObject([{ refundedCents: 57_50 }, 100_00]);
   };
   await underTrouble(drafts.length * 5, () => drafts.map(run));
+}, 180_000);
+
+test("commissions, missions, packets, milestones and prizes are paid once, pressed on two devices in trouble", async () => {
+  const { travel, newFriend, qualifiedFriends, handIn, stateOf, creditsOf } = await growthOn(database);
+  const month = monthBefore(chinaMonth(new Date()));
+  await travel(monthSpan(month).start);
+  const inviters = await Promise.all(Array.from({ length: 6 }, () => newFriend()));
+  for (const inviter of inviters) await qualifiedFriends(inviter, 3);
+  await travel(new Date());
+  const publisher = await newFriend();
+  const prepare = async (inviter: TestUser) => {
+    const [friend] = (await qualifiedFriends(inviter, 3)) as [TestUser];
+    const orders = [];
+    while (orders.length < 2) orders.push(await (await handIn(friend, 2_00, publisher)).own());
+    return { inviter, friend, orders, packets: (await stateOf(inviter)).loginRedPacket.pendingPackets };
+  };
+  const lines = await Promise.all(inviters.map(prepare));
+  // The server has closed that month at its start, when it was still empty.
+  await database.db.delete(closedMonths).where(eq(closedMonths.period, month));
+
+  const twice = (user: TestUser, path: string) => Promise.all([1, 2].map(() => write(user, path, {}, true)));
+  const earn = async ({ inviter, friend, orders, packets }: (typeof lines)[number]) => {
+    for (const { id } of orders) {
+      await write(publisher, `/publisher/applications/${id}/review`, {
+        decision: "approve",
+        expectedRevision: 1,
+      });
+      await twice(inviter, "/invites/reconcile");
+    }
+    await twice(friend, "/benefits/daily-better-tasks/claim");
+    await twice(inviter, "/growth-rewards/3/claim");
+    while (!(await stateOf(inviter)).promotionReward) await closeMonths(database.db);
+    await twice(inviter, `/leaderboards/rewards/promotion/${month}/claim`);
+    for (const { id } of packets) await twice(inviter, `/invites/login-red-packets/${id}/reveal`);
+  };
+  await underTrouble(lines.length * 18, () => lines.map(earn));
+
+  let prizeCents = 0;
+  for (const { inviter, friend } of lines) {
+    const { loginRedPacket, promotionReward } = await stateOf(inviter);
+    const opened = loginRedPacket.packets.flatMap(({ rewardCents }) => rewardCents ?? []);
+    const due = [
+      ...Array(8).fill(14),
+      ...Array(6).fill(2_00),
+      ...opened,
+      10_00,
+      promotionReward?.rewardCents,
+    ];
+    expect([opened.length, (await creditsOf(inviter)).sort()]).toEqual([3, due.sort()]);
+    expect(await creditsOf(friend, "benefit_reward")).toEqual([20]);
+    prizeCents += promotionReward?.rewardCents ?? 0;
+  }
+  expect(prizeCents).toBe(3 * 100_00 + 3 * 20_00);
 }, 180_000);
 
 test("a second server on the same port ends and names the port", async () => {

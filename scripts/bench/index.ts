@@ -5,6 +5,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { hashPassword } from "../../server/account/passwords";
 import { PASSWORD, phones } from "../../server/starting-data/sample";
 import { findChromium } from "../chromium.mjs";
+import { measureBoards } from "./boards";
 import { measureConsole } from "./console";
 import { measureDataCopy } from "./data-copy";
 import { addNotifications, measureMessageCenter } from "./message-center";
@@ -133,7 +134,7 @@ try {
     aim: `≥ 一半，实为 ${(signUps.perSecond / signUps.plainSqlPerSecond).toFixed(2)} 倍`,
   });
 
-  // Last on the server, because it leaves the database full of tasks.
+  // Last on the server, because they leave the database full of tasks and users.
   const taskList = await measureTaskList(server);
   rows.push({
     what: "256 人同时读大厅首页，50000 个在线任务",
@@ -153,6 +154,13 @@ try {
       aim: path.includes("reconciliation") ? "逐条核对，不设上限" : "< 200 ms",
     });
   }
+  const boards = await measureBoards(server, 1_000_000);
+  rows.push({
+    what: "1000000 人的榜单：排在最后的人读三个榜",
+    measured: `${boards.withManyMs.toFixed(0)} ms，整理一次 ${boards.tidySeconds.toFixed(1)} 秒`,
+    baseline: `${boards.withFewMs.toFixed(0)} ms，加入这些人之前`,
+    aim: "< 50 ms",
+  });
 
   for (const { file, kilobytes, compressed } of measureSizes()) {
     rows.push({

@@ -1,5 +1,4 @@
 import { eq, sql } from "drizzle-orm";
-import { openSession } from "../../server/account/sessions";
 import { createUser, type NewUser } from "../../server/account/users";
 import { type Database, only } from "../../server/database/connection";
 import { applications, audit, submissions } from "../../server/database/schema";
@@ -10,7 +9,7 @@ import { askingIn } from "../../server/starting-data/sample/asked";
 import { keepDrawing } from "../../server/starting-data/sample/drawings";
 import { ordersIn } from "../../server/starting-data/sample/orders";
 import { displayTask } from "../../server/starting-data/task";
-import type { startBenchServer } from "./server";
+import { type BenchServer, timedReads } from "./timed-reads";
 
 const TASKS = 100;
 const RUNNING = 20;
@@ -56,34 +55,19 @@ export async function fillBusyPublisher(db: Database, settings: Settings, identi
   return filled;
 }
 
-type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "settings" | "address">;
-
 /** Milliseconds of each read of a publisher with so many sign-ups: the middle of several rounds. */
-export async function measurePublisherReads({ db, settings, address }: BenchServer, signUps: number) {
+export async function measurePublisherReads(server: BenchServer, signUps: number) {
+  const { db, settings } = server;
   const { publisher, task } = await fillBusyPublisher(
     db,
     settings,
     { phone: null, passwordHash: "" },
     signUps,
   );
-  const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
-  const { token } = await db.transaction((tx) => openSession(tx, publisher.id, from));
-  async function timed(path: string) {
-    const times: number[] = [];
-    while (times.length < 41) {
-      const start = performance.now();
-      const reply = await fetch(`${address}/api/v1/publisher${path}`, {
-        headers: { Authorization: `Bearer ${token}` },
-      });
-      const text = await reply.text();
-      if (!reply.ok) throw new Error(text);
-      times.push(performance.now() - start);
-    }
-    return times.sort((a, b) => a - b)[20] ?? 0;
-  }
+  const timed = await timedReads(server, publisher.id);
   return {
-    tasks: await timed("/tasks"),
-    figures: await timed("/figures"),
-    submissions: await timed(`/tasks/${task.id}/applications?status=approved`),
+    tasks: await timed("/publisher/tasks"),
+    figures: await timed("/publisher/figures"),
+    submissions: await timed(`/publisher/tasks/${task.id}/applications?status=approved`),
   };
 }

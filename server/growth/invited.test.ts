@@ -1,6 +1,7 @@
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
-import { inviteRelations } from "../database/schema";
+import { hashPassword } from "../account/passwords";
+import { inviteRelations, users } from "../database/schema";
 import { fund } from "../money/money-testing";
 import { openTestServer, type TestUser } from "../testing";
 import { updateEligibility } from "./eligibility";
@@ -81,6 +82,20 @@ test("on a second-hand device the inviter waits for an appeal", async () => {
     reasonCode: null,
     appealStatus: "resolved",
   });
+});
+
+test("a device on which the inviter signs in is a duplicate, for friends of before and after", async () => {
+  const [phone, password, deviceId] = ["13612340000", "rongfan2026", "test-device-0123456789"];
+  const inviter = await server.newUser({ phone, passwordHash: await hashPassword(password) });
+  const before = await server.newUser({ deviceId });
+  expect(await bind(before, inviter.publicId)).toBe("bound");
+  await server.ask("POST", "/auth/login", { phone, password });
+  expect(await relationOf(before)).toMatchObject({ relationStatus: "bound", appealStatus: "pending" });
+  await decide(before, "approve");
+
+  // Else the earlier account alone would make it one.
+  await server.db.update(users).set({ deviceId: null }).where(eq(users.id, before.id));
+  expect(await bind(await server.newUser({ deviceId }), inviter.publicId)).toBe("pending_review");
 });
 
 test("after the third refusal no appeal is left", async () => {

@@ -34,8 +34,13 @@ export async function openOrder(server: TestServer, values: Published = {}) {
   return { publisher, task, ...(await workerOn(server, publisher, task.id)) };
 }
 
-export async function workerOn(server: TestServer, publisher: TestUser, taskId: Id<"task">) {
-  const worker = await server.newUser();
+export async function workerOn(
+  server: TestServer,
+  publisher: TestUser,
+  taskId: Id<"task">,
+  member?: TestUser,
+) {
+  const worker = member ?? (await server.newUser());
   let application: ServerApplication | undefined;
   const own = async (): Promise<ServerApplication> => {
     const { items } = (await worker.ask("GET", "/applications/mine")).json();

@@ -11,7 +11,6 @@ import { recordTaskOperation } from "../../audit";
 import type { Database, Tx } from "../../database/connection";
 import { users, versions } from "../../database/schema";
 import { folderStorage } from "../../files/storage";
-import { bindInviter } from "../../growth/inviter";
 import { mark } from "../../marks";
 import { withdraw } from "../../money/withdrawals";
 import type { Settings } from "../../settings";
@@ -20,6 +19,7 @@ import { runningActivity } from "../activities";
 import { displayTask } from "../task";
 import { askingIn } from "./asked";
 import { keepDrawing, picturesOf } from "./drawings";
+import { tellGrowth } from "./growth";
 import { ordersIn } from "./orders";
 import { members, type PublisherName, publishers, recharge, verifiedUser } from "./people";
 import { purchasesIn } from "./purchases";
@@ -83,10 +83,15 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   };
 
   // Who is there
-  at(480, async () => {
+  at(70 * 24, async () => {
     await join("榕帆运营", { phone: phones.administrator, role: "admin" });
+    for (const name of Object.keys(publishers))
+      await join(name, name === MAIN ? { phone: phones.publisher } : {});
+    for (const name of members) await join(name);
+  });
+  at(480, async () => {
     for (const [name, { plan, avatar }] of Object.entries(publishers)) {
-      const id = await join(name, name === MAIN ? { phone: phones.publisher } : {});
+      const id = user(name);
       if (plan) await purchases.buy(id, productIdOf(plan));
       if (avatar) {
         const picture = await pictures.drawing(id, avatar);
@@ -96,7 +101,6 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     }
     await recharge(tx, user(MAIN), 800_00);
     await tx.insert(versions).values(runningActivity);
-    for (const name of members) await join(name);
   });
 
   // What they publish, and who has done it
@@ -214,15 +218,12 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
     });
     at(2.5, () => payOut("2"));
   });
-  const invite = (inviterId: Id<"user">, id: Id<"user">) =>
-    bindInviter(tx, { id, deviceId: null }, inviterId, "registration");
-  at(90, async () => invite(worker(), await join("阿青")));
-  at(34, async () => invite(worker(), await join("隔壁老何")));
-  at(10, async () => invite(user("阿青"), await join("室友小郑")));
+  const cast = { worker: "小满同学", leader: MAIN, administrator: "榕帆运营" };
+  tellGrowth(tx, { at, asked, orders, settings, join, user }, cast);
   at(8, async () => {
     await mark(tx, worker(), "follow", user(MAIN));
     await mark(tx, worker(), "follow", user("一杯热茶"));
-    await mark(tx, user("阿青"), "follow", user(MAIN));
+    await mark(tx, user("表哥阿强"), "follow", user(MAIN));
     for (const title of ["旧书寄卖体验", "给菜谱提意见", "企业版试用注册"]) {
       await mark(tx, worker(), "favorite", task(title));
     }

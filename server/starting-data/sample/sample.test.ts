@@ -25,6 +25,16 @@ test("the sample's publisher has a task in every state, and a full one", async (
   expect(rows).toHaveLength(7);
 });
 
+test("the sample's publisher is a leader who has won last month's prize and subsidy", async () => {
+  const { rows } = await server.db.execute(sql`
+    SELECT type, amount_cents FROM rewards JOIN users ON users.id = user_id
+    WHERE phone = '13800000002' AND period IS NOT NULL ORDER BY type`);
+  expect(rows).toEqual([
+    { type: "leader_subsidy", amount_cents: 3_00 },
+    { type: "ranking", amount_cents: 100_00 },
+  ]);
+});
+
 test("no production server starts on it", async () => {
   await expect(refuseSample(server.db)).rejects.toThrow("public passwords");
 });

@@ -1,0 +1,49 @@
+import assert from "node:assert";
+import { sql } from "drizzle-orm";
+import { chinaMonth } from "../../rules/china-time";
+import { createUser } from "../../server/account/users";
+import { boardRules, rulesOf } from "../../server/growth/programme";
+import { placeOf, raiseScores, tidyBoards } from "../../server/growth/rankings";
+import { type BenchServer, timedReads } from "./timed-reads";
+
+const AT_ONCE = 25_000;
+
+/** The read of somebody who stands below so many others on the task board, and below a tenth of them on the other two. */
+export async function measureBoards(server: BenchServer, count: number) {
+  const { db, settings } = server;
+  const period = chinaMonth(new Date());
+  const { id: userId } = await db.transaction((tx) =>
+    createUser(tx, { phone: null, passwordHash: "" }, settings),
+  );
+  const scores = [
+    { board: "task", metric: 30_00, userId },
+    { board: "game", metric: 30_00, userId },
+    { board: "promotion", metric: 3, userId },
+  ] as const;
+  await db.transaction((tx) => raiseScores(tx, period, [...scores], new Date()));
+  const timed = await timedReads(server, userId);
+  const withFewMs = await timed("/leaderboards/rewards");
+
+  // They stand in no books.
+  for (let done = 0; done < count; done += AT_ONCE) {
+    await db.execute(sql`
+      WITH rivals AS (
+        INSERT INTO users (id, person_id, public_id, password_hash, display_name, created_at)
+        SELECT id, id, 'x' || to_hex(n), '', '-', now()
+        FROM generate_series(${done + 1}::int, ${done + AT_ONCE}::int) n, CAST(lpad(to_hex(n), 32, '0') AS uuid) id
+        RETURNING id, random() AS luck
+      )
+      INSERT INTO rankings (board, period, user_id, metric, reached_at, created_at)
+      SELECT board, ${period}, id, least + (random() * spread)::int, now(), now()
+      FROM rivals JOIN (VALUES ('task', 1, 3001, 50000), ('game', 0.1, 3001, 20000), ('promotion', 0.1, 4, 40))
+        boards (board, share, least, spread) ON luck < share`);
+  }
+  await db.execute(sql`ANALYZE users, rankings`);
+  const start = performance.now();
+  await db.transaction((tx) => tidyBoards(tx, period));
+  const tidySeconds = (performance.now() - start) / 1000;
+
+  const { rank } = await placeOf(db, rulesOf(await boardRules(db), "task"), period, userId);
+  assert(rank && rank > count, `the last one has rank ${rank}`);
+  return { withFewMs, withManyMs: await timed("/leaderboards/rewards"), tidySeconds };
+}
