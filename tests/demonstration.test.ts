@@ -1,6 +1,8 @@
+import { readFileSync } from "node:fs";
 import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
 import { build } from "vite";
+import { readWorkbook } from "../rules/workbook/workbook-testing";
 import { goBack, openTab, press } from "./journey";
 import { field } from "./money-steps";
 import { choose } from "./pictures";
@@ -224,4 +226,23 @@ test("the carousel begins again only for other posters, and they lead where they
   await expect(shown).toHaveAccessibleName("公告");
   await shown.click();
   await expect(page.locator("#announcementPage")).toBeVisible();
+});
+
+test("a publisher approves a sample's proof and exports it, with the picture inside the file", async ({
+  page,
+}) => {
+  await page.evaluate('korvelOpenPublisherCenter("reviews")');
+  await page.getByRole("button", { name: "审核提交" }).first().click();
+  await expect(page.getByAltText("会员提交的验证图1")).toBeVisible();
+  const taskId = await page.evaluate("korvelGetPublisherWorkspaceTaskId()");
+  await page.locator("[data-review-approve-open]").click();
+  await page.getByRole("button", { name: "确认通过" }).click();
+  await expect(page.locator("#publisherToast")).toContainText("审核通过");
+
+  const download = page.waitForEvent("download");
+  await page.evaluate(
+    `korvelCreateApprovedExport({ taskId: "${taskId}", startAt: "2000-01-01", endAt: "2999-01-01" })`,
+  );
+  const file = await (await download).path();
+  expect(readWorkbook(readFileSync(file)).parts.has("xl/media/image1.png")).toBe(true);
 });

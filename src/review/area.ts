@@ -7,7 +7,7 @@ import { publisherPage } from "../publisher/publisher-page";
 import { copyText } from "../shell/copy";
 import { everySecond } from "../shell/every-second";
 import { openPicture } from "../shell/picture-viewer";
-import { redraw } from "../shell/redraw";
+import { drawsItself, redraw } from "../shell/redraw";
 import { openAllReviews, selectAllWaiting } from "./all-reviews";
 import { askToApproveBatch, askToApproveTicked } from "./batch-dialogs";
 import { type Board, boards, endSelecting, readBoardNews, shownList, tick, turnTo } from "./board";
@@ -93,6 +93,7 @@ const pressed = (selector: string, handle: (control: HTMLElement) => unknown) =>
 
 function startLists() {
   const body = byId("publisherPageBody");
+  drawsItself(byId("publisherPage"), () => boards.shown()?.rows.fill(body));
   body.addEventListener("scroll", () => boards.shown()?.rows.follow(body), { passive: true });
   pressed(
     ".tabs [data-workspace-view], [data-review-filter]",

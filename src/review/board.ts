@@ -78,6 +78,6 @@ export function drawRows(board: Board, row: (submission: Submission) => Markup, 
   return whenRead(list, () =>
     list.items.length === 0 && !list.hasMore
       ? empty
-      : html`${board.rows.draw(list.items, row)}${moreOf(list)}`,
+      : html`${board.rows.places(list.items, row)}${moreOf(list)}`,
   );
 }

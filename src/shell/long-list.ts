@@ -1,42 +1,61 @@
+import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
-import { redraw } from "./redraw";
 
-const ROWS_A_STRETCH = 25;
-const STRETCHES_AROUND = 2;
+const ROWS_A_STRETCH = 20;
+const STRETCHES_ABOVE = 1;
+const STRETCHES_BELOW = 2;
 
 /**
- * A list of thousands of rows, drawn at the cost of a hundred: only the stretches around the one in sight have
- * their rows, the others just the height that they had.
+ * A list of thousands of rows, drawn at the cost of a few: only the stretches around the one in sight have their
+ * rows, the others just the height that they had. Each is drawn by itself, so scrolling touches one at a time.
  */
 export function longList() {
+  let rowsOf: (stretch: number) => Markup[] = () => [];
+  let rowCount = 0;
   let inSight = 0;
-  const heights: number[] = [];
+  const rowHeights: number[] = [];
 
-  function draw<Item>(items: Item[], row: (item: Item) => Markup): Markup {
-    const count = Math.ceil(items.length / ROWS_A_STRETCH);
-    const middle = Math.min(inSight, count - 1);
-    const stretches = Array.from({ length: count }, (_, at) => {
-      const own = items.slice(at * ROWS_A_STRETCH, (at + 1) * ROWS_A_STRETCH);
-      if (Math.abs(at - middle) <= STRETCHES_AROUND)
-        return html`<div data-stretch="${at}">${own.map(row)}</div>`;
-      const height = (heights[at] ?? heights[0] ?? 100) * own.length;
-      return html`<div data-stretch="${at}" style="height: ${height}px"></div>`;
-    });
-    return html`${stretches}`;
+  /** Empty places for a screen's markup. `fill` follows each drawing of it. */
+  function places<Item>(items: Item[], row: (item: Item) => Markup): Markup {
+    rowCount = items.length;
+    rowsOf = (at) => items.slice(at * ROWS_A_STRETCH, (at + 1) * ROWS_A_STRETCH).map(row);
+    const length = Math.ceil(rowCount / ROWS_A_STRETCH);
+    return html`${Array.from({ length }, (_, at) => html`<div data-stretch="${at}"></div>`)}`;
   }
 
-  /** Call it whenever what holds the list has scrolled. */
+  const lengthOf = (at: number) => Math.min(ROWS_A_STRETCH, rowCount - at * ROWS_A_STRETCH);
+  const isNear = (at: number, middle: number) =>
+    at >= middle - STRETCHES_ABOVE && at <= middle + STRETCHES_BELOW;
+
+  function fill(scroller: HTMLElement) {
+    const stretches = stretchesIn(scroller);
+    inSight = Math.max(0, Math.min(inSight, stretches.length - 1));
+    stretches.forEach((stretch, at) => {
+      const height = (rowHeights[at] ?? rowHeights[0] ?? 100) * lengthOf(at);
+      draw(
+        stretch,
+        isNear(at, inSight) ? html`${rowsOf(at)}` : html`<div style="height: ${height}px"></div>`,
+      );
+    });
+  }
+
+  /** Follows each scroll of what holds the list. */
   function follow(scroller: HTMLElement) {
-    const stretches = [...scroller.querySelectorAll<HTMLElement>("[data-stretch]")];
+    const stretches = stretchesIn(scroller);
     const { top } = scroller.getBoundingClientRect();
-    const first = stretches.findIndex((stretch) => stretch.getBoundingClientRect().bottom > top);
-    if (first < 0 || first === inSight) return;
-    stretches.forEach(({ childElementCount, offsetHeight }, at) => {
-      if (childElementCount > 0) heights[at] = offsetHeight / childElementCount;
+    const isPast = (at: number) => (stretches[at]?.getBoundingClientRect().bottom ?? Number.NaN) <= top;
+    let first = inSight;
+    while (isPast(first)) first++;
+    while (first > 0 && !isPast(first - 1)) first--;
+    if (first === inSight) return;
+    stretches.forEach((stretch, at) => {
+      if (isNear(at, inSight)) rowHeights[at] = stretch.offsetHeight / lengthOf(at);
     });
     inSight = first;
-    redraw();
+    fill(scroller);
   }
 
-  return { draw, follow };
+  return { places, fill, follow };
 }
+
+const stretchesIn = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElement>("[data-stretch]")];
