@@ -4,6 +4,18 @@ import { Period, Snapshot } from "./admin-lists";
 import { countedPageOf, ExpectedVersion, Filter, IdempotencyKey, Iso, nullable, paging, Who } from "./common";
 import type { Endpoint } from "./endpoint";
 
+export const TimelineEntry = Type.Object({
+  action: Type.String(),
+  source: Type.String(),
+  type: Type.Optional(Type.Literal("task_operation")),
+  entityType: Type.String(),
+  entityId: Type.String(),
+  /** null: the system */
+  actor: nullable(Who),
+  createdAt: Iso,
+  detail: Snapshot,
+});
+
 export const ListTimeline = {
   route: "GET /admin/audit-timeline",
   querystring: Type.Object({
@@ -16,19 +28,7 @@ export const ListTimeline = {
     ...Period.properties,
   }),
   response: {
-    200: countedPageOf(
-      Type.Object({
-        action: Type.String(),
-        source: Type.String(),
-        type: Type.Optional(Type.Literal("task_operation")),
-        entityType: Type.String(),
-        entityId: Type.String(),
-        /** null: the system */
-        actor: nullable(Who),
-        createdAt: Iso,
-        detail: Snapshot,
-      }),
-    ),
+    200: countedPageOf(TimelineEntry),
   },
 } satisfies Endpoint;
 

@@ -1,7 +1,23 @@
 import { type Static, Type } from "typebox";
-import { Empty, ExpectedVersion, IdempotencyKey, idOf, listOf, pathId, Who } from "./common";
+import { TimelineEntry } from "./admin-system";
+import {
+  Bps,
+  Cents,
+  countedPageOf,
+  Empty,
+  ExpectedVersion,
+  Filter,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  listOf,
+  nullable,
+  paging,
+  pathId,
+  Who,
+} from "./common";
 import type { Endpoint } from "./endpoint";
-import { OwnTask } from "./tasks";
+import { OwnTask, TaskStatus } from "./tasks";
 import { ViolationCase, ViolationSubmission } from "./violations";
 
 /** What has to be seen before a decision on a task */
@@ -96,4 +112,52 @@ export const RuleOnStatement = {
   params: pathId<"statement">(),
   body: Type.Object({ decision: Decision, resolution: Reason }),
   response: { 200: Empty },
+} satisfies Endpoint;
+
+export const AdminTask = Type.Object({
+  id: idOf<"task">(),
+  title: Type.String(),
+  bountyName: Type.String(),
+  status: TaskStatus,
+  publisher: Who,
+  applicationCount: Type.Integer(),
+  pendingApplicationCount: Type.Integer(),
+  rewardBudgetCents: Cents,
+  serviceFeeCents: Cents,
+});
+export type AdminTask = Static<typeof AdminTask>;
+
+export const ListAllTasks = {
+  route: "GET /admin/tasks",
+  /** `q`: the task's id or number, or a part of its title or project name */
+  querystring: Type.Object({ ...paging, q: Filter, status: Type.Optional(TaskStatus) }),
+  response: { 200: countedPageOf(AdminTask) },
+} satisfies Endpoint;
+
+export const ReadAnyTask = {
+  route: "GET /admin/tasks/:id",
+  params: pathId<"task">(),
+  response: {
+    200: Type.Object({
+      task: Type.Pick(OwnTask, ["id", "title", "status", "createdAt", "completedCount", "availableSlots"]),
+      funding: Type.Object({
+        rewardBudgetCents: Cents,
+        remainingRewardCents: Cents,
+        serviceFeeCents: Cents,
+        publisherServiceFeeBps: nullable(Bps),
+      }),
+      publisher: Who,
+      /** by the sign-ups' status */
+      applicationStats: Type.Record(Type.String(), Type.Integer()),
+      recentApplications: Type.Array(
+        Type.Object({ member: Who, status: Type.String(), registeredAt: Iso, payoutCents: nullable(Cents) }),
+      ),
+      operations: Type.Array(
+        Type.Object({
+          operation: Type.String(),
+          ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
+        }),
+      ),
+    }),
+  },
 } satisfies Endpoint;

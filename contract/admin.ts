@@ -19,7 +19,7 @@ import { ReportTarget } from "./reports";
 import { StepDetail } from "./tasks";
 import { WalletType } from "./wallet";
 
-const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
+export const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
 
 const IdentityItem = Type.Object({
   id: Type.String(),

@@ -11,7 +11,9 @@ type AnyEndpoint =
   | EndpointsOf<typeof import("./admin-finance")>
   | EndpointsOf<typeof import("./admin-holdings")>
   | EndpointsOf<typeof import("./admin-system")>
+  | EndpointsOf<typeof import("./admin-overview")>
   | EndpointsOf<typeof import("./admin-tasks")>
+  | EndpointsOf<typeof import("./admin-users")>
   | EndpointsOf<typeof import("./applications")>
   | EndpointsOf<typeof import("./benefits")>
   | EndpointsOf<typeof import("./commerce")>

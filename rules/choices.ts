@@ -25,3 +25,6 @@ export const ratingTags = [
 
 export const taskReportReasons = ["任务内容违规", "诱导私下交易", "虚假或欺诈", "其他问题"] as const;
 export const chatReportReasons = ["违规引流", "私下交易", "辱骂骚扰", "违法违规", "其他"] as const;
+
+/** What an administrator can do to a user */
+export const dispositions = ["warn", "suspend", "ban", "restore", "score_adjust"] as const;

@@ -18,6 +18,7 @@ import { timelineRoutes } from "./admin/audit-timeline";
 import { catalogEditingRoutes } from "./admin/configuration/catalog";
 import { contentEditingRoutes } from "./admin/configuration/content";
 import { systemEditingRoutes } from "./admin/configuration/system";
+import { dispositionRoutes } from "./admin/dispositions";
 import { bookRoutes } from "./admin/finance/books";
 import { addUpPastDays } from "./admin/finance/day-sums";
 import { financeSummaryRoutes } from "./admin/finance/summary";
@@ -25,8 +26,13 @@ import { healthRoutes } from "./admin/health";
 import { membershipAdjustmentRoutes } from "./admin/holdings/memberships";
 import { stockAdjustmentRoutes } from "./admin/holdings/stock";
 import { listingRoutes } from "./admin/listings";
+import { adminNoticeRoutes } from "./admin/notices";
+import { overviewRoutes } from "./admin/overview";
 import { reportReviewRoutes } from "./admin/reports";
+import { searchRoutes } from "./admin/search";
 import { takedownRoutes } from "./admin/takedowns";
+import { taskDirectoryRoutes } from "./admin/tasks";
+import { userDirectoryRoutes } from "./admin/users";
 import { withdrawalReviewRoutes } from "./admin/withdrawals";
 import type { Routes } from "./answer";
 import { deleteOldAttempts } from "./attempts";
@@ -114,6 +120,12 @@ export const routes: Routes[] = [
   realNameRoutes,
   wechatBindingRoutes,
   // admin
+  overviewRoutes,
+  searchRoutes,
+  adminNoticeRoutes,
+  userDirectoryRoutes,
+  dispositionRoutes,
+  taskDirectoryRoutes,
   accountReviewRoutes,
   appealRoutes,
   listingRoutes,

@@ -1,35 +1,7 @@
-import { expect, type Locator, type Page } from "@playwright/test";
-import { openTab, press, test } from "./journey";
-import type { Person } from "./people";
+import { expect } from "@playwright/test";
+import { body, drawer, expectInAudit, fill, filter, openConsole, send } from "./console-steps";
+import { press, test } from "./journey";
 import { expectUsable } from "./usable";
-
-async function openConsole(page: Page, entry: string) {
-  page.on("dialog", (dialog) => void dialog.accept());
-  await openTab(page, "我的");
-  await press(page, /^设置/);
-  await press(page, /^平台管理后台/);
-  await press(page, entry);
-}
-
-async function fill(form: Locator, texts: Record<string, string>) {
-  for (const [name, text] of Object.entries(texts)) await form.locator(`[name="${name}"]`).fill(text);
-}
-
-async function send(form: Locator, texts: Record<string, string>, told?: string | RegExp) {
-  await fill(form, texts);
-  await form.locator('[type="submit"]').click();
-  if (told) await expect(form.page().locator("#kvlAdminPage .toast")).toHaveText(told);
-}
-
-const body = (page: Page) => page.locator("#kvlAdminBody");
-const drawer = (page: Page) => page.locator("#kvlAdminDrawer");
-const filter = (page: Page) => page.locator(".kvl-ops-filter");
-
-async function expectInAudit(page: Page, { session }: Person, actions: string[]) {
-  await press(page, "操作审计");
-  await send(filter(page), { actorId: session.user.publicId });
-  await expect(page.locator(".kvl-admin-audit-row b")).toHaveText(actions);
-}
 
 test("a planned price stays planned through a later save; a tier, a text and a setting reach the app", async ({
   newMember,

@@ -1,43 +1,10 @@
 import { expect, type Page } from "@playwright/test";
-import type { Database } from "../server/database/connection";
-import { jpegAddress } from "../server/files/picture-testing";
 import { phones } from "../server/starting-data/sample";
-import { displayTask } from "../server/starting-data/task";
-import { uploadedProof } from "../server/tasks/order-testing";
-import { goBack as back, button, openTab, press, review, signUp, test } from "./journey";
+import { goBack as back, button, openDispute, openTab, press, test } from "./journey";
 import { field, isTold } from "./money-steps";
-import { type Person, personAt } from "./people";
+import { personAt } from "./people";
 import { choose } from "./pictures";
 import { expectUsable, walkThrough } from "./usable";
-
-/** Rejected three times, then appealed */
-async function openDispute(db: Database, publisher: Person, worker: Person): Promise<string> {
-  const task = await db.transaction((tx) =>
-    displayTask(tx, { publisherId: publisher.session.user.id, title: "整理旧书清单" }),
-  );
-  const id = await signUp(worker, task);
-  for (let round = 0; round < 3; round++) {
-    const proofs = [await uploadedProof(db, worker.session.user.id)];
-    await worker.post(`/applications/${id}/submissions`, {
-      proofs,
-      note: "完成",
-      stepValues: [],
-      expectedRevision: round,
-    });
-    await review(publisher, id, {
-      decision: "reject",
-      reason: "截图不完整",
-      evidence: [jpegAddress],
-      expectedRevision: round + 1,
-    });
-  }
-  const appeal = {
-    category: "审核结果有误",
-    reason: "审核结果有误：截图里能看到全部要求的内容",
-    evidence: [jpegAddress],
-  };
-  return (await worker.post(`/applications/${id}/disputes`, appeal)).dispute.id;
-}
 
 async function argue(page: Page, statement: string) {
   await field(page, "文字说明").fill(statement);

@@ -2,7 +2,9 @@ import { test as base, type Page } from "@playwright/test";
 import { hashPassword } from "../server/account/passwords";
 import { createUser } from "../server/account/users";
 import type { Database } from "../server/database/connection";
+import { jpegAddress } from "../server/files/picture-testing";
 import { PASSWORD } from "../server/starting-data/sample";
+import { displayTask } from "../server/starting-data/task";
 import { uploadedProof } from "../server/tasks/order-testing";
 import { journeySettings, openJourneyDatabase } from "./database";
 import { keepSession, newPhone, type Person, personAt } from "./people";
@@ -79,3 +81,32 @@ export async function submit(db: Database, worker: Person, task: Task): Promise<
 
 export const review = (publisher: Person, applicationId: string, decision: object) =>
   publisher.post(`/publisher/applications/${applicationId}/review`, { expectedRevision: 1, ...decision });
+
+/** Rejected three times, then appealed */
+export async function openDispute(db: Database, publisher: Person, worker: Person): Promise<string> {
+  const task = await db.transaction((tx) =>
+    displayTask(tx, { publisherId: publisher.session.user.id, title: "整理旧书清单" }),
+  );
+  const id = await signUp(worker, task);
+  for (let round = 0; round < 3; round++) {
+    const proofs = [await uploadedProof(db, worker.session.user.id)];
+    await worker.post(`/applications/${id}/submissions`, {
+      proofs,
+      note: "完成",
+      stepValues: [],
+      expectedRevision: round,
+    });
+    await review(publisher, id, {
+      decision: "reject",
+      reason: "截图不完整",
+      evidence: [jpegAddress],
+      expectedRevision: round + 1,
+    });
+  }
+  const appeal = {
+    category: "审核结果有误",
+    reason: "审核结果有误：截图里能看到全部要求的内容",
+    evidence: [jpegAddress],
+  };
+  return (await worker.post(`/applications/${id}/disputes`, appeal)).dispute.id;
+}

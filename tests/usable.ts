@@ -29,7 +29,7 @@ export async function expectUsable(page: Page, screen: string) {
   await softly.poll(() => page.evaluate(findBarriers), `barriers on ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 360, height: 640 });
   softly(await page.evaluate(findOverflow), `wider than a small phone: ${screen}`).toEqual([]);
-  softly(await page.evaluate(findCutLargeText), `cut at twice the size: ${screen}`).toEqual([]);
+  await softly.poll(() => page.evaluate(findCutLargeText), `cut at twice the size: ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 390, height: 844 });
 }
 
@@ -42,9 +42,14 @@ async function findBarriers(): Promise<string[]> {
 
 /** What stands out of the frame, except in the strips that are there to be pushed sideways. */
 function findOverflow(): string[] {
-  const frame = document.querySelector(".app") as HTMLElement;
+  const frame = (document.querySelector("#kvlAdminPage:not(.hidden)") ??
+    document.querySelector(".app")) as HTMLElement;
   const { left, right } = frame.getBoundingClientRect();
-  return [...frame.querySelectorAll(":not(.tabs *, .chips *, svg *)")].flatMap((element) => {
+  return [
+    ...frame.querySelectorAll(
+      ":not(.tabs *, .chips *, [role=group][tabindex] *, [aria-hidden=true], [aria-hidden=true] *, svg *)",
+    ),
+  ].flatMap((element) => {
     const box = element.getBoundingClientRect();
     const isOut = box.width > 0 && (box.left < left - 1 || box.right > right + 1);
     return isOut ? [element.outerHTML.slice(0, 200)] : [];
@@ -56,8 +61,11 @@ function findOverflow(): string[] {
  * shorten a line, and what scrolls is not cut.
  */
 function findCutLargeText(): string[] {
-  const frame = document.querySelector(".app") as HTMLElement;
-  const all = [...frame.querySelectorAll<HTMLElement>(":not([inert], [inert] *, svg, svg *)")];
+  const frame = (document.querySelector("#kvlAdminPage:not(.hidden)") ??
+    document.querySelector(".app")) as HTMLElement;
+  const all = [
+    ...frame.querySelectorAll<HTMLElement>(":not([inert], [inert] *, [aria-hidden=true] *, svg, svg *)"),
+  ];
   const shown = all.filter((element) => element.checkVisibility({ opacityProperty: true }));
   const sizes = shown.map((element) => Number.parseFloat(getComputedStyle(element).fontSize));
   const styles = shown.map((element) => element.getAttribute("style"));
@@ -74,7 +82,10 @@ function findCutLargeText(): string[] {
     for (let box = text.parentElement; box && frame.contains(box); box = box.parentElement) {
       const style = getComputedStyle(box);
       if (style.display === "inline" || style.display === "contents") continue;
-      if (style.textOverflow === "ellipsis" || (style.overflowX === "auto" && box.matches(".tabs, .chips")))
+      if (
+        style.textOverflow === "ellipsis" ||
+        (style.overflowX === "auto" && box.matches(".tabs, .chips, [role=group]"))
+      )
         across = false;
       if (style.webkitLineClamp !== "none" || style.overflowY === "auto") down = false;
       const edge = box.getBoundingClientRect();

@@ -33,6 +33,10 @@ async function listTimeline(db: Database, { query }: Asked<typeof ListTimeline>)
   return { items: rows.map(({ entry, actor }) => timelineEntry(entry, actor)), total };
 }
 
+export async function latestEntries(db: Database, wanted: SQL | undefined, limit: number) {
+  return (await auditPage(db, wanted, { limit })).map(({ entry, actor }) => timelineEntry(entry, actor));
+}
+
 function auditPage(db: Database, wanted: SQL | undefined, paging: Paging) {
   const rows = db
     .select({ entry: audit, actor: whoColumns })

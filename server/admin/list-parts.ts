@@ -1,9 +1,10 @@
-import { type AnyColumn, and, gte, lte, type SQL, sql } from "drizzle-orm";
-import type { PgSelect } from "drizzle-orm/pg-core";
+import { type AnyColumn, and, desc, gte, inArray, lte, type SQL, sql } from "drizzle-orm";
+import type { PgColumn, PgSelect, PgTable } from "drizzle-orm/pg-core";
 import type { AdminUserRef, Period } from "../../contract/admin-lists";
 import { maskAccount } from "../../rules/masks";
 import { whoColumns } from "../account/user-reference";
 import { limitOf } from "../asked";
+import type { Database } from "../database/connection";
 import { users } from "../database/schema";
 import { invalid } from "../refusal";
 
@@ -17,6 +18,29 @@ export const pagingOf = (query: Paging) => ({ limit: limitOf(query, 200, 20), of
 export function onePage<Rows extends PgSelect>(rows: Rows, query: Paging) {
   const { limit, offset } = pagingOf(query);
   return rows.limit(limit).offset(offset);
+}
+
+/**
+ * Counts what is wanted and finds one page of it, newest first. Only ids are skipped and sorted, which an index
+ * can do by itself: the rows, and whatever is joined to them, are read for `onPage` alone.
+ */
+export async function newestPage(
+  db: Database,
+  table: PgTable & { id: PgColumn },
+  wanted: SQL | undefined,
+  paging: Paging,
+) {
+  const [page, total] = await Promise.all([
+    onePage(db.select({ id: table.id }).from(table).where(wanted).orderBy(desc(table.id)).$dynamic(), paging),
+    db.$count(table, wanted),
+  ]);
+  return {
+    onPage: inArray(
+      table.id,
+      page.map(({ id }) => id),
+    ),
+    total,
+  };
 }
 
 /** A filter that was not given lets everything through. It may hold a text that the column never does. */

@@ -1,5 +1,6 @@
-import { and, desc, eq, isNotNull, isNull, lt, lte, sql } from "drizzle-orm";
+import { and, desc, eq, isNotNull, isNull, lt, lte, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
+import type { Query } from "../../contract/endpoint";
 import {
   CountUnreadNotifications,
   ListNotifications,
@@ -22,25 +23,37 @@ import { read, transact } from "../transact";
 
 /** Notices of events, and messages from platform staff: the same rows in two channels. */
 export const notificationRoutes: Routes = async (app) => {
+  const own = noticesIn("user");
   answer(app, ListNotifications, read(listNotifications));
-  answer(app, CountUnreadNotifications, read(countUnread));
-  answer(app, MarkNotificationRead, transact(markNotificationRead));
-  answer(app, MarkAllNotificationsRead, transact(markAllRead));
+  answer(app, CountUnreadNotifications, read(own.countUnread));
+  answer(app, MarkNotificationRead, transact(own.markRead));
+  answer(app, MarkAllNotificationsRead, transact(own.markAllRead));
   answer(app, ListOfficialMessages, read(listOfficialMessages));
   answer(app, ReadOfficialMessage, read(readOfficialMessage));
   answer(app, MarkOfficialMessageRead, transact(markOfficialRead));
 };
 
-type Channel = "user" | "official";
+type Channel = typeof notices.$inferSelect.channel;
 
-async function listNotifications(db: Database, { user, query }: Asked<typeof ListNotifications>) {
+function listNotifications(db: Database, { user, query }: Asked<typeof ListNotifications>) {
+  return noticePage(db, user.id, "user", query);
+}
+
+export async function noticePage(
+  db: Database,
+  userId: Id<"user">,
+  channel: Channel,
+  query: Query<typeof ListNotifications>,
+  wanted?: SQL,
+) {
   const limit = limitOf(query, 100, 20);
   const rows = await db
     .select()
     .from(notices)
     .where(
       and(
-        inChannel(user.id, "user"),
+        inChannel(userId, channel),
+        wanted,
         query.before ? lt(notices.id, query.before as Id<"notice">) : undefined,
         query.status === "unread" ? isNull(notices.readAt) : undefined,
         query.status === "read" ? isNotNull(notices.readAt) : undefined,
@@ -52,26 +65,31 @@ async function listNotifications(db: Database, { user, query }: Asked<typeof Lis
   return { items: page.rows.map(notificationReply), nextBefore: page.nextBefore };
 }
 
-async function countUnread(db: Database, { user }: Asked<typeof CountUnreadNotifications>) {
-  return { count: await countUnreadIn(db, user.id, "user") };
-}
+/** Counting and marking are the same for a user's notices and for those of the console. */
+export function noticesIn(channel: Channel) {
+  async function countUnread(db: Database, { user }: Asked<typeof CountUnreadNotifications>) {
+    return { count: await countUnreadIn(db, user.id, channel) };
+  }
 
-async function markNotificationRead(tx: Tx, { user, params }: Asked<typeof MarkNotificationRead>) {
-  return { notification: notificationReply(await markOne(tx, user.id, "user", params.id)) };
-}
+  async function markRead(tx: Tx, { user, params }: Asked<typeof MarkNotificationRead>) {
+    return { notification: notificationReply(await markOne(tx, user.id, channel, params.id)) };
+  }
 
-async function markAllRead(tx: Tx, { user, body }: Asked<typeof MarkAllNotificationsRead>) {
-  const marked = await tx
-    .update(notices)
-    .set({ readAt: clock.now() })
-    .where(
-      and(
-        inChannel(user.id, "user"),
-        isNull(notices.readAt),
-        body.throughId && lte(notices.id, body.throughId),
-      ),
-    );
-  return { updatedCount: marked.rowCount ?? 0 };
+  async function markAllRead(tx: Tx, { user, body }: Asked<typeof MarkAllNotificationsRead>) {
+    const marked = await tx
+      .update(notices)
+      .set({ readAt: clock.now() })
+      .where(
+        and(
+          inChannel(user.id, channel),
+          isNull(notices.readAt),
+          body.throughId && lte(notices.id, body.throughId),
+        ),
+      );
+    return { updatedCount: marked.rowCount ?? 0 };
+  }
+
+  return { countUnread, markRead, markAllRead };
 }
 
 async function listOfficialMessages(db: Database, { user, query }: Asked<typeof ListOfficialMessages>) {

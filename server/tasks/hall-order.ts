@@ -24,7 +24,7 @@ export async function readHallPage(db: Database, query: HallQuery) {
   const fits = and(
     isOnOffer(clock.now()),
     category && eq(tasks.category, category),
-    search ? matches(search) : undefined,
+    search ? taskMatches(search) : undefined,
     last && sql`${keys} < ${[...(rank ? [last.rank] : []), new Date(last.since), last.id]}`,
   );
   const bestOfRuns = runs.map(({ among, isNewestFirst }) =>
@@ -88,7 +88,7 @@ function score(at: Date) {
     + CASE WHEN ${tasks.quickReview} THEN 250 ELSE 0 END))`;
 }
 
-function matches(search: string) {
+export function taskMatches(search: string) {
   const pattern = containing(search);
   const taskNumber = sql`right(translate(${tasks.id}::text, 'abcdef-', ''), 8)`;
   return or(

@@ -1,6 +1,8 @@
 import "./frame/frame.css";
 import "./frame/parts.css";
 import "./frame/records.css";
+import "./overview/overview.css";
+import "./queues/queues.css";
 import type { Area } from "../backend/area";
 import { benefitActions } from "./catalog/benefits-page";
 import { productActions, startCatalog } from "./catalog/products-page";
@@ -11,11 +13,23 @@ import { startDrawer } from "./frame/drawer";
 import { startPages } from "./frame/page";
 import { inventoryActions, startInventory } from "./holdings/inventory-page";
 import { membershipActions, startMemberships } from "./holdings/memberships-page";
+import { noticeActions, startNotices } from "./overview/notices";
+import { startOverview } from "./overview/overview-page";
+import { startSearch } from "./overview/search-page";
 import { openMode, startNavigation } from "./pages";
+import { complaintActions } from "./queues/complaints";
+import { listingActions } from "./queues/listings";
+import { startQueues } from "./queues/queues-page";
+import { takedownActions } from "./queues/takedowns";
+import { withdrawalActions } from "./queues/withdrawals";
 import { startTickets, ticketActions } from "./support/ticket-drawer";
 import { startAudit } from "./system/audit-page";
 import { configurationActions, startConfiguration } from "./system/configuration-page";
 import { startHealth } from "./system/health-page";
+import { startTaskDetail } from "./tasks/task-detail";
+import { accountReviewActions } from "./users/account-reviews";
+import { dispositionActions, startDispositions } from "./users/dispositions";
+import { startUserDetail } from "./users/user-detail";
 
 /** The console from which administrators run the platform. It keeps nothing: every page reads afresh. */
 export const admin: Area = {
@@ -24,6 +38,13 @@ export const admin: Area = {
     startPages();
     startDrawer();
     startNavigation();
+    startOverview();
+    startSearch();
+    startNotices();
+    startUserDetail();
+    startDispositions();
+    startTaskDetail();
+    startQueues();
     startCatalog();
     startContent();
     startFinance();
@@ -35,6 +56,13 @@ export const admin: Area = {
     startHealth();
   },
   actions: [
+    ...noticeActions,
+    ...accountReviewActions,
+    ...dispositionActions,
+    ...listingActions,
+    ...takedownActions,
+    ...complaintActions,
+    ...withdrawalActions,
     ...benefitActions,
     ...productActions,
     ...contentActions,

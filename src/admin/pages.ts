@@ -1,19 +1,27 @@
-import { html } from "../common/markup";
 import { benefitsPage } from "./catalog/benefits-page";
 import { productsPage } from "./catalog/products-page";
 import { contentPage } from "./content/content-page";
 import { financePage } from "./finance/finance-page";
 import { onConsole } from "./frame/console";
 import { type Mode, modes } from "./frame/modes";
-import { consolePage, shownMode } from "./frame/page";
+import { shownMode } from "./frame/page";
 import { inventoryPage } from "./holdings/inventory-page";
+import { overviewPage } from "./overview/overview-page";
+import { openQueues } from "./queues/queues-page";
 import { supportPage } from "./support/support-page";
 import { auditPage } from "./system/audit-page";
 import { configurationPage } from "./system/configuration-page";
 import { healthPage } from "./system/health-page";
+import { tasksPage } from "./tasks/tasks-page";
+import { usersPage } from "./users/users-page";
 
 /** Where the sidebar and 刷新数据 lead */
-const pages: Partial<Record<Mode, () => void>> = {
+const pages: Record<Mode, () => void> = {
+  overview: () => overviewPage.open({ days: 7 }),
+  users: () => usersPage.open(),
+  tasks: () => tasksPage.open(),
+  appeals: () => openQueues("appeals"),
+  compliance: () => openQueues("compliance"),
   finance: () => financePage.open(),
   products: () => productsPage.open(),
   benefits: () => benefitsPage.open(),
@@ -33,16 +41,5 @@ export function startNavigation() {
 const isMode = (key: string): key is Mode => key in modes;
 
 export function openMode(key = "overview") {
-  if (isMode(key)) (pages[key] ?? placeholder(key).open)();
-}
-
-function placeholder(mode: Mode) {
-  return consolePage({
-    mode,
-    label: modes[mode][0],
-    first: {},
-    ask: async () => true,
-    draw: () =>
-      html`<p class="kvl-admin-card empty"><b>${modes[mode][0]}数据接口接入中</b>本页框架已就位；在后端提供真实管理接口前，不会显示模拟数据或伪造成功状态。</p>`,
-  });
+  if (isMode(key)) pages[key]();
 }

@@ -1,5 +1,6 @@
 import { type AnyColumn, and, count, eq, type SQL, sql } from "drizzle-orm";
 import { ReadFinanceSummary, Reconcile } from "../../../contract/admin-finance";
+import type { Period } from "../../../contract/admin-lists";
 import { chinaDay } from "../../../rules/china-time";
 import { administrator } from "../../access";
 import { answer, type Routes } from "../../answer";
@@ -43,7 +44,7 @@ async function readSummary(db: Database, { query: period }: Asked<typeof ReadFin
 }
 
 // These two ask one thing after the other: the connections are there for the users.
-async function readPresentState(db: Database) {
+export async function readPresentState(db: Database) {
   const balances = db
     .select({
       walletBalanceCents: sumOf(sql`${wallets.incomeCents} + ${wallets.bountyCents}`),
@@ -57,11 +58,15 @@ async function readPresentState(db: Database) {
   return [await only(balances), await only(waiting)] as const;
 }
 
-async function readPurchases(db: Database, period: Asked<typeof ReadFinanceSummary>["query"]) {
+export function readSales(db: Database, period: Period) {
   const sales = db
     .select({ paidProductSalesCents: sumOf(productOrders.amountCents), paidProductOrders: count() })
     .from(productOrders)
     .where(and(eq(productOrders.status, "paid"), within(productOrders.paidAt, period)));
+  return only(sales);
+}
+
+async function readPurchases(db: Database, period: Period) {
   const outside = db
     .select({
       paidPaymentOrders: sql<number>`count(*) FILTER (WHERE ${eq(payments.status, "paid")})`,
@@ -69,7 +74,7 @@ async function readPurchases(db: Database, period: Asked<typeof ReadFinanceSumma
     })
     .from(payments)
     .where(within(payments.createdAt, period));
-  return [await only(sales), await only(outside)] as const;
+  return [await readSales(db, period), await only(outside)] as const;
 }
 
 /** Reads every entry itself: sums kept by day would hide what was changed by hand afterwards. */

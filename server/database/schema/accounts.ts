@@ -57,6 +57,7 @@ export const users = pgTable(
     index().on(table.identityDigest),
     index().on(table.phoneDigest),
     index().on(table.personId),
+    index().on(table.createdAt),
     index().on(table.deviceId),
     // Deleting a file looks for whatever names it, here as in payout accounts, exports and download tokens.
     index().on(table.avatarId),

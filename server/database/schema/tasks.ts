@@ -136,6 +136,7 @@ export const tasks = pgTable(
     ),
     index().on(table.publisherId, table.id),
     index().on(table.status, table.submittedAt),
+    index().on(table.createdAt),
     // The orders of the hall. None names the slots, so that a sign-up changes no index.
     ...[
       index("tasks_newest").on(table.quickReview, newSince(table), table.id),
@@ -266,6 +267,7 @@ export const applications = pgTable(
     index("applications_waiting_by_publisher")
       .on(table.publisherId, table.submittedAt, table.id)
       .where(sql`${table.status} = 'pending'`),
+    index("applications_paid").on(table.reviewedAt).where(sql`${table.status} = 'approved'`),
     index("applications_due").on(table.dueAt).where(sql`${table.dueAt} is not null`),
   ],
 );

@@ -1,0 +1,98 @@
+import { randomUUID } from "node:crypto";
+import { expect, test } from "vitest";
+import { chinaDay, startOfChinaDay } from "../../rules/china-time";
+import { addHours } from "../../rules/deadlines";
+import { taskDisplayNo } from "../../rules/task-number";
+import { setClock } from "../clock";
+import { newPayee } from "../money/money-testing";
+import { newDraft, newListing } from "../publisher/publisher-testing";
+import { openTestServer, type TestUser } from "../testing";
+
+const server = await openTestServer();
+const admin = await server.newUser({ role: "admin" });
+
+const get = async (path: string, asker = admin) => (await asker.ask("GET", `/admin${path}`)).json();
+
+async function dispose(actor: TestUser, { id }: TestUser, action: string, more = {}) {
+  const body = { userId: id, action, reason: "多次违规", idempotencyKey: randomUUID(), ...more };
+  return (await actor.ask("POST", "/admin/violations", body)).statusCode;
+}
+
+test("the overview counts by China's days, and money as the wallets hold it", async () => {
+  const today = startOfChinaDay(new Date());
+  setClock(addHours(today, -0.01));
+  const listing = await newListing(server);
+  await listing.order("submit", "approve");
+  setClock(addHours(today, 0.01));
+  await listing.order("submit", "approve");
+  await listing.order("submit");
+  await (await newDraft(server)).submit();
+  await (await newPayee(server, { incomeCents: 50_00 })).withdraw("income", "20");
+
+  const { metrics, queues, trends } = await get("/dashboard/overview?days=7");
+  expect(trends).toHaveLength(7);
+  expect(trends.slice(-2)).toMatchObject([
+    { newUsers: 3, newTasks: 1, approvedApplications: 1 },
+    { date: chinaDay(today), newTasks: 1, approvedApplications: 1 },
+  ]);
+  expect(queues).toMatchObject({ taskReviews: 1, withdrawals: 1, appeals: 0 });
+  expect(metrics.applications).toEqual({ pendingReview: 1, approvedInPeriod: 2 });
+  expect(metrics.finance).toMatchObject({
+    walletBalanceCents: 2 * 77_00 + 2 * 1_80 + 30_00,
+    pendingWithdrawalCents: 20_00,
+    platformRevenueMicrosInPeriod: "1000000",
+  });
+});
+
+test("a task is found by id, number, title and publisher, its case by its number; no phone comes with them", async () => {
+  const { id, publisher, order } = await newListing(server, { title: "独一无二的标题" });
+  await order("submit");
+  await order();
+  for (const q of [id, taskDisplayNo(id), "无二的"]) {
+    expect((await get(`/tasks?q=${q}`)).items).toMatchObject([
+      { id, applicationCount: 2, pendingApplicationCount: 1 },
+    ]);
+  }
+  expect(await get(`/tasks?q=${id.slice(0, 20)}`)).toEqual({ items: [], total: 0 });
+  const charges = { code: "OUTSIDE", reason: "站外交易", penalty: "下架", canRectify: true };
+  await admin.ask("POST", `/admin/tasks/${id}/violation`, { ...charges, idempotencyKey: randomUUID() });
+  const { total, groups } = await get(`/search?q=${publisher.publicId}`);
+  expect(total).toBe(3);
+  expect(JSON.stringify([groups.tasks, groups.violationCases])).not.toContain(groups.users[0].phone);
+  expect((await get(`/search?q=${groups.violationCases[0].caseNo}`)).groups.violationCases).toHaveLength(1);
+});
+
+test("a ban ends every session until it is lifted; nobody disposes of himself, and of two who ban each other one stays", async () => {
+  const [user, colleague, rival] = [
+    await server.newUser(),
+    await server.newUser({ role: "admin" }),
+    await server.newUser({ role: "admin" }),
+  ];
+  expect([
+    await dispose(admin, admin, "warn"),
+    await dispose(admin, user, "score_adjust"),
+    await dispose(admin, user, "ban"),
+  ]).toEqual([409, 400, 200]);
+  expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
+  expect(await dispose(admin, user, "restore")).toBe(200);
+  expect(await get(`/users/${user.id}`)).toMatchObject({
+    user: { status: "active" },
+    recentViolations: [{ action: "restore" }, { action: "ban" }],
+  });
+  const both = await Promise.all([dispose(colleague, rival, "ban"), dispose(rival, colleague, "ban")]);
+  expect(both.filter((status) => status === 200)).toHaveLength(1);
+});
+
+test("each administrator reads his own notices, apart from those he gets as a user", async () => {
+  const [one, other] = [await server.newUser({ role: "admin" }), await server.newUser({ role: "admin" })];
+  await (await newPayee(server, { incomeCents: 50_00 })).withdraw("income", "20");
+  const [{ id }] = (await get("/notifications?entityType=withdrawal", one)).items;
+  expect((await get("/notifications?entityType=report", one)).items).toEqual([]);
+  expect((await one.ask("GET", "/notifications")).json().items).toEqual([]);
+  expect((await other.ask("POST", `/admin/notifications/${id}/read`)).statusCode).toBe(404);
+  await one.ask("POST", `/admin/notifications/${id}/read`);
+  expect([
+    await get("/notifications/unread-count", one),
+    await get("/notifications/unread-count", other),
+  ]).toEqual([{ count: 0 }, { count: 1 }]);
+});

@@ -1,0 +1,113 @@
+import { and, desc, eq, inArray, type SQL, sql } from "drizzle-orm";
+import { DisposeUser, type Disposition, ListDispositions } from "../../contract/admin-users";
+import type { Body } from "../../contract/endpoint";
+import { administrator } from "../access";
+import { endSessions } from "../account/sessions";
+import { whoColumns } from "../account/user-reference";
+import { answer, type Routes } from "../answer";
+import type { Asked } from "../asked";
+import { record } from "../audit";
+import type { Database, Tx } from "../database/connection";
+import { audit, users } from "../database/schema";
+import { standingChanged } from "../growth/standing";
+import { notifyUser } from "../notices";
+import { conflict, invalid, notFound } from "../refusal";
+import { read, transact } from "../transact";
+import { pagingOf } from "./list-parts";
+
+/** What administrators do to users. The audit is its only record. */
+export const dispositionRoutes: Routes = async (app) => {
+  answer(app, ListDispositions, read(listDispositions), administrator);
+  answer(app, DisposeUser, transact(dispose), administrator);
+};
+
+const isDisposition = eq(audit.source, "user_violation");
+
+export const aboutUser = (id: string) =>
+  and(isDisposition, eq(audit.entityType, "user"), eq(audit.entityId, id));
+
+async function listDispositions(db: Database, { query }: Asked<typeof ListDispositions>) {
+  const wanted = query.userId ? aboutUser(query.userId) : isDisposition;
+  return { items: await readDispositions(db, wanted, pagingOf(query).limit) };
+}
+
+export async function readDispositions(
+  db: Database,
+  wanted: SQL | undefined,
+  limit: number,
+): Promise<Disposition[]> {
+  const latest = db.select().from(audit).where(wanted).orderBy(desc(audit.id)).limit(limit).as("latest");
+  const rows = await db
+    .select({
+      id: latest.id,
+      action: latest.action,
+      reason: latest.reason,
+      detail: latest.detail,
+      at: latest.createdAt,
+      user: whoColumns,
+    })
+    .from(latest)
+    .innerJoin(users, eq(users.id, sql`${latest.entityId}::uuid`))
+    .orderBy(desc(latest.id));
+  return rows.map(({ detail, at, ...row }) => ({
+    ...row,
+    scoreDelta: Number(detail.scoreDelta ?? 0),
+    createdAt: at.toISOString(),
+  }));
+}
+
+const effects: Record<Body<typeof DisposeUser>["action"], { title: string; status?: "active" | "disabled" }> =
+  {
+    warn: { title: "账号收到平台警告" },
+    suspend: { title: "账号已被暂停使用", status: "disabled" },
+    ban: { title: "账号已被封禁", status: "disabled" },
+    restore: { title: "账号已恢复正常", status: "active" },
+    score_adjust: { title: "信誉分已调整" },
+  };
+
+async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>) {
+  const { userId, action, reason, scoreDelta = 0 } = body;
+  if ((action === "score_adjust") !== (scoreDelta !== 0))
+    throw invalid("只有调整信誉分需要填写调整值，且不能为0");
+  // Both, in one order: of two administrators who shut each other out, one stays.
+  const both = await tx
+    .select()
+    .from(users)
+    .where(inArray(users.id, [userId, actor.id]))
+    .orderBy(users.id)
+    .for("no key update");
+  const user = both.find(({ id }) => id === userId);
+  if (!user) throw notFound("用户不存在");
+  if (user.id === actor.id) throw conflict("不能处置自己的账号");
+  if (user.status === "deleted") throw conflict("该账号已注销");
+  if (!both.some(({ id, status }) => id === actor.id && status === "active"))
+    throw conflict("你的账号已被停用");
+
+  const { title, status = user.status } = effects[action];
+  if (action === "restore" && user.status === "active") throw conflict("该账号状态正常，无需恢复");
+  const before = { status: user.status, reputationAdjust: user.reputationAdjust };
+  const after = { status, reputationAdjust: Math.round((user.reputationAdjust + scoreDelta) * 100) / 100 };
+  await tx.update(users).set(after).where(eq(users.id, userId));
+  await record(tx, {
+    source: "user_violation",
+    action,
+    entityType: "user",
+    entityId: userId,
+    actorId: actor.id,
+    reason,
+    detail: scoreDelta ? { scoreDelta } : {},
+    before,
+    after,
+  });
+  if (status === "disabled") await endSessions(tx, userId);
+  if (effects[action].status) await standingChanged(tx, userId);
+  await notifyUser(tx, userId, {
+    type: "security",
+    severity: action === "restore" || scoreDelta > 0 ? "success" : "warning",
+    title,
+    body: `${title}${scoreDelta ? `（${scoreDelta > 0 ? "+" : ""}${scoreDelta}）` : ""}，原因：${reason}`,
+    entityType: "user",
+    entityId: userId,
+  });
+  return {};
+}

@@ -1,0 +1,62 @@
+import { and, desc, eq, inArray, or } from "drizzle-orm";
+import { SearchEverything } from "../../contract/admin-overview";
+import { administrator } from "../access";
+import { whoColumns } from "../account/user-reference";
+import { answer, type Routes } from "../answer";
+import { type Asked, limitOf } from "../asked";
+import type { Database } from "../database/connection";
+import { cases, tasks, users } from "../database/schema";
+import { read } from "../transact";
+import { taskFits } from "./tasks";
+import { userMatches } from "./user-search";
+import { userReply } from "./users";
+
+export const searchRoutes: Routes = async (app) => {
+  answer(app, SearchEverything, read(search), administrator);
+};
+
+/** A person's tasks and cases are found with him. */
+async function search(db: Database, { query }: Asked<typeof SearchEverything>) {
+  const { q } = query;
+  const limit = limitOf(query, 50, 8);
+  const people = await db.select().from(users).where(userMatches(q)).orderBy(desc(users.id)).limit(limit);
+  const isAbout = or(
+    taskFits(q),
+    inArray(
+      tasks.publisherId,
+      people.map(({ id }) => id),
+    ),
+  );
+  const { title, bountyName, status } = tasks;
+  const foundTasks = await db
+    .select({ title, bountyName, status, publisher: whoColumns })
+    .from(tasks)
+    .innerJoin(users, eq(users.id, tasks.publisherId))
+    .where(isAbout)
+    .orderBy(desc(tasks.id))
+    .limit(limit);
+  const foundCases = await db
+    .select({
+      id: cases.id,
+      caseNo: cases.caseNo,
+      code: cases.category,
+      status: cases.status,
+      task: { title },
+      publisher: whoColumns,
+    })
+    .from(cases)
+    .innerJoin(tasks, eq(tasks.id, cases.taskId))
+    .innerJoin(users, eq(users.id, tasks.publisherId))
+    .where(and(eq(cases.type, "task_violation"), or(eq(cases.caseNo, q.toUpperCase()), isAbout)))
+    .orderBy(desc(cases.id))
+    .limit(limit);
+  return {
+    query: q,
+    total: people.length + foundTasks.length + foundCases.length,
+    groups: {
+      users: people.map(userReply),
+      tasks: foundTasks,
+      violationCases: foundCases.map((found) => ({ ...found, caseNo: found.caseNo ?? "" })),
+    },
+  };
+}

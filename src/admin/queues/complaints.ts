@@ -1,0 +1,105 @@
+import type { AdminReport, Appeal } from "../../../contract/admin";
+import { taskDisplayNo } from "../../../rules/task-number";
+import type { Action } from "../../backend/actions";
+import { api } from "../../backend/api";
+import { html, type MarkupValue } from "../../common/markup";
+import { facts, pictures } from "../frame/parts";
+import { answerTo, isMeant } from "../frame/questions";
+import { timeText, whoText } from "../frame/texts";
+import { decide, decisions, queueCard, queueCards, queues } from "./queues";
+import { steps } from "./task-terms";
+
+/** What users bring before the platform: appeals and reports. */
+export const appealQueue = () => queueCards(queues.appeals, appealCard, "暂无任务申诉");
+export const reportQueue = () => queueCards(queues.reports, reportCard, "暂无举报工单");
+
+export const complaintActions: Action[] = [
+  { control: "[data-admin-appeal]", run: reviewAppeal },
+  { control: "[data-admin-report]", run: reviewReport },
+];
+
+function appealCard(appeal: Appeal) {
+  const { id, kind, reason, member, createdAt } = appeal;
+  return queueCard(
+    html`data-case="${id}"`,
+    kind === "device" ? "设备重复申诉" : "任务申诉",
+    statement(`申诉人 ${whoText(member)} · ${timeText(createdAt)}`, reason, appeal.evidence),
+    kind === "order" && disputedOrder(appeal),
+    decisions(
+      html`data-admin-appeal="${id}" data-kind="${kind}"`,
+      ["reject", "驳回"],
+      ["approve", kind === "device" ? "接受申诉" : "接受并退回复核"],
+    ),
+  );
+}
+
+/** What was asked for, what was handed in, why it was rejected, and what both have said since */
+function disputedOrder({ taskTitle, orderNo, publisher, stepDetails = [], submission, ...said }: Appeal) {
+  const values = submission?.stepValues.map(({ label, value }) => `${label}：${value}`) ?? [];
+  return [
+    facts({ 任务: taskTitle, 订单号: orderNo, 悬赏主: publisher && whoText(publisher) }),
+    steps(stepDetails),
+    statement("会员提交", [submission?.note, ...values].filter(Boolean).join("\n"), submission?.proofs),
+    statement("悬赏主驳回理由", said.rejectionReason, said.rejectionEvidence),
+    said.arguments?.map(({ side, turnNumber, statement: text, evidence }) =>
+      statement(`${side === "member" ? "会员" : "悬赏主"}第${turnNumber}次辩诉`, text, evidence),
+    ),
+  ];
+}
+
+function statement(whose: string, text: MarkupValue, evidence: string[] = []) {
+  return html`<div class="boxed"><small>${whose}</small><p class="kvl-admin-message">${text}</p>${pictures(evidence, "证据图片")}</div>`;
+}
+
+function reportCard({
+  id,
+  category,
+  targetType,
+  description,
+  evidence,
+  reporter,
+  accused,
+  task,
+  createdAt,
+}: AdminReport) {
+  return queueCard(
+    html`data-case="${id}"`,
+    `举报 · ${category || targetType}`,
+    facts({
+      [targetType === "task" ? "被举报任务" : "会话所属任务"]: `${task.title} · ${taskDisplayNo(task.id)}`,
+      被举报人: whoText(accused),
+    }),
+    statement(`举报人 ${whoText(reporter)} · ${timeText(createdAt)}`, description, evidence),
+    decisions(html`data-admin-report="${id}"`, ["rejected", "驳回"], ["resolved", "处理完成"]),
+  );
+}
+
+async function reviewAppeal(button: HTMLElement) {
+  if (!isMeant(button)) return;
+  const { adminAppeal: id = "", kind } = button.dataset;
+  const decision = button.dataset.decision === "approve" ? "approve" : "reject";
+  const accepted = kind === "device" ? "接受申诉，解除设备重复限制" : "接受申诉，退回悬赏主重新审核";
+  const resolution = answerTo("请输入申诉处理结论", decision === "approve" ? accepted : "维持原审核结果");
+  if (!resolution) return;
+  await decide(
+    queues.appeals,
+    api("POST /admin/appeals/:id/review", { id, body: { decision, resolution } }),
+    () => "申诉已完成真实复核",
+  );
+}
+
+async function reviewReport(button: HTMLElement) {
+  if (!isMeant(button)) return;
+  const id = button.dataset.adminReport ?? "";
+  const decision = button.dataset.decision === "resolved" ? "resolved" : "rejected";
+  const resolution = answerTo(
+    "请输入处理结论",
+    decision === "resolved" ? "平台已核查并完成处理" : "证据不足，工单驳回",
+  );
+  if (!resolution) return;
+  await decide(
+    queues.reports,
+    api("POST /admin/reports/:id/review", { id, body: { decision, resolution } }),
+    () => "举报工单已处理",
+  );
+}

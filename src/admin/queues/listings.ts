@@ -1,0 +1,79 @@
+import type { Action } from "../../backend/actions";
+import { api, type ReplyOf } from "../../backend/api";
+import { html } from "../../common/markup";
+import { notify } from "../../shell/toast";
+import { consoleElement } from "../frame/console";
+import { answerTo, isMeant } from "../frame/questions";
+import { whoText, yuanOfMicros } from "../frame/texts";
+import { decide, decisions, queueCard, queueCards, queues } from "./queues";
+import { taskTerms } from "./task-terms";
+
+type Listing = ReplyOf<"GET /admin/tasks/review-queue">["items"][number];
+
+export function listingQueue() {
+  return [
+    queues.listings.value.length > 0 &&
+      decisions(html``, ["reject", "批量驳回"], ["approve", "批量通过"], "data-admin-batch"),
+    queueCards(queues.listings, listingCard, "暂无待审核任务"),
+  ];
+}
+
+/** Tick and buttons belong to one version: a listing that was corrected meanwhile has to be read again. */
+function listingCard(task: Listing) {
+  const { id, version } = task;
+  return queueCard(
+    html`data-admin-task="${id}"`,
+    task.title,
+    html`<p class="fine">${task.bountyName} · ${task.category} · ${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)} · 发布者 ${whoText(task.publisher)}</p>`,
+    taskTerms(task),
+    html`<label class="kvl-admin-tick"><input type="checkbox" class="check" data-admin-task-select value="${id}" data-version="${version}">选择此任务</label>`,
+    decisions(
+      html`data-id="${id}" data-version="${version}"`,
+      ["reject", "驳回"],
+      ["approve", "审核通过"],
+      "data-admin-decision",
+    ),
+  );
+}
+
+export const listingActions: Action[] = [
+  { control: "[data-admin-decision]", run: reviewOne },
+  { control: "[data-admin-batch]", run: reviewTicked },
+];
+
+async function reviewOne(button: HTMLElement) {
+  const { id = "", version, adminDecision } = button.dataset;
+  const verdict = isMeant(button) && verdictOf(adminDecision, "请输入驳回原因（至少2个字）");
+  if (!verdict) return;
+  const body = { ...verdict, expectedVersion: Number(version) };
+  await decide(queues.listings, api("POST /admin/tasks/:id/review", { id, body }), () =>
+    verdict.decision === "approve" ? "任务已通过并上架" : "任务已驳回",
+  );
+}
+
+async function reviewTicked(button: HTMLElement) {
+  if (!isMeant(button)) return;
+  const inSight = "[data-admin-task]:not(.hidden) [data-admin-task-select]:checked";
+  const ticked = [...consoleElement().querySelectorAll<HTMLInputElement>(inSight)].map(({ value }) => value);
+  const chosen = queues.listings.value.filter(({ id }) => ticked.includes(id));
+  if (chosen.length === 0) return notify("请先勾选待审核任务");
+  const verdict = verdictOf(button.dataset.adminBatch, "请输入批量驳回原因（至少2个字）");
+  if (!verdict) return;
+  const body = {
+    ...verdict,
+    taskIds: chosen.map(({ id }) => id),
+    expectedVersions: chosen.map(({ version }) => version),
+  };
+  await decide(
+    queues.listings,
+    api("POST /admin/tasks/batch-review", { body }),
+    ({ updatedCount }) => `批量审核完成，已更新 ${updatedCount} 条`,
+  );
+}
+
+function verdictOf(decision: string | undefined, question: string) {
+  if (decision === "approve") return { decision: "approve" as const };
+  const reason = answerTo(question);
+  if (reason.length >= 2) return { decision: "reject" as const, reason };
+  return void notify("驳回原因至少2个字");
+}

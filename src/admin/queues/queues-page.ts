@@ -1,0 +1,96 @@
+import { api } from "../../backend/api";
+import { refresh, remote } from "../../backend/remote";
+import { byId } from "../../common/dom";
+import { html, type MarkupValue } from "../../common/markup";
+import { whenRead } from "../../shell/lists";
+import { onConsole, whenConsoleCloses } from "../frame/console";
+import { textsOf } from "../frame/forms";
+import type { Mode } from "../frame/modes";
+import { consolePage } from "../frame/page";
+import { card, listOr, row } from "../frame/parts";
+import { timeText, whoText } from "../frame/texts";
+import { forgetListed } from "../tasks/tasks-page";
+import { dispositionButtons } from "../users/dispositions";
+import { appealQueue, reportQueue } from "./complaints";
+import { listingQueue } from "./listings";
+import { forgetQueues, queues, readQueues } from "./queues";
+import { takedownForm, takedownQueue } from "./takedowns";
+import { withdrawalQueue } from "./withdrawals";
+
+/** All queues on one page, under whichever heading of the sidebar led there. */
+export function openQueues(mode: Mode) {
+  searched = "";
+  consolePage({
+    mode,
+    label: "管理队列",
+    failure: "读取失败",
+    first: {},
+    ask: readQueues,
+    draw: drawQueues,
+  }).open();
+}
+
+export function startQueues() {
+  onConsole("submit", "[data-admin-user-search]", (form) => {
+    searched = textsOf(form).q ?? "";
+    found.forget();
+    if (searched) void refresh(found);
+  });
+  onConsole("click", "[data-admin-queue]", ({ dataset }) =>
+    byId(`kvlAdminQueue-${dataset.adminQueue}`).scrollIntoView(),
+  );
+  whenConsoleCloses(() => {
+    forgetQueues();
+    forgetListed();
+    found.forget();
+  });
+}
+
+const sections: [name: keyof typeof queues, heading: string, draw: () => MarkupValue][] = [
+  ["takedowns", "任务违规整改/申诉", takedownQueue],
+  ["dispositions", "用户处置历史", dispositionHistory],
+  ["listings", "任务上架审核", listingQueue],
+  ["appeals", "申诉复核", appealQueue],
+  ["reports", "举报工单", reportQueue],
+  ["withdrawals", "提现复核", withdrawalQueue],
+];
+
+function drawQueues() {
+  return [
+    // The withdrawals may stand under two hundred listings.
+    html`<nav class="kvl-ops-tabs chips" aria-label="队列">${sections.map(
+      ([name, heading]) => html`<button type="button" data-admin-queue="${name}">${heading}</button>`,
+    )}</nav>`,
+    userSearch(),
+    takedownForm(),
+    sections.map(
+      ([name, heading, draw]) =>
+        html`<h2 class="kvl-admin-heading" id="kvlAdminQueue-${name}">${heading}</h2>${draw()}`,
+    ),
+  ];
+}
+
+let searched = "";
+const found = remote(
+  async () => (await api("GET /admin/users", { query: { q: searched, limit: 20 } })).items,
+  [],
+);
+
+function userSearch() {
+  const users = () =>
+    html`${listOr(found.value, (user) => row(whoText(user), `${user.phone} · ${user.status}`, dispositionButtons(user.id, "历史", "处置")), "未找到用户")}`;
+  return card(
+    { title: "用户查询与违规处置" },
+    html`<form class="kvl-admin-inline-form" data-admin-user-search><input name="q" required maxlength="200" aria-label="查询用户" placeholder="6位用户号、手机号或昵称"><button type="submit" class="btn primary">查询</button></form>
+<div id="kvlAdminUserResults">${searched && whenRead(found, users, "正在查询…")}</div>`,
+  );
+}
+
+function dispositionHistory() {
+  return html`<section class="kvl-admin-card">${listOr(
+    queues.dispositions.value,
+    ({ user, action, reason, createdAt }) =>
+      row(whoText(user), `${action} · ${reason} · ${timeText(createdAt)}`),
+    "暂无用户处置历史",
+  )}</section>`;
+}

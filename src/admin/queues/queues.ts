@@ -1,0 +1,74 @@
+import { api } from "../../backend/api";
+import { type Remote, refresh, remote } from "../../backend/remote";
+import { html, type Markup, type MarkupValue } from "../../common/markup";
+import { notify } from "../../shell/toast";
+import { readAgainIfRefused } from "../frame/editors";
+import { cardHead } from "../frame/parts";
+import { warning } from "../frame/records";
+
+/** What waits for the platform. Each queue is read by itself, so that a decision costs one read. */
+function emptyQueues() {
+  const queue = <Item>(ask: () => Promise<{ items: Item[] }>) => remote(async () => (await ask()).items, []);
+  return {
+    listings: queue(() => api("GET /admin/tasks/review-queue")),
+    takedowns: queue(() => api("GET /admin/task-violations")),
+    appeals: queue(() => api("GET /admin/appeals")),
+    reports: queue(() => api("GET /admin/reports")),
+    withdrawals: queue(() => api("GET /admin/withdrawals")),
+    dispositions: queue(() => api("GET /admin/violations", { query: { limit: 30 } })),
+  };
+}
+
+export let queues = emptyQueues();
+
+export function forgetQueues() {
+  queues = emptyQueues();
+}
+
+export async function readQueues() {
+  forgetQueues();
+  await Promise.all(Object.values(queues).map((queue) => queue.read()));
+  return true;
+}
+
+/** Sends a decision. Its queue is read again in place, also after a refusal: somebody else may have been first. */
+export async function decide<Reply>(
+  queue: Pick<Remote<unknown>, "read">,
+  write: Promise<Reply>,
+  told: (reply: Reply) => string,
+) {
+  notify(told(await readAgainIfRefused(queue, write)));
+  // The button stays busy until its card has gone.
+  await refresh(queue);
+}
+
+export function queueCards<Item>(
+  queue: Remote<Item[]>,
+  drawOne: (item: Item) => Markup,
+  emptyText: string,
+): MarkupValue {
+  const stale = queue.problem && warning(`列表未能更新：${queue.problem}。请点“刷新数据”后再继续。`);
+  return [
+    stale,
+    queue.value.length > 0
+      ? queue.value.map(drawOne)
+      : html`<p class="kvl-admin-card empty">${emptyText}</p>`,
+  ];
+}
+
+/** The refusal first, the approval second: `decisions(html`data-admin-report="${id}"`, ["rejected", "驳回"], …)` */
+export function decisions(
+  record: Markup,
+  no: [string, string],
+  yes: [string, string],
+  attribute = "data-decision",
+) {
+  const button = ([decision, text]: [string, string], look: string) =>
+    html`<button type="button" class="btn ${look}" ${record} ${attribute}="${decision}">${text}</button>`;
+  return html`<div class="kvl-admin-decisions">${button(no, "")}${button(yes, "soft")}</div>`;
+}
+
+/** A card keeps to its record when others come and go around it. */
+export function queueCard(record: Markup, title: MarkupValue, ...content: MarkupValue[]) {
+  return html`<section class="kvl-admin-card kvl-admin-case" ${record}>${cardHead({ title })}${content}</section>`;
+}

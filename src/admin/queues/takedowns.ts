@@ -1,0 +1,111 @@
+import type { ViolationSubmission } from "../../../contract/violations";
+import { taskDisplayNo } from "../../../rules/task-number";
+import type { Action } from "../../backend/actions";
+import { api, type ReplyOf } from "../../backend/api";
+import { keyedWrite } from "../../backend/keyed-writes";
+import { refresh } from "../../backend/remote";
+import { html } from "../../common/markup";
+import { bestTasks } from "../../tasks/tasks";
+import { emptyForm, fieldsOf, saveButton } from "../frame/editors";
+import { textsOf } from "../frame/forms";
+import { card, row } from "../frame/parts";
+import { answerTo, isMeant } from "../frame/questions";
+import { pill } from "../frame/records";
+import { lastListed } from "../tasks/tasks-page";
+import { decide, decisions, queueCard, queueCards, queues } from "./queues";
+import { taskTerms } from "./task-terms";
+
+export function takedownForm() {
+  const { choice, input, text, tick } = fieldsOf("takedown");
+  const rules = (placeholder: string) =>
+    html`required minlength="2" maxlength="2000" placeholder="${placeholder}"`;
+  return card(
+    { title: "新增任务违规处置" },
+    html`<form class="kvl-admin-form-grid" data-admin-task-violation>
+${choice("任务", "taskId", [["", "选择当前展示任务"], ...tasksToChoose()], "", html`required`)}
+${input("违规代码", "code", "", rules("违规代码，如 OUTSIDE_CONTACT"))}
+<div class="checks">${tick("允许整改", "canRectify", true)}</div>
+${text("违规原因", "reason", "", rules("违规原因"))}
+${text("平台处置", "penalty", "", rules("平台处置"))}
+${saveButton("建立真实违规案件")}</form>`,
+  );
+}
+
+/** Those that are reported, then those last found among all tasks, then the hall's */
+function tasksToChoose(): [id: string, text: string][] {
+  const tasks = [
+    ...queues.reports.value.map(({ task }) => task),
+    ...lastListed.filter(({ status }) => ["active", "paused", "platform_review"].includes(status)),
+    ...bestTasks.items,
+  ];
+  return [...new Map(tasks.map(({ id, title }) => [id, `${title} · ${taskDisplayNo(id)}`]))];
+}
+
+export const takedownQueue = () => queueCards(queues.takedowns, caseCard, "暂无任务违规案件");
+
+function caseCard({
+  id,
+  title,
+  caseNo,
+  code,
+  reason,
+  status,
+  submissions,
+  task,
+}: ReplyOf<"GET /admin/task-violations">["items"][number]) {
+  const waits = submissions.some((submission) => submission.status === "pending");
+  return queueCard(
+    html`data-case="${id}"`,
+    `任务违规 · ${title}`,
+    html`<p class="fine">${reason} · 状态 ${status}<br>${caseNo} · ${code}</p>`,
+    waits && taskTerms(task),
+    submissions.map(statementRow),
+  );
+}
+
+function statementRow({ id, submissionType, statement, status }: ViolationSubmission) {
+  return row(
+    submissionType === "appeal" ? "违规申诉" : "整改资料",
+    html`<span class="kvl-admin-message">${statement}</span>`,
+    status === "pending"
+      ? decisions(html`data-admin-task-violation-review="${id}"`, ["reject", "驳回"], ["approve", "通过恢复"])
+      : pill(status),
+  );
+}
+
+export const takedownActions: Action[] = [
+  { control: "[data-admin-task-violation]", on: "submit", run: takeDown },
+  { control: "[data-admin-task-violation-review]", run: rule },
+];
+
+async function takeDown(form: HTMLElement) {
+  const { taskId: id = "", code = "", reason = "", penalty = "", canRectify } = textsOf(form);
+  const wish = { code, reason, penalty, canRectify: canRectify !== undefined };
+  const write = keyedWrite({ prefix: "task-violation", scope: [id, wish] }, (idempotencyKey) =>
+    api("POST /admin/tasks/:id/violation", { id, body: { ...wish, idempotencyKey } }),
+  );
+  await decide(
+    queues.takedowns,
+    write.then(() => emptyForm(form)),
+    () => "任务违规案件已真实建立",
+  );
+  void refresh(queues.listings, bestTasks);
+}
+
+async function rule(button: HTMLElement) {
+  if (!isMeant(button)) return;
+  const id = button.dataset.adminTaskViolationReview ?? "";
+  const decision = button.dataset.decision === "approve" ? "approve" : "reject";
+  const resolution = answerTo(
+    "请输入复核结论",
+    decision === "approve" ? "资料核验通过，恢复任务原状态" : "资料不足，维持违规处置",
+  );
+  if (resolution.length < 2) return;
+  const write = api("POST /admin/task-violation-submissions/:id/review", {
+    id,
+    body: { decision, resolution },
+  });
+  await decide(queues.takedowns, write, () => "任务违规复核结果已保存");
+  // A task that was taken down while it waited for its listing waits again.
+  void refresh(queues.listings);
+}

@@ -1,0 +1,60 @@
+import type { AdminTask } from "../../../contract/admin-tasks";
+import { taskStatuses } from "../../../rules/statuses";
+import { api, type QueryOf } from "../../backend/api";
+import { html } from "../../common/markup";
+import { choiceFilter, filterForm, textFilter } from "../frame/forms";
+import { consolePage } from "../frame/page";
+import { card, firstPage, pager, rowButton, table, twoLines } from "../frame/parts";
+import { statusLabel, yuan } from "../frame/texts";
+
+type Filters = QueryOf<"GET /admin/tasks">;
+
+/** What was found here can be chosen in the form that takes a task down. */
+export let lastListed: AdminTask[] = [];
+
+export function forgetListed() {
+  lastListed = [];
+}
+
+export const tasksPage = consolePage({
+  mode: "tasks",
+  label: "任务管理",
+  first: firstPage,
+  async ask(query: Filters) {
+    const page = await api("GET /admin/tasks", { query });
+    lastListed = page.items;
+    return page;
+  },
+  controls: filters,
+  draw: ({ items, total }, state) =>
+    card(
+      { title: "全部任务", note: "覆盖草稿、审核、展示、暂停、驳回、下架及违规状态", tag: `${total} 项` },
+      filters(state),
+      table(["任务", "发布者", "状态", "报名", "资金快照", "操作"], items.map(cellsOf), "暂无匹配任务"),
+      pager("tasks", state, total),
+    ),
+});
+
+function filters({ q, status }: Filters) {
+  return filterForm(
+    "data-phase6-admin-tasks-filter",
+    textFilter("q", "任务UUID、标题或悬赏名", q),
+    choiceFilter(
+      "status",
+      "全部状态",
+      taskStatuses.map((code) => [code, statusLabel(code)]),
+      status,
+    ),
+  );
+}
+
+function cellsOf(task: AdminTask) {
+  return [
+    twoLines(html`<b>${task.title || "未命名任务"}</b>`, `${task.bountyName} · ${task.id.slice(0, 8)}`),
+    twoLines(task.publisher.displayName || "-", `ID ${task.publisher.publicId}`),
+    statusLabel(task.status),
+    twoLines(task.applicationCount, `待审 ${task.pendingApplicationCount}`),
+    twoLines(`赏金 ${yuan(task.rewardBudgetCents)}`, `服务费 ${yuan(task.serviceFeeCents)}`),
+    rowButton("查看详情", "data-phase6-admin-task-detail", task.id),
+  ];
+}

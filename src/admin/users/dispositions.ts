@@ -1,0 +1,59 @@
+import type { Disposition } from "../../../contract/admin-users";
+import type { Id } from "../../../contract/common";
+import { dispositions } from "../../../rules/choices";
+import type { Action } from "../../backend/actions";
+import { api } from "../../backend/api";
+import { keyedWrite, whenCarriedOut } from "../../backend/keyed-writes";
+import { html, type MarkupValue } from "../../common/markup";
+import { notify } from "../../shell/toast";
+import { onConsole } from "../frame/console";
+import { openDetail } from "../frame/drawer";
+import { card, listOr, row, rowButton } from "../frame/parts";
+import { answerTo, isMeant } from "../frame/questions";
+import { timeText } from "../frame/texts";
+
+/** What administrators do to a user, and what has been done to him. */
+export function startDispositions() {
+  onConsole("click", "[data-admin-violation-history]", ({ dataset }) =>
+    openDetail({
+      title: "违规历史",
+      ask: () =>
+        api("GET /admin/violations", { query: { userId: dataset.adminViolationHistory, limit: 200 } }),
+      draw: ({ items }) => card({ title: "用户处置历史" }, history(items)),
+    }),
+  );
+  whenCarriedOut("violation", () => notify("刚才的用户处置已写入，无需重复操作"));
+}
+
+export const dispositionActions: Action[] = [{ control: "[data-admin-violation-user]", run: dispose }];
+
+export function dispositionButtons(userId: string, historyText: string, disposeText: string) {
+  return html`${rowButton(historyText, "data-admin-violation-history", userId)}${rowButton(disposeText, "data-admin-violation-user", userId)}`;
+}
+
+function history(items: Disposition[]): MarkupValue {
+  return listOr(
+    items,
+    ({ action, user, reason, createdAt }) =>
+      row(`${action} · ${user.publicId}`, `${reason} · ${timeText(createdAt)}`),
+    "该用户暂无处置历史",
+  );
+}
+
+async function dispose(button: HTMLElement) {
+  if (!isMeant(button)) return;
+  const typed = answerTo(`处置类型：${dispositions.join(" / ")}`, "warn");
+  const reason = answerTo("请输入处置原因");
+  const action = dispositions.find((name) => name === typed);
+  if (!action || !reason) return;
+  const score =
+    action === "score_adjust"
+      ? { scoreDelta: Number.parseFloat(answerTo("信誉分调整值，可为负数", "-5")) }
+      : undefined;
+  if (score && !Number.isFinite(score.scoreDelta)) return;
+  const wish = { userId: (button.dataset.adminViolationUser ?? "") as Id<"user">, action, reason, ...score };
+  await keyedWrite({ prefix: "violation", scope: [wish] }, (idempotencyKey) =>
+    api("POST /admin/violations", { body: { ...wish, idempotencyKey } }),
+  );
+  notify("用户处置已写入真实后端");
+}

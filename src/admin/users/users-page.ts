@@ -1,0 +1,57 @@
+import type { AdminUser } from "../../../contract/admin-users";
+import { api, type QueryOf } from "../../backend/api";
+import { html } from "../../common/markup";
+import { choiceFilter, filterForm, textFilter } from "../frame/forms";
+import { consolePage } from "../frame/page";
+import { card, firstPage, pager, rowButton, table, twoLines } from "../frame/parts";
+import { statusLabel, timeText } from "../frame/texts";
+import { bindingQueue, identityQueue } from "./account-reviews";
+
+type Filters = QueryOf<"GET /admin/users">;
+
+export const usersPage = consolePage({
+  mode: "users",
+  label: "用户与认证",
+  first: firstPage,
+  ask(query: Filters) {
+    const waiting = { query: { status: "pending" as const, ...firstPage } };
+    return Promise.all([
+      api("GET /admin/users", { query }),
+      api("GET /admin/identity-verifications", waiting),
+      api("GET /admin/bindings", waiting),
+    ]);
+  },
+  controls: filters,
+  draw: ([{ items, total }, identities, bindings], state) => [
+    card(
+      {
+        title: "用户目录",
+        note: "支持公开短号、完整手机号和昵称；完整手机号仅管理员可见",
+        tag: `${total} 人`,
+      },
+      filters(state),
+      table(["用户", "手机号", "角色/状态", "注册时间", "操作"], items.map(cellsOf), "暂无匹配用户"),
+      pager("users", state, total),
+    ),
+    html`<div class="kvl-admin-split">${identityQueue(identities)}${bindingQueue(bindings)}</div>`,
+  ],
+});
+
+function filters({ q, role, status }: Filters) {
+  return filterForm(
+    "data-phase6-admin-users-filter",
+    textFilter("q", "用户号、手机号或昵称", q),
+    choiceFilter("role", "全部角色", { user: "普通用户", admin: "管理员" }, role),
+    choiceFilter("status", "全部状态", { active: "正常", disabled: "停用" }, status),
+  );
+}
+
+function cellsOf(user: AdminUser) {
+  return [
+    twoLines(html`<b>${user.displayName || "未命名"}</b>`, `ID ${user.publicId}`),
+    user.phone || "-",
+    `${user.role} · ${statusLabel(user.status)}`,
+    timeText(user.createdAt),
+    rowButton("查看详情", "data-phase6-admin-user-detail", user.id),
+  ];
+}

@@ -1,0 +1,210 @@
+import { expect, type Locator, type Page } from "@playwright/test";
+import { eq } from "drizzle-orm";
+import { files } from "../server/database/schema";
+import { jpegAddress } from "../server/files/picture-testing";
+import { fund } from "../server/money/money-testing";
+import { filledForm } from "../server/publisher/publisher-testing";
+import { uploadedProof } from "../server/tasks/order-testing";
+import { body, drawer, expectInAudit, filter, openConsole, send } from "./console-steps";
+import { goBack, openDispute, press, test } from "./journey";
+import { bindAlipay, verified } from "./money-steps";
+import type { Person } from "./people";
+import { expectUsable } from "./usable";
+
+/** Journeys share the queues: each finds its own cards by a user's number. */
+const cardsOf = (page: Page, { session }: Person) =>
+  page.locator(".kvl-admin-case", { hasText: session.user.publicId });
+
+async function decide(card: Locator, name: string, told: string) {
+  await card.getByRole("button", { name, exact: true }).click();
+  await expect(card.page().locator("#kvlAdminPage .toast")).toHaveText(told);
+}
+
+test("listings are refused and let through as they were seen; a reported one is taken down and restored", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const [administrator, publisher, worker] = await Promise.all([
+    newMember({ role: "admin" }),
+    newMember(),
+    newMember(),
+  ]);
+  await fund({ db }, publisher.session.user, { bountyCents: 100_00 });
+  const balance = async () => (await publisher.get("/wallet")).account.bounty_balance_cents;
+  const hand = async (id: string) =>
+    publisher.post(`/tasks/${id}/submit-review`, {
+      expectedVersion: (await publisher.get(`/tasks/${id}`)).task.version,
+    });
+  async function post(title: string): Promise<string> {
+    const { task } = await publisher.post("/tasks", { ...filledForm, title, intent: "create" });
+    await hand(task.id);
+    return task.id;
+  }
+  const [first, second, third] = [
+    await post("队列甲任务"),
+    await post("队列乙任务"),
+    await post("队列丙任务"),
+  ];
+  const page = await openApp(administrator);
+  const answers = await openConsole(page, "报名 / 申诉");
+  const card = (id: string) => page.locator(`[data-admin-task="${id}"]`);
+  await expect(card(first).getByAltText("步骤图片 1").first()).toBeVisible();
+  await expectUsable(page, "队列");
+
+  answers.push("a", "标题不清");
+  await decide(card(first), "驳回", "驳回原因至少2个字");
+  await decide(card(first), "驳回", "任务已驳回");
+  await expect(card(first)).toBeHidden();
+  expect(await balance()).toBe(100_00 - 2 * 23_00);
+
+  // Corrected behind the page's back, a listing is shown again before it can pass.
+  await administrator.post(`/admin/tasks/${second}/review`, { decision: "reject", reason: "另一位管理员" });
+  await hand(second);
+  await decide(card(second), "审核通过", "任务状态已变化，请刷新后重试");
+  await expect(card(second).getByRole("checkbox")).not.toHaveAttribute("data-version", "2");
+
+  await page.setViewportSize({ width: 1280, height: 800 });
+  for (const id of [second, third]) await card(id).getByRole("checkbox").check();
+  await page.getByLabel("全局筛选").fill("队列乙");
+  await decide(body(page), "批量通过", "批量审核完成，已更新 1 条");
+  await page.getByLabel("全局筛选").fill("");
+  await decide(card(third), "审核通过", "任务已通过并上架");
+
+  const picture = await uploadedProof(db, worker.session.user.id);
+  await db.update(files).set({ purpose: "report_evidence" }).where(eq(files.id, picture));
+  const complaint = {
+    category: "诱导私下交易",
+    description: "步骤里要求加好友私下转账",
+    evidence: [picture],
+  };
+  await worker.post("/reports", { targetType: "task", targetId: third, ...complaint });
+  await publisher.post(`/publisher/tasks/${third}/pause`, { expectedVersion: 3 });
+  await press(page, "举报与违规");
+  await expect(cardsOf(page, worker)).toContainText(
+    new RegExp(`队列丙任务.*${publisher.session.user.publicId}`, "s"),
+  );
+  const form = page.locator("[data-admin-task-violation]");
+  await form.getByRole("combobox").selectOption(third);
+  await send(
+    form,
+    { code: "OUTSIDE", reason: "引导站外交易", penalty: "停止展示" },
+    "任务违规案件已真实建立",
+  );
+  await decide(cardsOf(page, worker), "处理完成", "举报工单已处理");
+  await publisher.post(`/publisher/tasks/${third}/violation/appeal`, {
+    statement: "步骤里没有任何站外联系方式",
+  });
+  await press(page, "刷新数据");
+  await decide(
+    page.locator(".kvl-admin-case", { hasText: "任务违规 · 队列丙任务" }),
+    "通过恢复",
+    "任务违规复核结果已保存",
+  );
+
+  await press(page, "任务与审核");
+  await send(filter(page), { q: third });
+  await expect(body(page).getByRole("row").last()).toContainText(/队列丙任务.*已暂停/s);
+  await press(page, "查看详情");
+  await expect(drawer(page)).toContainText(/剩余 ¥20.00.*费率 15%.*platform-approved/s);
+  await expectUsable(page, "任务详情");
+  await goBack(page);
+  await press(page, "操作审计");
+  await send(filter(page), { actorId: administrator.session.user.publicId });
+  for (const action of [
+    "task-reject",
+    "task-approve",
+    "task-take-down",
+    "report-resolved",
+    "task_violation-approve",
+  ]) {
+    await expect(body(page)).toContainText(action);
+  }
+});
+
+test("a user is found and warned; a dispute, a real name and a withdrawal are decided, and none twice", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const [administrator, colleague, publisher, worker, newcomer] = await Promise.all([
+    newMember({ role: "admin" }),
+    newMember({ role: "admin", displayName: "另一位管理员" }),
+    newMember(verified),
+    newMember(),
+    newMember({ identityStatus: "unverified" }),
+  ]);
+  const disputeId = await openDispute(db, publisher, worker);
+  for (const [turn, side] of [publisher, worker, publisher, worker].entries()) {
+    await side.post(`/order-disputes/${disputeId}/arguments`, {
+      statement: `我坚持自己的看法，请看截图${turn}`,
+      evidence: [jpegAddress],
+    });
+  }
+  const { publicId } = newcomer.session.user;
+  await newcomer.post("/profile/real-name", {
+    name: "王待审",
+    idNumber: `110101199001${publicId}`,
+    alipayAccount: `${publicId}@example.com`,
+  });
+  await fund({ db }, publisher.session.user, { bountyCents: 500_00 });
+  await bindAlipay(db, publisher);
+  const [{ id: bindingId }] = (await publisher.get("/profile/bindings")).items;
+  const withdraw = (amount: string) =>
+    publisher.post("/wallet/withdrawals", { walletType: "bounty", bindingId, amount });
+  await withdraw("250");
+  const { withdrawal } = await withdraw("100");
+
+  const page = await openApp(administrator);
+  const answers = await openConsole(page, "总览工作台");
+  await press(page, "近14天");
+  await expect(page.locator(".kvl-admin-chart > div")).toHaveCount(14);
+  await expectUsable(page, "总览");
+  await page.locator("#kvlAdminBell.has-unread").click();
+  await expect(drawer(page).locator(".unread").first()).toBeVisible();
+  await expectUsable(page, "管理员通知");
+  await decide(drawer(page), "全部标记已读", "管理员通知已全部标记为已读");
+  await goBack(page);
+
+  await page.getByLabel("全局搜索").fill(worker.session.user.publicId);
+  await page.keyboard.press("Enter");
+  answers.push("warn", "多次提交无关截图");
+  await decide(body(page), "用户处置", "用户处置已写入真实后端");
+  await expectUsable(page, "全局搜索");
+  await press(page, "违规历史");
+  await expect(drawer(page)).toContainText("多次提交无关截图");
+  await goBack(page);
+
+  await press(page, "用户与认证");
+  await decide(body(page).locator(".row", { hasText: publicId }), "通过", "通过成功");
+  await send(filter(page), { q: publicId });
+  await press(page, "查看详情");
+  await expect(drawer(page)).toContainText("verified · 王**");
+  await expectUsable(page, "用户详情");
+  await goBack(page);
+
+  await press(page, "报名 / 申诉");
+  await expect(cardsOf(page, worker)).toContainText(/会员提交.*截图不完整.*悬赏主第2次辩诉/s);
+  await decide(cardsOf(page, worker), "接受并退回复核", "申诉已完成真实复核");
+
+  const payout = (sum: string) => cardsOf(page, publisher).filter({ hasText: `提现 ¥${sum}` });
+  await expect(payout("247.50")).toContainText("林小满");
+  answers.push("T-1", "T-3");
+  await decide(payout("247.50"), "确认已线下打款", "提现复核状态已更新");
+  await expect(payout("247.50").getByRole("button")).toHaveCount(0);
+  await colleague.post(`/admin/withdrawals/${withdrawal.id}/review`, {
+    decision: "mark_paid",
+    providerReference: "T-2",
+  });
+  const warning = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
+  await payout("99.00").getByRole("button", { name: "确认已线下打款" }).click();
+  expect((await warning).message()).toMatch(/另一位管理员.*T-2/);
+  await expect(payout("99.00").getByRole("button")).toHaveCount(0);
+
+  await expectInAudit(page, administrator, [
+    "withdrawal-mark_paid",
+    "order_dispute-approve",
+    "identity_verification-approve",
+    "warn",
+  ]);
+});
