@@ -2,13 +2,14 @@ import assert from "node:assert";
 import { sql } from "drizzle-orm";
 import { chinaMonth } from "../../rules/china-time";
 import { createUser } from "../../server/account/users";
+import { only } from "../../server/database/connection";
 import { boardRules, rulesOf } from "../../server/growth/programme";
-import { placeOf, raiseScores, tidyBoards } from "../../server/growth/rankings";
+import { placeOf, raiseScores, tidyBoards, topOf } from "../../server/growth/rankings";
 import { type BenchServer, timedReads } from "./timed-reads";
 
 const AT_ONCE = 25_000;
 
-/** The read of somebody who stands below so many others on the task board, and below a tenth of them on the other two. */
+/** The slower of the reads of the first and the last of so many on the task board; a tenth of them are on the other two. */
 export async function measureBoards(server: BenchServer, count: number) {
   const { db, settings } = server;
   const period = chinaMonth(new Date());
@@ -43,7 +44,13 @@ export async function measureBoards(server: BenchServer, count: number) {
   await db.transaction((tx) => tidyBoards(tx, period));
   const tidySeconds = (performance.now() - start) / 1000;
 
-  const { rank } = await placeOf(db, rulesOf(await boardRules(db), "task"), period, userId);
+  const rules = rulesOf(await boardRules(db), "task");
+  const { rank } = await placeOf(db, rules, period, userId);
   assert(rank && rank > count, `the last one has rank ${rank}`);
-  return { withFewMs, withManyMs: await timed("/leaderboards/rewards"), tidySeconds };
+  // Above the first mark a rank is counted in another way.
+  const first = await only(topOf(db, rules, period, 1));
+  const readers = [timed, await timedReads(server, first.userId)];
+  let withManyMs = 0;
+  for (const read of readers) withManyMs = Math.max(withManyMs, await read("/leaderboards/rewards"));
+  return { withFewMs, withManyMs, tidySeconds };
 }

@@ -156,7 +156,7 @@ try {
   }
   const boards = await measureBoards(server, 1_000_000);
   rows.push({
-    what: "1000000 人的榜单：排在最后的人读三个榜",
+    what: "1000000 人的榜单：读三个榜，第一名与最后一名中较慢的",
     measured: `${boards.withManyMs.toFixed(0)} ms，整理一次 ${boards.tidySeconds.toFixed(1)} 秒`,
     baseline: `${boards.withFewMs.toFixed(0)} ms，加入这些人之前`,
     aim: "< 50 ms",

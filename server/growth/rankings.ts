@@ -88,7 +88,10 @@ export async function placeOf(
     .orderBy(desc(rankMarks.rank))
     .limit(1);
   const isAbove = and(isListed(board, period), sql`(${order()}) < (${valuesOf(own)})`);
-  const between = await db.$count(rankings, and(isAbove, mark && sql`(${order()}) > (${valuesOf(mark)})`));
+  // The range says nothing new, but without it the database expects much of the board and starts parallel workers.
+  const isInRange = sql`-${rankings.metric} BETWEEN ${-(mark?.metric ?? Number.MAX_SAFE_INTEGER)} AND ${-metric}`;
+  const isBelowMark = mark && sql`(${order()}) > (${valuesOf(mark)})`;
+  const between = await db.$count(rankings, and(isAbove, isBelowMark, isInRange));
   const [next] = await db
     .select({ metric: rankings.metric })
     .from(rankings)
