@@ -31,16 +31,16 @@ export async function applyAsLeader(tx: Tx, { user }: Asked<typeof ApplyAsLeader
     .values({ userId: user.id, target, createdAt: now, endsAt: addHours(now, leaderAssessmentDays * 24) })
     .onConflictDoNothing()
     .returning();
-  if (!made) throw conflict("已申请团长，无需重复申请");
+  if (!made) throw conflict("已申请掌门人，无需重复申请");
   return { leaderApplication: await readLeaderApplication(tx, user.id) };
 }
 
 export async function activateLeader(tx: Tx, { user, params }: Asked<typeof ActivateLeader>) {
   const isMeant = and(eq(leaderApplications.id, params.id), eq(leaderApplications.userId, user.id));
   const [found] = await tx.select().from(leaderApplications).where(isMeant).for("no key update");
-  if (!found) throw notFound("团长申请不存在");
-  if (found.status === "active") throw conflict("团长权益已激活");
-  if (found.status !== "qualified") throw conflict("尚未通过团长考核");
+  if (!found) throw notFound("掌门人申请不存在");
+  if (found.status === "active") throw conflict("掌门人已开通");
+  if (found.status !== "qualified") throw conflict("尚未通过掌门人考核");
   await tx.update(leaderApplications).set({ status: "active", activatedAt: clock.now() }).where(isMeant);
   return { leaderApplication: await readLeaderApplication(tx, user.id) };
 }
@@ -50,7 +50,7 @@ export async function passAssessment(tx: Tx, { id, userId }: Assessment) {
     .update(leaderApplications)
     .set({ status: "qualified", qualifiedAt: clock.now() })
     .where(eq(leaderApplications.id, id));
-  const news = { title: "团长考核已达标", body: "激活团长权益后，新邀请的好友开始计算团长补贴。" };
+  const news = { title: "掌门人考核已达标", body: "开通掌门人后，新邀请的好友开始计算掌门人补贴。" };
   await tellOfReward(tx, { userId, type: "leader_subsidy" }, news);
 }
 

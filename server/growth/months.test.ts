@@ -140,12 +140,12 @@ test("an assessment counts the friends of its own days; a leader's subsidy those
   expect([await apply(leader), await apply(idler), await apply(idler)]).toEqual([
     200,
     200,
-    "已申请团长，无需重复申请",
+    "已申请掌门人，无需重复申请",
   ]);
   await more.qualifiedFriends(leader, 8);
   const { id, rewardQualifiedLevel1Count } = (await stateOf(leader)).leaderApplication;
   const activate = () => post(leader, `/invites/leader-applications/${id}/activate`);
-  expect([rewardQualifiedLevel1Count, await activate()]).toEqual([8, "尚未通过团长考核"]);
+  expect([rewardQualifiedLevel1Count, await activate()]).toEqual([8, "尚未通过掌门人考核"]);
   await more.qualifiedFriends(leader, 2);
   expect(await activate()).toBe(200);
   const [doubted] = await more.qualifiedFriends(leader, 4);

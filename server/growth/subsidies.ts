@@ -21,7 +21,7 @@ export const subsidyRoutes: Routes = async (app) => {
 const keyOf = (userId: Id<"user">, month: string) => `leader_subsidy:${month}:${userId}`;
 
 function claimSubsidy(tx: Tx, { user, params }: Asked<typeof ClaimLeaderSubsidy>) {
-  return claimByKey(tx, keyOf(user.id, params.periodKey), "该月没有可领取的团长补贴");
+  return claimByKey(tx, keyOf(user.id, params.periodKey), "该月没有可领取的掌门人补贴");
 }
 
 export function subsidyCents(friends: CountedFriend[]): number {
@@ -85,7 +85,7 @@ export async function subsidiesOf(tx: Tx, period: string, leastFriends: number):
       type: "leader_subsidy",
       key: keyOf(userId, period),
       status: "claimable",
-      detail: { reason: `${period} 团长补贴`, friends },
+      detail: { reason: `${period} 掌门人补贴`, friends },
     });
   }
   return subsidies;
