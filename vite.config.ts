@@ -18,6 +18,8 @@ export default defineConfig(({ mode }) => {
     build: {
       outDir: demonstration ? "dist-demo" : "dist",
       target: ["es2019", "chrome80", "safari13"],
+      // One script by design: a page opened from a phone's own files can load nothing on demand.
+      chunkSizeWarningLimit: 1000,
       cssCodeSplit: false,
       modulePreload: false,
       assetsInlineLimit: 8_192,

@@ -1,5 +1,5 @@
 import assert from "node:assert";
-import { and, desc, eq, lte } from "drizzle-orm";
+import { and, desc, eq, lte, type Placeholder } from "drizzle-orm";
 import { clock } from "./clock";
 import type { Database, Tx } from "./database/connection";
 import { versions } from "./database/schema";
@@ -10,11 +10,16 @@ export async function configuration<Value>(db: Database | Tx, type: string, key 
   return (found?.data as Value | undefined) ?? null;
 }
 
-export function versionInForce(db: Database | Tx, type: string, key: string) {
+export function versionInForce(
+  db: Database | Tx,
+  type: string,
+  key: string,
+  now: Date | Placeholder = clock.now(),
+) {
   return db
     .select({ data: versions.data })
     .from(versions)
-    .where(and(eq(versions.type, type), eq(versions.key, key), lte(versions.effectiveAt, clock.now())))
+    .where(and(eq(versions.type, type), eq(versions.key, key), lte(versions.effectiveAt, now)))
     .orderBy(desc(versions.effectiveAt), desc(versions.version))
     .limit(1);
 }

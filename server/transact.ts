@@ -1,10 +1,10 @@
-import { and, eq, lt } from "drizzle-orm";
+import { and, eq, lt, sql } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
 import { addHours } from "../rules/deadlines";
 import type { Handler } from "./answer";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
 import { clock } from "./clock";
-import type { Database, Tx } from "./database/connection";
+import { type Database, prepared, type Tx } from "./database/connection";
 import { idempotency } from "./database/schema";
 import { Refusal } from "./refusal";
 import { digest } from "./secrets";
@@ -77,30 +77,48 @@ function keyedWriteOf({ user, method, url, body, server, routeOptions }: Fastify
 
 async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>) {
   // A second request with the key waits here until the first has committed or failed.
-  const inserted = await tx
-    .insert(idempotency)
-    .values(write)
-    .onConflictDoNothing()
-    .returning({ key: idempotency.key });
-  const same = and(
-    eq(idempotency.userId, write.userId),
-    eq(idempotency.endpoint, write.endpoint),
-    eq(idempotency.key, write.key),
-  );
+  const inserted = await claimKey(tx).execute({ ...write, now: clock.now() });
   if (inserted.length === 0) {
-    const [first] = await tx.select().from(idempotency).where(same);
+    const [first] = await tx.select().from(idempotency).where(withKey(write));
     if (!first?.bodyHash.equals(write.bodyHash)) {
       throw new Refusal("IDEMPOTENCY_KEY_REUSED", "操作内容已变化，请重新提交");
     }
     return repeated(first.reply as Reply);
   }
   const reply = await run().catch(async (error) => {
-    if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(same);
+    if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(withKey(write));
     throw error;
   });
-  await tx.update(idempotency).set({ reply }).where(same);
+  await storeReply(tx).execute({ ...write, reply: JSON.stringify(reply) });
   return reply;
 }
+
+function withKey({ userId, endpoint, key }: KeyedWrite | typeof blanks) {
+  return and(eq(idempotency.userId, userId), eq(idempotency.endpoint, endpoint), eq(idempotency.key, key));
+}
+
+const blanks = {
+  userId: sql.placeholder("userId"),
+  endpoint: sql.placeholder("endpoint"),
+  key: sql.placeholder("key"),
+};
+
+const claimKey = prepared((db) =>
+  db
+    .insert(idempotency)
+    .values({ ...blanks, bodyHash: sql.placeholder("bodyHash"), createdAt: sql.placeholder("now") })
+    .onConflictDoNothing()
+    .returning({ key: idempotency.key })
+    .prepare("claim_key"),
+);
+
+const storeReply = prepared((db) =>
+  db
+    .update(idempotency)
+    .set({ reply: sql`${sql.placeholder("reply")}` })
+    .where(withKey(blanks))
+    .prepare("store_reply"),
+);
 
 const REMEMBERED_DAYS = 7;
 

@@ -20,6 +20,8 @@ export async function startBenchServer() {
   });
   const address = `http://127.0.0.1:${PORT}`;
   await untilHealthy(address, server);
+  // The other processes join once the first one answers; connections opened before would all stay with that one.
+  await new Promise((done) => setTimeout(done, 6000));
   const { db, pool } = openDatabase(databaseUrl);
   return {
     address,

@@ -60,7 +60,15 @@ export async function only<Row>(rows: PromiseLike<Row[]>): Promise<Row> {
 }
 
 /** For what nearly every request asks: the query is written once, and planned once by each connection. */
-export const prepared = <Query>(prepare: (db: Database) => Query) => onceEach(prepare);
+export function prepared<Query>(prepare: (db: Database | Tx) => Query) {
+  // All transactions on one connection have the same session.
+  const made = onceEach((_session: object): { query?: Query } => ({}));
+  return (db: Database | Tx) => {
+    const kept = made(db._.session);
+    kept.query ??= prepare(db);
+    return kept.query;
+  };
+}
 
 function onceEach<Key extends object, Value>(make: (key: Key) => Value): (key: Key) => Value {
   const made = new WeakMap<Key, Value>();

@@ -3,7 +3,7 @@ import type { BenefitSnapshot } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
 import { clock } from "../clock";
 import { versionInForce } from "../configuration";
-import type { Database, Tx } from "../database/connection";
+import { type Database, prepared, type Tx } from "../database/connection";
 import { memberships } from "../database/schema";
 
 const free: BenefitSnapshot = {
@@ -21,14 +21,19 @@ const free: BenefitSnapshot = {
 
 /** A live membership keeps the benefits it was bought with; everyone else has those of the free plan. */
 export async function benefitsInForce(db: Database | Tx, userId: Id<"user">): Promise<BenefitSnapshot> {
-  const [found] = await db
-    .select({
-      own: memberships.benefits,
-      expiresAt: memberships.expiresAt,
-      free: sql<BenefitSnapshot | null>`${versionInForce(db, "membership_benefit", "free")}`,
-    })
-    .from(memberships)
-    .where(eq(memberships.userId, userId));
+  const [found] = await ownAndFree(db).execute({ userId, now: clock.now() });
   if (found?.own && found.expiresAt && found.expiresAt > clock.now()) return found.own;
   return found?.free ?? free;
 }
+
+const ownAndFree = prepared((db) =>
+  db
+    .select({
+      own: memberships.benefits,
+      expiresAt: memberships.expiresAt,
+      free: sql<BenefitSnapshot | null>`${versionInForce(db, "membership_benefit", "free", sql.placeholder("now"))}`,
+    })
+    .from(memberships)
+    .where(eq(memberships.userId, sql.placeholder("userId")))
+    .prepare("own_and_free_benefits"),
+);

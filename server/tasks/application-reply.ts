@@ -1,11 +1,11 @@
 import assert from "node:assert";
-import { and, desc, eq, inArray } from "drizzle-orm";
+import { and, desc, eq, inArray, sql } from "drizzle-orm";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_REJECTIONS } from "../../rules/applications";
 import { userReference, userReferenceColumns } from "../account/user-reference";
-import { type Database, only, type Tx } from "../database/connection";
+import { type Database, only, prepared, type Tx } from "../database/connection";
 import { type applications, cases, users } from "../database/schema";
 import { absoluteAddress } from "../files/picture-address";
 import { isoOrNull } from "./task-reply";
@@ -83,13 +83,18 @@ export function applicationReply(db: Database | Tx, row: Application, origin: st
 }
 
 async function peopleAmong(db: Database | Tx, ids: Id<"user">[], origin: string) {
-  const rows = await db
-    .select(userReferenceColumns)
-    .from(users)
-    .where(inArray(users.id, [...new Set(ids)]));
+  const rows = await usersAmong(db).execute({ ids: [...new Set(ids)] });
   const people = new Map(rows.map((row) => [row.id, userReference(row, origin)]));
   return (id: Id<"user">) => people.get(id) ?? assert.fail("a sign-up without a publisher");
 }
+
+const usersAmong = prepared((db) =>
+  db
+    .select(userReferenceColumns)
+    .from(users)
+    .where(sql`${users.id} = ANY(${sql.placeholder("ids")})`)
+    .prepare("users_among"),
+);
 
 async function latestDisputes(db: Database | Tx, ids: Id<"application">[]) {
   if (ids.length === 0) return new Map<string, NonNullable<ServerApplication["appeal"]>>();

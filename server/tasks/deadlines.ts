@@ -7,7 +7,7 @@ import { recordTaskOperation } from "../audit";
 import { clock } from "../clock";
 import { type Database, prepared, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
-import { applications, cases, tasks } from "../database/schema";
+import { applications, cases } from "../database/schema";
 import { notifyUser } from "../notices";
 import type { Sweep } from "../sweep";
 import { inTransaction } from "../transact";
@@ -44,8 +44,8 @@ const dueForUser = prepared((db) => {
   const userId = sql.placeholder("userId");
   const concerning = or(
     eq(applications.memberId, userId),
-    eq(tasks.publisherId, userId),
-    sql`${tasks.id}::text = ${sql.placeholder("id")}`,
+    eq(applications.publisherId, userId),
+    sql`${applications.taskId}::text = ${sql.placeholder("id")}`,
   );
   return findDue(db, sql.placeholder("now"), concerning).prepare("due_for_user");
 });
@@ -56,7 +56,7 @@ const beingApplied = new Map<Id<"user">, Promise<void>>();
 type Due = Awaited<ReturnType<typeof findDue>>[number];
 
 /** Few rows are due at any time, and an index holds them: the other conditions cost nothing. */
-function findDue(db: Database, now: Date | Placeholder, concerning?: SQL) {
+function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
   const dueApplications = db
     .select({
       applicationId: applications.id,
@@ -65,7 +65,6 @@ function findDue(db: Database, now: Date | Placeholder, concerning?: SQL) {
       dueAt: sql`${applications.dueAt}`.as("due"),
     })
     .from(applications)
-    .innerJoin(tasks, eq(tasks.id, applications.taskId))
     .where(and(lte(applications.dueAt, now), concerning));
   const dueDisputes = db
     .select({
@@ -76,7 +75,6 @@ function findDue(db: Database, now: Date | Placeholder, concerning?: SQL) {
     })
     .from(cases)
     .innerJoin(applications, eq(applications.id, cases.applicationId))
-    .innerJoin(tasks, eq(tasks.id, applications.taskId))
     .where(
       and(
         lte(cases.deadline, now),

@@ -1,5 +1,4 @@
-import { and, eq, gt, isNull, or, sql } from "drizzle-orm";
-import { chinaClock } from "../../rules/china-time";
+import { and, eq, gt, isNull, or, type Placeholder, sql } from "drizzle-orm";
 import { tasks } from "../database/schema";
 
 /** Open for sign-up. */
@@ -11,8 +10,8 @@ export function isOnOffer(now: Date) {
  * Publishers may show a task at certain hours only, which may run past midnight. The last minute counts, and
  * hours that end as they begin are the whole day. A timed pause holds from its second, before the sweep has come.
  */
-export function isDisplayedAt(now: Date) {
-  const time = sql`${chinaClock(now)}::time`;
+export function isDisplayedAt(now: Date | Placeholder) {
+  const time = sql`date_trunc('minute', ${now}::timestamptz AT TIME ZONE interval '8 hours')::time`;
   const { displayFrom: from, displayTo: to } = tasks;
   const isInHours = sql`CASE WHEN ${from} < ${to} THEN ${time} BETWEEN ${from} AND ${to} ELSE ${time} >= ${from} OR ${time} <= ${to} END`;
   const pausesAt = sql`least(${tasks.expiryPauseAt}, ${tasks.displayOnceAt}, 'infinity')`;

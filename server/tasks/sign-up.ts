@@ -7,7 +7,7 @@ import { addHours, addMinutes } from "../../rules/deadlines";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
-import { only, type Tx } from "../database/connection";
+import { only, prepared, type Tx } from "../database/connection";
 import { applications, marks, tasks } from "../database/schema";
 import { benefitsInForce } from "../money/benefits-in-force";
 import { conflict, notFound, Refusal } from "../refusal";
@@ -32,10 +32,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
   if (task.status !== "active" || !task.isDisplayed) throw conflict("任务未展示或已暂停");
   if (task.publisherId === user.id) throw conflict("不能报名自己发布的任务");
   if (task.isBarred && task.category !== "后续回收") throw conflict("该会员已被当前悬赏主限制报名");
-  const earlier = await tx
-    .select({ id: applications.id, status: applications.status, createdAt: applications.createdAt })
-    .from(applications)
-    .where(and(eq(applications.taskId, task.id), eq(applications.memberId, user.id)));
+  const earlier = await earlierSignUps(tx).execute({ id: task.id, memberId: user.id });
   const open = earlier.find(({ status }) => isOpenStatus(status));
   if (open) {
     const application = await only(tx.select().from(applications).where(eq(applications.id, open.id)));
@@ -48,10 +45,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
     throw new Refusal("VERSION_CONFLICT", "任务状态已变化，请刷新后重试");
   }
 
-  await tx
-    .update(tasks)
-    .set({ availableSlots: sql`${tasks.availableSlots} - 1` })
-    .where(eq(tasks.id, task.id));
+  await takeSlot(tx).execute({ id: task.id });
   const benefits = await benefitsInForce(tx, user.id);
   const submitDeadline = addMinutes(now, task.submitLimitMinutes);
   const inserted = tx
@@ -79,26 +73,53 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
   return { application: await applicationReply(tx, await only(inserted), origin) };
 }
 
+const blank = {
+  id: sql.placeholder("id"),
+  memberId: sql.placeholder("memberId"),
+  now: sql.placeholder("now"),
+};
+
 /** The row that every change of a task's slots waits for. */
 async function lockTask(tx: Tx, id: Id<"task">, memberId: Id<"user">, now: Date) {
-  const barring = and(
-    eq(marks.userId, tasks.publisherId),
-    eq(marks.type, "blacklist"),
-    eq(marks.targetId, memberId),
-    gte(marks.updatedAt, barredSince(now)),
-  );
-  const [task] = await tx
-    .select({
-      ...getTableColumns(tasks),
-      isDisplayed: sql<boolean>`${isDisplayedAt(now)}`,
-      isBarred: sql<boolean>`EXISTS (SELECT FROM ${marks} WHERE ${barring})`,
-    })
-    .from(tasks)
-    .where(eq(tasks.id, id))
-    .for("no key update", { of: tasks });
+  const [task] = await lockedTask(tx).execute({ id, memberId, now, barredSince: barredSince(now) });
   if (!task) throw notFound("任务不存在");
   return task;
 }
+
+const lockedTask = prepared((db) => {
+  const barring = and(
+    eq(marks.userId, tasks.publisherId),
+    eq(marks.type, "blacklist"),
+    eq(marks.targetId, blank.memberId),
+    gte(marks.updatedAt, sql.placeholder("barredSince")),
+  );
+  return db
+    .select({
+      ...getTableColumns(tasks),
+      isDisplayed: sql<boolean>`${isDisplayedAt(blank.now)}`,
+      isBarred: sql<boolean>`EXISTS (SELECT FROM ${marks} WHERE ${barring})`,
+    })
+    .from(tasks)
+    .where(eq(tasks.id, blank.id))
+    .for("no key update", { of: tasks })
+    .prepare("task_to_sign_up_for");
+});
+
+const earlierSignUps = prepared((db) =>
+  db
+    .select({ id: applications.id, status: applications.status, createdAt: applications.createdAt })
+    .from(applications)
+    .where(and(eq(applications.taskId, blank.id), eq(applications.memberId, blank.memberId)))
+    .prepare("earlier_sign_ups"),
+);
+
+const takeSlot = prepared((db) =>
+  db
+    .update(tasks)
+    .set({ availableSlots: sql`${tasks.availableSlots} - 1` })
+    .where(eq(tasks.id, blank.id))
+    .prepare("take_slot"),
+);
 
 type Task = Awaited<ReturnType<typeof lockTask>>;
 type Earlier = Pick<Application, "status" | "createdAt">[];

@@ -1,11 +1,11 @@
 import { gzipSync } from "node:zlib";
 import { and, eq, exists, inArray, isNotNull, or } from "drizzle-orm";
-import type { FastifyReply, FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { ListTasks, ReadTask } from "../../contract/tasks";
 import { anyone } from "../access";
+import type { Handler } from "../answer";
 import { answer, type Routes } from "../answer";
-import type { Asked, SignedInUser, Visitor } from "../asked";
+import { type Asked, askedOf, type SignedInUser, type Visitor } from "../asked";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, tasks } from "../database/schema";
 import { ownTaskReply } from "../publisher/own-task-reply";
@@ -24,34 +24,46 @@ import {
 } from "./viewed-tasks";
 
 export const taskListRoutes: Routes = async (app) => {
-  answer(app, ListTasks, read(taskLister()), {
-    ...anyone,
-    ...deadlinesFirst,
-    // The reply is built member by member. Holding a hundred tasks against their schema takes longer than all else.
-    serializerCompiler: () => JSON.stringify,
-    onSend: compressQuickly,
-  });
+  answer(app, ListTasks, taskLister(), { ...anyone, ...deadlinesFirst });
   answer(app, ReadTask, read(readTask), deadlinesFirst);
 };
 
-/** In one go and lightly: handing the most asked reply piece by piece to another thread costs more than packing it. */
-async function compressQuickly(request: FastifyRequest, reply: FastifyReply, body: unknown) {
-  const takesGzip = /\bgzip\b(?!;)/.test(request.headers["accept-encoding"] ?? "");
-  if (!takesGzip || typeof body !== "string") return body;
-  reply.headers({ "Content-Encoding": "gzip", Vary: "Accept-Encoding" });
-  return gzipSync(body, { level: 2 });
-}
-
-/** Most readers want the same page: it is read once for all who wait, and each gets his own marks on it. */
-function taskLister() {
+/**
+ * The most asked reply. Most readers want the same page: it is read and written out once for all who wait, and each
+ * gets his own marks on it. It is packed lightly and in one go, which costs less than handing it to another thread.
+ */
+function taskLister(): Handler {
   const shared = sharedReads<{ list: PublicTask[]; nextBefore: string | null }>();
-  return async (db: Database, { user, query, origin }: Asked<typeof ListTasks, Visitor>) => {
+  return async (request, reply) => {
+    const { db } = request.server;
+    const { user, query, origin }: Asked<typeof ListTasks, Visitor> = askedOf(request);
     const { list, nextBefore } = await shared(JSON.stringify([query, origin]), async () => {
       const { rows, nextBefore } = await readHallPage(db, query);
       return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
     });
-    return { items: await forViewer(db, list, user, origin), nextBefore };
+    const page = pageBytes(await forViewer(db, list, user, origin), nextBefore);
+    reply.type("application/json; charset=utf-8").header("Vary", "Accept-Encoding");
+    if (!/\bgzip\b(?!;)/.test(request.headers["accept-encoding"] ?? "")) return page;
+    reply.header("Content-Encoding", "gzip");
+    return gzipSync(page, { level: 2 });
   };
+}
+
+/** Turning a hundred Chinese tasks into bytes takes longer than all else together. */
+const written = new WeakMap<object, Buffer>();
+
+function pageBytes(items: Awaited<ReturnType<typeof forViewer>>, nextBefore: string | null) {
+  const pieces = items.flatMap(({ reply, viewerDone }, position) => {
+    const withoutEnd = written.get(reply) ?? Buffer.from(JSON.stringify(reply).slice(0, -1));
+    written.set(reply, withoutEnd);
+    const own = viewerDone ? `,"viewerDone":${JSON.stringify(viewerDone)}` : "";
+    return [withoutEnd, Buffer.from(`${own}}${position < items.length - 1 ? "," : ""}`)];
+  });
+  return Buffer.concat([
+    Buffer.from(`{"nextBefore":${JSON.stringify(nextBefore)},"items":[`),
+    ...pieces,
+    Buffer.from("]}"),
+  ]);
 }
 
 async function readTask(db: Database, { user, params, origin }: Asked<typeof ReadTask>) {

@@ -30,13 +30,19 @@ export function publicTask(row: TaskRow, origin: string): PublicTask {
   return { row, reply: taskReply(row, origin, "hidden") };
 }
 
-export function viewedTasks(db: Database, rows: TaskRow[], user: Visitor, origin: string) {
-  return forViewer(
+export async function viewedTasks(
+  db: Database,
+  rows: TaskRow[],
+  user: Visitor,
+  origin: string,
+): Promise<ServerTask[]> {
+  const viewed = await forViewer(
     db,
     rows.map((row) => publicTask(row, origin)),
     user,
     origin,
   );
+  return viewed.map(({ reply, viewerDone }) => ({ ...reply, ...(viewerDone && { viewerDone }) }));
 }
 
 /**
@@ -48,8 +54,8 @@ export async function forViewer(
   list: PublicTask[],
   user: Visitor,
   origin: string,
-): Promise<ServerTask[]> {
-  if (!user || list.length === 0) return list.map(({ reply }) => reply);
+): Promise<{ reply: ServerTask; viewerDone?: ServerTask["viewerDone"] }[]> {
+  if (!user || list.length === 0) return list;
   const own = await signUpsAmong(db).execute({
     memberId: user.id,
     taskIds: list.map(({ row }) => row.id),
@@ -63,7 +69,7 @@ export async function forViewer(
     const sum = (figure: "total" | "today") => signUps.reduce((sum, counts) => sum + counts[figure], 0);
     const seesQrPictures = signUps.length > 0 || row.publisherId === user.id || user.role === "admin";
     return {
-      ...(seesQrPictures ? taskReply(row, origin, "shown") : reply),
+      reply: seesQrPictures ? taskReply(row, origin, "shown") : reply,
       viewerDone: { total: sum("total"), today: sum("today"), sameProject: doneProjects.has(row.projectKey) },
     };
   });
