@@ -52,6 +52,20 @@ test("an untouched field follows the markup, and no text or picture passes to an
   expect([field().value, picture?.isConnected]).toEqual(["", false]);
 });
 
+test.each([
+  ["bc", "b"],
+  ["xabc", "b"],
+  ["ac", ""],
+])("of the choices abc, b is chosen: among '%s' it is '%s'", (values, chosen) => {
+  const choices = (all: string) =>
+    html`<select name="task">${["", ...all].map((value) => html`<option value="${value}">${value}</option>`)}</select>`;
+  const { element } = container(choices("abc"));
+  const select = element.querySelector("select") as HTMLSelectElement;
+  select.value = "b";
+  draw(element, choices(values));
+  expect(select.value).toBe(chosen);
+});
+
 test("nothing is drawn around a field while it composes", async () => {
   const { element, field } = container(html`<input name="search">旧`);
   field().dispatchEvent(new Event("compositionstart", { bubbles: true }));

@@ -93,9 +93,14 @@ function patch(old: Element, next: Element) {
   if (wanted) takeOver(old as Field, wanted);
 }
 
-/** Another address is another picture: the old one must not stand in for it while it loads. */
-const identityOf = (element: Element) =>
-  `${selectorOf(element)} ${element.getAttribute("class")?.split(" ", 1)[0]} ${element.getAttribute("src")}`;
+/**
+ * Another address is another picture: the old one must not stand in for it while it loads. Another value is
+ * another option: the chosen one must not turn into its neighbour.
+ */
+function identityOf(element: Element) {
+  const subject = element.getAttribute(element.localName === "option" ? "value" : "src");
+  return `${selectorOf(element)} ${element.getAttribute("class")?.split(" ", 1)[0]} ${subject}`;
+}
 
 /** A selector that finds the same control after a redraw: its id, else its name or data attributes. */
 export function selectorOf(element: Element): string {
