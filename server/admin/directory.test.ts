@@ -58,6 +58,7 @@ test("a task is found by id, number, title and publisher, its case by its number
   await admin.ask("POST", `/admin/tasks/${id}/violation`, { ...charges, idempotencyKey: randomUUID() });
   const { total, groups } = await get(`/search?q=${publisher.publicId}`);
   expect(total).toBe(3);
+  expect((await get(`/search?q=${publisher.id}`)).groups).toEqual(groups);
   expect(JSON.stringify([groups.tasks, groups.violationCases])).not.toContain(groups.users[0].phone);
   expect((await get(`/search?q=${groups.violationCases[0].caseNo}`)).groups.violationCases).toHaveLength(1);
 });
