@@ -97,7 +97,7 @@ function noticeRow({ id, title, severity, data, body, readAt, createdAt }: Notif
   return recordRow(
     html`data-phase6-admin-notice-id="${id}"`,
     title,
-    html`${severity} · ${data?.entityType ?? "-"} ${data?.entityId}<span class="kvl-admin-message"><br>${body}</span>`,
+    html`${severity} · ${data?.entityType ?? "-"} ${data?.entityId}<br><span class="kvl-admin-message">${body}</span>`,
     timeText(createdAt),
     !readAt,
   );

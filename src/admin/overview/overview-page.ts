@@ -68,7 +68,7 @@ function trend({ trends, period }: Overview) {
       tag: `${period.days} 天`,
     },
     html`<p class="kvl-admin-legend">${series.map(([, label]) => html`<span><i></i>${label}</span>`)}</p>
-<div class="kvl-admin-chart" tabindex="0" role="group" aria-label="业务趋势图">${trends.map(column)}</div>`,
+<div class="kvl-admin-chart-window" tabindex="0" role="group" aria-label="业务趋势图"><div class="kvl-admin-chart">${trends.map(column)}</div></div>`,
   );
 }
 
