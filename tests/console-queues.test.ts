@@ -147,18 +147,21 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
     idNumber: `110101199001${publicId}`,
     alipayAccount: `${publicId}@example.com`,
   });
-  await fund({ db }, publisher.session.user, { bountyCents: 500_00 });
+  await fund({ db }, publisher.session.user, { bountyCents: 600_00 });
   await bindAlipay(db, publisher);
   const [{ id: bindingId }] = (await publisher.get("/profile/bindings")).items;
   const withdraw = (amount: string) =>
     publisher.post("/wallet/withdrawals", { walletType: "bounty", bindingId, amount });
   await withdraw("250");
+  await withdraw("150");
   const { withdrawal } = await withdraw("100");
 
   const page = await openApp(administrator);
   const answers = await openConsole(page, "总览工作台");
   await press(page, "近14天");
   await expect(page.locator(".kvl-admin-chart > div")).toHaveCount(14);
+  await page.locator(".kvl-admin-legend").evaluate((legend) => legend.scrollIntoView());
+  await expect(page.locator(".kvl-admin-chart > div").last()).toBeInViewport();
   await expectUsable(page, "总览");
   await page.locator("#kvlAdminBell.has-unread").click();
   await expect(drawer(page).locator(".unread").first()).toBeVisible();
@@ -189,9 +192,16 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
 
   const payout = (sum: string) => cardsOf(page, publisher).filter({ hasText: `提现 ¥${sum}` });
   await expect(payout("247.50")).toContainText("林小满");
-  answers.push("T-1", "T-3");
+  // What has been paid must not go on asking to be paid, whichever reply is lost.
+  answers.push("T-1", "T-4", "T-3");
+  await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
   await decide(payout("247.50"), "确认已线下打款", "提现复核状态已更新");
   await expect(payout("247.50").getByRole("button")).toHaveCount(0);
+  await page.route("**/review", (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  const doubt = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
+  await payout("148.50").getByRole("button", { name: "确认已线下打款" }).click();
+  expect((await doubt).message()).toContain("请勿再次打款");
+  await expect(payout("148.50").getByRole("button")).toHaveCount(0);
   await colleague.post(`/admin/withdrawals/${withdrawal.id}/review`, {
     decision: "mark_paid",
     providerReference: "T-2",
@@ -203,8 +213,14 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
 
   await expectInAudit(page, administrator, [
     "withdrawal-mark_paid",
+    "withdrawal-mark_paid",
     "order_dispute-approve",
     "identity_verification-approve",
     "warn",
   ]);
+
+  await page.route("**/admin/**", (route) => route.fulfill({ status: 401, json: {} }));
+  await press(page, "刷新数据");
+  await expect(page.locator("#kvlAuthGate")).toBeVisible();
+  await expect(page.locator("#kvlAdminPage")).not.toContainText(/\d{6}|提现复核状态/);
 });

@@ -1,6 +1,6 @@
 import { session } from "../../backend/session";
 import { byId, icon, isShown, onInside } from "../../common/dom";
-import { draw } from "../../common/draw";
+import { draw, setAside } from "../../common/draw";
 import { html } from "../../common/markup";
 import { closeLayer, closesBy, openLayer } from "../../shell/layers";
 import { drawsItself } from "../../shell/redraw";
@@ -60,6 +60,7 @@ export function closeConsole() {
   closeLayer(consoleElement());
   byId<HTMLFormElement>("kvlAdminSearch").reset();
   byId("kvlAdminPicture").removeAttribute("src");
+  for (const place of consoleElement().querySelectorAll("#kvlAdminAccount, .toast")) setAside(place);
   for (const tidy of tidyings) tidy();
 }
 

@@ -82,7 +82,7 @@ async function reviewAppeal(button: HTMLElement) {
   const resolution = answerTo("请输入申诉处理结论", decision === "approve" ? accepted : "维持原审核结果");
   if (!resolution) return;
   await decide(
-    queues.appeals,
+    "appeals",
     api("POST /admin/appeals/:id/review", { id, body: { decision, resolution } }),
     () => "申诉已完成真实复核",
   );
@@ -98,7 +98,7 @@ async function reviewReport(button: HTMLElement) {
   );
   if (!resolution) return;
   await decide(
-    queues.reports,
+    "reports",
     api("POST /admin/reports/:id/review", { id, body: { decision, resolution } }),
     () => "举报工单已处理",
   );

@@ -46,7 +46,7 @@ async function reviewOne(button: HTMLElement) {
   const verdict = isMeant(button) && verdictOf(adminDecision, "请输入驳回原因（至少2个字）");
   if (!verdict) return;
   const body = { ...verdict, expectedVersion: Number(version) };
-  await decide(queues.listings, api("POST /admin/tasks/:id/review", { id, body }), () =>
+  await decide("listings", api("POST /admin/tasks/:id/review", { id, body }), () =>
     verdict.decision === "approve" ? "任务已通过并上架" : "任务已驳回",
   );
 }
@@ -65,7 +65,7 @@ async function reviewTicked(button: HTMLElement) {
     expectedVersions: chosen.map(({ version }) => version),
   };
   await decide(
-    queues.listings,
+    "listings",
     api("POST /admin/tasks/batch-review", { body }),
     ({ updatedCount }) => `批量审核完成，已更新 ${updatedCount} 条`,
   );

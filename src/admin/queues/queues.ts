@@ -2,7 +2,6 @@ import { api } from "../../backend/api";
 import { type Remote, refresh, remote } from "../../backend/remote";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
-import { readAgainIfRefused } from "../frame/editors";
 import { cardHead } from "../frame/parts";
 import { warning } from "../frame/records";
 
@@ -31,15 +30,23 @@ export async function readQueues() {
   return true;
 }
 
-/** Sends a decision. Its queue is read again in place, also after a refusal: somebody else may have been first. */
+/**
+ * Sends a decision. Its queue is read again in place, also after a failure: somebody else may have been first, or
+ * only the reply was lost. It goes by its name, for the page may have been opened anew meanwhile.
+ */
 export async function decide<Reply>(
-  queue: Pick<Remote<unknown>, "read">,
+  queue: keyof typeof queues,
   write: Promise<Reply>,
   told: (reply: Reply) => string,
 ) {
-  notify(told(await readAgainIfRefused(queue, write)));
+  try {
+    notify(told(await write));
+  } catch (error) {
+    void refresh(queues[queue]);
+    throw error;
+  }
   // The button stays busy until its card has gone.
-  await refresh(queue);
+  await refresh(queues[queue]);
 }
 
 export function queueCards<Item>(

@@ -85,7 +85,7 @@ async function takeDown(form: HTMLElement) {
     api("POST /admin/tasks/:id/violation", { id, body: { ...wish, idempotencyKey } }),
   );
   await decide(
-    queues.takedowns,
+    "takedowns",
     write.then(() => emptyForm(form)),
     () => "任务违规案件已真实建立",
   );
@@ -105,7 +105,7 @@ async function rule(button: HTMLElement) {
     id,
     body: { decision, resolution },
   });
-  await decide(queues.takedowns, write, () => "任务违规复核结果已保存");
+  await decide("takedowns", write, () => "任务违规复核结果已保存");
   // A task that was taken down while it waited for its listing waits again.
   void refresh(queues.listings);
 }

@@ -2,6 +2,7 @@ import type { AdminWithdrawal } from "../../../contract/admin";
 import type { Action } from "../../backend/actions";
 import { api, isRefusal } from "../../backend/api";
 import { html } from "../../common/markup";
+import { statusMessage } from "../../common/problem";
 import { facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { channelLabels, timeText, whoText, yuan } from "../frame/texts";
@@ -46,15 +47,24 @@ async function review(button: HTMLElement) {
   const body = isPaid
     ? { decision: "mark_paid" as const, providerReference: text }
     : { decision: "reject" as const, reason: text };
+  const write = api("POST /admin/withdrawals/:id/review", { id, body }).then(() =>
+    showDecided(id, isPaid ? "paid" : "rejected"),
+  );
   try {
-    await decide(
-      queues.withdrawals,
-      api("POST /admin/withdrawals/:id/review", { id, body }),
-      () => "提现复核状态已更新",
-    );
+    await decide("withdrawals", write, () => "提现复核状态已更新");
   } catch (error) {
-    // The money may have gone out twice: who was first, and with which reference, must not fade like a toast.
-    if (isPaid && isRefusal(error)) alert(error.message);
-    else throw error;
+    if (!isPaid) throw error;
+    // The money has gone out, and may go out twice: this must not fade like a toast.
+    const doubt = "未能确认这笔打款是否已登记。请勿再次打款：若它仍待处理，请用同一凭据编号再确认一次。";
+    alert(isRefusal(error) ? error.message : `${statusMessage(error)}\n${doubt}`);
   }
+}
+
+/** At once: should the list not come, a card that still asked for its money would be paid again. */
+function showDecided(id: string, status: AdminWithdrawal["status"]) {
+  const { withdrawals } = queues;
+  if (!withdrawals.isRead) return;
+  withdrawals.set(
+    withdrawals.value.map((item) => (item.id === id ? { ...item, status, payee: null } : item)),
+  );
 }
