@@ -28,6 +28,9 @@ test("a publisher works through a task's submissions, and the member sees each d
   await tap(page, 'data-workspace-target="pending"');
   await expect(rows(page)).toHaveCount(3);
   await expectUsable(page, "the waiting list");
+  const forHost = await page.evaluate("korvelGetPublisherState().submissions");
+  const waiting = { taskId: task.id, status: "pending", submittedAt: expect.any(Number) };
+  expect(forHost).toMatchObject([waiting, waiting, waiting]);
   let fetched = 0;
   page.on("requestfinished", (request) => request.url().includes("/files/downloads/") && fetched++);
   await rows(page).first().click();

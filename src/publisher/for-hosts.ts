@@ -1,3 +1,4 @@
+import type { ServerApplication } from "../../contract/applications";
 import type { OwnTask } from "../../contract/tasks";
 import { unitRewardCents } from "../../rules/task-charges";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
@@ -70,13 +71,30 @@ const barredForHost = () =>
 /** A host may change what it is given without harm. */
 const copyOf = (value: object): unknown => JSON.parse(JSON.stringify(value));
 
-/** What the app has read so far. Sign-ups are counted, not listed: there may be thousands. */
+let knownSubmissions = (): ServerApplication[] => [];
+
+/** The review's lists hold the sign-ups, and they stand on the center. */
+export function takeSubmissionsFrom(source: typeof knownSubmissions) {
+  knownSubmissions = source;
+}
+
+const submissionForHost = (submission: ServerApplication) => ({
+  ...submission,
+  memberId: submission.memberPublicId,
+  memberInternalId: submission.memberId,
+  registeredAt: timeOf(submission.registeredAt),
+  submittedAt: timeOf(submission.submittedAt),
+  reviewDeadline: timeOf(submission.reviewDeadline),
+  reviewedAt: timeOf(submission.reviewedAt),
+});
+
+/** What the app has read so far. There may be thousands of sign-ups: none is read for a host's sake. */
 function publisherState() {
   return copyOf({
     version: 1,
     demoSeedVersion: 0,
     tasks: knownOwnTasks().map(forHost),
-    submissions: [],
+    submissions: knownSubmissions().map(submissionForHost),
     ...ownTaskCounts.value.listed,
     ledger: wallet.value?.ledger ?? [],
     blacklist: barredForHost(),

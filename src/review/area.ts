@@ -3,6 +3,7 @@ import { submissionText } from "../../rules/submissions";
 import type { Area } from "../backend/area";
 import { byId, onInside } from "../common/dom";
 import { confirmShown } from "../publisher/confirmation";
+import { takeSubmissionsFrom } from "../publisher/for-hosts";
 import { publisherPage } from "../publisher/publisher-page";
 import { copyText } from "../shell/copy";
 import { everySecond } from "../shell/every-second";
@@ -20,7 +21,7 @@ import { followProofLink } from "./proof-link";
 import { openProofViewer, saveProof } from "./proof-viewer";
 import { keepProofsOf, loadProofs } from "./proofs";
 import { openSubmission, shownSubmission, submissionPages } from "./submission-page";
-import { groupNamed, type Submission } from "./submissions";
+import { groupNamed, listedSubmissions, type Submission } from "./submissions";
 import { beginSelecting, toggleAll, toggleOne } from "./task-reviews";
 
 const confirmations = [
@@ -36,6 +37,7 @@ export const review: Area = {
   start() {
     startLists();
     startSubmissionPage();
+    takeSubmissionsFrom(listedSubmissions);
   },
   actions: [
     { control: "[data-submission-decision]", run: confirmShown },

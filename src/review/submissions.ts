@@ -68,6 +68,12 @@ export function listedSubmission(id: string | undefined): Submission | undefined
   return found.sort((a, b) => b.revision - a.revision)[0];
 }
 
+/** All that the lists have read, each once and in its latest revision. */
+export function listedSubmissions(): Submission[] {
+  const all = [...lists.values()].flatMap(({ items }) => items).sort((a, b) => a.revision - b.revision);
+  return [...new Map(all.map((submission) => [submission.id, submission])).values()];
+}
+
 /** Those that have just been decided leave their lists at once. */
 export function dropFromLists(decided: { id: string }[]) {
   const ids = new Set(decided.map(({ id }) => id));
