@@ -38,7 +38,7 @@ export function referralActivity(): OfficialActivity {
       items: [
         { label: "参与对象", value: "已建立有效邀请关系的一级好友，二级好友不参与" },
         { label: "会员奖励", value: `首次购买会员奖励实付金额的${membership}，每位好友一次` },
-        { label: "上架奖励", value: `首次发布的悬赏审核上架奖励${firstBounty}，每位好友一次` },
+        { label: "上架奖励", value: `首次发布的悬赏上架且有报名通过审核后奖励${firstBounty}，每位好友一次` },
         { label: "刷新包奖励", value: `每次购买刷新包奖励实付金额的${refresh}，长期结算` },
       ],
       footer: "奖励标准以活动详情中的当前配置为准。",
@@ -73,7 +73,7 @@ function drawReferral(): Markup {
 ${stepsCard("结算流程", "邀请关系、订单和悬赏状态由平台核验", {
   建立一级邀请关系: "好友通过你的专属链接或二维码注册，一级关系以平台记录为准",
   好友首次购买会员: `按首笔真实实付金额的${membership}奖励，每位好友只奖励一次`,
-  好友首个悬赏审核上架: `首个悬赏进入展示后奖励${firstBounty}，每位好友只奖励一次`,
+  好友首个悬赏审核上架: `首个悬赏上架且有报名通过审核后奖励${firstBounty}，每位好友只奖励一次`,
   好友购买刷新包: `每笔真实购买按实付金额的${refresh}长期结算至推广收益`,
 })}
 ${termsCard(
