@@ -177,3 +177,19 @@ test("a request needs the password, cools off, waits for money that came meanwhi
   await sweepAfter(2);
   expect(await standing()).toMatchObject({ status: "cancelled", blockers: [] });
 });
+
+test("a ban is not shaken off by a deletion asked for before it", async () => {
+  const user = await server.newUser();
+  const account = eq(users.id, user.id);
+  const statusNow = async () => (await only(db.select().from(users).where(account))).status;
+  expect(await askForDeletion(user)).toMatchObject({ deletion: { status: "pending" } });
+
+  await db.update(users).set({ status: "disabled" }).where(account);
+  await sweepAfter(7);
+  expect(await statusNow()).toBe("disabled");
+
+  await db.update(users).set({ status: "active" }).where(account);
+  await sweepAfter(1);
+  expect(await statusNow()).toBe("deleted");
+  setClock(null);
+});

@@ -67,6 +67,7 @@ function deletionCard() {
   ${blockerNote(refusedFor)}
   <button type="submit" class="btn danger wide">申请注销账号</button>
   <p class="fine">提交前会检查活动任务、未完成报名、提现、申诉和冻结资金。通过检查后进入7天冷静期；到期后端会再次检查并依法匿名化。</p>
+  <p class="fine">无法提现的零头（收益不足1元、赏金不足2元）将在注销时作废，不予退还。</p>
 </form>`;
 }
 
