@@ -4,7 +4,7 @@ import { taskCategories } from "./choices";
 import { centsOfYuanText } from "./money";
 
 /** What the checks look at. A form may not have a category yet. */
-export type CheckedTask = { category: string } & Pick<
+type CheckedTask = { category: string } & Pick<
   TaskBody,
   | "bountyName"
   | "title"

@@ -5,7 +5,7 @@ import type { Case } from "../cases";
 import type { Database, Tx } from "../database/connection";
 import { caseStatements, cases } from "../database/schema";
 
-export type Statement = typeof caseStatements.$inferSelect;
+type Statement = typeof caseStatements.$inferSelect;
 
 /** The latest takedown, for those of the tasks that ever had one. */
 export async function latestViolations(db: Database | Tx, taskIds: Id<"task">[]) {

@@ -37,7 +37,7 @@ export function openForm(form: PublishForm) {
   if (editedStep) openStepEditor(form, editedStep);
 }
 
-export function showStage(form: PublishForm, stage: 1 | 2) {
+function showStage(form: PublishForm, stage: 1 | 2) {
   publisherPage.open(viewOf(form, stage));
   keep(form, { stage });
 }

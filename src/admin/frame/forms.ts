@@ -32,7 +32,3 @@ export function options(choices: Choices, chosen = ""): Markup[] {
 export function field(caption: string, control: Markup, width: "" | "wide" = ""): Markup {
   return html`<label class="kvl-admin-field field ${width}">${caption}${control}</label>`;
 }
-
-export function tickBox(name: string, caption: string, isTicked: boolean): Markup {
-  return html`<label class="kvl-admin-tick"><input type="checkbox" class="check" name="${name}" ${isTicked && "checked"}>${caption}</label>`;
-}
