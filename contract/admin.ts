@@ -53,6 +53,8 @@ export const AdminWithdrawal = Type.Object({
   createdAt: Iso,
   user: Who,
   userPublicId: Type.String(),
+  /** suspended or banned by now */
+  isUserDisabled: Type.Boolean(),
   /** in full, and only while pending */
   payee: nullable(
     Type.Object({

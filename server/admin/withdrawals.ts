@@ -33,7 +33,7 @@ type Withdrawal = typeof withdrawals.$inferSelect;
 async function listRequests(db: Database, { settings }: Asked<typeof ListWithdrawalRequests>) {
   const requests = () =>
     db
-      .select({ row: withdrawals, user: whoColumns })
+      .select({ row: withdrawals, user: whoColumns, userStatus: users.status })
       .from(withdrawals)
       .innerJoin(users, eq(users.id, withdrawals.userId))
       .limit(MOST_SHOWN);
@@ -42,7 +42,7 @@ async function listRequests(db: Database, { settings }: Asked<typeof ListWithdra
     requests().where(ne(withdrawals.status, "pending")).orderBy(desc(withdrawals.decidedAt)),
   ]);
   const items = [...waiting, ...decided].slice(0, MOST_SHOWN).map(
-    ({ row, user }): AdminWithdrawal => ({
+    ({ row, user, userStatus }): AdminWithdrawal => ({
       id: row.id,
       walletType: row.wallet,
       amountCents: row.amountCents,
@@ -52,6 +52,7 @@ async function listRequests(db: Database, { settings }: Asked<typeof ListWithdra
       createdAt: row.createdAt.toISOString(),
       user,
       userPublicId: user.publicId,
+      isUserDisabled: userStatus === "disabled",
       payee: row.status === "pending" ? payeeOf(row, settings) : null,
     }),
   );

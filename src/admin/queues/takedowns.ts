@@ -49,6 +49,7 @@ function caseCard({
   caseNo,
   code,
   reason,
+  penalty,
   status,
   submissions,
   task,
@@ -57,16 +58,16 @@ function caseCard({
   return queueCard(
     html`data-case="${id}"`,
     `任务违规 · ${title}`,
-    html`<p class="fine">${reason} · 状态 ${status}<br>${caseNo} · ${code}</p>`,
+    html`<p class="fine">${reason} · 状态 ${status}<br>${caseNo} · ${code}<br>平台处置：${penalty}</p>`,
     waits && taskTerms(task),
     submissions.map(statementRow),
   );
 }
 
-function statementRow({ id, submissionType, statement, status }: ViolationSubmission) {
+function statementRow({ id, submissionType, statement, status, resolution }: ViolationSubmission) {
   return row(
     submissionType === "appeal" ? "违规申诉" : "整改资料",
-    html`<span class="kvl-admin-message">${statement}</span>`,
+    html`<span class="kvl-admin-message">${statement}</span>${resolution && html`<br>复核结论：${resolution}`}`,
     status === "pending"
       ? decisions(html`data-admin-task-violation-review="${id}"`, ["reject", "驳回"], ["approve", "通过恢复"])
       : pill(status),

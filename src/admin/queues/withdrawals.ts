@@ -5,6 +5,7 @@ import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
+import { warning } from "../frame/records";
 import { channelLabels, timeText, whoText, yuan } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 
@@ -16,6 +17,7 @@ export const withdrawalActions: Action[] = [{ control: "[data-admin-withdrawal]"
 function withdrawalCard({
   id,
   user,
+  isUserDisabled,
   status,
   payee,
   walletType,
@@ -33,6 +35,7 @@ function withdrawalCard({
       申请: `${wallet} ${yuan(amountCents)} · 手续费 ${yuan(feeCents)}`,
       ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),
     }),
+    status === "pending" && isUserDisabled && warning("该账号已被停用，打款前请先查看其处置历史。"),
     status === "pending" &&
       decisions(html`data-admin-withdrawal="${id}"`, ["reject", "退回"], ["mark_paid", "确认已线下打款"]),
   );
