@@ -1,4 +1,5 @@
-import { and, desc, eq, inArray, or } from "drizzle-orm";
+import { and, desc, eq, inArray, or, type SQL } from "drizzle-orm";
+import { union } from "drizzle-orm/pg-core";
 import { SearchEverything } from "../../contract/admin-overview";
 import { administrator } from "../access";
 import { whoColumns } from "../account/user-reference";
@@ -20,19 +21,19 @@ async function search(db: Database, { query }: Asked<typeof SearchEverything>) {
   const { q } = query;
   const limit = limitOf(query, 50, 8);
   const people = await db.select().from(users).where(userMatches(q)).orderBy(desc(users.id)).limit(limit);
-  const isAbout = or(
-    taskFits(q),
-    inArray(
-      tasks.publisherId,
-      people.map(({ id }) => id),
-    ),
+  const isTheirs = inArray(
+    tasks.publisherId,
+    people.map(({ id }) => id),
   );
+  // Asked apart, each has an index; asked together, every task would be read.
+  const newest = (wanted: SQL | undefined) =>
+    db.select({ id: tasks.id }).from(tasks).where(wanted).orderBy(desc(tasks.id)).limit(limit);
   const { title, bountyName, status } = tasks;
   const foundTasks = await db
     .select({ title, bountyName, status, publisher: whoColumns })
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
-    .where(isAbout)
+    .where(inArray(tasks.id, union(newest(taskFits(q)), newest(isTheirs))))
     .orderBy(desc(tasks.id))
     .limit(limit);
   const foundCases = await db
@@ -47,7 +48,9 @@ async function search(db: Database, { query }: Asked<typeof SearchEverything>) {
     .from(cases)
     .innerJoin(tasks, eq(tasks.id, cases.taskId))
     .innerJoin(users, eq(users.id, tasks.publisherId))
-    .where(and(eq(cases.type, "task_violation"), or(eq(cases.caseNo, q.toUpperCase()), isAbout)))
+    .where(
+      and(eq(cases.type, "task_violation"), or(eq(cases.caseNo, q.toUpperCase()), taskFits(q), isTheirs)),
+    )
     .orderBy(desc(cases.id))
     .limit(limit);
   return {

@@ -1,11 +1,11 @@
-import { type AnyColumn, eq, ilike, or, type SQL } from "drizzle-orm";
+import { type AnyColumn, eq, or, type SQL } from "drizzle-orm";
 import { users } from "../database/schema";
-import { containing } from "../database/search";
+import { contains } from "../database/search";
 
 /** A user number or a full phone number exactly, a display name in part; or the id by which the books name him */
 export function userMatches(text: string): SQL | undefined {
   if (isId(text)) return isUser(users, text);
-  return or(eq(users.publicId, text), eq(users.phone, text), ilike(users.displayName, containing(text)));
+  return or(eq(users.publicId, text), eq(users.phone, text), contains(users.displayName, text));
 }
 
 /** Where the console asks for a user's id, the user number does as well. Any other text fits nobody. */

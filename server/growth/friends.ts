@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, like, sql } from "drizzle-orm";
+import { and, desc, eq, inArray, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type InviteRecord, ListFriends, type QualificationReason } from "../../contract/invites";
 import { chinaMonth, startOfChinaDay } from "../../rules/china-time";
@@ -10,7 +10,7 @@ import { clock } from "../clock";
 import { type Database, only } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { inviteRelations, qualifiedFriends, users } from "../database/schema";
-import { containing } from "../database/search";
+import { contains } from "../database/search";
 import { read } from "../transact";
 import { lastingQualification, qualification, readFriends, withIncome } from "./friend-facts";
 
@@ -46,7 +46,7 @@ async function listFriends(db: Database, { user, query }: Asked<typeof ListFrien
     .where(
       and(
         isFriendOf(user.id, level),
-        query.search ? like(users.publicId, containing(query.search)) : undefined,
+        query.search ? contains(users.publicId, query.search) : undefined,
         last && sql`(${boundAt}, ${userId}) < (${new Date(last.boundAt)}, ${last.id})`,
       ),
     )

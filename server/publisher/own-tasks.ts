@@ -1,4 +1,4 @@
-import { and, asc, count, desc, eq, exists, ilike, or, type SQL, sql, sum } from "drizzle-orm";
+import { and, asc, count, desc, eq, exists, or, type SQL, sql, sum } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListOwnTasks } from "../../contract/publisher";
 import type { TaskStatus } from "../../contract/tasks";
@@ -6,8 +6,8 @@ import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import type { Database } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
-import { applications, cases, tasks } from "../database/schema";
-import { containing } from "../database/search";
+import { applications, cases, taskNumber, tasks } from "../database/schema";
+import { contains } from "../database/search";
 import { read } from "../transact";
 import { ownDeadlinesFirst } from "./deadlines";
 import { ownedBy } from "./own-task";
@@ -60,7 +60,6 @@ function comesAfter(rank: SQL, before: string) {
 }
 
 function matches(db: Database, search: string) {
-  const pattern = containing(search);
   const takedown = db
     .select({ id: cases.id })
     .from(cases)
@@ -68,15 +67,15 @@ function matches(db: Database, search: string) {
       and(
         eq(cases.taskId, tasks.id),
         eq(cases.type, "task_violation"),
-        or(ilike(cases.caseNo, pattern), ilike(cases.reason, pattern)),
+        or(contains(cases.caseNo, search), contains(cases.reason, search)),
       ),
     );
   return or(
-    ilike(tasks.title, pattern),
-    ilike(tasks.bountyName, pattern),
-    ilike(tasks.category, pattern),
-    sql`${tasks.settings} ->> 'privateNote' ILIKE ${pattern}`,
-    sql`right(regexp_replace(${tasks.id}::text, '\\D', '', 'g'), 8) LIKE ${pattern}`,
+    contains(tasks.title, search),
+    contains(tasks.bountyName, search),
+    contains(tasks.category, search),
+    contains(sql`${tasks.settings} ->> 'privateNote'`, search),
+    contains(taskNumber(tasks), search),
     exists(takedown),
   );
 }

@@ -1,4 +1,4 @@
-import { and, asc, count, eq, gte, ilike, inArray, or, type SQL, sql } from "drizzle-orm";
+import { and, asc, count, eq, gte, inArray, or, type SQL, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import { type AdminTicket, ListAllTickets, ReadAnyTicket, ReadSupportFigures } from "../../contract/support";
 import { addHours } from "../../rules/deadlines";
@@ -12,7 +12,7 @@ import { type Asked, limitOf } from "../asked";
 import { clock } from "../clock";
 import { type Database, only } from "../database/connection";
 import { audit, tickets, users } from "../database/schema";
-import { containing } from "../database/search";
+import { contains } from "../database/search";
 import { read } from "../transact";
 import { closeLapsedTickets, latestFirst, noSuchTicket, readMessages, ticketReply } from "./ticket";
 
@@ -32,7 +32,7 @@ async function listTickets(db: Database, { query }: Asked<typeof ListAllTickets>
   const fits = (text: string) =>
     or(
       eq(tickets.ticketNo, text),
-      ilike(tickets.subject, containing(text)),
+      contains(tickets.subject, text),
       inArray(tickets.userId, idsOf(userMatches(text))),
     );
   const wanted = and(

@@ -1,12 +1,12 @@
-import { and, desc, eq, gt, ilike, or, type SQL, sql } from "drizzle-orm";
+import { and, desc, eq, gt, or, type SQL, sql } from "drizzle-orm";
 import type { Query } from "../../contract/endpoint";
 import type { ListTasks } from "../../contract/tasks";
 import { limitOf } from "../asked";
 import { clock } from "../clock";
 import type { Database } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
-import { newSince, promotedUntil, tasks, users } from "../database/schema";
-import { containing } from "../database/search";
+import { newSince, promotedUntil, taskNumber, tasks, users } from "../database/schema";
+import { contains } from "../database/search";
 import { isOnOffer } from "./on-offer";
 import { taskColumns } from "./task-reply";
 
@@ -89,12 +89,10 @@ function score(at: Date) {
 }
 
 export function taskMatches(search: string) {
-  const pattern = containing(search);
-  const taskNumber = sql`right(translate(${tasks.id}::text, 'abcdef-', ''), 8)`;
   return or(
-    ilike(tasks.title, pattern),
-    ilike(tasks.bountyName, pattern),
+    contains(tasks.title, search),
+    contains(tasks.bountyName, search),
     // A few digits are a title's "10元" rather than a number, and would match tasks by chance.
-    /^\d{5,8}$/.test(search) ? sql`${taskNumber} LIKE ${pattern}` : undefined,
+    /^\d{5,8}$/.test(search) ? contains(taskNumber(tasks), search) : undefined,
   );
 }

@@ -1,11 +1,11 @@
-import { asc, desc, eq, like, sql } from "drizzle-orm";
+import { asc, desc, eq, sql } from "drizzle-orm";
 import { ListProjectNames } from "../../contract/tasks";
 import { projectKey } from "../../rules/projects";
 import { answer, type Routes } from "../answer";
 import { type Asked, limitOf } from "../asked";
 import type { Database, Tx } from "../database/connection";
 import { projectNames } from "../database/schema";
-import { containing } from "../database/search";
+import { contains } from "../database/search";
 import { read } from "../transact";
 
 export const projectNameRoutes: Routes = async (app) => {
@@ -19,7 +19,7 @@ async function searchNames(db: Database, { query }: Asked<typeof ListProjectName
   const items = await db
     .select({ id, name })
     .from(projectNames)
-    .where(like(nameKey, containing(key)))
+    .where(contains(nameKey, key))
     .orderBy(desc(eq(nameKey, key)), sql`length(${nameKey})`, asc(nameKey))
     .limit(limitOf(query, 30));
   return { items };

@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, getTableColumns, ilike, or, sql } from "drizzle-orm";
+import { and, asc, desc, eq, getTableColumns, or, sql } from "drizzle-orm";
 import {
   type AdminContent,
   type ContentBody,
@@ -16,7 +16,7 @@ import { clock } from "../../clock";
 import { isWaiting } from "../../content/published-texts";
 import { type Database, only, type Tx } from "../../database/connection";
 import { contentItems, users, versions } from "../../database/schema";
-import { containing } from "../../database/search";
+import { contains } from "../../database/search";
 import { conflict, notFound, Refusal } from "../../refusal";
 import { read, transact } from "../../transact";
 import { equalIfGiven, instantOf, onePage } from "../list-parts";
@@ -51,7 +51,7 @@ async function listLibrary(db: Database, { query }: Asked<typeof ListLibrary>) {
   const { q, type, audience, status } = query;
   const { title, summary, slug } = contentItems;
   const wanted = and(
-    q ? or(...[title, summary, slug].map((text) => ilike(text, containing(q)))) : undefined,
+    q ? or(...[title, summary, slug].map((text) => contains(text, q))) : undefined,
     equalIfGiven(contentItems.type, type),
     equalIfGiven(contentItems.audience, audience),
     equalIfGiven(statusNow(), status),

@@ -137,6 +137,8 @@ export const tasks = pgTable(
     index().on(table.publisherId, table.id),
     index().on(table.status, table.submittedAt),
     index().on(table.createdAt),
+    // A search reads this instead of the wide rows. Trigrams would not do: most Chinese words are too short for them.
+    index("tasks_search").on(table.id, table.status, table.title, table.bountyName, taskNumber(table)),
     // The orders of the hall. None names the slots, so that a sign-up changes no index.
     ...[
       index("tasks_newest").on(table.quickReview, newSince(table), table.id),
@@ -150,6 +152,11 @@ export const tasks = pgTable(
 );
 
 type Columns<Name extends string> = Record<Name, PgColumn>;
+
+/** The number that people read to each other */
+export function taskNumber(task: Columns<"id">) {
+  return sql`right(translate(${task.id}::text, 'abcdef-', ''), 8)`;
+}
 
 /** From when a task counts as new: a paid refresh starts it again. */
 export function newSince(task: Columns<"refreshedAt" | "approvedAt" | "createdAt">) {

@@ -1,0 +1,1 @@
+CREATE INDEX "tasks_search" ON "tasks" USING btree ("id","status","title","bounty_name",right(translate("id"::text, 'abcdef-', ''), 8));
