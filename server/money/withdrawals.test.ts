@@ -69,6 +69,7 @@ test("a withdrawal is paid out less its fee, once, and its payee is seen only by
   };
   expect(await request()).toMatchObject({
     payoutCents: 24_750,
+    isUserDisabled: false,
     payee: { type: "alipay", account: `${user.publicId}-${ACCOUNT}`, name: NAME },
   });
   expect((await user.ask("GET", "/admin/withdrawals")).statusCode).toBe(403);
@@ -135,4 +136,13 @@ test("while withdrawals are switched off nothing is frozen", async () => {
   await server.db.insert(versions).values({ type: "system_config", key: "", version: 3, data: {} });
   expect([refused.statusCode, refused.json().error.code]).toEqual([503, "WITHDRAWALS_DISABLED"]);
   expect((await user.withdraw("income", "10")).statusCode).toBe(200);
+});
+
+test("who pays is told that the account was shut after it asked", async () => {
+  const user = await newPayee(server, { bountyCents: 30_000 });
+  const { id } = (await user.withdraw("bounty", "250")).json().withdrawal;
+  const ban = { userId: user.id, action: "ban", reason: "刷单", idempotencyKey: id };
+  await administrator.ask("POST", "/admin/violations", ban);
+  const { items } = (await administrator.ask("GET", "/admin/withdrawals")).json();
+  expect(items).toContainEqual(expect.objectContaining({ id, status: "pending", isUserDisabled: true }));
 });
