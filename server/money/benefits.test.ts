@@ -2,6 +2,8 @@ import { eq } from "drizzle-orm";
 import { beforeEach, expect, test } from "vitest";
 import type { Benefit } from "../../contract/benefits";
 import { addHours } from "../../rules/deadlines";
+import { withPhone } from "../account/one-person";
+import { lockUser } from "../account/users";
 import { advanceClock, clock } from "../clock";
 import { users } from "../database/schema";
 import { growthOn } from "../growth/growth-testing";
@@ -82,4 +84,22 @@ test("they end after seven days, and are not there again for who comes back with
   for (const user of [late, again]) await doTasks(user, 4, 30);
   expect(await claim(again, "newcomer-first-tasks")).toBe("奖励已领取");
   expect(await claim(late, "newcomer-first-tasks")).toBe("新人福利已过期");
+});
+
+test("who takes the numbers of deleted accounts in turn is not paid again with each", async () => {
+  const phones = ["13600000001", "13600000002"];
+  for (const phone of phones) {
+    const { id } = await newFriend(undefined, { phone });
+    await server.db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, id));
+  }
+  const worker = await newFriend();
+  await doTasks(worker, 4, 30);
+  for (const phone of phones) {
+    await server.db.transaction(async (tx) => {
+      const taken = await withPhone(tx, await lockUser(tx, worker.id), phone, server.settings);
+      await tx.update(users).set(taken).where(eq(users.id, worker.id));
+    });
+    for (const id of ["newcomer-first-tasks", "daily-better-tasks"]) await claim(worker, id);
+  }
+  expect(await creditsOf(worker, "benefit_reward")).toEqual([10, 20]);
 });

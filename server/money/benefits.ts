@@ -1,5 +1,6 @@
 import { type Benefit, ClaimBenefit, ListBenefits } from "../../contract/benefits";
 import { chinaDay } from "../../rules/china-time";
+import { lockUser } from "../account/users";
 import { answer, type Routes } from "../answer";
 import type { Asked } from "../asked";
 import { clock } from "../clock";
@@ -28,6 +29,8 @@ async function listBenefits(db: Database, asked: Asked<typeof ListBenefits>) {
 const notClaimable = (message: string) => new Refusal("BENEFIT_NOT_CLAIMABLE", message);
 
 async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
+  // The claim's key names the person, who must not change while another claim is on its way.
+  await lockUser(tx, asked.user.id);
   // Once, for the test and for the day that is booked: at midnight they would differ.
   const now = clock.now();
   const missions = await missionsInForce(tx);

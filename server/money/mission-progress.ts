@@ -1,4 +1,4 @@
-import { and, eq, inArray, lt, sql } from "drizzle-orm";
+import { and, eq, inArray, like, lt, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
@@ -13,7 +13,7 @@ import { decrypt } from "../secrets";
 import type { Payee } from "./withdrawals";
 
 /** A newcomer mission is paid once a person, a daily one once a day. */
-export function claimKey({ id, type }: BenefitMission, personId: Id<"user">, now: Date): string {
+export function claimKey({ id, type }: BenefitMission, personId: Id<"user"> | "%", now: Date): string {
   return type === "daily" ? `mission:${id}:${personId}:${chinaDay(now)}` : `mission:${id}:${personId}`;
 }
 
@@ -24,12 +24,17 @@ type Who = Pick<Asked, "user" | "settings">;
 /** How far a user has come with the missions at one moment. */
 export async function readProgress(db: Database | Tx, who: Who, missions: BenefitMission[], now: Date) {
   const { createdAt, personId, accounts, bindings } = await readUser(db, who.user.id);
-  // A verification may show that the user is somebody known: what they claimed before it stays claimed too.
   const keysOf = (mission: BenefitMission) => [personId, ...accounts].map((id) => claimKey(mission, id, now));
+  // A verification or a new number may show that the user is somebody else: what they claimed before stays claimed.
+  const isOwn = and(
+    eq(rewards.userId, who.user.id),
+    eq(rewards.type, "mission"),
+    or(...missions.map((mission) => like(rewards.key, claimKey(mission, "%", now)))),
+  );
   const claims = await db
     .select({ key: rewards.key, createdAt: rewards.createdAt })
     .from(rewards)
-    .where(inArray(rewards.key, missions.flatMap(keysOf)));
+    .where(or(inArray(rewards.key, missions.flatMap(keysOf)), isOwn));
   const approved = await approvedOn(db, who.user.id, now);
   const regularEnd = ({ validityDays = 0 }: Pick<BenefitMission, "validityDays">) =>
     addHours(createdAt, validityDays * 24);
@@ -39,10 +44,7 @@ export async function readProgress(db: Database | Tx, who: Who, missions: Benefi
     now,
     personId,
     bindings,
-    claimedAt(id: string) {
-      const keys = missions.filter((mission) => mission.id === id).flatMap(keysOf);
-      return claims.find(({ key }) => keys.includes(key))?.createdAt;
-    },
+    claimedAt: (id: string) => claims.find(({ key }) => key.startsWith(`mission:${id}:`))?.createdAt,
     doneOf: (mission: BenefitMission) =>
       mission.conditionType === "withdrawal"
         ? toAlipay.filter(({ status }) => status === "paid").length
