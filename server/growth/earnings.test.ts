@@ -122,7 +122,11 @@ test("a person who deletes the account and comes back, known only once verified,
   });
   await live(second);
   expect(await creditsOf(inviter)).toEqual([53_10, 2_00]);
-  expect((await stateOf(inviter)).loginRedPacket.pendingCount).toBe(1);
+  await doTask(second, 2_00);
+  expect(await stateOf(inviter)).toMatchObject({
+    loginRedPacket: { pendingCount: 1 },
+    growth: { completedLevel1Count: 0 },
+  });
 });
 
 test.each([
@@ -150,6 +154,10 @@ test("a red packet keeps its amount to itself, is opened once, lapses after a da
   for (const friend of friends) await more.bindAccount(friend, "wechat");
   const [late, packet] = (await stateOf(inviter)).loginRedPacket.pendingPackets;
   expect(packet).not.toHaveProperty("rewardCents");
+  const wish = { format: "json", idempotencyKey: "copy" };
+  const { export: copy } = (await inviter.ask("POST", "/account/data-exports", wish)).json();
+  const { rewards } = (await inviter.ask("GET", `/account/data-exports/${copy.id}`)).json().data.money;
+  expect(rewards).toMatchObject([{ amountCents: null }, { amountCents: null }]);
   const open = async (id = "", idempotencyKey = "") =>
     (await inviter.ask("POST", `/invites/login-red-packets/${id}/reveal`, { idempotencyKey })).json();
   const replies = await Promise.all([open(packet?.id, "phone"), open(packet?.id, "tablet")]);

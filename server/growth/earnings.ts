@@ -122,13 +122,13 @@ export async function earnByWithdrawal(tx: Tx, userId: Id<"user">) {
       .from(withdrawals)
       .where(and(inArray(withdrawals.userId, accountsOf(userId)), isPaid)),
   );
-  if (!first) return;
+  // Who comes back has had their first: else one person could qualify for several inviters in a month.
+  if (!first || earlier > 0) return;
   await keepMonthOpen(tx, chinaMonth(first));
   await tx
     .update(inviteRelations)
     .set({ firstWithdrawalAt: first })
     .where(eq(inviteRelations.userId, userId));
-  if (earlier > 0) return;
   await earnOnce(tx, userId, {
     event: "withdrawal",
     title: "首次提现",

@@ -192,14 +192,11 @@ function money(id: UserId): Outline {
     memberships: rowsOf(memberships, eq(memberships.userId, id), ["planId", "startsAt", "expiresAt"]),
     stock: rowsOf(stock, eq(stock.userId, id), ["type", "quantity", "expiresAt"]),
     stockMoves: rowsOf(stockMoves, eq(stockMoves.userId, id), ["type", "delta", "reason", "taskId"]),
-    rewards: rowsOf(
-      rewards,
-      eq(rewards.userId, id),
-      ["type", "amountCents", "status", "period", "settledAt"],
-      {
-        friend: numberOf(rewards.friendId),
-      },
-    ),
+    rewards: rowsOf(rewards, eq(rewards.userId, id), ["type", "status", "period", "settledAt"], {
+      // A red packet keeps its amount to itself until it is opened.
+      amountCents: sql`CASE WHEN ${rewards.type} <> 'red_packet' OR ${rewards.settledAt} IS NOT NULL THEN ${rewards.amountCents} END`,
+      friend: numberOf(rewards.friendId),
+    }),
     rankings: rowsOf(rankings, eq(rankings.userId, id), ["board", "period", "metric", "prizeCents"]),
   };
 }
