@@ -141,3 +141,18 @@ test("a key that the endpoint does not ask for stores no reply, which may hold a
   expect(replies.map(({ statusCode }) => statusCode)).toEqual([200, 200]);
   expect(await server.db.$count(idempotency)).toBe(0);
 });
+
+test("a link that an intruder made binds his WeChat account no more once the password is reset", async () => {
+  const user = await newAccount();
+  const wechat = "/auth/wechat/official-account";
+  const { authorizationUrl } = (await user.ask("POST", `${wechat}/bind/start`, {})).json();
+  await server.ask("POST", "/auth/password/reset", {
+    phone: user.phone,
+    newPassword: "another-2026",
+    smsVerificationToken: await proofOf(user.phone, "reset_password"),
+  });
+  const state = new URL(authorizationUrl).searchParams.get("state");
+  expect((await server.ask("GET", `${wechat}/callback?state=${state}&code=intruder`)).body).toContain(
+    "授权链接已失效",
+  );
+});

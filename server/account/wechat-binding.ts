@@ -57,12 +57,7 @@ export const wechatBindingRoutes: Routes = async (app) => {
 
 async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof StartWechatBinding>) {
   const channel = wechatChannel(settings);
-  await tx
-    .update(challenges)
-    .set({ status: "expired" })
-    .where(
-      and(eq(challenges.userId, user.id), eq(challenges.type, "wechat"), eq(challenges.status, "pending")),
-    );
+  await endWechatRequests(tx, user.id);
   const secret = randomBytes(24).toString("base64url");
   const id = await openChallenge(tx, "wechat", { userId: user.id, secret, minutes: VALID_MINUTES }, settings);
   const authorizationUrl = channel.authorizationUrl(`${origin}/api/v1${PATH}/callback`, `${id}.${secret}`);
@@ -71,6 +66,16 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
     authorizationUrl,
     qrCodeDataUrl: await toDataURL(authorizationUrl, { width: 460, margin: 2 }),
   };
+}
+
+/** Their links work without a session, for whoever holds them. */
+export async function endWechatRequests(tx: Tx, userId: Id<"user">) {
+  await tx
+    .update(challenges)
+    .set({ status: "expired" })
+    .where(
+      and(eq(challenges.userId, userId), eq(challenges.type, "wechat"), eq(challenges.status, "pending")),
+    );
 }
 
 /** The app asks on and on: what it cannot know any more has expired. */
@@ -99,7 +104,6 @@ const endings: Record<Status, Words> = {
   expired: ["授权链接已失效", "请返回榕帆集重新发起"],
 };
 
-/** Binds whoever agreed in WeChat, and gives what the page says about it. */
 /** Without a picture that can be read, the account is bound all the same. */
 async function receiveAvatar(db: Database, storage: Storage, state: string, bytes: Buffer) {
   const request = await db.transaction((tx) => lockChallenge(tx, "wechat", state.split(".")[0] ?? ""));
@@ -108,6 +112,7 @@ async function receiveAvatar(db: Database, storage: Storage, state: string, byte
   return storeContent(db, storage, request.userId, { purpose: "picture", ...picture });
 }
 
+/** Binds whoever agreed in WeChat, and gives what the page says about it. */
 async function finish(
   tx: Tx,
   state: string,
