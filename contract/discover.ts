@@ -48,7 +48,13 @@ export type DiscoverComment = Static<typeof DiscoverComment>;
 export const ListPosts = {
   route: "GET /discover/posts",
   querystring: Type.Object({ limit: Type.Optional(Limit) }),
-  response: { 200: listOf(DiscoverPost) },
+  response: {
+    200: Type.Object({
+      items: Type.Array(DiscoverPost),
+      /** Those on offer that the platform's own posts recommend */
+      tasks: Type.Array(ServerTask),
+    }),
+  },
 } satisfies Endpoint;
 
 export const ReadPost = {

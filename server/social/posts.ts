@@ -40,7 +40,15 @@ async function listPosts(db: Database, { user, query, origin }: Asked<typeof Lis
     .where(isPublished())
     .orderBy(desc(discoverPosts.publishedAt), desc(discoverPosts.id))
     .limit(limitOf(query));
-  return { items: await postReplies(db, rows, user.id, origin) };
+  const linked = rows.flatMap(({ author, taskId }) => (taskId && !author ? [taskId] : []));
+  const recommended =
+    linked.length > 0
+      ? await selectTasks(db).where(and(inArray(tasks.id, linked), isOnOffer(clock.now())))
+      : [];
+  return {
+    items: await postReplies(db, rows, user.id, origin),
+    tasks: await viewedTasks(db, recommended, user, origin),
+  };
 }
 
 async function readPost(db: Database, { user, params, origin }: Asked<typeof ReadPost>) {

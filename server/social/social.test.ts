@@ -129,6 +129,13 @@ test("likes and comments are counted once, and only the author deletes a comment
   expect(blank.json().error.message).toBe("请输入评论内容");
 });
 
+test("the feed brings the tasks that it recommends, while they are on offer", async () => {
+  const open = await server.publish({ publisherId: publisher.id });
+  const paused = await server.publish({ publisherId: publisher.id, status: "paused" });
+  for (const { id } of [open, paused]) await post({ type: "task", taskId: id });
+  expect((await ann.ask("GET", "/discover/posts")).json().tasks).toMatchObject([{ id: open.id }]);
+});
+
 test("the feed stays small and shows nobody as verified who is not", async () => {
   const task = await server.publish({ publisherId: publisher.id });
   const content = "长".repeat(20_000);

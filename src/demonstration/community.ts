@@ -60,7 +60,7 @@ export const communityAnswers = {
   "POST /users/:id/follow": ({ id }: Asked<typeof Follow>) => void marked.following.add(id),
   "DELETE /users/:id/follow": ({ id }: Asked<typeof Follow>) => void marked.following.delete(id),
 
-  "GET /discover/posts": (): Reply<typeof ListPosts> => ({ items: posts() }),
+  "GET /discover/posts": (): Reply<typeof ListPosts> => ({ items: posts(), tasks: [] }),
   "GET /discover/posts/:id": readPost,
   "GET /discover/posts/:id/comments": () => ({ items: [] }),
   "PUT /discover/posts/:id/like": ({ id }: Asked<typeof LikePost>) => void marked.liked.add(id),

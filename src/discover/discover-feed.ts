@@ -1,7 +1,7 @@
 import type { DiscoverPost } from "../../contract/discover";
 import { api } from "../backend/api";
 import { remote } from "../backend/remote";
-import { taskById } from "../tasks/tasks";
+import { readTasks, taskById } from "../tasks/tasks";
 import { isFollowed } from "./follows";
 
 export const channels = ["推荐", "关注", "攻略", "公告"] as const;
@@ -50,7 +50,7 @@ function searchText(post: DiscoverPost): string {
   return texts.join(" ").toLowerCase();
 }
 
-export const discoverPosts = remote(
-  async () => (await api("GET /discover/posts", { query: { limit: 100 } })).items,
-  [],
-);
+export const discoverPosts = remote(async () => {
+  const feed = api("GET /discover/posts", { query: { limit: 100 } });
+  return (await readTasks(feed, ({ tasks }) => tasks)).items;
+}, []);
