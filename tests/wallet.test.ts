@@ -109,6 +109,31 @@ for (const { name, wallet, form, path, done } of moves) {
   });
 }
 
+test("a withdrawal whose reply is lost is seen in a second tab, and told in the first", async ({
+  payee,
+  openApp,
+}) => {
+  const { page, person, income } = payee;
+  await press(page, /^收益余额/);
+  await page.route("**/writes/*", (route) => route.abort());
+  await afterWrite(page, "**/wallet/withdrawals", (route) => route.abort());
+  await press(page, "提现");
+  await field(page, "提现金额").fill("10");
+  await press(page, "确认提现");
+  await isTold(page, "无法连接后端");
+
+  const second = await openMine(await openApp(person));
+  await press(second, /^收益余额 ¥90\.00/);
+  await press(second, "提现记录");
+  await expect(records(second).getByText("10.00元")).toHaveCount(1);
+
+  await page.unroute("**/writes/*");
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await isTold(page, "刚才的提现申请 ¥10.00 已提交");
+  await expect(button(page, "确认提现")).toBeHidden();
+  expect(await income()).toBe(90);
+});
+
 test("a withdrawal keeps the whole yuan of what is typed or pasted", async ({ payee: { page } }) => {
   await press(page, /^收益余额/);
   await press(page, "提现");
@@ -163,4 +188,9 @@ test("each wallet's lists explain its own balance, however long they are", async
   await decide(page, "withdrawals", person, { decision: "reject", reason: "重复申请" });
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await expect(page.locator(".balance")).toContainText("¥112.34");
+
+  await page.evaluate("korvelOpenMessageNotificationThread()");
+  await button(page, "查看钱包").first().click();
+  await expect(page.locator("#walletPage h1")).toHaveText("悬赏钱包");
+  await expect(page.locator("#walletPage")).not.toHaveAttribute("inert");
 });

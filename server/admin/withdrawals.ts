@@ -102,6 +102,9 @@ function isSameDecision(row: Withdrawal, body: Asked<typeof ReviewWithdrawal>["b
     : row.status === "rejected";
 }
 
+/** A notice leads its reader to the wallet that the money was taken from. */
+const noticeSubjects = { income: "withdrawal", bounty: "bounty_withdrawal" };
+
 async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
   const { id, userId, wallet, amountCents, feeCents } = row;
   await move(tx, userId, {
@@ -130,7 +133,7 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
     title: "提现已到账",
     alsoBySms: true,
     body: `您申请的提现已打款，到账金额 ¥${yuanText(amountCents - feeCents)}。`,
-    entityType: "withdrawal",
+    entityType: noticeSubjects[wallet],
     entityId: id,
   });
 }
@@ -160,7 +163,7 @@ async function giveBack(tx: Tx, { id, userId, wallet, amountCents }: Withdrawal,
     title: "提现已退回",
     alsoBySms: true,
     body: `提现 ¥${yuanText(amountCents)} 已退回${wallet === "income" ? "收益钱包" : "悬赏钱包"}，原因：${reason}`,
-    entityType: "withdrawal",
+    entityType: noticeSubjects[wallet],
     entityId: id,
   });
 }

@@ -17,6 +17,7 @@ const byEntity: Partial<Record<string, Destination>> = {
   identity_verification: { entry: "real-name", text: "查看实名认证" },
   binding: { entry: "profile", text: "查看收款账户" },
   withdrawal: { entry: "income-wallet", text: "查看钱包" },
+  bounty_withdrawal: { entry: "bounty-wallet", text: "查看钱包" },
   payment: { entry: "bounty-wallet", text: "查看钱包" },
   product_order: membership,
   membership,
