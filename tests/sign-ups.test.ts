@@ -116,6 +116,16 @@ test("the time to appeal runs on card and page, beside what was sent, and its en
   await expect(appeal.getByText(timeLeft)).not.toHaveText(shown);
   await expectUsable(page, "appeal");
 
+  await appeal.getByLabel("审核结果有误").check();
+  await appeal.getByLabel("申诉说明").fill("订单号就在截图的第一行");
+  await choose(button(page, /^上传截图/));
+  await expect(appeal.getByAltText("申诉证据截图1")).toBeVisible();
+  await page.reload();
+  await openWaiting(page, "发起申诉");
+  await expect(appeal.getByLabel("申诉说明")).toHaveValue("订单号就在截图的第一行");
+  await expect(appeal.getByLabel("审核结果有误")).toBeChecked();
+  await expect(appeal.getByAltText("申诉证据截图1")).toBeVisible();
+
   await db
     .update(applications)
     .set({ dueAt: new Date() })

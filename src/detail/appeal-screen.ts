@@ -20,6 +20,7 @@ import { changeApplication } from "../tasks/application-writes";
 import { applicationById } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { appealTimeText } from "../tasks/resubmissions";
+import { keepAppealPart, keptAppeal } from "./appeal-drafts";
 import { readSentProof, sentProofOf } from "./sent-proofs";
 
 /** The appeal on the screen */
@@ -42,16 +43,30 @@ export function openAppealPage(applicationId: string) {
     name: "申诉证据截图",
     fullText: "最多上传3张补充截图",
     removeAttribute: "data-appeal-remove",
+    keep: (pictures) => keepAppealPart(application, { pictures }),
   });
   opened = { applicationId, pictures };
   filedPictures.forget();
   void readAppealRecords();
-  const [reason, description] = filedReason(application);
+  fillIn(filedReason(application));
+  openLayer(byId("appealPage"));
+  scrollAppealToTop();
+  void keptAppeal(applicationId).then((kept) => {
+    if (opened?.pictures !== pictures) return;
+    if (kept.words && !descriptionField().value) fillIn(kept.words);
+    pictures.restore(kept.pictures ?? []);
+  });
+}
+
+function fillIn([reason, description]: [string, string]) {
   for (const choice of reasonChoices()) choice.checked = choice.value === reason;
   descriptionField().value = description;
   countDescription();
-  openLayer(byId("appealPage"));
-  scrollAppealToTop();
+}
+
+function keepWords() {
+  const application = openApplication();
+  if (application) keepAppealPart(application, { words: [chosenReason(), descriptionField().value] });
 }
 
 /** What the page shows beside the sign-up: the proof that was rejected, and the appeal's pictures once it is filed. */
@@ -71,13 +86,14 @@ export function startAppealPage() {
   everySecond(page, drawAppeal);
   byId("appealBack").addEventListener("click", closeAppealPage);
   descriptionField().addEventListener("input", countDescription);
+  byId("appealFormCard").addEventListener("input", keepWords);
 }
 
 export async function fileAppeal() {
   const appeal = opened;
   const application = openApplication();
   if (!appeal || !application) throw new Error("未找到可申诉的真实报名记录");
-  const category = reasonChoices().find(({ checked }) => checked)?.value;
+  const category = chosenReason();
   const description = descriptionField().value.trim();
   if (!category || description.length < 10 || appeal.pictures.count() === 0) {
     throw new Error("请选择原因，填写至少10个字并上传证据");
@@ -153,7 +169,7 @@ function filedEvidence() {
   );
 }
 
-function closeAppealPage() {
+export function closeAppealPage() {
   closeLayer(byId("appealPage"));
   opened?.pictures.drop();
   opened = undefined;
@@ -173,4 +189,5 @@ function countDescription() {
 
 const openApplication = () => opened && applicationById(opened.applicationId);
 const descriptionField = () => byId<HTMLTextAreaElement>("appealDescription");
+const chosenReason = () => reasonChoices().find(({ checked }) => checked)?.value ?? "";
 const reasonChoices = () => [...document.querySelectorAll<HTMLInputElement>('[name="appealReason"]')];

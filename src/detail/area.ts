@@ -4,7 +4,8 @@ import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
 import { whenApplicationsChange } from "../tasks/applications";
 import { taskAt } from "../tasks/tasks";
-import { readAppealRecords, startAppealPage } from "./appeal-screen";
+import { dropEndedAppeals } from "./appeal-drafts";
+import { closeAppealPage, readAppealRecords, startAppealPage } from "./appeal-screen";
 import { readShownProof, refreshTypedTaskSteps, resumeWork, startDetail } from "./detail-screen";
 import { setTaskDeviceSettings } from "./device-limit";
 import { menuActions } from "./menu-actions";
@@ -38,6 +39,7 @@ export const detail: Area = {
   readNews: () => Promise.all([readShownProof(), readAppealRecords()]),
   forget() {
     hasResumed = false;
+    closeAppealPage();
     forgetDrafts();
     forgetSentProofs();
   },
@@ -67,6 +69,7 @@ function followApplications() {
   if (!hasResumed) void resumeWork();
   hasResumed = true;
   dropEndedDrafts();
+  void dropEndedAppeals();
   void readShownProof();
   void readAppealRecords();
 }

@@ -27,6 +27,8 @@ interface PictureFormOptions<Packed> {
   pickerAttribute?: `data-${string}`;
   /** For texts of its own about a file that is not taken; by default, one over 8 MB. */
   refusalOf?: (file: File) => string | undefined;
+  /** For a draft: hears of the shrunk pictures whenever they are others. `restore` takes them back. */
+  keep?: (pictures: Blob[]) => void;
 }
 
 /** The pictures of one opening of a form. Make a new one for the next: nothing chosen here can reach it. */
@@ -37,6 +39,7 @@ export interface PictureForm<Packed> {
   count: () => number;
   /** Waits for those on their way, and fails if one of them does. Asked again, it gives the very same. */
   packed: () => Promise<Packed[]>;
+  restore: (pictures: Blob[]) => void;
   /** The form is closed: frees the previews. A `packed` that waits is still answered. */
   drop: () => void;
 }
@@ -45,6 +48,7 @@ interface Chosen<Packed> {
   key: number;
   /** Empty until it is shrunk */
   previewUrl: string;
+  shrunk?: Blob;
   isUnwanted?: boolean;
   /** How much of it has been sent; nothing once it is ready. */
   share: number | undefined;
@@ -97,15 +101,27 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
     for (const file of fitting.slice(0, room)) {
       const shrunk = shrinking.then(() => shrinkPicture(file, size));
       shrinking = shrunk.catch(() => {});
-      const packed = shrunk.then((small) => send(picture, small));
-      const picture: Chosen<Packed> = { key: ++lastKey, previewUrl: "", share: 0, packed };
-      chosen.push(picture);
-      packed.catch((error) => {
-        if (isShown(picture)) showToast(statusMessage(error));
-        takeOut(picture);
-      });
+      take(shrunk);
     }
     redraw();
+  }
+
+  function restore(pictures: Blob[]) {
+    for (const picture of pictures.slice(0, most - chosen.length)) take(Promise.resolve(picture));
+  }
+
+  function take(shrunk: Promise<Blob>) {
+    const packed = shrunk.then((small) => send(picture, small));
+    const picture: Chosen<Packed> = { key: ++lastKey, previewUrl: "", share: 0, packed };
+    chosen.push(picture);
+    packed.catch((error) => {
+      if (isShown(picture)) showToast(statusMessage(error));
+      takeOut(picture);
+    });
+  }
+
+  function keep() {
+    if (openForms.has(formKey)) options.keep?.(chosen.flatMap(({ shrunk }) => shrunk ?? []));
   }
 
   const isShown = (picture: Chosen<Packed>) => openForms.has(formKey) && chosen.includes(picture);
@@ -113,6 +129,8 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
   async function send(picture: Chosen<Packed>, shrunk: Blob) {
     if (picture.isUnwanted) throw new Error("图片已删除");
     if (isShown(picture)) picture.previewUrl = URL.createObjectURL(shrunk);
+    picture.shrunk = shrunk;
+    keep();
     const tell = (share: number | undefined) => {
       picture.share = share;
       redraw();
@@ -133,6 +151,7 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
   function takeOut(picture: Chosen<Packed>) {
     URL.revokeObjectURL(picture.previewUrl);
     chosen = chosen.filter((other) => other !== picture);
+    keep();
     redraw();
   }
 
@@ -151,7 +170,13 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
     for (const { previewUrl } of chosen) URL.revokeObjectURL(previewUrl);
   }
 
-  return { draw: () => drawForm(formKey, chosen, options), count: () => chosen.length, packed, drop };
+  return {
+    draw: () => drawForm(formKey, chosen, options),
+    count: () => chosen.length,
+    packed,
+    restore,
+    drop,
+  };
 }
 
 const tooLarge = (file: File) => (file.size > PICTURE_BYTES ? "单张截图不能超过8MB" : undefined);
