@@ -4,6 +4,7 @@ import { startSynchronisation, syncAll } from "./backend/synchronise";
 import { byId, onInside } from "./common/dom";
 import { followInputMethod } from "./common/draw";
 import { publishHostInterface } from "./host/host-interface";
+import { rememberBlankPage } from "./shell/blank-page";
 import { startBrowserBack } from "./shell/browser-back";
 import { startEntries } from "./shell/entries";
 import { startLists } from "./shell/lists";
@@ -33,6 +34,7 @@ export function startApp(areas: Area[]) {
   startActions(areas.flatMap(({ actions = [] }) => actions));
   publishHostInterface(areas);
 
+  rememberBlankPage();
   redraw();
   startSynchronisation(areas);
 }

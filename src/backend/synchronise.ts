@@ -1,9 +1,10 @@
 import { statusMessage } from "../common/problem";
 import { store } from "../common/storage";
+import { blankWhatIsHidden } from "../shell/blank-page";
 import { closeAllLayers } from "../shell/layers";
 import { whenTabOpens } from "../shell/tabs";
 import { notify } from "../shell/toast";
-import { readShownViews } from "../shell/views";
+import { leaveAllViews, readShownViews } from "../shell/views";
 import { checkHealth } from "./api";
 import type { Area } from "./area";
 import { forgetRemotes } from "./remote";
@@ -87,6 +88,8 @@ export function forgetUser() {
   closeAllLayers();
   forgetRemotes();
   for (const area of areas) area.forget?.();
+  leaveAllViews();
+  blankWhatIsHidden();
 }
 
 /** Earlier versions kept these models on the device. Now the server has them. */

@@ -4,7 +4,7 @@ import type { Area } from "../backend/area";
 import { openArticle } from "./discover-article";
 import { openComments, startComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";
-import { readFeed, startDiscover } from "./discover-screen";
+import { endDiscoverSearch, readFeed, startDiscover } from "./discover-screen";
 import { followed } from "./follows";
 import { launchGameHall, startGameTrials } from "./game-trials";
 import { socialActions } from "./social-actions";
@@ -21,6 +21,7 @@ export const discover: Area = {
   actions: [...socialActions, { control: "[data-game-trial-launch]", run: launchGameHall }],
   entries: { "my-store": () => openStore(ownUserId()) },
   read: readFeed,
+  forget: endDiscoverSearch,
   host: { korvelOpenDiscoverArticle: openArticle, korvelOpenDiscoverComments: openComments },
   hostState: () => ({ discoverPosts: discoverPosts.value, following: followed.value }),
 };

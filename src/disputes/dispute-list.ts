@@ -5,7 +5,7 @@ import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { moreOf, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
-import { openService } from "../shell/service-page";
+import { openService, servicePage } from "../shell/service-page";
 import type { View } from "../shell/views";
 import { openDispute } from "./dispute-view";
 import { openDisputeRules } from "./rules-view";
@@ -36,6 +36,7 @@ export const openDisputeCenter = () => openService(center);
 
 async function readLists() {
   await refresh(lists.involved, lists.sent);
+  if (servicePage.shown()?.kind !== center.kind) return;
   tab ??= listedDisputes().find((dispute) => !hasEnded(dispute))?.direction ?? "involved";
   redraw();
 }

@@ -1,6 +1,7 @@
 import "./hall.css";
 import type { Area } from "../backend/area";
 import { refresh } from "../backend/remote";
+import { changeFilter, filter } from "../tasks/hall-filter";
 import { startAnnouncements } from "./announcements-screen";
 import { startHall } from "./hall-screen";
 import { homeConfig, hostSetterOf } from "./home-configuration";
@@ -16,6 +17,7 @@ export const hall: Area = {
     startQuickButtons();
   },
   readPublic: () => refresh(homeConfig),
+  forget: () => filter.keyword && changeFilter({ keyword: "" }),
   host: { setHomeBanners: hostSetterOf("banners"), setHomeFeatureEntries: hostSetterOf("benefitEntries") },
   hostState: () => ({ homeConfig: homeConfig.value && { config: homeConfig.value } }),
 };

@@ -141,6 +141,11 @@ function drawView(page: HTMLElement, view: View | undefined) {
   }
 }
 
+/** For pages that were closed all at once: their views must not hear of it only in the next user's time. */
+export function leaveAllViews() {
+  for (const way of ways.values()) for (const { view } of way.splice(0).reverse()) view.left?.();
+}
+
 export function readShownViews(): Promise<unknown> {
   return Promise.all(
     openLayers().map((layer) =>

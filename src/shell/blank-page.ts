@@ -1,0 +1,25 @@
+import { byId } from "../common/dom";
+import { setAside } from "../common/draw";
+
+/** What each fixed element of the page held before anybody had used it */
+const blank = new Map<Element, Node[]>();
+
+export function rememberBlankPage() {
+  for (const element of byId("previewStage").querySelectorAll("*")) {
+    if (!element.closest(".kvl-auth-gate, svg")) blank.set(element, [...element.childNodes]);
+  }
+}
+
+/** Only what is shown is drawn anew: a closed page would keep one user's words and figures for the next. */
+export function blankWhatIsHidden() {
+  for (const [element, nodes] of blank) {
+    if (element instanceof HTMLInputElement && ["checkbox", "radio"].includes(element.type)) {
+      element.checked = element.defaultChecked;
+    } else if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
+      element.value = element.defaultValue;
+    } else if (element.closest(".hidden, .toast:not(.show)")) {
+      setAside(element);
+      element.append(...nodes);
+    } else element.scrollTop = 0;
+  }
+}

@@ -1,0 +1,47 @@
+import { expect } from "@playwright/test";
+import { fund } from "../server/money/money-testing";
+import { PASSWORD } from "../server/starting-data/sample";
+import { button, goBack, openDispute, openTab, press, test } from "./journey";
+import { newPhone } from "./people";
+
+test("nothing of one user stays in the page for the next", async ({ db, newMember, openApp }) => {
+  const phone = newPhone();
+  const [worker, publisher] = await Promise.all([newMember(), newMember({ phone })]);
+  await fund({ db }, worker.session.user, { incomeCents: 731_59 });
+  await openDispute(db, publisher, worker);
+  const page = await openApp(worker);
+  await openTab(page, "任务大厅");
+  await page.locator("#taskSearch").fill("只有我搜过");
+  await expect(page.locator("#hallTasks")).toContainText("未找到");
+  await openTab(page, "我的");
+  for (const [entry, shown, text] of [
+    [/^收益余额/, "#walletPage", "731.59"],
+    [/^申诉维权/, "#kvlRealServicePage", "整理旧书清单"],
+  ] as const) {
+    await press(page, entry);
+    await expect(page.locator(shown)).toContainText(text);
+    await goBack(page);
+  }
+  // Left before its reply, the list of cases must not choose a tab for whoever opens it next.
+  const late = page.waitForResponse(/order-disputes\?direction=sent/);
+  await button(page, /^申诉维权/).evaluate((entry: HTMLElement) => {
+    entry.click();
+    document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  });
+  await late;
+  await openTab(page, "任务大厅");
+
+  await page.evaluate("korvelRealApi.logout()");
+  expect((await page.content()).match(/731\.59|整理旧书清单/g)).toBeNull();
+  await page.getByLabel("手机号", { exact: true }).first().fill(phone);
+  await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
+  await page.locator(".kvl-auth-submit").first().click();
+  await expect(page.locator("#kvlAuthGate")).toBeHidden();
+  await expect(page.locator("#taskSearch")).toHaveValue("");
+  await expect(page.locator("#hallTasks .task-row").first()).toBeVisible();
+  await openTab(page, "首页");
+  await expect(page.locator(".poster.on")).toBeVisible();
+  await openTab(page, "我的");
+  await press(page, /^申诉维权/);
+  await expect(page.locator("[data-kvl-rights-case]")).toContainText("被举报方");
+});
