@@ -33,6 +33,8 @@ test("a dispute goes to and fro until the platform decides, and both sides read 
   await field(accused, "文字说明").fill("只有文字");
   await press(accused, "提交文字和截图");
   await isTold(accused, "请同时上传一张截图证据");
+  // Its reply is lost: left in the form, it would cost the last turn too.
+  await accused.route("**/arguments", (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await argue(accused, "截图缺少订单号");
   await expect(field(accused, "文字说明")).toBeEmpty();
   await expect(accused.getByText("24小时未答辩的自动结果")).toBeHidden();

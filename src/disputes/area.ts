@@ -1,6 +1,7 @@
 import "./disputes.css";
 import type { Area } from "../backend/area";
 import { servicePage } from "../shell/service-page";
+import { followLostStatements } from "./dispute";
 import { listedDisputes, openDisputeCenter, startDisputeList } from "./dispute-list";
 import { disputeActions, forgetDispute, openDispute, startDisputeView } from "./dispute-view";
 
@@ -9,6 +10,7 @@ export const disputes: Area = {
   start() {
     startDisputeList();
     startDisputeView();
+    followLostStatements();
   },
   actions: disputeActions,
   entries: {

@@ -1,12 +1,13 @@
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_STATEMENTS } from "../../rules/disputes";
 import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
+import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { dataUrlOf, PICTURE_BYTES } from "../shell/pictures";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
+import { readShownViews } from "../shell/views";
 import { ownApplications } from "../tasks/applications";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { syncPublicTasks } from "../tasks/tasks";
@@ -49,6 +50,15 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
   if (evidence.length === 0) return notify("请同时上传一张截图证据");
   if ((source.value?.myTurnsUsed ?? 0) >= MOST_STATEMENTS) return notify("你的2次辩诉机会已经用完");
 
+  function empty() {
+    // What the user has gone on to write meanwhile is not lost.
+    if (field.value.trim() === statement) field.value = "";
+    if (opened.screenshot !== screenshot) return;
+    screenshot.drop();
+    opened.screenshot = newScreenshot();
+    redraw();
+  }
+  lastSent = { id, empty };
   const { automaticallyResolved } = await write(
     opened,
     "order-dispute-argument",
@@ -56,11 +66,19 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
     (idempotencyKey) =>
       api("POST /order-disputes/:id/arguments", { id, body: { statement, evidence, idempotencyKey } }),
   );
-  field.value = "";
-  screenshot.drop();
-  opened.screenshot = newScreenshot();
-  redraw();
+  empty();
   notify(automaticallyResolved ? "答辩期限已到，案件已由系统自动判定" : "本次文字和截图已保存到订单辩诉记录");
+}
+
+let lastSent: { id: string; empty: () => void } | undefined;
+
+/** A statement whose reply was lost has arrived after all. Sent again in other words, it would cost another turn. */
+export function followLostStatements() {
+  whenCarriedOut("order-dispute-argument", (id) => {
+    if (lastSent?.id === id) lastSent.empty();
+    notify("刚才的辩诉已送达，无需重复提交");
+    void readShownViews();
+  });
 }
 
 const endings = {
@@ -98,7 +116,7 @@ async function write<Reply extends { dispute: OrderDispute }>(
   request: (idempotencyKey: string) => Promise<Reply>,
 ): Promise<Reply> {
   try {
-    const reply = await keyedWrite({ prefix, scope: [id, ...scope] }, request);
+    const reply = await keyedWrite({ prefix, scope: [id, ...scope], note: id }, request);
     source.set(reply.dispute);
     return reply;
   } catch (error) {
