@@ -200,7 +200,12 @@ export const ReviewSubmission = {
       }),
       evidence: Type.Array(InlineJpeg, { maxItems: 3 }),
     }),
-    Type.Object({ decision: Type.Literal("approve"), ...decision }),
+    Type.Object({
+      decision: Type.Literal("approve"),
+      ...decision,
+      /** A rejection leaves the revision as it is. Whoever has not seen it says so, and does not overturn it. */
+      onlyIfPending: Type.Optional(Type.Boolean()),
+    }),
   ]),
   response: application,
 } satisfies Endpoint;

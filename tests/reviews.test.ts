@@ -1,4 +1,4 @@
-import { expect, type Page } from "@playwright/test";
+import { expect, type Page, type Route } from "@playwright/test";
 import { button, goBack, openTab, press, test } from "./journey";
 import { isTold } from "./money-steps";
 import type { Person } from "./people";
@@ -193,4 +193,40 @@ test("from the list of all reviews a proof is approved and one rejected; a membe
   await press(page, "确认通过");
   await expect(page.getByText("当前分类暂无记录")).toBeVisible();
   expect(await countsOf(publisher)).toMatchObject({ pending: 0, approved: 3, member_rejected: 1 });
+});
+
+test("a second window and a bad line: no rejection is overturned unseen, and what was paid is told as paid", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const task = await taskOf(db, publisher);
+  const [, second] = await handIn(db, task.id, ["第一位", "第二位", "第三位"]);
+  const page = await openApp(publisher);
+  await openMyTasks(page);
+  await tap(page, 'data-workspace-target="pending"');
+  await rows(page).first().click();
+  const loseReply = (route: Route) => route.fetch().then(() => route.abort());
+
+  await page.route("**/review", loseReply, { times: 1 });
+  await approve(page);
+  await isTold(page, "真实结算已完成，已自动进入下一条");
+  await expectProofsOf(page, "第二位");
+
+  await page.route("**/review", async (route) => {
+    await play(db, async (orders) => second && orders.reject(second, "截图不完整"));
+    await route.continue();
+  });
+  await approve(page);
+  await expect(page.getByText("未通过：截图不完整")).toBeVisible();
+  expect(await countsOf(publisher)).toMatchObject({ approved: 1, member_rejected: 1 });
+
+  await goBack(page);
+  await page.route("**/batch-review", loseReply);
+  await press(page, "批量审核");
+  await press(page, /^全选/);
+  await press(page, "通过选中项 (1)");
+  await press(page, "通过选中订单");
+  await isTold(page, "已通过 1 条真实审核记录");
 });

@@ -35,6 +35,8 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>, pict
   if (body.decision === "approve") {
     if (!standingAfter("approve", order.application, clock.now())) throw conflict("当前提交不能审核通过");
     checkRevision(order.application, body.expectedRevision);
+    if (body.onlyIfPending && order.application.status !== "pending")
+      throw conflict("该提交已被驳回，未发放赏金");
     await settle(tx, [order], user.id);
   } else {
     await reject(tx, order, { user, body }, pictures);
