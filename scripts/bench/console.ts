@@ -3,15 +3,26 @@ import type { AuthSession } from "../../contract/account";
 import { addUpPastDays } from "../../server/admin/finance/day-sums";
 import type { Database } from "../../server/database/connection";
 import { allRoutes } from "../../server/route-testing";
-import type { startBenchServer } from "./server";
-
-type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "address">;
+import { phones } from "../../server/starting-data/sample";
+import type { Bench, Row } from "./measurement";
+import { signIn } from "./measurement";
+import type { BenchServer } from "./server";
 
 const USERS = 50_000;
 const AT_A_TIME = 100_000;
 
+export async function consoleLists({ server }: Bench): Promise<Row[]> {
+  const reads = await measureConsole(server, await signIn(server, phones.administrator));
+  return reads.map(({ path, milliseconds, before }) => ({
+    what: `管理后台最慢的读取，100000 个任务、1000000 条流水、200000 笔提现：${path}`,
+    measured: `${milliseconds.toFixed(0)} ms`,
+    baseline: `${before.toFixed(0)} ms，加入这些记录之前`,
+    aim: path.includes("reconciliation") ? "逐条核对，不设上限" : "< 200 ms",
+  }));
+}
+
 /** The five dearest of all the console's lists and sums, each beside what it took with the sample data alone. */
-export async function measureConsole({ db, address }: BenchServer, { token }: AuthSession, most = 5) {
+async function measureConsole({ db, address }: BenchServer, { token }: AuthSession, most = 5) {
   async function timed(path: string) {
     const times: number[] = [];
     while (times.length < 3) {

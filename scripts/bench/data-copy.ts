@@ -3,13 +3,24 @@ import { openSession } from "../../server/account/sessions";
 import { only } from "../../server/database/connection";
 import { applications } from "../../server/database/schema";
 import { longestWait } from "./longest-wait";
+import type { Bench, Row } from "./measurement";
 import { fillBusyPublisher } from "./publisher-reads";
-import type { startBenchServer } from "./server";
+import type { BenchServer } from "./server";
 
-type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "settings" | "address">;
+export async function dataCopy({ server }: Bench): Promise<Row[]> {
+  const copy = await measureDataCopy(server, 10_000);
+  return [
+    {
+      what: "个人数据副本，10000 条记录：生成 / 读取 / 其间他人的最慢请求",
+      measured: `${copy.makeMs.toFixed(0)} / ${copy.readMs.toFixed(0)} / ${copy.longestWaitMs.toFixed(0)} ms`,
+      baseline: `${copy.usualWaitMs.toFixed(0)} ms，无人生成副本时的最慢请求`,
+      aim: "< 5 秒，不耽误他人",
+    },
+  ];
+}
 
 /** The copy of a worker with so many paid orders, and how long others wait meanwhile. */
-export async function measureDataCopy({ db, settings, address }: BenchServer, records: number) {
+async function measureDataCopy({ db, settings, address }: BenchServer, records: number) {
   const nobody = { phone: null, passwordHash: "" };
   // A hundred of the publisher's orders are other people's.
   const { paid } = await fillBusyPublisher(db, settings, nobody, records + 100);

@@ -3,11 +3,32 @@ import type { AuthSession } from "../../contract/account";
 import type { Database } from "../../server/database/connection";
 import { notices } from "../../server/database/schema";
 import { keepSession } from "../../tests/people";
+import type { Bench, Row } from "./measurement";
+import { newIdentity, signIn } from "./measurement";
+import { fillBusyUser } from "./synchronisation";
 
 const AT_A_TIME = 1000;
 
+export async function messageCenter({ server, browser }: Bench): Promise<Row[]> {
+  const identity = await newIdentity();
+  await fillBusyUser(server.db, server.settings, identity);
+  const busy = await signIn(server, identity.phone);
+  const withFew = await measureMessageCenter(browser, server.address, busy);
+  await addNotifications(server.db, busy, 10_000);
+  const withMany = await measureMessageCenter(browser, server.address, busy);
+  const opening = ({ openMs, pageMs }: typeof withFew) => `${openMs.toFixed(0)} / ${pageMs.toFixed(0)} ms`;
+  return [
+    {
+      what: "消息中心，10000 条未读通知：打开 / 下一页",
+      measured: opening(withMany),
+      baseline: `${opening(withFew)}，加入这些通知之前`,
+      aim: "≤ 300 ms",
+    },
+  ];
+}
+
 /** Gives a user so many more unread notifications. */
-export async function addNotifications(db: Database, { user }: AuthSession, count: number) {
+async function addNotifications(db: Database, { user }: AuthSession, count: number) {
   const notice = { userId: user.id, type: "wallet" as const, title: "提现已到账", body: "请查看收款账户" };
   for (let added = 0; added < count; added += AT_A_TIME) {
     await db.insert(notices).values(Array.from({ length: Math.min(AT_A_TIME, count - added) }, () => notice));
@@ -15,12 +36,7 @@ export async function addNotifications(db: Database, { user }: AuthSession, coun
 }
 
 /** On a page that has just been loaded: from the tap until the center stands, and until a further page does. */
-export async function measureMessageCenter(
-  browser: Browser,
-  address: string,
-  session: AuthSession,
-  rounds = 7,
-) {
+async function measureMessageCenter(browser: Browser, address: string, session: AuthSession, rounds = 7) {
   const times: { openMs: number; pageMs: number }[] = [];
   for (let round = 0; round < rounds; round++) {
     const page = await browser.newPage({ viewport: { width: 390, height: 844 } });

@@ -8,14 +8,25 @@ import { giveStock } from "../../server/commerce/stock";
 import { schedulePlans, stockMoves, tasks } from "../../server/database/schema";
 import { newId } from "../../server/ids";
 import { displayTask } from "../../server/starting-data/task";
-import type { startBenchServer } from "./server";
+import type { Bench, Row } from "./measurement";
+import type { BenchServer } from "./server";
 
 const TASKS_EACH = 10;
 
-type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "settings">;
+export async function plans({ server }: Bench): Promise<Row[]> {
+  const { firstSeconds, lastSeconds } = await measurePlans(server, 10_000);
+  return [
+    {
+      what: "同一分钟到期的 10000 个计划：最后一个执行于",
+      measured: `${lastSeconds.toFixed(1)} 秒`,
+      baseline: `${firstSeconds.toFixed(1)} 秒，第一个`,
+      aim: "< 60 秒，各执行一次",
+    },
+  ];
+}
 
 /** Seconds from the moment at which so many plans come due, each on a task of its own, until the server has run them. */
-export async function measurePlans({ db, settings }: BenchServer, count: number) {
+async function measurePlans({ db, settings }: BenchServer, count: number) {
   const ids: Id<"task">[] = [];
   const later = addHours(new Date(), 1);
   for (let done = 0; done < count; done += TASKS_EACH) {
@@ -51,7 +62,5 @@ export async function measurePlans({ db, settings }: BenchServer, count: number)
   };
   const times = { firstSeconds: await secondsUntil(1), lastSeconds: await secondsUntil(count) };
   assert.equal(await db.$count(schedulePlans, and(isOurs, eq(schedulePlans.runs, 1))), count);
-  // What is measured next finds the hall as it was.
-  await db.update(tasks).set({ status: "paused" }).where(inArray(tasks.id, ids));
   return times;
 }

@@ -9,11 +9,30 @@ import { askingIn } from "../../server/starting-data/sample/asked";
 import { keepDrawing } from "../../server/starting-data/sample/drawings";
 import { ordersIn } from "../../server/starting-data/sample/orders";
 import { displayTask } from "../../server/starting-data/task";
-import { type BenchServer, timedReads } from "./timed-reads";
+import type { Bench, Row } from "./measurement";
+import type { BenchServer } from "./server";
+import { timedReads } from "./timed-reads";
 
 const TASKS = 100;
 const RUNNING = 20;
 const WAITING = 100;
+
+export async function publisherReads({ server }: Bench): Promise<Row[]> {
+  const small = await measurePublisherReads(server, 200);
+  const large = await measurePublisherReads(server, 5000);
+  const reads = (times: typeof large) =>
+    `${Object.values(times)
+      .map((time) => time.toFixed(0))
+      .join(" / ")} ms`;
+  return [
+    {
+      what: "悬赏主 100 个任务、5000 个报名：任务 / 数据 / 一页提交",
+      measured: reads(large),
+      baseline: `${reads(small)}，200 个报名`,
+      aim: "不随报名数增长",
+    },
+  ];
+}
 
 /** 100 tasks, 20 of them running. The newest has all the sign-ups: 100 wait for the review, the others are paid. */
 export async function fillBusyPublisher(db: Database, settings: Settings, identity: NewUser, signUps = 5000) {
@@ -56,7 +75,7 @@ export async function fillBusyPublisher(db: Database, settings: Settings, identi
 }
 
 /** Milliseconds of each read of a publisher with so many sign-ups: the middle of several rounds. */
-export async function measurePublisherReads(server: BenchServer, signUps: number) {
+async function measurePublisherReads(server: BenchServer, signUps: number) {
   const { db, settings } = server;
   const { publisher, task } = await fillBusyPublisher(
     db,

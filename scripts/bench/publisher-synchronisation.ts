@@ -4,14 +4,31 @@ import type { AuthSession } from "../../contract/account";
 import type { Database } from "../../server/database/connection";
 import { tasks } from "../../server/database/schema";
 import { keepSession } from "../../tests/people";
+import type { Bench, Row } from "./measurement";
+import { newIdentity, signIn } from "./measurement";
+import { fillBusyPublisher } from "./publisher-reads";
 
 const ROUNDS = 9;
+
+export async function publisherSynchronisation({ server, browser }: Bench): Promise<Row[]> {
+  const identity = await newIdentity();
+  await fillBusyPublisher(server.db, server.settings, identity);
+  const center = await measurePublisherSynchronisation(browser, server, await signIn(server, identity.phone));
+  return [
+    {
+      what: "悬赏主全量同步：100 个任务（20 个展示中）、5000 个报名",
+      measured: `${center.milliseconds.toFixed(0)} ms，最长一帧 ${center.longestFrameMs.toFixed(0)} ms`,
+      baseline: `单个任务的请求 ${center.belowTasks} 次`,
+      aim: "≤ 100 ms，每帧 ≤ 50 ms，0 次",
+    },
+  ];
+}
 
 /**
  * One synchronisation while a publisher has his running tasks before him: the middle of several, and the longest
  * frame of all. Every card has changed each time, so that it has to be drawn.
  */
-export async function measurePublisherSynchronisation(
+async function measurePublisherSynchronisation(
   browser: Browser,
   { db, address }: { db: Database; address: string },
   session: AuthSession,

@@ -6,16 +6,18 @@ import { startLocalPostgres } from "../../server/database/local-postgres";
 import { readSettings } from "../../server/settings";
 import { createDatabase } from "../../server/testing-database";
 
-const PORT = 3180;
+const PORT = process.env.PORT || "3180";
+/** As it was at the start: a build by Vite sets NODE_ENV to "production" in its process. */
+const environment = { ...process.env };
 
 /** A server process of its own on a new database with the sample data, and a way into that database. */
 export async function startBenchServer() {
-  const dataDir = resolve("test-results/bench-data");
+  const dataDir = resolve(`test-results/bench-data-${PORT}`);
   const local = await startLocalPostgres(dataDir);
   const databaseUrl = await createDatabase(local.url, "bench");
 
   const server = spawn(process.execPath, ["--import", "tsx", "server/main.ts"], {
-    env: { ...process.env, PORT: String(PORT), DATABASE_URL: databaseUrl, DATA_DIR: dataDir },
+    env: { ...environment, PORT, DATABASE_URL: databaseUrl, DATA_DIR: dataDir },
     stdio: ["ignore", "ignore", "inherit"],
   });
   const address = `http://127.0.0.1:${PORT}`;
@@ -47,3 +49,5 @@ async function untilHealthy(address: string, server: ChildProcess) {
   }
   throw new Error("the server did not start");
 }
+
+export type BenchServer = Awaited<ReturnType<typeof startBenchServer>>;

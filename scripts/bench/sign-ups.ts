@@ -7,7 +7,8 @@ import { tasks } from "../../server/database/schema";
 import { newId } from "../../server/ids";
 import type { Settings } from "../../server/settings";
 import { displayTask } from "../../server/starting-data/task";
-import type { startBenchServer } from "./server";
+import type { Bench, Row } from "./measurement";
+import type { BenchServer } from "./server";
 
 const CLIENTS = 32;
 const TASKS = 1000;
@@ -20,8 +21,20 @@ interface Worker {
   token: string;
 }
 
+export async function signUps({ server }: Bench): Promise<Row[]> {
+  const rates = await measureSignUps(server);
+  return [
+    {
+      what: "32 人同时报名",
+      measured: `${rates.perSecond.toFixed(0)} 次/秒`,
+      baseline: `${rates.plainSqlPerSecond.toFixed(0)} 次/秒，同一事务直接写入数据库`,
+      aim: `≥ 一半，实为 ${(rates.perSecond / rates.plainSqlPerSecond).toFixed(2)} 倍`,
+    },
+  ];
+}
+
 /** Sign-ups a second, 32 workers at once: through the server, and written straight into its database. */
-export async function measureSignUps({ db, settings, address, databaseUrl }: BenchServer) {
+async function measureSignUps({ db, settings, address, databaseUrl }: BenchServer) {
   const publisher = await newWorker(db, settings);
   const workers = await Promise.all(Array.from({ length: CLIENTS }, () => newWorker(db, settings)));
   return {
@@ -30,10 +43,6 @@ export async function measureSignUps({ db, settings, address, databaseUrl }: Ben
   };
 }
 
-export type BenchServer = Pick<
-  Awaited<ReturnType<typeof startBenchServer>>,
-  "db" | "settings" | "address" | "databaseUrl"
->;
 type SignUp = (worker: Worker, taskId: Id<"task">) => Promise<void>;
 
 function throughServer(address: string): SignUp {

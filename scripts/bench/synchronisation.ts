@@ -12,10 +12,27 @@ import { ordersIn } from "../../server/starting-data/sample/orders";
 import { write } from "../../server/starting-data/sample/talk";
 import { displayTask } from "../../server/starting-data/task";
 import { keepSession } from "../../tests/people";
+import type { Bench, Row } from "./measurement";
+import { newIdentity, signIn } from "./measurement";
 
 const SIGN_UPS = 100;
 const CONVERSATIONS = 50;
 const NOTICES = 200;
+
+export async function synchronisation({ server, browser }: Bench): Promise<Row[]> {
+  const identity = await newIdentity();
+  await fillBusyUser(server.db, server.settings, identity);
+  const busy = await signIn(server, identity.phone);
+  const { milliseconds, requests, repeated } = await measureSynchronisation(browser, server.address, busy);
+  return [
+    {
+      what: "全量同步：100 个报名、50 个会话、200 条通知",
+      measured: `${milliseconds.toFixed(0)} ms`,
+      baseline: `${requests.length} 次读取，重复 ${repeated.length} 次`,
+      aim: "≤ 400 ms，不重复读取",
+    },
+  ];
+}
 
 /** A user with a long history: every second sign-up is paid, and every second conversation has news. */
 export async function fillBusyUser(db: Database, settings: Settings, identity: NewUser) {
@@ -57,12 +74,7 @@ function noticeFor(userId: Id<"user">, number: number) {
  * How long one full synchronisation takes, and what it asks. The middle of several, so that whatever else
  * the machine does counts little.
  */
-export async function measureSynchronisation(
-  browser: Browser,
-  address: string,
-  session: AuthSession,
-  rounds = 9,
-) {
+async function measureSynchronisation(browser: Browser, address: string, session: AuthSession, rounds = 9) {
   const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
   await keepSession(page, session);
   await page.goto(address);

@@ -3,14 +3,28 @@ import { sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { Database } from "../../server/database/connection";
 import { displayTask } from "../../server/starting-data/task";
-import { type BenchServer, newWorker } from "./sign-ups";
+import type { Bench, Row } from "./measurement";
+import type { BenchServer } from "./server";
+import { newWorker } from "./sign-ups";
 
 const READERS = 256;
 const SECONDS = 4;
 const BATCH = 5000;
 
+export async function taskList({ server }: Bench): Promise<Row[]> {
+  const { withFew, withMany } = await measureTaskList(server);
+  return [
+    {
+      what: "256 人同时读大厅首页，50000 个在线任务",
+      measured: `${withMany.toFixed(0)} 次/秒`,
+      baseline: `${withFew.toFixed(0)} 次/秒，加入这些任务之前`,
+      aim: "≥ 1000 次/秒",
+    },
+  ];
+}
+
 /** First pages of the hall a second, read by 256 signed-in workers at once: as it is, and with 50,000 more tasks. */
-export async function measureTaskList({ db, settings, address }: BenchServer) {
+async function measureTaskList({ db, settings, address }: BenchServer) {
   const publisher = await newWorker(db, settings);
   const readers = await Promise.all(Array.from({ length: READERS }, () => newWorker(db, settings)));
   const tokens = readers.map(({ token }) => token);

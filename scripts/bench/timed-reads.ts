@@ -1,8 +1,6 @@
 import type { Id } from "../../contract/common";
 import { openSession } from "../../server/account/sessions";
-import type { startBenchServer } from "./server";
-
-export type BenchServer = Pick<Awaited<ReturnType<typeof startBenchServer>>, "db" | "settings" | "address">;
+import type { BenchServer } from "./server";
 
 /** Signs a user in. The function then gives the milliseconds of a read: the middle of several rounds. */
 export async function timedReads({ db, settings, address }: BenchServer, userId: Id<"user">) {

@@ -5,13 +5,37 @@ import type { AuthSession } from "../../contract/account";
 import type { NewUser } from "../../server/account/users";
 import { keepSession } from "../../tests/people";
 import { longestWait } from "./longest-wait";
+import type { Bench, Row } from "./measurement";
+import { newIdentity, signIn } from "./measurement";
 import { fillBusyPublisher } from "./publisher-reads";
-import type { BenchServer } from "./sign-ups";
+import type { BenchServer } from "./server";
 
 const APPROVED = 5000;
 
+export async function workspace({ server, browser }: Bench): Promise<Row[]> {
+  const identity = await newIdentity();
+  const busyTaskId = await fillBusyTask(server, identity);
+  const reviewer = await signIn(server, identity.phone);
+  const reviews = await measureReviewList(browser, server.address, reviewer, busyTaskId);
+  const exported = await measureExport(server.address, reviewer, busyTaskId);
+  return [
+    {
+      what: "5000 条提交的审核列表：打开；四倍降速滚到底，95% 的帧",
+      measured: `${reviews.openMs.toFixed(0)} ms；${reviews.slowFrameMs.toFixed(0)} ms`,
+      baseline: `${reviews.usualFrameMs.toFixed(0)} ms，一半的帧`,
+      aim: "≤ 300 ms；< 50 ms",
+    },
+    {
+      what: "导出 5000 条、10000 张图：用时；其间其他请求最长等待",
+      measured: `${exported.milliseconds.toFixed(0)} ms；${exported.longestWaitMs.toFixed(0)} ms`,
+      baseline: `${exported.calmWaitMs.toFixed(0)} ms，不导出时`,
+      aim: "< 5000 ms；不阻塞",
+    },
+  ];
+}
+
 /** A task with 5,000 approved orders, each with two pictures of its own, and 100 that wait. */
-export async function fillBusyTask({ db, settings }: BenchServer, identity: NewUser) {
+async function fillBusyTask({ db, settings }: BenchServer, identity: NewUser) {
   const { task } = await fillBusyPublisher(db, settings, identity, APPROVED + 100);
   await db.execute(sql`WITH copies AS (
       INSERT INTO files SELECT copy.* FROM applications JOIN submissions ON application_id = applications.id
@@ -25,12 +49,7 @@ export async function fillBusyTask({ db, settings }: BenchServer, identity: NewU
 }
 
 /** From the press to the first row; then the frames of a fast scroll to the last, on a processor four times slower. */
-export async function measureReviewList(
-  browser: Browser,
-  address: string,
-  session: AuthSession,
-  taskId: string,
-) {
+async function measureReviewList(browser: Browser, address: string, session: AuthSession, taskId: string) {
   const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
   await keepSession(page, session);
   await page.goto(address);
@@ -63,7 +82,7 @@ function openApproved(page: Page) {
 }
 
 /** How long the export takes, and how long another request waits at most: meanwhile, and for as long afterwards. */
-export async function measureExport(address: string, { token }: AuthSession, taskId: string) {
+async function measureExport(address: string, { token }: AuthSession, taskId: string) {
   const headers = { Authorization: `Bearer ${token}`, "Content-Type": "application/json" };
   const range = { startAt: "2000-01-01", endAt: "2999-01-01", purpose: "测量", expiresInSeconds: 86_400 };
   const body = JSON.stringify({ ...range, idempotencyKey: randomUUID() });

@@ -1,0 +1,33 @@
+import type { Browser } from "@playwright/test";
+import type { AuthSession } from "../../contract/account";
+import { hashPassword } from "../../server/account/passwords";
+import { PASSWORD } from "../../server/starting-data/sample";
+import type { BenchServer } from "./server";
+
+export interface Bench {
+  server: BenchServer;
+  browser: Browser;
+}
+
+/** Every figure stands beside what it is compared with, both measured in this run. */
+export interface Row {
+  what: string;
+  measured: string;
+  baseline: string;
+  aim: string;
+}
+
+/** For a user beside those of the sample, whom `signIn` lets in. */
+export async function newIdentity() {
+  return { phone: "13700000001", passwordHash: await hashPassword(PASSWORD) };
+}
+
+export async function signIn({ address }: BenchServer, phone: string): Promise<AuthSession> {
+  const reply = await fetch(`${address}/api/v1/auth/login`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ phone, password: PASSWORD }),
+  });
+  if (!reply.ok) throw new Error(await reply.text());
+  return reply.json();
+}
