@@ -1,9 +1,9 @@
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 
-const ROWS_A_STRETCH = 20;
+const ROWS_A_STRETCH = 10;
 const STRETCHES_ABOVE = 1;
-const STRETCHES_BELOW = 2;
+const STRETCHES_BELOW = 3;
 
 /**
  * A list of thousands of rows, drawn at the cost of a few: only the stretches around the one in sight have their
@@ -30,13 +30,14 @@ export function longList() {
   function fill(scroller: HTMLElement) {
     const stretches = stretchesIn(scroller);
     inSight = Math.max(0, Math.min(inSight, stretches.length - 1));
-    stretches.forEach((stretch, at) => {
-      const height = (rowHeights[at] ?? rowHeights[0] ?? 100) * lengthOf(at);
-      draw(
-        stretch,
-        isNear(at, inSight) ? html`${rowsOf(at)}` : html`<div style="height: ${height}px"></div>`,
-      );
-    });
+    stretches.forEach(drawStretch);
+  }
+
+  function drawStretch(stretch: HTMLElement, at: number) {
+    // A guess stays until it is measured, so that no later drawing moves what is in sight.
+    rowHeights[at] ??= rowHeights[0] ?? 100;
+    const height = rowHeights[at] * lengthOf(at);
+    draw(stretch, isNear(at, inSight) ? html`${rowsOf(at)}` : html`<div style="height: ${height}px"></div>`);
   }
 
   /** Follows each scroll of what holds the list. */
@@ -51,8 +52,11 @@ export function longList() {
     stretches.forEach((stretch, at) => {
       if (isNear(at, inSight)) rowHeights[at] = stretch.offsetHeight / lengthOf(at);
     });
-    inSight = first;
-    fill(scroller);
+    const before = inSight;
+    inSight = Math.min(first, stretches.length - 1);
+    stretches.forEach((stretch, at) => {
+      if (isNear(at, before) !== isNear(at, inSight)) drawStretch(stretch, at);
+    });
   }
 
   return { places, fill, follow };
