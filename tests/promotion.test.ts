@@ -106,3 +106,53 @@ test("the planner keeps what is typed, and a saved edit makes room for the next 
   await expect(tool(page, "schedule-top")).toHaveText("定时置顶中");
   await expect(tool(page, "auto-refresh")).toHaveText("自动刷新中");
 });
+
+const loseReply = (page: Page, address: string) =>
+  page.route(address, (route) => route.fetch().then(() => route.abort()), { times: 1 });
+
+test("a plan or a recommendation whose reply was lost is told, and can be had again once it is gone", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const { id } = await equip(db, publisher);
+  const cause = { userId: publisher.session.user.id, reason: "correction" as const };
+  await db.transaction((tx) => giveStock(tx, { ...cause, type: "recommend" }, 2));
+  const read = (what: string) => publisher.get(`/publisher/tasks/${id}/${what}`);
+  const page = await openMine(await openApp(publisher));
+  page.on("dialog", (question) => question.accept());
+  await press(page, /发布\/管理任务/);
+
+  await tool(page, "schedule-top").click();
+  const addPlan = async () => {
+    await page.getByLabel("开始时间").fill("2099-01-01T08:00");
+    await press(page, "添加计划");
+  };
+  await loseReply(page, "**/schedule-plans");
+  await addPlan();
+  await press(page, "删除");
+  await isTold(page, "执行计划已删除");
+  await addPlan();
+  await isTold(page, "执行计划已保存");
+  expect((await read("schedule-plans")).items).toHaveLength(1);
+  await goBack(page);
+
+  const recommend = async () => {
+    await tool(page, "workspace").first().click();
+    await press(page, "推荐悬赏");
+    await page.getByLabel("加入推荐位").check();
+    await press(page, "保存推荐设置");
+  };
+  await loseReply(page, "**/recommendation");
+  await recommend();
+  await isTold(page, "刚才的推荐已生效");
+  for (const operation of ["pause", "resume"]) {
+    const [task] = (await publisher.get("/publisher/tasks")).items;
+    await publisher.post(`/publisher/tasks/${id}/${operation}`, { expectedVersion: task.version });
+  }
+  await page.evaluate("korvelRealApi.sync()");
+  await recommend();
+  await isTold(page, "推荐位已真实开通 1 天");
+  expect((await read("settings")).settings.recommendationUntil).not.toBeNull();
+});

@@ -1,7 +1,7 @@
 import type { SchedulePlan } from "../../contract/promotion";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
+import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
 import { notify } from "../shell/toast";
 import { edit, editedPlan, type Planner, shownPlanner, typedFields } from "./planner";
 
@@ -42,6 +42,14 @@ async function save(planner: Planner, edited: SchedulePlan | undefined) {
   // Else the next plan that is typed would overwrite this one.
   if (planner.editedId === editedId) edit(planner, "");
   notify("执行计划已保存到真实后端");
+}
+
+/** Else the same plan, added again after it was deleted, would only get the old reply and never run. */
+export function followAddedPlans() {
+  whenCarriedOut("schedule-plan-add", () => {
+    notify("刚才的计划已添加，无需重复操作");
+    void shownPlanner()?.view.read?.();
+  });
 }
 
 async function toggle(planner: Planner, plan: SchedulePlan | undefined) {
