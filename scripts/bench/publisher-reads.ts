@@ -18,6 +18,8 @@ const RUNNING = 20;
 const WAITING = 100;
 
 export async function publisherReads({ server }: Bench): Promise<Row[]> {
+  // The first round only warms the server up.
+  await measurePublisherReads(server, 200);
   const small = await measurePublisherReads(server, 200);
   const large = await measurePublisherReads(server, 5000);
   const reads = (times: typeof large) =>
