@@ -5,6 +5,7 @@ import { yuanText } from "../../rules/money";
 import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
 import { randomHex } from "../backend/api";
+import { requestKey } from "../backend/keyed-writes";
 import { plainAmount } from "../wallet/typed-amounts";
 
 export interface Step extends StepDetail {
@@ -48,6 +49,8 @@ export interface PublishForm {
 
   /** The draft or rejected task that the form is written into */
   taskId: string;
+  /** The key under which its draft is made: a second tab that has opened the same form makes no second task. */
+  draftKey: string;
   /** A request for that draft which has had no answer: it is repeated to the letter. */
   unanswered: { idempotencyKey: string; body: TaskBody } | null;
   /** A submission has gone out and may have been carried out. */
@@ -77,6 +80,8 @@ export function repeatOf(mode: string, hidesSame: boolean): Repeat {
   return hidesSame ? "hideSame" : "once";
 }
 
+export const newDraftKey = () => requestKey("publisher-task-create");
+
 export function newForm(category: TaskCategory): PublishForm {
   return {
     name: `create:${category}`,
@@ -102,6 +107,7 @@ export function newForm(category: TaskCategory): PublishForm {
     entry: { url: "", stepKey: "" },
     rulesAccepted: true,
     taskId: "",
+    draftKey: newDraftKey(),
     unanswered: null,
     isInDoubt: false,
   };

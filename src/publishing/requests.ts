@@ -5,7 +5,7 @@ import { ApiError, api, isRefusal } from "../backend/api";
 import { requestKey } from "../backend/keyed-writes";
 import type { OnProgress } from "../backend/progress";
 import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
-import { bodyOf, type PublishForm } from "./form";
+import { bodyOf, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";
 import { keep } from "./kept-forms";
 
@@ -73,7 +73,7 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
   const { sourceTaskId } = form;
   const intent = sourceTaskId ? "clone" : "create";
   const attempt = form.unanswered ?? {
-    idempotencyKey: requestKey(`publisher-task-${intent}`),
+    idempotencyKey: form.draftKey,
     body: bodyOf(form),
   };
   const { idempotencyKey } = attempt;
@@ -89,7 +89,9 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
     // What a proxy finds too large never arrives, and repeating it would keep out the smaller form.
     const isTooLarge = error instanceof ApiError && error.status === 413;
     if (isRefusal(error) || isTooLarge) keep(form, { unanswered: null });
-    throw error;
+    if (!isRefusal(error) || error.code !== "IDEMPOTENCY_KEY_REUSED") throw error;
+    keep(form, { draftKey: newDraftKey() });
+    throw new Error("该表单已在另一个页面提交过，请先查看“待上架”；再次提交将发布一个新任务");
   }
 }
 
@@ -102,7 +104,8 @@ async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: On
     return takeReply(form, sent, task);
   } catch (error) {
     // Its draft was deleted elsewhere: the next press makes another.
-    if (isRefusal(error) && error.status === 404 && form.mode !== "edit") keep(form, { taskId: "" });
+    if (isRefusal(error) && error.status === 404 && form.mode !== "edit")
+      keep(form, { taskId: "", draftKey: newDraftKey() });
     throw error;
   }
 }
