@@ -16,7 +16,7 @@ export default defineConfig({
     gracefulShutdown: { signal: "SIGTERM", timeout: 5000 },
     timeout: 60_000,
   },
-  globalTeardown: "./tests/books.ts",
+  globalTeardown: "./tests/helpers/books.ts",
   fullyParallel: true,
   workers: 4,
   // Journeys take seconds, and much longer where the machine is busy with something else.

@@ -4,7 +4,7 @@ export default defineConfig({
   define: { __DEMONSTRATION__: "false" },
   test: {
     include: ["{contract,rules,server,src}/**/*.test.ts"],
-    globalSetup: "server/testing-database.ts",
+    globalSetup: "server/testing/database.ts",
     testTimeout: 20_000,
     hookTimeout: 30_000,
   },

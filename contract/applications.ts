@@ -1,7 +1,5 @@
 import { type Static, Type } from "typebox";
-import { ratingTags } from "../rules/choices";
-import { taskLimits } from "../rules/publishing-checks";
-import { applicationStatuses } from "../rules/statuses";
+import { ratingTags, taskLimits } from "./choices";
 import { BenefitSnapshot } from "./commerce";
 import {
   ApplicationCounts,
@@ -20,6 +18,7 @@ import {
 } from "./common";
 import { DisputeStatus } from "./disputes";
 import type { Endpoint } from "./endpoint";
+import { applicationStatuses } from "./statuses";
 import { TaskSnapshot } from "./tasks";
 
 export const ApplicationStatus = Type.Enum(applicationStatuses);

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { taskCategories } from "../rules/choices";
+import { taskCategories } from "./choices";
 
 declare const kind: unique symbol;
 

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { planIntervals, quickReviewLimits, recommendationDays, TOP_HOURS_FAULT } from "../rules/promotion";
+import { planIntervals, quickReviewLimits, recommendationDays, TOP_HOURS_FAULT } from "./choices";
 import { Empty, IdempotencyKey, Iso, idOf, listOf, nullable, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 import { asSeen, ownTask } from "./publishing";

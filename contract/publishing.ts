@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { taskCategories } from "../rules/choices";
+import { taskCategories } from "./choices";
 import { Cents, Empty, ExpectedVersion, IdempotencyKey, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 import { Device, OwnTask, RegionMode, RepeatMode, StepDetail } from "./tasks";

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { chatReportReasons, taskReportReasons } from "../rules/choices";
+import { chatReportReasons, taskReportReasons } from "./choices";
 import { IdempotencyKey, Iso, idOf } from "./common";
 import type { Endpoint } from "./endpoint";
 

@@ -5,15 +5,15 @@ type EndpointsOf<Domain> = Extract<Domain[keyof Domain], Endpoint>;
 type AnyEndpoint =
   | EndpointsOf<typeof import("./account")>
   | EndpointsOf<typeof import("./activities")>
-  | EndpointsOf<typeof import("./admin")>
-  | EndpointsOf<typeof import("./admin-catalog")>
-  | EndpointsOf<typeof import("./admin-content")>
-  | EndpointsOf<typeof import("./admin-finance")>
-  | EndpointsOf<typeof import("./admin-holdings")>
-  | EndpointsOf<typeof import("./admin-system")>
-  | EndpointsOf<typeof import("./admin-overview")>
-  | EndpointsOf<typeof import("./admin-tasks")>
-  | EndpointsOf<typeof import("./admin-users")>
+  | EndpointsOf<typeof import("./admin/queues")>
+  | EndpointsOf<typeof import("./admin/catalog")>
+  | EndpointsOf<typeof import("./admin/content")>
+  | EndpointsOf<typeof import("./admin/finance")>
+  | EndpointsOf<typeof import("./admin/holdings")>
+  | EndpointsOf<typeof import("./admin/system")>
+  | EndpointsOf<typeof import("./admin/overview")>
+  | EndpointsOf<typeof import("./admin/tasks")>
+  | EndpointsOf<typeof import("./admin/users")>
   | EndpointsOf<typeof import("./applications")>
   | EndpointsOf<typeof import("./benefits")>
   | EndpointsOf<typeof import("./commerce")>

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { MOST_ATTACHMENTS, ticketStatuses } from "../rules/tickets";
+import { MOST_ATTACHMENTS } from "./choices";
 import {
   Empty,
   ExpectedVersion,
@@ -13,6 +13,7 @@ import {
   Who,
 } from "./common";
 import type { Endpoint } from "./endpoint";
+import { ticketStatuses } from "./statuses";
 
 export const TicketCategory = Type.Enum([
   "account",

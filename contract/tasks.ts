@@ -1,5 +1,4 @@
 import { type Static, Type } from "typebox";
-import { taskStatuses } from "../rules/statuses";
 import { BenefitSnapshot } from "./commerce";
 import {
   ApplicationCounts,
@@ -18,6 +17,7 @@ import {
   TaskCategory,
 } from "./common";
 import type { Endpoint } from "./endpoint";
+import { taskStatuses } from "./statuses";
 import { Violation } from "./violations";
 
 export const TaskStatus = Type.Enum(taskStatuses);

@@ -1,7 +1,8 @@
+import { TOP_HOURS_FAULT } from "../contract/choices";
 import type { PlanFields, SchedulePlan } from "../contract/promotion";
 import type { TaskStatus } from "../contract/tasks";
 import { addHours, addMinutes } from "./deadlines";
-import { areTopHours, TOP_HOURS_FAULT } from "./promotion";
+import { areTopHours } from "./promotion";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;

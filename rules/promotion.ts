@@ -5,12 +5,8 @@ export const TOP_TIME_LASTS_DAYS = 365;
 
 export const toolNames = { refresh: "刷新包", top: "置顶包", expedite: "快审包", recommend: "推荐包" };
 
-export const quickReviewLimits = [5, 30, 60] as const;
-export const recommendationDays = [1, 3, 7] as const;
-export const planIntervals = [5, 10, 30, 60] as const;
-
 export const MOST_TOP_HOURS = 72;
-export const TOP_HOURS_FAULT = "置顶时长须为1—72小时";
+
 export const TOP_TIME_SHORT = "可用置顶时长不足";
 
 export function areTopHours(hours: number | null | undefined): hours is number {

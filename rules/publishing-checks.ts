@@ -1,6 +1,6 @@
+import { taskCategories, taskLimits } from "../contract/choices";
 import type { TaskBody } from "../contract/publishing";
 import type { StepDetail } from "../contract/tasks";
-import { taskCategories } from "./choices";
 import { centsOfYuanText } from "./money";
 
 /** What the checks look at. A form may not have a category yet. */
@@ -28,14 +28,6 @@ export interface TaskFault {
   /** From 1, where one step is at fault */
   stepNumber?: number;
 }
-
-export const taskLimits = {
-  unitRewardCents: { least: 10, most: 1_000_000 },
-  slots: { least: 10, most: 100_000 },
-  submitMinutes: { least: 5, most: 10_080 },
-  reviewMinutes: { least: 5, most: 4320 },
-  steps: 30,
-};
 
 /** daily: on how many days; unlimited: how many times, 0 for no limit */
 export const repeatChoices = { daily: [2, 3, 5, 7, 15, 30], unlimited: [0, 2, 3, 5] };

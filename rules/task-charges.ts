@@ -1,6 +1,7 @@
+import { taskLimits } from "../contract/choices";
 import type { OwnTask } from "../contract/tasks";
 import { MICROS_PER_CENT, serviceFeeCents } from "./money";
-import { TOO_DEAR, TOO_MANY_SLOTS, taskLimits } from "./publishing-checks";
+import { TOO_DEAR, TOO_MANY_SLOTS } from "./publishing-checks";
 
 /*
  * What a publisher pays for a task. The button shows `totalCents` and sends it as `expectedChargeCents`; the server

@@ -1,4 +1,5 @@
-export const ticketStatuses = ["open", "in_progress", "waiting_user", "resolved", "closed"] as const;
+import type { ticketStatuses } from "../contract/statuses";
+
 export type TicketStatus = (typeof ticketStatuses)[number];
 
 export const ticketStatusTexts: Record<TicketStatus, string> = {
@@ -16,5 +17,3 @@ export const isRunning = (status: TicketStatus) => runningStatuses.includes(stat
 
 /** So long a message opens a resolved ticket again; then it is closed. */
 export const REOPEN_DAYS = 7;
-
-export const MOST_ATTACHMENTS = 3;

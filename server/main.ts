@@ -1,10 +1,10 @@
-import { startProcesses } from "./processes";
-import { readSettings } from "./settings";
+import { readSettings } from "./base/settings";
+import { startProcesses } from "./start/processes";
 
 const settings = readSettings();
 const processes = startProcesses(settings.processes);
 // Loaded only now, while the first of those processes loads too.
-const { prepareDatabase } = await import("./prepare");
+const { prepareDatabase } = await import("./start/prepare");
 const database = await prepareDatabase(settings);
 if (!(await processes.serve(database.databaseUrl))) {
   await database.close();

@@ -3,9 +3,9 @@ import { eq } from "drizzle-orm";
 import type { Database } from "../server/database/connection";
 import { notices } from "../server/database/schema";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, openTab, press, review, signUp, submit, test } from "./journey";
-import type { Person } from "./people";
-import { choose } from "./pictures";
+import { button, goBack, openTab, press, review, signUp, submit, test } from "./helpers/journey";
+import type { Person } from "./helpers/people";
+import { choose } from "./helpers/pictures";
 
 /** A task of the publisher, the worker's sign-up, and their conversation as the publisher has it. */
 async function talk(db: Database, worker: Person, publisher: Person, join = signUp) {

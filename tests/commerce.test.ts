@@ -1,12 +1,12 @@
 import { expect, type Page } from "@playwright/test";
-import type { ConfiguredProduct } from "../server/commerce/configured-product";
-import { configuration } from "../server/configuration";
 import { versions } from "../server/database/schema";
-import { fund } from "../server/money/money-testing";
+import type { ConfiguredProduct } from "../server/holdings/configured-product";
+import { configuration } from "../server/records/configuration";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, press, test } from "./journey";
-import { isTold, openMine } from "./money-steps";
-import { walkThrough } from "./usable";
+import { fund } from "../server/testing/money";
+import { button, goBack, press, test } from "./helpers/journey";
+import { isTold, openMine } from "./helpers/money-steps";
+import { walkThrough } from "./helpers/usable";
 
 const synchronise = (page: Page) => page.evaluate("korvelRealApi.sync()");
 

@@ -1,6 +1,6 @@
 import { expect, type Route } from "@playwright/test";
-import { body, drawer, filter, openConsole, send } from "./console-steps";
-import { goBack, press, test } from "./journey";
+import { body, drawer, filter, openConsole, send } from "./helpers/console-steps";
+import { goBack, press, test } from "./helpers/journey";
 
 test("a late or failed read leaves the console usable, and the end of the session leaves nothing of it", async ({
   newMember,

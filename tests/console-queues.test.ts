@@ -1,15 +1,15 @@
 import { expect, type Locator, type Page } from "@playwright/test";
 import { eq } from "drizzle-orm";
 import { files } from "../server/database/schema";
-import { jpegAddress } from "../server/files/picture-testing";
-import { fund } from "../server/money/money-testing";
-import { filledForm } from "../server/publisher/publisher-testing";
-import { uploadedProof } from "../server/tasks/order-testing";
-import { body, drawer, expectInAudit, filter, openConsole, send } from "./console-steps";
-import { goBack, openDispute, press, test } from "./journey";
-import { bindAlipay, verified } from "./money-steps";
-import type { Person } from "./people";
-import { expectUsable } from "./usable";
+import { fund } from "../server/testing/money";
+import { uploadedProof } from "../server/testing/orders";
+import { jpegAddress } from "../server/testing/pictures";
+import { filledForm } from "../server/testing/publisher";
+import { body, drawer, expectInAudit, filter, openConsole, send } from "./helpers/console-steps";
+import { goBack, openDispute, press, test } from "./helpers/journey";
+import { bindAlipay, verified } from "./helpers/money-steps";
+import type { Person } from "./helpers/people";
+import { expectUsable } from "./helpers/usable";
 
 /** Journeys share the queues: each finds its own cards by a user's number. */
 const cardsOf = (page: Page, { session }: Person) =>

@@ -1,7 +1,7 @@
 import { expect } from "@playwright/test";
-import { body, drawer, expectInAudit, fill, filter, openConsole, send } from "./console-steps";
-import { press, test } from "./journey";
-import { expectUsable } from "./usable";
+import { body, drawer, expectInAudit, fill, filter, openConsole, send } from "./helpers/console-steps";
+import { press, test } from "./helpers/journey";
+import { expectUsable } from "./helpers/usable";
 
 test("a planned price stays planned through a later save; a tier, a text and a setting reach the app", async ({
   newMember,

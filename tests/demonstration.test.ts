@@ -3,10 +3,10 @@ import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
 import { build } from "vite";
 import { readWorkbook } from "../rules/workbook/workbook-testing";
-import { goBack, openTab, press } from "./journey";
-import { field } from "./money-steps";
-import { choose } from "./pictures";
-import { addPictureStep, fillBasics } from "./publishing-steps";
+import { goBack, openTab, press } from "./helpers/journey";
+import { field } from "./helpers/money-steps";
+import { choose } from "./helpers/pictures";
+import { addPictureStep, fillBasics } from "./helpers/publishing-steps";
 
 declare global {
   interface Window {

@@ -1,10 +1,10 @@
 import { expect, type Page } from "@playwright/test";
 import { phones } from "../server/starting-data/sample";
-import { goBack as back, button, openDispute, openTab, press, test } from "./journey";
-import { field, isTold } from "./money-steps";
-import { personAt } from "./people";
-import { choose } from "./pictures";
-import { expectUsable, walkThrough } from "./usable";
+import { goBack as back, button, openDispute, openTab, press, test } from "./helpers/journey";
+import { field, isTold } from "./helpers/money-steps";
+import { personAt } from "./helpers/people";
+import { choose } from "./helpers/pictures";
+import { expectUsable, walkThrough } from "./helpers/usable";
 
 async function argue(page: Page, statement: string) {
   await field(page, "文字说明").fill(statement);

@@ -3,8 +3,8 @@ import { eq } from "drizzle-orm";
 import { tasks } from "../server/database/schema";
 import { post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, openTab, press, test } from "./journey";
-import { expectUsable } from "./usable";
+import { button, goBack, openTab, press, test } from "./helpers/journey";
+import { expectUsable } from "./helpers/usable";
 
 const hallRows = (page: Page) => page.locator("#hallTasks .task-row");
 

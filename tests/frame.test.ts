@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { displayTask } from "../server/starting-data/task";
-import { button, openTab, press, signUp, test } from "./journey";
+import { button, openTab, press, signUp, test } from "./helpers/journey";
 
 const inFront = (page: Page) =>
   page.evaluate(() => document.elementFromPoint(195, 400)?.closest(".screen, .page")?.id);

@@ -1,8 +1,8 @@
 import { expect } from "@playwright/test";
 import { recharge } from "../server/starting-data/sample/people";
-import { goBack as back, button, openTab, press, test } from "./journey";
-import { isTold } from "./money-steps";
-import { expectUsable, walkThrough } from "./usable";
+import { goBack as back, button, openTab, press, test } from "./helpers/journey";
+import { isTold } from "./helpers/money-steps";
+import { expectUsable, walkThrough } from "./helpers/usable";
 
 test("a yearly member gets the fee back once, and 我的收益 counts it or shows no figure", async ({
   db,

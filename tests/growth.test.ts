@@ -11,11 +11,11 @@ import { leaderApplications, rankings, rewards, users } from "../server/database
 import { prizeKey } from "../server/growth/reward-boards";
 import { addRewards } from "../server/growth/rewards";
 import { displayTask } from "../server/starting-data/task";
-import { journeySettings } from "./database";
-import { button, goBack, openTab, press, review, submit, test } from "./journey";
-import { bindAlipay, decide, field, isTold, verified } from "./money-steps";
-import { newPhone, type Person, personAt, register } from "./people";
-import { walkThrough } from "./usable";
+import { journeySettings } from "./helpers/database";
+import { button, goBack, openTab, press, review, submit, test } from "./helpers/journey";
+import { bindAlipay, decide, field, isTold, verified } from "./helpers/money-steps";
+import { newPhone, type Person, personAt, register } from "./helpers/people";
+import { walkThrough } from "./helpers/usable";
 
 test("a newcomer comes by the poster, and the inviter earns packet, commission and milestone", async ({
   db,

@@ -2,8 +2,8 @@ import { resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test } from "@playwright/test";
 import { phones } from "../server/starting-data/sample";
-import { openTab } from "./journey";
-import { signIn } from "./people";
+import { openTab } from "./helpers/journey";
+import { signIn } from "./helpers/people";
 
 test("the page opened from the phone's own files signs in and shows the hall", async ({ page, baseURL }) => {
   const file = pathToFileURL(resolve("dist/index.html"));

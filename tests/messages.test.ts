@@ -1,9 +1,9 @@
 import { expect, type Page } from "@playwright/test";
 import { notices } from "../server/database/schema";
 import { phones } from "../server/starting-data/sample";
-import { goBack as back, button, openTab, press, test } from "./journey";
-import { personAt } from "./people";
-import { walkThrough } from "./usable";
+import { goBack as back, button, openTab, press, test } from "./helpers/journey";
+import { personAt } from "./helpers/people";
+import { walkThrough } from "./helpers/usable";
 
 const rows = (page: Page) => page.locator("[data-phase6-notification-id]");
 

@@ -1,10 +1,10 @@
 import { expect } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
-import { fund } from "../server/money/money-testing";
-import { button, goBack, press, test } from "./journey";
-import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./money-steps";
-import { codeFor, newPhone, personAt } from "./people";
-import { choose } from "./pictures";
+import { fund } from "../server/testing/money";
+import { button, goBack, press, test } from "./helpers/journey";
+import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./helpers/money-steps";
+import { codeFor, newPhone, personAt } from "./helpers/people";
+import { choose } from "./helpers/pictures";
 
 test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMember, openApp }) => {
   const worker = await newMember(verified);

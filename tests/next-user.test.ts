@@ -1,8 +1,8 @@
 import { expect } from "@playwright/test";
-import { fund } from "../server/money/money-testing";
 import { PASSWORD } from "../server/starting-data/sample";
-import { button, goBack, openDispute, openTab, press, test } from "./journey";
-import { newPhone } from "./people";
+import { fund } from "../server/testing/money";
+import { button, goBack, openDispute, openTab, press, test } from "./helpers/journey";
+import { newPhone } from "./helpers/people";
 
 test("nothing of one user stays in the page for the next", async ({ db, newMember, openApp }) => {
   const phone = newPhone();

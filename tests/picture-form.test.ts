@@ -2,8 +2,8 @@ import { expect, type Page } from "@playwright/test";
 import sharp from "sharp";
 import { createDownloadLink } from "../server/files/downloads";
 import { displayTask } from "../server/starting-data/task";
-import { goBack, openTab, press, test } from "./journey";
-import { expectUsable } from "./usable";
+import { goBack, openTab, press, test } from "./helpers/journey";
+import { expectUsable } from "./helpers/usable";
 
 async function screenshot(width: number, height: number, background: string) {
   const buffer = await sharp({ create: { width, height, channels: 3, background } })

@@ -1,11 +1,11 @@
 import { expect, type Page } from "@playwright/test";
-import { giveStock } from "../server/commerce/stock";
 import type { Database } from "../server/database/connection";
+import { giveStock } from "../server/holdings/stock";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, openTab, press, test } from "./journey";
-import { isTold, openMine } from "./money-steps";
-import type { Person } from "./people";
-import { walkThrough } from "./usable";
+import { button, goBack, openTab, press, test } from "./helpers/journey";
+import { isTold, openMine } from "./helpers/money-steps";
+import type { Person } from "./helpers/people";
+import { walkThrough } from "./helpers/usable";
 
 /** A task on display, with two refreshes and three hours in stock */
 function equip(db: Database, { session }: Person) {

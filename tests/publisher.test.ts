@@ -2,14 +2,14 @@ import { expect, type Page } from "@playwright/test";
 import { eq } from "drizzle-orm";
 import { taskDisplayNo } from "../rules/task-number";
 import { tasks } from "../server/database/schema";
-import { fund } from "../server/money/money-testing";
-import { filledForm } from "../server/publisher/publisher-testing";
 import { phones } from "../server/starting-data/sample";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, test as journey, openTab, press, review, signUp, submit } from "./journey";
-import { field, isTold } from "./money-steps";
-import { type Person, personAt } from "./people";
-import { expectUsable, walkThrough } from "./usable";
+import { fund } from "../server/testing/money";
+import { filledForm } from "../server/testing/publisher";
+import { button, goBack, test as journey, openTab, press, review, signUp, submit } from "./helpers/journey";
+import { field, isTold } from "./helpers/money-steps";
+import { type Person, personAt } from "./helpers/people";
+import { expectUsable, walkThrough } from "./helpers/usable";
 
 interface Center {
   publisher: Person;

@@ -1,15 +1,15 @@
 import { expect, type Page } from "@playwright/test";
 import type { TaskBody } from "../contract/publishing";
 import type { OwnTask } from "../contract/tasks";
-import { fund } from "../server/money/money-testing";
-import { filledForm } from "../server/publisher/publisher-testing";
 import { phones } from "../server/starting-data/sample";
-import { button, goBack, test as journey, openTab, press, review, submit } from "./journey";
-import { isTold } from "./money-steps";
-import { keepSession, type Person, personAt } from "./people";
-import { choose, picture } from "./pictures";
-import { addPictureStep, beginStep, fillBasics, named } from "./publishing-steps";
-import { expectUsable } from "./usable";
+import { fund } from "../server/testing/money";
+import { filledForm } from "../server/testing/publisher";
+import { button, goBack, test as journey, openTab, press, review, submit } from "./helpers/journey";
+import { isTold } from "./helpers/money-steps";
+import { keepSession, type Person, personAt } from "./helpers/people";
+import { choose, picture } from "./helpers/pictures";
+import { addPictureStep, beginStep, fillBasics, named } from "./helpers/publishing-steps";
+import { expectUsable } from "./helpers/usable";
 
 interface Begun {
   publisher: Person;

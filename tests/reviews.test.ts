@@ -1,10 +1,10 @@
 import { expect, type Page, type Route } from "@playwright/test";
-import { button, goBack, openTab, press, test } from "./journey";
-import { isTold } from "./money-steps";
-import type { Person } from "./people";
-import { choose } from "./pictures";
-import { expectProofsOf, handIn, openMyTasks, play, tap, taskOf } from "./review-steps";
-import { expectUsable } from "./usable";
+import { button, goBack, openTab, press, test } from "./helpers/journey";
+import { isTold } from "./helpers/money-steps";
+import type { Person } from "./helpers/people";
+import { choose } from "./helpers/pictures";
+import { expectProofsOf, handIn, openMyTasks, play, tap, taskOf } from "./helpers/review-steps";
+import { expectUsable } from "./helpers/usable";
 
 const rows = (page: Page) => page.locator("[data-submission-open]");
 const dialog = (page: Page) => page.locator("#publisherDialogCard");

@@ -1,9 +1,9 @@
 import type { Page } from "@playwright/test";
 import { phones } from "../server/starting-data/sample";
-import { goBack as back, test } from "./journey";
-import { keepSession, personAt } from "./people";
-import { choosePicture } from "./pictures";
-import { type Walk, walkThrough } from "./usable";
+import { goBack as back, test } from "./helpers/journey";
+import { keepSession, personAt } from "./helpers/people";
+import { choosePicture } from "./helpers/pictures";
+import { type Walk, walkThrough } from "./helpers/usable";
 
 const visitor: Walk = [
   ["登录即代表你已阅读并同意"],

@@ -1,11 +1,11 @@
 import { readFileSync } from "node:fs";
 import { expect, type Page } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
-import { fund } from "../server/money/money-testing";
 import { PASSWORD } from "../server/starting-data/sample";
-import { button, goBack, openTab, press, test } from "./journey";
-import { codeFor, newPhone, type Person, personAt, signIn } from "./people";
-import { expectUsable, walkThrough } from "./usable";
+import { fund } from "../server/testing/money";
+import { button, goBack, openTab, press, test } from "./helpers/journey";
+import { codeFor, newPhone, type Person, personAt, signIn } from "./helpers/people";
+import { expectUsable, walkThrough } from "./helpers/usable";
 
 const NEW_PASSWORD = " another password ";
 

@@ -4,10 +4,10 @@ import type { StepDetail } from "../contract/tasks";
 import { applications } from "../server/database/schema";
 import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, test as journey, openTab, press, review, signUp } from "./journey";
-import { newPhone, type Person } from "./people";
-import { choose, choosePicture } from "./pictures";
-import { expectUsable } from "./usable";
+import { button, goBack, test as journey, openTab, press, review, signUp } from "./helpers/journey";
+import { newPhone, type Person } from "./helpers/people";
+import { choose, choosePicture } from "./helpers/pictures";
+import { expectUsable } from "./helpers/usable";
 
 interface SignedUp {
   id: string;

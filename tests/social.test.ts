@@ -4,9 +4,9 @@ import { notices } from "../server/database/schema";
 import { phones } from "../server/starting-data/sample";
 import { post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, press, review, signUp, submit, test } from "./journey";
-import { personAt } from "./people";
-import { choose, picture, video } from "./pictures";
+import { button, goBack, press, review, signUp, submit, test } from "./helpers/journey";
+import { personAt } from "./helpers/people";
+import { choose, picture, video } from "./helpers/pictures";
 
 test("worker and publisher talk: everything arrives once, in order, without a reload", async ({
   db,

@@ -1,9 +1,9 @@
 import { expect, type Page, type Route } from "@playwright/test";
-import { fund } from "../server/money/money-testing";
-import { test as base, button, goBack, press } from "./journey";
-import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./money-steps";
-import type { Person } from "./people";
-import { expectUsable } from "./usable";
+import { fund } from "../server/testing/money";
+import { test as base, button, goBack, press } from "./helpers/journey";
+import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./helpers/money-steps";
+import type { Person } from "./helpers/people";
+import { expectUsable } from "./helpers/usable";
 
 /** Somebody with ¥100 in each wallet and an account to be paid to, on the tab 我的 */
 const test = base.extend<{ payee: { page: Page; person: Person; income: () => Promise<number> } }>({

@@ -1,5 +1,5 @@
 import { expect, test } from "@playwright/test";
-import { newPhone, register } from "./people";
+import { newPhone, register } from "./helpers/people";
 
 test("a withdrawal waits for the verification, and a payment for its payer, also after a reload", async ({
   page,

@@ -6,14 +6,14 @@ import type { StepDetail } from "../contract/tasks";
 import { maskAccount } from "../rules/masks";
 import type { Database } from "../server/database/connection";
 import { applications } from "../server/database/schema";
-import { jpegAddress } from "../server/files/picture-testing";
-import { endTask } from "../server/publisher/task-status";
 import { phones } from "../server/starting-data/sample";
 import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, test as journey, openTab, press, review, signUp } from "./journey";
-import { beginRegistration, codeFor, newPhone, type Person, personAt, register } from "./people";
-import { choose, choosePicture, picture } from "./pictures";
+import { endTask } from "../server/tasks/task-status";
+import { jpegAddress } from "../server/testing/pictures";
+import { button, goBack, test as journey, openTab, press, review, signUp } from "./helpers/journey";
+import { beginRegistration, codeFor, newPhone, type Person, personAt, register } from "./helpers/people";
+import { choose, choosePicture, picture } from "./helpers/pictures";
 
 interface Begun {
   worker: Person;

@@ -1,10 +1,10 @@
 import { readFileSync } from "node:fs";
 import { type Download, expect, type Page } from "@playwright/test";
 import { readWorkbook } from "../rules/workbook/workbook-testing";
-import { button, goBack, press, signUp, test } from "./journey";
-import { isTold } from "./money-steps";
-import { handIn, openMyTasks, play, tap, taskOf } from "./review-steps";
-import { expectUsable } from "./usable";
+import { button, goBack, press, signUp, test } from "./helpers/journey";
+import { isTold } from "./helpers/money-steps";
+import { handIn, openMyTasks, play, tap, taskOf } from "./helpers/review-steps";
+import { expectUsable } from "./helpers/usable";
 
 const opened = async (download: Promise<Download>) =>
   readWorkbook(readFileSync(await (await download).path()));

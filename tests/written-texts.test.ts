@@ -1,8 +1,8 @@
 import { expect } from "@playwright/test";
-import { mark } from "../server/marks";
+import { mark } from "../server/records/marks";
 import { comment, post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask, screenshotStep } from "../server/starting-data/task";
-import { goBack, press, review, signUp, submit, test } from "./journey";
+import { goBack, press, review, signUp, submit, test } from "./helpers/journey";
 
 /** What somebody may write to do harm, or without a thought for small screens. */
 const hostile = [

@@ -2,7 +2,7 @@ import type { Browser } from "@playwright/test";
 import type { AuthSession } from "../../contract/account";
 import type { Database } from "../../server/database/connection";
 import { notices } from "../../server/database/schema";
-import { keepSession } from "../../tests/people";
+import { keepSession } from "../../tests/helpers/people";
 import type { Bench, Row } from "./measurement";
 import { newIdentity, signIn } from "./measurement";
 import { fillBusyUser } from "./synchronisation";

@@ -1,7 +1,7 @@
 import type { Browser } from "@playwright/test";
 import type { AuthSession } from "../../contract/account";
 import { phones } from "../../server/starting-data/sample";
-import { keepSession } from "../../tests/people";
+import { keepSession } from "../../tests/helpers/people";
 import type { Bench, Row } from "./measurement";
 import { signIn } from "./measurement";
 

@@ -1,10 +1,10 @@
 import { eq, sql } from "drizzle-orm";
 import { createUser, type NewUser } from "../../server/account/users";
+import { newId } from "../../server/base/ids";
+import type { Settings } from "../../server/base/settings";
 import { type Database, only } from "../../server/database/connection";
 import { applications, audit, submissions } from "../../server/database/schema";
-import { folderStorage } from "../../server/files/storage";
-import { newId } from "../../server/ids";
-import type { Settings } from "../../server/settings";
+import { folderStorage } from "../../server/outside/storage";
 import { askingIn } from "../../server/starting-data/sample/asked";
 import { keepDrawing } from "../../server/starting-data/sample/drawings";
 import { ordersIn } from "../../server/starting-data/sample/orders";

@@ -3,7 +3,7 @@ import { eq, sql } from "drizzle-orm";
 import type { AuthSession } from "../../contract/account";
 import type { Database } from "../../server/database/connection";
 import { tasks } from "../../server/database/schema";
-import { keepSession } from "../../tests/people";
+import { keepSession } from "../../tests/helpers/people";
 import type { Bench, Row } from "./measurement";
 import { newIdentity, signIn } from "./measurement";
 import { fillBusyPublisher } from "./publisher-reads";

@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { resolve } from "node:path";
+import { readSettings } from "../../server/base/settings";
 import { openDatabase } from "../../server/database/connection";
 import { startLocalPostgres } from "../../server/database/local-postgres";
-import { readSettings } from "../../server/settings";
-import { createDatabase } from "../../server/testing-database";
+import { createDatabase } from "../../server/testing/database";
 
 const PORT = process.env.PORT || "3180";
 /** As it was at the start: a build by Vite sets NODE_ENV to "production" in its process. */

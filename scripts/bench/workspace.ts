@@ -3,7 +3,7 @@ import type { Browser, Page } from "@playwright/test";
 import { sql } from "drizzle-orm";
 import type { AuthSession } from "../../contract/account";
 import type { NewUser } from "../../server/account/users";
-import { keepSession } from "../../tests/people";
+import { keepSession } from "../../tests/helpers/people";
 import { longestWait } from "./longest-wait";
 import type { Bench, Row } from "./measurement";
 import { newIdentity, signIn } from "./measurement";

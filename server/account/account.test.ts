@@ -2,9 +2,9 @@ import { randomInt } from "node:crypto";
 import { and, eq, sql } from "drizzle-orm";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
 import { attempts, cases, inviteRelations, notices, users, versions } from "../database/schema";
-import { openTestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 

@@ -1,11 +1,11 @@
 import { eq } from "drizzle-orm";
 import type { CreateCaptcha, ProofPurpose } from "../../contract/account";
-import type { Asked, Visitor } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { Refusal } from "../base/refusal";
+import type { Settings } from "../base/settings";
 import type { Tx } from "../database/connection";
 import { challenges } from "../database/schema";
-import { Refusal } from "../refusal";
-import type { Settings } from "../settings";
+import type { Asked, Visitor } from "../http/asked";
 import { captchaPicture, newCaptchaCode } from "./captcha-picture";
 import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 

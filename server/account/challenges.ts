@@ -2,12 +2,12 @@ import { and, eq, lt } from "drizzle-orm";
 import type { ProofPurpose } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { addHours, addMinutes } from "../../rules/deadlines";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { newId } from "../base/ids";
+import { digest } from "../base/secrets";
+import type { Settings } from "../base/settings";
 import type { Database, Tx } from "../database/connection";
 import { challenges } from "../database/schema";
-import { newId } from "../ids";
-import { digest } from "../secrets";
-import type { Settings } from "../settings";
 
 /**
  * The steps that prove a phone number (captcha, SMS code, proof) and the binding of a WeChat account. Each is a

@@ -1,8 +1,8 @@
 import { and, asc, eq, isNotNull, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
+import { digest, type Keys } from "../base/secrets";
 import type { Database, Tx } from "../database/connection";
 import { users } from "../database/schema";
-import { digest, type Keys } from "../secrets";
 
 // Whoever deletes an account and opens another stays the same person, and is no newcomer a second time.
 

@@ -1,10 +1,10 @@
 import { and, eq } from "drizzle-orm";
 import { ReadWrite } from "../../contract/writes";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
 import type { Database } from "../database/connection";
 import { idempotency } from "../database/schema";
-import { read } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
 
 export const ownWriteRoutes: Routes = async (app) => {
   answer(app, ReadWrite, read(readWrite));

@@ -1,19 +1,20 @@
 import { and, eq, ne } from "drizzle-orm";
 import { ChangePassword, ResetPassword } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import { anyone } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked, Visitor } from "../asked";
 import type { Database, Tx } from "../database/connection";
+import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
-import { notifyUser } from "../notices";
-import { inTransaction, transactAfter } from "../transact";
+import { anyone } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked, Visitor } from "../http/asked";
+import { transactAfter } from "../http/transact";
+import { notifyUser } from "../records/notices";
+import { findUser } from "../records/users";
 import { type Checked, checkPassword, forgetWrongPasswords, lockChecked } from "./password-check";
 import { hashPassword } from "./passwords";
 import { lockProof, unusable, useProof } from "./phone-proof";
 import { loginSession } from "./session-list";
 import { endSessions, openSession } from "./sessions";
-import { findUser } from "./users";
 import { endWechatRequests } from "./wechat-binding";
 
 export const passwordChangeRoutes: Routes = async (app) => {

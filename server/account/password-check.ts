@@ -1,14 +1,14 @@
 import { and, eq } from "drizzle-orm";
 import { addMinutes } from "../../rules/deadlines";
-import type { AnyAsked } from "../asked";
-import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../attempts";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
+import { inTransaction } from "../database/connection";
 import { sessions, users } from "../database/schema";
-import { Refusal } from "../refusal";
-import { inTransaction } from "../transact";
+import type { AnyAsked } from "../http/asked";
+import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../http/attempts";
+import { lockUser } from "../records/users";
 import { inTurn, isPassword } from "./passwords";
-import { lockUser } from "./users";
 
 type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
 

@@ -1,9 +1,9 @@
 import { randomInt } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
 import { idempotency } from "../database/schema";
-import { openTestServer } from "../testing";
+import { openTestServer } from "../testing/server";
 import { openChallenge } from "./challenges";
 import { hashPassword } from "./passwords";
 

@@ -1,6 +1,6 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
-import { turns } from "../turns";
+import { turns } from "../base/turns";
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 /** What one guess costs: about a fifth of a second. */

@@ -2,18 +2,18 @@ import { and, eq, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
+import { Refusal } from "../base/refusal";
+import { digest, encrypt } from "../base/secrets";
+import type { Settings } from "../base/settings";
 import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users } from "../database/schema";
-import { avatarAddress } from "../files/picture-address";
 import { updateEligibility } from "../growth/eligibility";
-import { notifyAdministrators } from "../notices";
-import { Refusal } from "../refusal";
-import { digest, encrypt } from "../secrets";
-import type { Settings } from "../settings";
-import { read, transact } from "../transact";
-import { lockUser } from "./users";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { avatarAddress } from "../http/picture-address";
+import { read, transact } from "../http/transact";
+import { notifyAdministrators } from "../records/notices";
+import { lockUser } from "../records/users";
 
 export const payoutBindingRoutes: Routes = async (app) => {
   answer(app, ListBindings, read(listBindings));

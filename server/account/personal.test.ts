@@ -1,9 +1,9 @@
 import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import { audit, idempotency, notices, payoutBindings, users } from "../database/schema";
-import { jpegAddress } from "../files/picture-testing";
-import { openTestServer, type TestUser } from "../testing";
-import { findUser } from "./users";
+import { findUser } from "../records/users";
+import { jpegAddress } from "../testing/pictures";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const log = vi.spyOn(console, "log");
 const server = await openTestServer();

@@ -1,18 +1,19 @@
 import { eq } from "drizzle-orm";
 import { ChangePhone } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
-import { answer, type Routes } from "../answer";
-import { type Asked, askedOf } from "../asked";
+import { Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
+import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
-import { notifyUser } from "../notices";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, askedOf } from "../http/asked";
 import { smsChannel } from "../outside/sms";
-import { Refusal } from "../refusal";
-import { inTransaction } from "../transact";
+import { notifyUser } from "../records/notices";
+import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
 import { unusable, useProof } from "./phone-proof";
 import { endSessions } from "./sessions";
-import { hasAccount, lockUser } from "./users";
+import { hasAccount } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
   answer(app, ChangePhone, (request) => changeAndWarn(app.db, askedOf(request)));

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { defaultPreferences } from "../../rules/preferences";
-import { setClock } from "../clock";
+import { setClock } from "../base/clock";
 import { sendTextMessages } from "../messages/text-messages";
-import { notifyUser } from "../notices";
-import { openTestServer } from "../testing";
+import { notifyUser } from "../records/notices";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 const log = vi.spyOn(console, "log").mockImplementation(() => {});

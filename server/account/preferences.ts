@@ -1,13 +1,13 @@
 import { eq } from "drizzle-orm";
 import { ReadPreferences, ReplacePreferences } from "../../contract/account";
 import { quietHoursFault } from "../../rules/preferences";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
+import { invalid } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { users } from "../database/schema";
-import { invalid } from "../refusal";
-import { read, transact } from "../transact";
-import { findUser } from "./users";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { findUser } from "../records/users";
 
 export const preferenceRoutes: Routes = async (app) => {
   answer(app, ReadPreferences, read(readPreferences));

@@ -3,15 +3,15 @@ import type { Id } from "../../contract/common";
 import { ChangeProfile, ReadProfile } from "../../contract/profile";
 import { maskAccount, maskName } from "../../rules/masks";
 import { nicknameFault } from "../../rules/nicknames";
-import { answer, type Routes } from "../answer";
-import type { AnyAsked, Asked } from "../asked";
+import { Refusal } from "../base/refusal";
+import { decrypt } from "../base/secrets";
 import { type Database, only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
-import { avatarAddress } from "../files/picture-address";
 import { keepPictures, picturesIn, transactWithPictures, UNREADABLE_PICTURE } from "../files/pictures";
-import { Refusal } from "../refusal";
-import { decrypt } from "../secrets";
-import { read } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { AnyAsked, Asked } from "../http/asked";
+import { avatarAddress } from "../http/picture-address";
+import { read } from "../http/transact";
 import { realNameReason } from "./real-name";
 
 export const profileRoutes: Routes = async (app) => {

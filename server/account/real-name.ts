@@ -1,22 +1,22 @@
 import { and, desc, eq, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type Verification, VerifyRealName } from "../../contract/profile";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { countAttempt, endOfToday } from "../attempts";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { Refusal } from "../base/refusal";
+import { decrypt, digest, encrypt } from "../base/secrets";
+import type { Settings } from "../base/settings";
 import { type Database, only, type Tx } from "../database/connection";
 import { identityChecks, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
-import { notifyAdministrators, notifyUser } from "../notices";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { countAttempt, endOfToday } from "../http/attempts";
+import { transact } from "../http/transact";
 import { identityProvider } from "../outside/identity";
-import { Refusal } from "../refusal";
-import { decrypt, digest, encrypt } from "../secrets";
-import type { Settings } from "../settings";
-import { transact } from "../transact";
+import { notifyAdministrators, notifyUser } from "../records/notices";
+import { lockUser } from "../records/users";
 import { withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
-import { lockUser } from "./users";
 
 export const realNameRoutes: Routes = async (app) => {
   answer(app, VerifyRealName, transact(verifyRealName));

@@ -1,16 +1,17 @@
 import { Register } from "../../contract/account";
-import { anyone } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked, Visitor } from "../asked";
+import { Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
+import { inTransaction } from "../database/connection";
 import { bindInviter, findInviter } from "../growth/inviter";
-import { checkVersions, recordAgreements } from "../privacy/agreements";
-import { Refusal } from "../refusal";
-import { inTransaction, transactAfter } from "../transact";
+import { anyone } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked, Visitor } from "../http/asked";
+import { transactAfter } from "../http/transact";
+import { checkSwitch } from "../records/configuration";
+import { checkVersions, recordAgreements } from "./agreements";
 import { hashPassword } from "./passwords";
 import { lockProof, useProof } from "./phone-proof";
 import { newAuthSession } from "./sign-in";
-import { checkSwitch } from "./system-config";
 import { createUser, hasAccount } from "./users";
 
 export const registrationRoutes: Routes = async (app) => {

@@ -1,13 +1,13 @@
 import { and, desc, eq, gt, isNull } from "drizzle-orm";
 import { EndOtherSessions, EndSession, ListSessions, type LoginSession } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { sessions } from "../database/schema";
-import { notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
 import { endSessions } from "./sessions";
 
 export const sessionListRoutes: Routes = async (app) => {

@@ -1,12 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { and, eq, gt, isNull, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { sessionExpiry, tokenHash } from "../access";
-import type { AnyAsked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { digest } from "../base/secrets";
 import { only, type Tx } from "../database/connection";
 import { sessions } from "../database/schema";
-import { digest } from "../secrets";
+import { sessionExpiry, tokenHash } from "../http/access";
+import type { AnyAsked } from "../http/asked";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 

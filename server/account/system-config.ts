@@ -1,12 +1,10 @@
-import { ReadSystemConfig, type SystemSettings } from "../../contract/account";
-import { type Switch, switches } from "../../rules/switches";
-import { anyone } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked, Visitor } from "../asked";
-import { configured } from "../configuration";
-import type { Database, Tx } from "../database/connection";
-import { Refusal } from "../refusal";
-import { read } from "../transact";
+import { ReadSystemConfig } from "../../contract/account";
+import type { Database } from "../database/connection";
+import { anyone } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked, Visitor } from "../http/asked";
+import { read } from "../http/transact";
+import { systemSettings } from "../records/configuration";
 
 export const systemConfigRoutes: Routes = async (app) => {
   answer(app, ReadSystemConfig, read(readConfig), {
@@ -18,15 +16,4 @@ export const systemConfigRoutes: Routes = async (app) => {
 
 async function readConfig(db: Database, _asked: Asked<typeof ReadSystemConfig, Visitor>) {
   return { settings: await systemSettings(db) };
-}
-
-function systemSettings(db: Database | Tx): Promise<SystemSettings> {
-  return configured(db, "system_config");
-}
-
-/** Refuses a write that the platform has switched off. */
-export async function checkSwitch(db: Database | Tx, name: Switch) {
-  const settings = await systemSettings(db);
-  if (settings[name] !== false) return;
-  throw new Refusal(switches[name].code, switches[name].message, { status: 503 });
 }

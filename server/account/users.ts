@@ -1,11 +1,9 @@
 import { randomInt } from "node:crypto";
-import { and, eq, ne } from "drizzle-orm";
-import type { Id } from "../../contract/common";
-import { type Database, only, type Tx } from "../database/connection";
+import { eq } from "drizzle-orm";
+import { newId } from "../base/ids";
+import type { Keys } from "../base/secrets";
+import { only, type Tx } from "../database/connection";
 import { inviteRelations, memberships, notices, users, wallets } from "../database/schema";
-import { newId } from "../ids";
-import { notFound } from "../refusal";
-import type { Keys } from "../secrets";
 import { withPhone } from "./one-person";
 
 export type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> &
@@ -36,21 +34,6 @@ export async function createUser(tx: Tx, values: NewUser, keys: Keys) {
   await tx.insert(memberships).values({ userId: id });
   await tx.insert(inviteRelations).values({ userId: id });
   await tx.insert(notices).values({ userId: id, ...welcome });
-  return user;
-}
-
-/** The user's row, which every change of identity and payout accounts waits for. */
-export function lockUser(tx: Tx, id: Id<"user">) {
-  return only(tx.select().from(users).where(eq(users.id, id)).for("no key update"));
-}
-
-/** Another user by id, as long as the account exists. */
-export async function findUser(db: Database | Tx, id: Id<"user">) {
-  const [user] = await db
-    .select()
-    .from(users)
-    .where(and(eq(users.id, id), ne(users.status, "deleted")));
-  if (!user) throw notFound("用户不存在");
   return user;
 }
 

@@ -4,25 +4,24 @@ import {
   ListIdentityChecks,
   ReviewBinding,
   ReviewIdentity,
-} from "../../contract/admin";
+} from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
 import { maskAccount, maskName } from "../../rules/masks";
-import { administrator } from "../access";
 import { decideIdentity, isIdentityTaken } from "../account/real-name";
-import { whoColumns } from "../account/user-reference";
-import { lockUser } from "../account/users";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
-import { recordDecision } from "../audit";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound } from "../base/refusal";
+import { decrypt } from "../base/secrets";
 import type { Database, Tx } from "../database/connection";
 import { identityChecks, payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
-import { notifyUser } from "../notices";
-import { conflict, notFound } from "../refusal";
-import { decrypt } from "../secrets";
-import { read, transact } from "../transact";
-import { alreadyDecided } from "./already-decided";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { alreadyDecided } from "../records/already-decided";
+import { recordDecision } from "../records/audit";
+import { notifyUser } from "../records/notices";
+import { lockUser, whoColumns } from "../records/users";
 
 /** Real names and payout accounts that wait for an administrator. */
 export const accountReviewRoutes: Routes = async (app) => {

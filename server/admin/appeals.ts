@@ -1,20 +1,20 @@
 import { eq } from "drizzle-orm";
-import { type Appeal, ListAppeals, ReviewAppeal } from "../../contract/admin";
-import { administrator } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { recordDecision } from "../audit";
+import { type Appeal, ListAppeals, ReviewAppeal } from "../../contract/admin/queues";
+import { notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { cases } from "../database/schema";
 import { createDownloadLinks } from "../files/downloads";
-import { absoluteAddress } from "../files/picture-address";
 import { deviceAppeals } from "../growth/device-appeals";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { absoluteAddress } from "../http/picture-address";
+import { read, transact } from "../http/transact";
 import { latestSubmissions } from "../publisher/submission-reply";
-import { notFound } from "../refusal";
+import { alreadyDecided } from "../records/already-decided";
+import { recordDecision } from "../records/audit";
 import { endDispute, lockDispute } from "../tasks/dispute-decisions";
 import { readDisputes } from "../tasks/dispute-reply";
-import { read, transact } from "../transact";
-import { alreadyDecided } from "./already-decided";
 
 export const appealRoutes: Routes = async (app) => {
   answer(app, ListAppeals, read(listAppeals), administrator);

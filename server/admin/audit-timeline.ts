@@ -1,14 +1,14 @@
 import { and, desc, eq, inArray, ne, type SQL } from "drizzle-orm";
-import { ListTimeline } from "../../contract/admin-system";
-import { administrator } from "../access";
-import { whoColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
+import { ListTimeline } from "../../contract/admin/system";
 import type { Database } from "../database/connection";
 import { audit, users } from "../database/schema";
-import { read } from "../transact";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
+import { isUser } from "../records/user-search";
+import { whoColumns } from "../records/users";
 import { equalIfGiven, onePage, type Paging, within } from "./list-parts";
-import { isUser } from "./user-search";
 
 export const timelineRoutes: Routes = async (app) => {
   answer(app, ListTimeline, read(listTimeline), administrator);

@@ -3,10 +3,10 @@ import { expect, test } from "vitest";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
-import { setClock } from "../clock";
-import { newPayee } from "../money/money-testing";
-import { newDraft, newListing } from "../publisher/publisher-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { setClock } from "../base/clock";
+import { newPayee } from "../testing/money";
+import { newDraft, newListing } from "../testing/publisher";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 const admin = await server.newUser({ role: "admin" });

@@ -1,18 +1,18 @@
 import { and, desc, eq, inArray, type SQL, sql } from "drizzle-orm";
-import { DisposeUser, type Disposition, ListDispositions } from "../../contract/admin-users";
+import { DisposeUser, type Disposition, ListDispositions } from "../../contract/admin/users";
 import type { Body } from "../../contract/endpoint";
-import { administrator } from "../access";
 import { endSessions } from "../account/sessions";
-import { whoColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { record } from "../audit";
+import { conflict, invalid, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { audit, users } from "../database/schema";
 import { standingChanged } from "../growth/standing";
-import { notifyUser } from "../notices";
-import { conflict, invalid, notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { record } from "../records/audit";
+import { notifyUser } from "../records/notices";
+import { whoColumns } from "../records/users";
 import { pagingOf } from "./list-parts";
 
 /** What administrators do to users. The audit is its only record. */

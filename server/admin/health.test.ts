@@ -1,8 +1,8 @@
 import { sql } from "drizzle-orm";
 import { expect, test } from "vitest";
-import { buildApp } from "../app";
 import { openDatabase } from "../database/connection";
-import { openTestServer } from "../testing";
+import { buildApp } from "../start/app";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 const admin = await server.newUser({ role: "admin" });

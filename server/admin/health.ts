@@ -1,15 +1,15 @@
 import { gt, sql } from "drizzle-orm";
-import { ReadSystemHealth } from "../../contract/admin-system";
-import { administrator } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { ReadSystemHealth } from "../../contract/admin/system";
+import { clock } from "../base/clock";
+import { Refusal } from "../base/refusal";
 import { type Database, knownMigrations } from "../database/connection";
 import { attempts } from "../database/schema";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
 import { countDueDeletions } from "../privacy/deletions";
 import { countDuePlans } from "../promotion/plan-runs";
-import { Refusal } from "../refusal";
-import { read } from "../transact";
 
 export const healthRoutes: Routes = async (app) => {
   answer(app, ReadSystemHealth, read(readHealth), {

@@ -1,12 +1,12 @@
 import { type AnyColumn, and, desc, gte, inArray, lte, type SQL, sql } from "drizzle-orm";
 import type { PgColumn, PgSelect, PgTable } from "drizzle-orm/pg-core";
-import type { AdminUserRef, Period } from "../../contract/admin-lists";
+import type { AdminUserRef, Period } from "../../contract/admin/lists";
 import { maskAccount } from "../../rules/masks";
-import { whoColumns } from "../account/user-reference";
-import { limitOf } from "../asked";
+import { invalid } from "../base/refusal";
 import type { Database } from "../database/connection";
 import { users } from "../database/schema";
-import { invalid } from "../refusal";
+import { limitOf } from "../http/asked";
+import { whoColumns } from "../records/users";
 
 export interface Paging {
   limit?: number;

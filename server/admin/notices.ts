@@ -4,14 +4,14 @@ import {
   ListAdminNotices,
   MarkAdminNoticeRead,
   MarkAdminNoticesRead,
-} from "../../contract/admin-overview";
-import { administrator } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
+} from "../../contract/admin/overview";
 import type { Database } from "../database/connection";
 import { notices } from "../database/schema";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
 import { noticePage, noticesIn } from "../messages/notifications";
-import { read, transact } from "../transact";
 import { equalIfGiven } from "./list-parts";
 
 /** What the bell of the console counts. Each administrator has his own read marks. */

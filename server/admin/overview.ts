@@ -1,13 +1,9 @@
 import { and, count, eq, gt, gte, inArray, ne, type SQL, sql } from "drizzle-orm";
 import type { PgColumn } from "drizzle-orm/pg-core";
-import { ReadOverview } from "../../contract/admin-overview";
+import { ReadOverview } from "../../contract/admin/overview";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
-import { administrator } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import type { Case } from "../cases";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Database } from "../database/connection";
 import {
   applications,
@@ -20,7 +16,11 @@ import {
   users,
   withdrawals,
 } from "../database/schema";
-import { read } from "../transact";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
+import type { Case } from "../records/cases";
 import { latestEntries } from "./audit-timeline";
 import { sumsOf } from "./finance/day-sums";
 import { readPresentState, readSales } from "./finance/summary";

@@ -1,21 +1,21 @@
 import { and, asc, eq, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
-import { type AdminReport, ListReports, ReviewReport } from "../../contract/admin";
+import { type AdminReport, ListReports, ReviewReport } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
-import { administrator } from "../access";
-import { whoColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { recordDecision } from "../audit";
-import { type Case, lockCase, updateCase } from "../cases";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { cases, conversations, tasks, users } from "../database/schema";
 import { createDownloadLinks } from "../files/downloads";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
 import { reportReply } from "../messages/reports";
-import { notifyUser } from "../notices";
-import { read, transact } from "../transact";
-import { alreadyDecided } from "./already-decided";
+import { alreadyDecided } from "../records/already-decided";
+import { recordDecision } from "../records/audit";
+import { type Case, lockCase, updateCase } from "../records/cases";
+import { notifyUser } from "../records/notices";
+import { whoColumns } from "../records/users";
 
 export const reportReviewRoutes: Routes = async (app) => {
   answer(app, ListReports, read(listReports), administrator);

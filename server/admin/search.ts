@@ -1,15 +1,15 @@
 import { and, desc, eq, inArray, or, type SQL } from "drizzle-orm";
 import { union } from "drizzle-orm/pg-core";
-import { SearchEverything } from "../../contract/admin-overview";
-import { administrator } from "../access";
-import { whoColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
+import { SearchEverything } from "../../contract/admin/overview";
 import type { Database } from "../database/connection";
 import { cases, tasks, users } from "../database/schema";
-import { read } from "../transact";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read } from "../http/transact";
+import { userMatches } from "../records/user-search";
+import { whoColumns } from "../records/users";
 import { taskFits } from "./tasks";
-import { userMatches } from "./user-search";
 import { userReply } from "./users";
 
 export const searchRoutes: Routes = async (app) => {

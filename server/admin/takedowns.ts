@@ -1,24 +1,24 @@
 import { and, desc, eq, inArray, notInArray, type SQL } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
-import { ListTaskViolations, RuleOnStatement, TakeTaskDown } from "../../contract/admin-tasks";
+import { ListTaskViolations, RuleOnStatement, TakeTaskDown } from "../../contract/admin/tasks";
 import type { Id } from "../../contract/common";
 import { allows } from "../../rules/task-states";
-import { administrator } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { recordDecision } from "../audit";
-import { lockCase } from "../cases";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { caseStatements, cases } from "../database/schema";
-import { lockAnyTask } from "../publisher/own-task";
-import { ownTaskReplies } from "../publisher/own-task-reply";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
 import { restore, takeDown, uphold, upholdIfLapsed, upholdLapsedTakedowns } from "../publisher/takedown";
-import { tellPublisher } from "../publisher/task-status";
-import { statementsOn, violationReply } from "../publisher/violation-reply";
-import { conflict, notFound } from "../refusal";
-import { read, transact } from "../transact";
-import { alreadyDecided } from "./already-decided";
+import { alreadyDecided } from "../records/already-decided";
+import { recordDecision } from "../records/audit";
+import { lockCase } from "../records/cases";
+import { lockAnyTask } from "../tasks/own-task";
+import { ownTaskReplies } from "../tasks/own-task-reply";
+import { tellPublisher } from "../tasks/task-status";
+import { statementsOn, violationReply } from "../tasks/violation-reply";
 
 export const takedownRoutes: Routes = async (app) => {
   answer(app, TakeTaskDown, transact(takeTaskDown), { ...administrator, preHandler: dropServersPart });

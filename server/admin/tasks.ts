@@ -1,19 +1,19 @@
 import { and, count, desc, eq, inArray, sql } from "drizzle-orm";
-import { type AdminTask, ListAllTasks, ReadAnyTask } from "../../contract/admin-tasks";
+import { type AdminTask, ListAllTasks, ReadAnyTask } from "../../contract/admin/tasks";
 import type { Id } from "../../contract/common";
 import { unusedFunds } from "../../rules/money";
-import { administrator } from "../access";
-import { whoColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
+import { notFound } from "../base/refusal";
 import type { Database } from "../database/connection";
 import { applications, tasks, users } from "../database/schema";
-import { notFound } from "../refusal";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
+import { isId } from "../records/user-search";
+import { whoColumns } from "../records/users";
 import { taskMatches } from "../tasks/hall-order";
-import { read } from "../transact";
 import { changesOf, latestEntries } from "./audit-timeline";
 import { newestPage } from "./list-parts";
-import { isId } from "./user-search";
 
 /** Every task in every state, to look at. What is decided about one stands in the queues. */
 export const taskDirectoryRoutes: Routes = async (app) => {

@@ -1,10 +1,9 @@
 import { and, desc, eq, ne } from "drizzle-orm";
-import { type AdminUser, ListUsers, ReadUser } from "../../contract/admin-users";
+import { type AdminUser, ListUsers, ReadUser } from "../../contract/admin/users";
 import { maskName } from "../../rules/masks";
-import { administrator } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { notFound } from "../base/refusal";
+import { decrypt } from "../base/secrets";
 import { type Database, only } from "../database/connection";
 import {
   applications,
@@ -17,12 +16,13 @@ import {
   users,
   wallets,
 } from "../database/schema";
-import { notFound } from "../refusal";
-import { decrypt } from "../secrets";
-import { read } from "../transact";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
+import { userMatches } from "../records/user-search";
 import { aboutUser, readDispositions } from "./dispositions";
 import { newestPage } from "./list-parts";
-import { userMatches } from "./user-search";
 
 export const userDirectoryRoutes: Routes = async (app) => {
   answer(app, ListUsers, read(listUsers), administrator);

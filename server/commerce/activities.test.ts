@@ -2,12 +2,12 @@ import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { addHours } from "../../rules/deadlines";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { inviteRelations, memberships, versions } from "../database/schema";
 import { bindInviter } from "../growth/inviter";
-import { newPromoter } from "../promotion/promotion-testing";
 import { runningActivity } from "../starting-data/activities";
-import { openTestServer } from "../testing";
+import { newPromoter } from "../testing/promotion";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 const { db } = server;

@@ -9,18 +9,18 @@ import {
 import type { Id } from "../../contract/common";
 import { productIdOf } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
-import { findUser } from "../account/users";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
-import { configuration, configurations } from "../configuration";
+import { clock } from "../base/clock";
+import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { memberships, productOrders, rewards, wallets } from "../database/schema";
-import { move } from "../money/move";
-import { notifyUser } from "../notices";
-import { notFound, Refusal } from "../refusal";
-import { read, transact } from "../transact";
-import { isRefunded, refundKey } from "./refunded-orders";
+import { isRefunded, refundKey } from "../holdings/refunded-orders";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { move } from "../ledger/move";
+import { configuration, configurations } from "../records/configuration";
+import { notifyUser } from "../records/notices";
+import { findUser } from "../records/users";
 
 /** An activity pays the fee of a yearly membership back, once to each person. The membership stays. */
 export const activityRoutes: Routes = async (app) => {

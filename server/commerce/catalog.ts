@@ -6,13 +6,13 @@ import {
   type MembershipPlan,
 } from "../../contract/commerce";
 import { byRank, planIdOf } from "../../rules/memberships";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { configurations } from "../configuration";
 import type { Database } from "../database/connection";
 import { memberships } from "../database/schema";
-import { read } from "../transact";
-import type { ConfiguredProduct } from "./configured-product";
+import type { ConfiguredProduct } from "../holdings/configured-product";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
+import { configurations } from "../records/configuration";
 
 export const catalogRoutes: Routes = async (app) => {
   answer(app, ListProducts, read(listProducts));

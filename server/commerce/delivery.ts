@@ -4,14 +4,14 @@ import type { Id } from "../../contract/common";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { expiryAfterPurchase, planIdOf } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import { productOrders } from "../database/schema";
 import { earnByPurchase } from "../growth/earnings";
-import { move } from "../money/move";
-import { notifyUser } from "../notices";
-import { changeMembership, isDowngrade, lockMembership } from "./memberships";
-import { giveStock } from "./stock";
+import { changeMembership, isDowngrade, lockMembership } from "../holdings/memberships";
+import { giveStock } from "../holdings/stock";
+import { move } from "../ledger/move";
+import { notifyUser } from "../records/notices";
 
 type Order = typeof productOrders.$inferSelect;
 

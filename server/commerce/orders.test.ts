@@ -1,15 +1,15 @@
 import { expect, test, vi } from "vitest";
-import { advanceClock, clock } from "../clock";
-import { configuration } from "../configuration";
+import { advanceClock, clock } from "../base/clock";
 import { versions } from "../database/schema";
-import { settleExpiredPayments } from "../money/payments";
+import { runSweeps } from "../database/sweep";
+import type { ConfiguredProduct } from "../holdings/configured-product";
 import { paymentProvider } from "../outside/payment";
-import { newPromoter } from "../promotion/promotion-testing";
-import { newDraft } from "../publisher/publisher-testing";
+import { configuration } from "../records/configuration";
 import { sweeps } from "../routes";
-import { runSweeps } from "../sweep";
-import { openTestServer } from "../testing";
-import type { ConfiguredProduct } from "./configured-product";
+import { newPromoter } from "../testing/promotion";
+import { newDraft } from "../testing/publisher";
+import { openTestServer } from "../testing/server";
+import { settleExpiredPayments } from "./payments";
 
 const server = await openTestServer();
 

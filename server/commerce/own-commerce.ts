@@ -1,16 +1,15 @@
 import { and, desc, eq, isNotNull, sql } from "drizzle-orm";
 import type { AnyPgColumn } from "drizzle-orm/pg-core";
 import { type CommerceRecord, ListCommerceRecords, ReadCommerce, Tool } from "../../contract/commerce";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock, isoOrNull } from "../base/clock";
 import { type Database, only } from "../database/connection";
 import { cutPage } from "../database/pages";
 import { memberships, productOrders, stockMoves, tasks } from "../database/schema";
-import { isoOrNull } from "../tasks/task-reply";
-import { read } from "../transact";
-import { freeRefreshes } from "./free-refreshes";
-import { totalOf, unitsOf, usableStock } from "./stock";
+import { freeRefreshes } from "../holdings/free-refreshes";
+import { totalOf, unitsOf, usableStock } from "../holdings/stock";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
 
 export const ownCommerceRoutes: Routes = async (app) => {
   answer(app, ReadCommerce, read(readCommerce));

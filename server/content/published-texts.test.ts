@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ContentItem } from "../../contract/content";
 import { contentItems } from "../database/schema";
-import { openTestServer } from "../testing";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 

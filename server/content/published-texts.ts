@@ -1,13 +1,13 @@
 import { and, asc, desc, eq, inArray, isNull, lte, or, type SQL, sql } from "drizzle-orm";
 import { type ContentItem, ListContent } from "../../contract/content";
-import { anyone } from "../access";
-import { answer, type Routes } from "../answer";
-import type { Asked, Visitor } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Database } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { contentItems } from "../database/schema";
-import { read } from "../transact";
+import { anyone } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked, Visitor } from "../http/asked";
+import { read } from "../http/transact";
 
 export const publishedTextRoutes: Routes = async (app) => {
   answer(app, ListContent, read(listContent), anyone);

@@ -1,6 +1,6 @@
 import { resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { openTestServer } from "../testing";
+import { openTestServer } from "../testing/server";
 import { type Database, only, openDatabase } from "./connection";
 import { startLocalPostgres } from "./local-postgres";
 

@@ -100,3 +100,25 @@ export async function migrateDatabase(db: Database) {
     await client.end();
   }
 }
+
+/** A transaction that no request opened, such as a deadline's, is tried again like any other. */
+export function inTransaction<Result>(db: Database, run: (tx: Tx) => Promise<Result>): Promise<Result> {
+  return repeatOnConflict(() => db.transaction(run));
+}
+
+/**
+ * Two transactions crossed (40001, 40P01), or both inserted what may exist once (23505): nothing was stored,
+ * and another try sees what the other one did.
+ */
+const crossed = new Set<unknown>(["40001", "40P01", "23505"]);
+
+async function repeatOnConflict<Result>(run: () => Promise<Result>, triesLeft = 3): Promise<Result> {
+  try {
+    return await run();
+  } catch (error) {
+    const cause = error instanceof Error && error.cause ? error.cause : error;
+    const code = (cause as { code?: unknown }).code;
+    if (triesLeft > 1 && crossed.has(code)) return repeatOnConflict(run, triesLeft - 1);
+    throw error;
+  }
+}

@@ -3,12 +3,12 @@ import { gunzipSync } from "node:zlib";
 import { eq, isNull, max } from "drizzle-orm";
 import type { RouteOptions } from "fastify";
 import { expect, test } from "vitest";
-import { setClock } from "../clock";
-import { findMismatches } from "../money/invariants";
-import { bringUpToDate } from "../prepare";
-import { allRoutes } from "../route-testing";
+import { setClock } from "../base/clock";
+import { findMismatches } from "../ledger/invariants";
+import { bringUpToDate } from "../start/prepare";
 import { phones } from "../starting-data/sample";
-import { openTestServer } from "../testing";
+import { allRoutes } from "../testing/routes";
+import { openTestServer } from "../testing/server";
 import { only } from "./connection";
 import { sessions, users } from "./schema";
 

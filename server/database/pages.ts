@@ -1,4 +1,4 @@
-import { invalid } from "../refusal";
+import { invalid } from "../base/refusal";
 
 /**
  * Cuts a page from rows of which one more was asked for than it holds. `keysOf` tells what the list is ordered by,

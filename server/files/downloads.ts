@@ -5,15 +5,15 @@ import type { FastifyReply } from "fastify";
 import type { Id } from "../../contract/common";
 import { DownloadFile, ReadPicture, type SmallSize } from "../../contract/files";
 import { addMinutes } from "../../rules/deadlines";
-import { anyone, tokenHash } from "../access";
-import { answer, type RequestFor, type Routes } from "../answer";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { notFound, Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { downloadTokens, files } from "../database/schema";
-import { notFound, Refusal } from "../refusal";
-import { downloadPath } from "./picture-address";
+import { anyone, tokenHash } from "../http/access";
+import { answer, type RequestFor, type Routes } from "../http/answer";
+import { downloadPath } from "../http/picture-address";
+import type { Piece } from "../outside/storage";
 import { smallPicture } from "./picture-content";
-import type { Piece } from "./storage";
 
 /** Picture elements send no headers, so both addresses are the permission themselves. */
 export const downloadRoutes: Routes = async (app) => {

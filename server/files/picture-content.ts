@@ -2,8 +2,8 @@ import { buffer } from "node:stream/consumers";
 import sharp from "sharp";
 import type { Id } from "../../contract/common";
 import type { PictureType, SmallSize } from "../../contract/files";
-import { ownTurns, turns } from "../turns";
-import type { Storage } from "./storage";
+import { ownTurns, turns } from "../base/turns";
+import type { Storage } from "../outside/storage";
 
 // No picture is read twice.
 sharp.cache(false);

@@ -4,10 +4,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, expect, test } from "vitest";
-import { filledForm } from "../publisher/publisher-testing";
-import { openTestServer } from "../testing";
+import { upload, videoBytes } from "../testing/pictures";
+import { filledForm } from "../testing/publisher";
+import { openTestServer } from "../testing/server";
 import { createDownloadLinks } from "./downloads";
-import { upload, videoBytes } from "./picture-testing";
 
 const dataDir = await mkdtemp(join(tmpdir(), "pictures-"));
 afterAll(() => rm(dataDir, { recursive: true }));

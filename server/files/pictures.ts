@@ -2,16 +2,16 @@ import assert from "node:assert";
 import { createHash } from "node:crypto";
 import { and, eq, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import type { Handler } from "../answer";
-import type { AnyAsked, ReplyTo } from "../asked";
+import { newSecretId } from "../base/ids";
+import { invalid } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { files } from "../database/schema";
-import { newSecretId } from "../ids";
-import { invalid } from "../refusal";
-import { transactAfter } from "../transact";
-import { picturePath } from "./picture-address";
+import type { Handler } from "../http/answer";
+import type { AnyAsked, ReplyTo } from "../http/asked";
+import { picturePath } from "../http/picture-address";
+import { transactAfter } from "../http/transact";
+import type { Storage } from "../outside/storage";
 import { cleanPicture, inOwnersTurn } from "./picture-content";
-import type { Storage } from "./storage";
 import { deleteUnused } from "./unused-files";
 
 /** What came inside a request, checked and ready to be stored. */

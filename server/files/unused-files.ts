@@ -1,10 +1,10 @@
 import { and, inArray, isNotNull, isNull, lt, ne, or, type SQL } from "drizzle-orm";
 import { addHours } from "../../rules/deadlines";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Database } from "../database/connection";
 import { dataExports, downloadTokens, files } from "../database/schema";
+import type { Storage } from "../outside/storage";
 import { removeContent } from "./picture-content";
-import type { Storage } from "./storage";
 
 const UNCONFIRMED_HOURS = 24;
 const UNUSED_HOURS = 7 * 24;

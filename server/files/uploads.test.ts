@@ -2,12 +2,12 @@ import { eq } from "drizzle-orm";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import type { PictureType } from "../../contract/files";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
 import { files } from "../database/schema";
-import { openTestServer } from "../testing";
+import { picturePath } from "../http/picture-address";
+import { bytesOf, upload as uploadFile } from "../testing/pictures";
+import { openTestServer } from "../testing/server";
 import { createDownloadLink } from "./downloads";
-import { picturePath } from "./picture-address";
-import { bytesOf, upload as uploadFile } from "./picture-testing";
 import { storeContent } from "./pictures";
 import { deleteUnusedFiles } from "./unused-files";
 

@@ -1,13 +1,10 @@
-import { and, eq, gte, inArray, lt, ne, sql } from "drizzle-orm";
+import { and, eq, inArray, ne } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
 import { chinaMonth } from "../../rules/china-time";
 import { GAME_CATEGORY, QUALIFYING_INCOME_CENTS, taskCommissions } from "../../rules/growth";
-import type { Span } from "../../rules/months";
 import type { Tx } from "../database/connection";
-import { applications, ledger, sessions } from "../database/schema";
-import { idsSince } from "../ids";
-import type { Order } from "../tasks/locks";
+import { applications, type Order, sessions } from "../database/schema";
 import { earnByPublishing, earningRows, type Invited, readInvited } from "./earnings";
 import { updateEligibility } from "./eligibility";
 import { keepMonthOpen } from "./open-months";
@@ -39,17 +36,6 @@ export async function onSharedDevices(tx: Tx, orders: Order[]): Promise<Set<Id<"
     )
     .where(inArray(applications.id, ids));
   return new Set(rows.map(({ id }) => id));
-}
-
-/** The ledger's payouts of a period that count. Those from before there was such a test all do. */
-export function isCountedIncome({ start, end }: Span) {
-  return and(
-    gte(ledger.id, idsSince(start)),
-    eq(ledger.kind, "task_reward_received"),
-    sql`${ledger.counts} IS NOT FALSE`,
-    gte(ledger.createdAt, start),
-    lt(ledger.createdAt, end),
-  );
 }
 
 /** All that follows from payouts which are in the ledger: the boards, commissions, and friends who qualify. */

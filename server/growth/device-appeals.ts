@@ -1,22 +1,22 @@
 import assert from "node:assert";
 import { and, desc, eq } from "drizzle-orm";
-import type { Appeal, ReviewAppeal } from "../../contract/admin";
+import type { Appeal, ReviewAppeal } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
 import type { AppealDeviceCase } from "../../contract/invites";
-import { whoColumns } from "../account/user-reference";
-import { alreadyDecided } from "../admin/already-decided";
-import type { Asked } from "../asked";
-import { recordDecision } from "../audit";
-import { type Case, lockCase, updateCase } from "../cases";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { caseStatements, cases, users } from "../database/schema";
-import { notifyAdministrators, notifyUser } from "../notices";
-import { conflict, notFound } from "../refusal";
+import type { Asked } from "../http/asked";
+import { alreadyDecided } from "../records/already-decided";
+import { recordDecision } from "../records/audit";
+import { type Case, lockCase, updateCase } from "../records/cases";
+import { notifyAdministrators, notifyUser } from "../records/notices";
+import { whoColumns } from "../records/users";
 import { dropEarnings } from "./earnings";
 import { updateEligibility } from "./eligibility";
 import { decideHolds, holdRewards } from "./holds";
-import { isInvitedBy, lockRelation, makeRelation } from "./inviter";
+import { isInvitedBy, lockRelation, makeRelation } from "./relation";
 
 /** Appeals of users who were registered on a duplicate device, for the administrators' queue. */
 export const deviceAppeals = { type: "device" as const, waiting: waitingAppeals, decide: decideAppeal };

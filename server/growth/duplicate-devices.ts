@@ -2,7 +2,7 @@ import { and, eq, lt, ne, notExists } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { only, type Tx } from "../database/connection";
 import { cases, inviteRelations, sessions, users } from "../database/schema";
-import { notifyUser } from "../notices";
+import { notifyUser } from "../records/notices";
 import { fileAppeal } from "./device-appeals";
 
 type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;

@@ -4,7 +4,7 @@ import type { Id } from "../../contract/common";
 import type { InviteProgramConfiguration } from "../../contract/invites";
 import { chinaMonth } from "../../rules/china-time";
 import { commissionCents } from "../../rules/growth";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import {
   applications,
@@ -16,9 +16,9 @@ import {
   users,
   withdrawals,
 } from "../database/schema";
-import { lockRelation } from "./inviter";
 import { keepMonthOpen } from "./open-months";
 import { inviteProgramme } from "./programme";
+import { lockRelation } from "./relation";
 import { addRewards, changeReward, findReward, type NewReward } from "./rewards";
 
 /*

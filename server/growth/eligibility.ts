@@ -1,13 +1,13 @@
 import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import { inviteRelations } from "../database/schema";
 import { releaseEarnings } from "./earnings";
 import { commissionObstacle, missingProof, readFriends } from "./friend-facts";
-import { lockRelation } from "./inviter";
 import { updateQualification } from "./qualified-friends";
 import { offerRedPacket } from "./red-packets";
+import { lockRelation } from "./relation";
 
 /**
  * Works out anew what the user is worth to their inviter: commission, a red packet, a qualified friend. Whatever

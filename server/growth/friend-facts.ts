@@ -1,11 +1,12 @@
-import { and, eq, inArray, sql } from "drizzle-orm";
+import { and, eq, gte, inArray, lt, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { CommissionReason, QualificationReason } from "../../contract/invites";
 import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
 import { isWithin, type Span } from "../../rules/months";
+import { idsSince } from "../base/ids";
 import type { Database, Tx } from "../database/connection";
-import { inviteRelations, ledger, users } from "../database/schema";
-import { isCountedIncome } from "./approvals";
+import { only } from "../database/connection";
+import { inviteRelations, ledger, qualifiedFriends, users } from "../database/schema";
 
 /** Of the query's `users`. Only the history tells a ban from a suspension. */
 export const standingOf = sql<"active" | "suspended" | "banned" | "deleted">`CASE
@@ -95,4 +96,34 @@ export function lastingQualification({ device, standing }: Friend): Qualificatio
   if (device === "under_review") return "DUPLICATE_DEVICE_COMMISSION_REVIEW";
   if (standing === "banned") return "CONFIRMED_FRAUD";
   return standing === "active" ? "QUALIFIED" : "INVITEE_ACCOUNT_NOT_ACTIVE";
+}
+
+/** The ledger's payouts of a period that count. Those from before there was such a test all do. */
+export function isCountedIncome({ start, end }: Span) {
+  return and(
+    gte(ledger.id, idsSince(start)),
+    eq(ledger.kind, "task_reward_received"),
+    sql`${ledger.counts} IS NOT FALSE`,
+    gte(ledger.createdAt, start),
+    lt(ledger.createdAt, end),
+  );
+}
+
+export const friendsOf = (inviterId: Id<"user">, period: string) =>
+  and(eq(qualifiedFriends.inviterId, inviterId), eq(qualifiedFriends.period, period));
+
+export function countFriends(db: Database | Tx, inviterId: Id<"user">, period: string) {
+  const isHeld = sql`${qualifiedFriends.heldAt} IS NOT NULL`;
+  return only(
+    db
+      .select({
+        qualifiedCount: sql<number>`count(*) FILTER (WHERE NOT ${isHeld})`,
+        pendingReviewCount: sql<number>`count(*) FILTER (WHERE ${isHeld})`,
+        /** The user number of one who is held */
+        heldNumber: sql<string | null>`min(${users.publicId}) FILTER (WHERE ${isHeld})`,
+      })
+      .from(qualifiedFriends)
+      .leftJoin(users, and(isHeld, eq(users.id, qualifiedFriends.friendId)))
+      .where(friendsOf(inviterId, period)),
+  );
 }

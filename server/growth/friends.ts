@@ -3,15 +3,15 @@ import type { Id } from "../../contract/common";
 import { type InviteRecord, ListFriends, type QualificationReason } from "../../contract/invites";
 import { chinaMonth, startOfChinaDay } from "../../rules/china-time";
 import { monthSpan } from "../../rules/months";
-import { whoColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { type Database, only } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { inviteRelations, qualifiedFriends, users } from "../database/schema";
 import { contains } from "../database/search";
-import { read } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read } from "../http/transact";
+import { whoColumns } from "../records/users";
 import { lastingQualification, qualification, readFriends, withIncome } from "./friend-facts";
 
 /** Those whom the user has invited, and those whom they invited in turn. */

@@ -1,6 +1,6 @@
 import { and, asc, eq, inArray, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import { inviteRelations, rewards, users } from "../database/schema";
 import { deviceOf } from "./friend-facts";

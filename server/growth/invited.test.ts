@@ -2,8 +2,8 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { hashPassword } from "../account/passwords";
 import { inviteRelations, users } from "../database/schema";
-import { fund } from "../money/money-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { fund } from "../testing/money";
+import { openTestServer, type TestUser } from "../testing/server";
 import { updateEligibility } from "./eligibility";
 import { readRelation } from "./relation";
 

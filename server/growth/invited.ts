@@ -1,15 +1,16 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AppealDeviceCase, BindInviter } from "../../contract/invites";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { countAttempt, endOfToday } from "../attempts";
+import { Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, type inviteRelations, users } from "../database/schema";
-import { Refusal } from "../refusal";
-import { transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { countAttempt, endOfToday } from "../http/attempts";
+import { transact } from "../http/transact";
 import { appealDeviceCase } from "./device-appeals";
-import { bindInviter, findInviter, isInvitedBy, lockRelation } from "./inviter";
+import { bindInviter, findInviter } from "./inviter";
+import { isInvitedBy, lockRelation } from "./relation";
 
 /** What a user does about who invited them. */
 export const invitedRoutes: Routes = async (app) => {

@@ -2,15 +2,15 @@ import { and, desc, eq, lte } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ActivateLeader, ApplyAsLeader, type LeaderApplication } from "../../contract/invites";
 import { addHours } from "../../rules/deadlines";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { leaderApplications } from "../database/schema";
-import { conflict, notFound } from "../refusal";
-import { transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { transact } from "../http/transact";
+import { countFriends } from "./friend-facts";
 import { inviteProgramme, leaderTerms } from "./programme";
-import { countFriends } from "./qualified-friends";
 import { tellOfReward } from "./rewards";
 
 /** Whoever brings enough qualified friends within an assessment may become a leader, and stays one. */

@@ -7,17 +7,17 @@ import { addHours } from "../../rules/deadlines";
 import { milestoneStatus } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { monthSpan } from "../../rules/months";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { qualifiedFriends, rewards } from "../database/schema";
-import { conflict } from "../refusal";
-import { transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { transact } from "../http/transact";
 import type { ConfiguredGrowthTier } from "./configured-terms";
+import { countFriends, friendsOf } from "./friend-facts";
 import { underReview } from "./holds";
 import { growthTiers } from "./programme";
-import { countFriends, friendsOf } from "./qualified-friends";
 import { addRewards, credit, type NewReward, tellOfReward } from "./rewards";
 
 /** Rewards for so many qualified friends in one month. They are claimed one by one, and lapse with the month. */

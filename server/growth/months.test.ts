@@ -5,8 +5,8 @@ import { addHours, addMinutes } from "../../rules/deadlines";
 import { users } from "../database/schema";
 import { lockOrder } from "../tasks/locks";
 import { settle } from "../tasks/settle";
-import { openTestServer, type TestUser } from "../testing";
-import { growthOn } from "./growth-testing";
+import { growthOn } from "../testing/growth";
+import { openTestServer, type TestUser } from "../testing/server";
 import { closeMonths } from "./month-closing";
 import { tidyRunningBoards } from "./rankings";
 

@@ -1,6 +1,6 @@
 import { eq, sql } from "drizzle-orm";
 import { chinaMonth } from "../../rules/china-time";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { closedMonths } from "../database/schema";
 

@@ -1,12 +1,12 @@
 import { and, asc, eq, gt, inArray, lte, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { yuanText } from "../../rules/money";
-import { clock } from "../clock";
-import { isRefunded } from "../commerce/refunded-orders";
+import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
+import { lockWallets } from "../database/locks";
 import { productOrders, rewards, users } from "../database/schema";
-import { inChunks } from "../sweep";
-import { lockWallets } from "../tasks/locks";
+import { inChunks } from "../database/sweep";
+import { isRefunded } from "../holdings/refunded-orders";
 import { standingOf } from "./friend-facts";
 import { changeReward, credit, tellOfReward } from "./rewards";
 

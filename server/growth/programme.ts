@@ -1,9 +1,9 @@
 import assert from "node:assert";
 import type { InviteProgramConfiguration } from "../../contract/invites";
 import type { RewardConfiguration } from "../../contract/rewards";
-import { configured } from "../configuration";
 import type { Database, Tx } from "../database/connection";
 import type { Board } from "../database/schema";
+import { configured } from "../records/configuration";
 import type { ConfiguredGrowthTier, LeaderTerms } from "./configured-terms";
 
 type Source = Database | Tx;

@@ -2,16 +2,17 @@ import { and, eq, isNull, lte, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { chinaMonth } from "../../rules/china-time";
 import { monthSpan, type Span } from "../../rules/months";
-import { clock } from "../clock";
-import { type Database, only, type Tx } from "../database/connection";
+import { clock } from "../base/clock";
+import { only, type Tx } from "../database/connection";
+import { type inviteRelations, leaderApplications, qualifiedFriends, rankings } from "../database/schema";
 import {
-  type inviteRelations,
-  leaderApplications,
-  qualifiedFriends,
-  rankings,
-  users,
-} from "../database/schema";
-import { type Friend, lastingQualification, qualification, withIncome } from "./friend-facts";
+  countFriends,
+  type Friend,
+  friendsOf,
+  lastingQualification,
+  qualification,
+  withIncome,
+} from "./friend-facts";
 import { passAssessment } from "./leaders";
 import { makeUpMilestone, tellOfMilestone } from "./milestones";
 import { keepMonthOpen } from "./open-months";
@@ -26,28 +27,10 @@ import { raiseScores, scoreOf } from "./rankings";
 type Row = typeof qualifiedFriends.$inferSelect;
 type Period = Span & { key: string; isOpen: boolean };
 
-export const friendsOf = (inviterId: Id<"user">, period: string) =>
-  and(eq(qualifiedFriends.inviterId, inviterId), eq(qualifiedFriends.period, period));
 const rowOf = (friendId: Id<"user">, period: string) =>
   and(eq(qualifiedFriends.friendId, friendId), eq(qualifiedFriends.period, period));
 
 const counts = (row: Row | undefined) => row !== undefined && row.heldAt === null;
-
-export function countFriends(db: Database | Tx, inviterId: Id<"user">, period: string) {
-  const isHeld = sql`${qualifiedFriends.heldAt} IS NOT NULL`;
-  return only(
-    db
-      .select({
-        qualifiedCount: sql<number>`count(*) FILTER (WHERE NOT ${isHeld})`,
-        pendingReviewCount: sql<number>`count(*) FILTER (WHERE ${isHeld})`,
-        /** The user number of one who is held */
-        heldNumber: sql<string | null>`min(${users.publicId}) FILTER (WHERE ${isHeld})`,
-      })
-      .from(qualifiedFriends)
-      .leftJoin(users, and(isHeld, eq(users.id, qualifiedFriends.friendId)))
-      .where(friendsOf(inviterId, period)),
-  );
-}
 
 const assessedWith = (inviterId: Id<"user">, boundAt: Date) =>
   and(

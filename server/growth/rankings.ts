@@ -4,10 +4,10 @@ import type { RewardBoard, RewardConfiguration } from "../../contract/rewards";
 import { chinaMonth } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import { leastRanked } from "../../rules/growth";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
+import { inTransaction } from "../database/connection";
 import { type Board, rankings, rankMarks, users } from "../database/schema";
-import { inTransaction } from "../transact";
 
 /*
  * No rank is stored, as one payout may change a million of them. The top of a board is read from an index, and a

@@ -2,7 +2,9 @@ import { and, desc, eq } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
 import type { InviteProgramState, InviteRelation } from "../../contract/invites";
+import { clock } from "../base/clock";
 import type { Database } from "../database/connection";
+import { only, type Tx } from "../database/connection";
 import { caseStatements, cases, inviteRelations, users } from "../database/schema";
 
 type AsFriend = Pick<InviteProgramState, "invitation" | "commissionEligibility" | "inviter">;
@@ -58,4 +60,40 @@ async function readDeviceCase(db: Database, userId: Id<"user">): Promise<DeviceC
     appealAvailable: latest.status === "pending" && latest.appeal !== "pending",
     appealStatus: appealStatuses[latest.appeal ?? "filed"],
   };
+}
+
+/** The friends that the user has already become the inviter's second level. */
+export async function makeRelation(
+  tx: Tx,
+  userId: Id<"user">,
+  inviterId: Id<"user">,
+  source: NonNullable<InviteRelation["relationBindingSource"]>,
+) {
+  // The inviter may be getting an inviter at this moment.
+  const above = await only(
+    tx.select().from(inviteRelations).where(eq(inviteRelations.userId, inviterId)).for("share"),
+  );
+  await tx
+    .update(inviteRelations)
+    .set({ status: "bound", inviterId, level2Id: above.inviterId, source, boundAt: clock.now() })
+    .where(eq(inviteRelations.userId, userId));
+  await tx.update(inviteRelations).set({ level2Id: inviterId }).where(eq(inviteRelations.inviterId, userId));
+}
+
+/** The user's place in the programme, which every change of it waits for. */
+export function lockRelation(tx: Tx, userId: Id<"user">) {
+  return only(tx.select().from(inviteRelations).where(eq(inviteRelations.userId, userId)).for("update"));
+}
+
+/**
+ * Whether a user has been invited by another, directly or through others. The whole line stays locked: two
+ * people who bind each other at the same moment would otherwise close a circle.
+ */
+export async function isInvitedBy(tx: Tx, userId: Id<"user">, inviterId: Id<"user">): Promise<boolean> {
+  for (let next: Id<"user"> | null = userId; next; ) {
+    const relation: Awaited<ReturnType<typeof lockRelation>> = await lockRelation(tx, next);
+    if (relation.inviterId === inviterId) return true;
+    next = relation.inviterId;
+  }
+  return false;
 }

@@ -9,12 +9,12 @@ import {
 import { chinaMonth } from "../../rules/china-time";
 import { prizeOf } from "../../rules/growth";
 import { monthBefore } from "../../rules/months";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import type { Board } from "../database/schema";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
 import { isClosed } from "./open-months";
 import { boardRules, rulesOf } from "./programme";
 import { placeOf, topOf } from "./rankings";

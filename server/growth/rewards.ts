@@ -1,11 +1,11 @@
 import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { rewards } from "../database/schema";
-import { move } from "../money/move";
-import { notifyUser } from "../notices";
-import { conflict } from "../refusal";
+import { move } from "../ledger/move";
+import { notifyUser } from "../records/notices";
 
 /*
  * Whatever the platform gives is a row of `rewards` with a key of its own, so that it exists once, and becomes

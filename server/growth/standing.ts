@@ -1,6 +1,6 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import { rewards, users } from "../database/schema";
 import { updateEligibility } from "./eligibility";

@@ -1,10 +1,10 @@
 import { and, desc, eq, inArray, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { ConversationMessage, TaskConversation } from "../../contract/conversations";
-import { userReference, userReferenceColumns } from "../account/user-reference";
 import type { Database, Tx } from "../database/connection";
 import { conversations, messages, tasks, users } from "../database/schema";
-import { picturePath } from "../files/picture-address";
+import { picturePath } from "../http/picture-address";
+import { userReference, userReferenceColumns } from "../records/users";
 
 /** Some of the user's conversations as that side sees them, latest activity first. */
 export async function conversationReplies(

@@ -1,9 +1,9 @@
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
 import { applications, tasks } from "../database/schema";
-import { onePixel, videoBytes } from "../files/picture-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { onePixel, videoBytes } from "../testing/pictures";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 

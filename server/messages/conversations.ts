@@ -6,14 +6,14 @@ import {
   MarkConversationRead,
   OpenConversation,
 } from "../../contract/conversations";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
+import { conflict, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { applications, conversations, messages, tasks } from "../database/schema";
-import { conflict, notFound } from "../refusal";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read, transact } from "../http/transact";
 import { liveStatuses } from "../tasks/viewed-tasks";
-import { read, transact } from "../transact";
 import { conversationReplies, isTakingPart, unreadMessages } from "./conversation-reply";
 
 export const conversationRoutes: Routes = async (app) => {

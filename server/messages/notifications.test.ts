@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { notifyUser } from "../notices";
-import { openTestServer } from "../testing";
+import { notifyUser } from "../records/notices";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 

@@ -12,14 +12,14 @@ import {
   type OfficialMessage,
   ReadOfficialMessage,
 } from "../../contract/notifications";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { cutPage } from "../database/pages";
 import { notices } from "../database/schema";
-import { notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read, transact } from "../http/transact";
 
 /** Notices of events, and messages from platform staff: the same rows in two channels. */
 export const notificationRoutes: Routes = async (app) => {

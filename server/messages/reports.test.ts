@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { bytesOf, upload } from "../files/picture-testing";
-import { openOrder } from "../tasks/order-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { openOrder } from "../testing/orders";
+import { bytesOf, upload } from "../testing/pictures";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 

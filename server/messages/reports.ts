@@ -1,17 +1,17 @@
 import { and, eq, isNull } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { FileReport, type Report } from "../../contract/reports";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { thirtyAMinute } from "../attempts";
-import type { Case } from "../cases";
+import { newId } from "../base/ids";
+import { notFound } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, conversations, tasks } from "../database/schema";
 import { takeFiles } from "../files/uploads";
-import { newId } from "../ids";
-import { notifyAdministrators } from "../notices";
-import { notFound } from "../refusal";
-import { transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
+import { transact } from "../http/transact";
+import type { Case } from "../records/cases";
+import { notifyAdministrators } from "../records/notices";
 import { isTakingPart } from "./conversation-reply";
 
 export const reportRoutes: Routes = async (app) => {

@@ -1,9 +1,9 @@
 import { inArray, lte } from "drizzle-orm";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
 import { textMessages } from "../database/schema";
 import { smsChannel } from "../outside/sms";
-import type { Settings } from "../settings";
 
 const AT_ONCE = 100;
 

@@ -2,10 +2,9 @@ import { and, desc, eq, gt } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { thirtyAMinute } from "../attempts";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { newIdAfter } from "../base/ids";
+import { invalid, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { conversations, messages, tasks } from "../database/schema";
 import { cleanPicture } from "../files/picture-content";
@@ -17,9 +16,10 @@ import {
   UNREADABLE_PICTURE,
 } from "../files/pictures";
 import { videoType } from "../files/video-type";
-import { newIdAfter } from "../ids";
-import { invalid, notFound } from "../refusal";
-import { read } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
+import { read } from "../http/transact";
 import { isTakingPart, messageReply } from "./conversation-reply";
 
 export const threadRoutes: Routes = async (app) => {

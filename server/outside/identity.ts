@@ -1,6 +1,6 @@
 import type { Verification } from "../../contract/profile";
-import { Refusal } from "../refusal";
-import type { Settings } from "../settings";
+import { Refusal } from "../base/refusal";
+import type { Settings } from "../base/settings";
 
 interface Answer {
   /** `pending` leaves it to an administrator. */

@@ -1,6 +1,6 @@
 import type { Id } from "../../contract/common";
-import { Refusal } from "../refusal";
-import type { Settings } from "../settings";
+import { Refusal } from "../base/refusal";
+import type { Settings } from "../base/settings";
 
 export type Outcome = "pending" | "paid" | "failed" | "closed";
 

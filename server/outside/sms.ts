@@ -1,6 +1,6 @@
 import { maskAccount } from "../../rules/masks";
-import { Refusal } from "../refusal";
-import type { Settings } from "../settings";
+import { Refusal } from "../base/refusal";
+import type { Settings } from "../base/settings";
 
 type SendSms = (
   phone: string,

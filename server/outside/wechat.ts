@@ -1,5 +1,5 @@
-import { Refusal } from "../refusal";
-import type { Settings } from "../settings";
+import { Refusal } from "../base/refusal";
+import type { Settings } from "../base/settings";
 import { outsidePage } from "./page";
 
 export interface WechatAccount {

@@ -1,10 +1,10 @@
 import { and, desc, eq, ne, type SQLWrapper, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { maskAccount, maskName } from "../../rules/masks";
-import { findUser } from "../account/users";
+import { decrypt, type Keys } from "../base/secrets";
 import type { Tx } from "../database/connection";
 import * as stored from "../database/schema";
-import { decrypt, type Keys } from "../secrets";
+import { findUser } from "../records/users";
 import { type Outline, rowsOf, within } from "./copy-text";
 import { openedBy, statedBy } from "./own-words";
 

@@ -3,12 +3,12 @@ import { gunzipSync } from "node:zlib";
 import { and, eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { addHours } from "../../rules/deadlines";
-import { clock, setClock } from "../clock";
+import { clock, setClock } from "../base/clock";
 import { only } from "../database/connection";
 import { files, notices } from "../database/schema";
 import { deleteUnusedFiles } from "../files/unused-files";
-import { openTestServer, type TestUser } from "../testing";
-import { twoLives, write } from "./privacy-testing";
+import { twoLives, write } from "../testing/privacy";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 const { db } = server;

@@ -4,19 +4,19 @@ import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../co
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { type Checked, checkPassword, lockChecked } from "../account/password-check";
-import { findUser } from "../account/users";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
-import { type Database, only, type Tx } from "../database/connection";
+import { clock } from "../base/clock";
+import { conflict, notFound, Refusal } from "../base/refusal";
+import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
 import { deletions, files, payments, users, wallets } from "../database/schema";
-import type { Storage } from "../files/storage";
 import { deleteUnused } from "../files/unused-files";
-import { notifyUser } from "../notices";
-import { conflict, notFound, Refusal } from "../refusal";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { transact, transactAfter } from "../http/transact";
+import type { Storage } from "../outside/storage";
+import { notifyUser } from "../records/notices";
+import { findUser } from "../records/users";
 import { deadlinesFirst } from "../tasks/deadlines";
-import { inTransaction, transact, transactAfter } from "../transact";
 import { blockersOf } from "./blockers";
 import { eraseAccount } from "./erasure";
 

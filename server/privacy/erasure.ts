@@ -2,7 +2,7 @@ import { and, eq, inArray, isNotNull, or, type SQL, type SQLWrapper, sql } from 
 import type { Id } from "../../contract/common";
 import { defaultPreferences } from "../../rules/preferences";
 import { endSessions } from "../account/sessions";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
 import {
   applications,
@@ -28,8 +28,8 @@ import {
   users,
   withdrawals,
 } from "../database/schema";
-import { picturePath } from "../files/picture-address";
 import { standingChanged } from "../growth/standing";
+import { picturePath } from "../http/picture-address";
 import { disputedWith, openedBy, statedBy } from "./own-words";
 
 type Account = typeof users.$inferSelect;

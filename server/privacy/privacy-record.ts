@@ -1,12 +1,12 @@
 import { desc, eq } from "drizzle-orm";
 import { AcceptAgreements, ReadPrivacy } from "../../contract/privacy";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { thirtyAMinute } from "../attempts";
+import { checkVersions, recordAgreements } from "../account/agreements";
 import type { Database, Tx } from "../database/connection";
 import { agreements } from "../database/schema";
-import { read, transact } from "../transact";
-import { checkVersions, recordAgreements } from "./agreements";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
+import { read, transact } from "../http/transact";
 import { keptCopies } from "./data-copies";
 import { newestDeletion } from "./deletions";
 

@@ -1,12 +1,12 @@
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
-import { advanceClock, clock, setClock } from "../clock";
-import { changeStock, giveStock } from "../commerce/stock";
+import { advanceClock, clock, setClock } from "../base/clock";
 import { stock } from "../database/schema";
-import { workerOn } from "../tasks/order-testing";
-import { openTestServer } from "../testing";
-import { newPromoter } from "./promotion-testing";
-import { pauseDueTasks } from "./timed-pauses";
+import { changeStock, giveStock } from "../holdings/stock";
+import { pauseDueTasks } from "../publisher/timed-pauses";
+import { workerOn } from "../testing/orders";
+import { newPromoter } from "../testing/promotion";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 

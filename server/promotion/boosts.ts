@@ -1,21 +1,21 @@
 import { eq } from "drizzle-orm";
+import { TOP_HOURS_FAULT } from "../../contract/choices";
 import { BoostTask, RecommendTask, StopRecommendation } from "../../contract/promotion";
-import { areTopHours, HOUR_SECONDS, prolonged, TOP_HOURS_FAULT, TOP_TIME_SHORT } from "../../rules/promotion";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { recordTaskOperation } from "../audit";
-import { clock } from "../clock";
-import { takeFreeRefresh } from "../commerce/free-refreshes";
-import { changeStock, type Stock } from "../commerce/stock";
+import { areTopHours, HOUR_SECONDS, prolonged, TOP_TIME_SHORT } from "../../rules/promotion";
+import { clock } from "../base/clock";
+import { conflict, invalid, Refusal } from "../base/refusal";
 import type { Tx } from "../database/connection";
-import { tasks } from "../database/schema";
+import { type Task, tasks } from "../database/schema";
+import { takeFreeRefresh } from "../holdings/free-refreshes";
+import { changeStock, type Stock } from "../holdings/stock";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { transact } from "../http/transact";
 import { ownDeadlinesFirst } from "../publisher/deadlines";
-import { changeTask, checkVersion, lockOwnTask } from "../publisher/own-task";
-import { ownTaskReply } from "../publisher/own-task-reply";
-import { conflict, invalid, Refusal } from "../refusal";
-import type { Task } from "../tasks/locks";
-import { transact } from "../transact";
-import { causeOf, pin } from "./effects";
+import { recordTaskOperation } from "../records/audit";
+import { changeTask, checkVersion, lockOwnTask } from "../tasks/own-task";
+import { ownTaskReply } from "../tasks/own-task-reply";
+import { causeOf, pin } from "../tasks/promotion-effects";
 
 export const boostRoutes: Routes = async (app) => {
   answer(app, BoostTask, transact(boost), ownDeadlinesFirst);

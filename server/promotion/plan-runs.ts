@@ -1,14 +1,14 @@
 import { and, asc, count, eq, inArray, lt, lte, min, ne, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type RunningPlan, runPlan } from "../../rules/plan-runs";
-import { clock } from "../clock";
-import { changeStock, type Stock } from "../commerce/stock";
+import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { schedulePlans, tasks } from "../database/schema";
+import { inChunks } from "../database/sweep";
 import { updateRows } from "../database/update-rows";
-import { inChunks } from "../sweep";
+import { changeStock, type Stock } from "../holdings/stock";
 import { isOnOffer } from "../tasks/on-offer";
-import { causeOf, pin } from "./effects";
+import { causeOf, pin } from "../tasks/promotion-effects";
 
 /** People plan for full hours, so thousands come due together: they are run by the hundred, the longest due first. */
 export async function runDuePlans(db: Database) {

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { setClock } from "../clock";
-import { openTestServer } from "../testing";
+import { setClock } from "../base/clock";
+import { newPromoter } from "../testing/promotion";
+import { openTestServer } from "../testing/server";
 import { runDuePlans } from "./plan-runs";
-import { newPromoter } from "./promotion-testing";
 
 const server = await openTestServer();
 

@@ -19,17 +19,15 @@ import {
   scheduleOf,
   TOO_LATE_TO_RESUME,
 } from "../../rules/plans";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { recordTaskOperation } from "../audit";
-import { clock } from "../clock";
+import { clock, isoOrNull } from "../base/clock";
+import { conflict, invalid, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { schedulePlans } from "../database/schema";
-import { findOwnTask, lockOwnTask } from "../publisher/own-task";
-import { conflict, invalid, Refusal } from "../refusal";
-import type { Task } from "../tasks/locks";
-import { isoOrNull } from "../tasks/task-reply";
-import { read, transact } from "../transact";
+import { schedulePlans, type Task } from "../database/schema";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { recordTaskOperation } from "../records/audit";
+import { findOwnTask, lockOwnTask } from "../tasks/own-task";
 
 /* Plans change and run only while their task is locked. */
 

@@ -1,7 +1,7 @@
 import type { FastifyRequest } from "fastify";
-import { pauseDueTasks } from "../promotion/timed-pauses";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { upholdLapsedTakedowns } from "./takedown";
+import { pauseDueTasks } from "./timed-pauses";
 
 /** Route option of what shows a publisher his tasks: besides those of sign-ups, his takedowns and timed pauses. */
 export const ownDeadlinesFirst = {

@@ -6,13 +6,11 @@ import { chinaSecond } from "../../rules/china-time";
 import { orderTexts } from "../../rules/workbook/order-table";
 import { type Row, workbookOf } from "../../rules/workbook/workbook";
 import type { Deflate, Pieces } from "../../rules/workbook/zip";
-import { clock } from "../clock";
+import { clock, isoOrNull } from "../base/clock";
 import { type Database, only } from "../database/connection";
-import { applications, submissions, users } from "../database/schema";
+import { applications, submissions, type Task, users } from "../database/schema";
 import { createDownloadLinks } from "../files/downloads";
-import { absoluteAddress } from "../files/picture-address";
-import type { Task } from "../tasks/locks";
-import { isoOrNull } from "../tasks/task-reply";
+import { absoluteAddress } from "../http/picture-address";
 import { latestSubmissions } from "./submission-reply";
 
 export interface Range {

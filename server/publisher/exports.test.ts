@@ -3,11 +3,11 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { addHours } from "../../rules/deadlines";
 import { readWorkbook } from "../../rules/workbook/workbook-testing";
-import { clock, setClock } from "../clock";
+import { clock, setClock } from "../base/clock";
 import { files } from "../database/schema";
 import { deleteUnusedFiles } from "../files/unused-files";
-import { openOrder, uploadedProof, workerOn } from "../tasks/order-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { openOrder, uploadedProof, workerOn } from "../testing/orders";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 const step = (type: "screenshot" | "phone") => ({ type, instruction: "照做", proof: "", asset: "" });

@@ -10,22 +10,22 @@ import {
 } from "../../contract/exports";
 import { addMinutes } from "../../rules/deadlines";
 import { WORKBOOK_TYPE } from "../../rules/workbook/package-parts";
-import { answer, type RequestFor, type Routes } from "../answer";
-import { type Asked, askedOf, limitOf } from "../asked";
-import { thirtyAMinute } from "../attempts";
-import { recordTaskOperation } from "../audit";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { newId } from "../base/ids";
+import { conflict, invalid, notFound, Refusal } from "../base/refusal";
+import { turns } from "../base/turns";
 import { type Database, only, type Tx } from "../database/connection";
 import { dataExports, files } from "../database/schema";
 import { sendFile } from "../files/downloads";
 import { keepPictures, storeContent } from "../files/pictures";
-import { newId } from "../ids";
-import { conflict, invalid, notFound, Refusal } from "../refusal";
+import { answer, type RequestFor, type Routes } from "../http/answer";
+import { type Asked, askedOf, limitOf } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
+import { read, transactAfter } from "../http/transact";
+import { recordTaskOperation } from "../records/audit";
 import { deadlinesFirst } from "../tasks/deadlines";
-import { read, transactAfter } from "../transact";
-import { turns } from "../turns";
+import { findOwnTask } from "../tasks/own-task";
 import { approvedWorkbook, countApproved, type Range } from "./export-file";
-import { findOwnTask } from "./own-task";
 
 export const exportRoutes: Routes = async (app) => {
   answer(app, PreviewExport, read(preview), deadlinesFirst);

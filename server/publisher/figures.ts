@@ -3,15 +3,15 @@ import type { Id } from "../../contract/common";
 import { ListTaskOperations, ReadPublisherFigures, type TaskOperation } from "../../contract/publisher";
 import { openStatuses } from "../../rules/applications";
 import { unusedFunds, usedFeeCents } from "../../rules/money";
-import { whoColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
 import type { Database } from "../database/connection";
 import { cutPage } from "../database/pages";
 import { applications, audit, tasks, users } from "../database/schema";
-import { read } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read } from "../http/transact";
+import { whoColumns } from "../records/users";
+import { findOwnTask, ownedBy } from "../tasks/own-task";
 import { ownDeadlinesFirst } from "./deadlines";
-import { findOwnTask, ownedBy } from "./own-task";
 
 export const figureRoutes: Routes = async (app) => {
   answer(app, ReadPublisherFigures, read(readFigures), ownDeadlinesFirst);

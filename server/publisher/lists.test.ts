@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { openOrder, workerOn } from "../tasks/order-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { openOrder, workerOn } from "../testing/orders";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 

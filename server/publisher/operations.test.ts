@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from "vitest";
 import { unusedFunds, yuanText } from "../../rules/money";
 import { higherPriceCharge, moreSlotsCharge, slotsCharge, unitRewardCents } from "../../rules/task-charges";
-import { advanceClock } from "../clock";
-import { findMismatches } from "../money/invariants";
-import { openTestServer } from "../testing";
-import { newDraft, newListing, type Posted } from "./publisher-testing";
+import { advanceClock } from "../base/clock";
+import { findMismatches } from "../ledger/invariants";
+import { newDraft, newListing, type Posted } from "../testing/publisher";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 afterEach(async () => {

@@ -10,21 +10,20 @@ import {
   unitRewardCents,
 } from "../../rules/task-charges";
 import { allows, endObstacles } from "../../rules/task-states";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { recordTaskOperation } from "../audit";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, invalid } from "../base/refusal";
 import type { Tx } from "../database/connection";
-import { applications } from "../database/schema";
-import { conflict, invalid } from "../refusal";
+import { applications, type Task } from "../database/schema";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { transact } from "../http/transact";
+import { recordTaskOperation } from "../records/audit";
 import { deadlinesFirst } from "../tasks/deadlines";
-import type { Task } from "../tasks/locks";
-import { transact } from "../transact";
+import { changeTask, checkVersion, lockOwnTask } from "../tasks/own-task";
+import { ownTaskReply } from "../tasks/own-task-reply";
+import { payForTask } from "../tasks/task-funds";
+import { endTask, leaveOffer } from "../tasks/task-status";
 import { ownDeadlinesFirst } from "./deadlines";
-import { changeTask, checkVersion, lockOwnTask } from "./own-task";
-import { ownTaskReply } from "./own-task-reply";
-import { payForTask } from "./task-funds";
-import { endTask, leaveOffer } from "./task-status";
 
 export const operationRoutes: Routes = async (app) => {
   answer(app, PauseTask, transact(pause), deadlinesFirst);

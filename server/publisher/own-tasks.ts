@@ -2,16 +2,16 @@ import { and, asc, count, desc, eq, exists, or, type SQL, sql, sum } from "drizz
 import type { Id } from "../../contract/common";
 import { ListOwnTasks } from "../../contract/publisher";
 import type { TaskStatus } from "../../contract/tasks";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
 import type { Database } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { applications, cases, taskNumber, tasks } from "../database/schema";
 import { contains } from "../database/search";
-import { read } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read } from "../http/transact";
+import { ownedBy } from "../tasks/own-task";
+import { openCounts, ownTaskReplies, withApproved } from "../tasks/own-task-reply";
 import { ownDeadlinesFirst } from "./deadlines";
-import { ownedBy } from "./own-task";
-import { openCounts, ownTaskReplies, withApproved } from "./own-task-reply";
 
 export const ownTaskRoutes: Routes = async (app) => {
   answer(app, ListOwnTasks, read(listTasks), ownDeadlinesFirst);

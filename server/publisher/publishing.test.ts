@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from "vitest";
 import type { TaskBody } from "../../contract/publishing";
 import { publishingFault } from "../../rules/publishing-checks";
-import { findMismatches } from "../money/invariants";
-import { fund } from "../money/money-testing";
-import { openTestServer } from "../testing";
-import { filledForm, newDraft, newListing, screenshot } from "./publisher-testing";
+import { findMismatches } from "../ledger/invariants";
+import { fund } from "../testing/money";
+import { filledForm, newDraft, newListing, screenshot } from "../testing/publisher";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 afterEach(async () => {

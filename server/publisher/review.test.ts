@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { afterEach, expect, test } from "vitest";
-import { advanceClock } from "../clock";
-import { findMismatches } from "../money/invariants";
-import { fund } from "../money/money-testing";
+import { advanceClock } from "../base/clock";
+import { findMismatches } from "../ledger/invariants";
 import { applyDeadlines } from "../tasks/deadlines";
-import { type Actor, openOrder, workerOn } from "../tasks/order-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { fund } from "../testing/money";
+import { type Actor, openOrder, workerOn } from "../testing/orders";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 afterEach(async () => {

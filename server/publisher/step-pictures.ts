@@ -2,11 +2,11 @@ import { and, eq, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
 import { hasPicture } from "../../rules/publishing-checks";
+import { Refusal } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { files } from "../database/schema";
-import { picturePath } from "../files/picture-address";
 import { type Content, decodeDataUrl, keepPictures, picturesIn, UNREADABLE_PICTURE } from "../files/pictures";
-import { Refusal } from "../refusal";
+import { picturePath } from "../http/picture-address";
 
 const MOST_BYTES = 8 * 1024 * 1024;
 

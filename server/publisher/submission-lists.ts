@@ -5,16 +5,16 @@ import {
   ListTaskApplications,
   ReadPublisherApplication,
 } from "../../contract/publisher";
-import { applicationStatuses } from "../../rules/statuses";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
+import { applicationStatuses } from "../../contract/statuses";
+import { notFound } from "../base/refusal";
 import { type Database, only } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { applications } from "../database/schema";
-import { notFound } from "../refusal";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read } from "../http/transact";
 import { deadlinesFirst } from "../tasks/deadlines";
-import { read } from "../transact";
-import { findOwnTask } from "./own-task";
+import { findOwnTask } from "../tasks/own-task";
 import { submissionReplies } from "./submission-reply";
 
 export const submissionListRoutes: Routes = async (app) => {

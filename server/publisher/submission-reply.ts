@@ -2,8 +2,8 @@ import { desc, inArray } from "drizzle-orm";
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { Database, Tx } from "../database/connection";
-import { submissions, users } from "../database/schema";
-import { type Application, applicationReplies } from "../tasks/application-reply";
+import { type Application, submissions, users } from "../database/schema";
+import { applicationReplies } from "../tasks/application-reply";
 
 /** Sign-ups as the task's publisher sees them: with the member, and what was handed in last. */
 export async function submissionReplies(

@@ -3,18 +3,16 @@ import type { Id } from "../../contract/common";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
-import { recordTaskOperation } from "../audit";
-import { type Case, updateCase } from "../cases";
-import { clock } from "../clock";
-import { type Database, only, type Tx } from "../database/connection";
+import { clock } from "../base/clock";
+import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
-import { caseStatements, cases } from "../database/schema";
-import type { Task } from "../tasks/locks";
-import { inTransaction } from "../transact";
-import { changeTask, lockAnyTask } from "./own-task";
+import { caseStatements, cases, type Task } from "../database/schema";
+import { recordTaskOperation } from "../records/audit";
+import { type Case, updateCase } from "../records/cases";
+import { changeTask, lockAnyTask } from "../tasks/own-task";
+import { refundUpheld } from "../tasks/task-funds";
+import { endTask, leaveOffer, tellPublisher } from "../tasks/task-status";
 import { askForReview } from "./publishing";
-import { refundUpheld } from "./task-funds";
-import { endTask, leaveOffer, tellPublisher } from "./task-status";
 
 /* A takedown and its statements change only while their task is locked. */
 

@@ -3,8 +3,8 @@ import { centsOfYuanText, MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
 import type { TaskFault } from "../../rules/publishing-checks";
 import { unitRewardCents } from "../../rules/task-charges";
-import { Refusal } from "../refusal";
-import type { Task } from "../tasks/locks";
+import { Refusal } from "../base/refusal";
+import type { Task } from "../database/schema";
 
 /** What the form says, as the columns of a task that nobody has signed up for. */
 export function columnsOf(body: TaskBody) {

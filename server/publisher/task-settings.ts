@@ -1,19 +1,17 @@
 import { eq } from "drizzle-orm";
 import { ChangeTaskSettings, ReadTaskSettings, type TaskSettings } from "../../contract/publisher";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { recordTaskOperation } from "../audit";
-import { clock } from "../clock";
+import { clock, isoOrNull } from "../base/clock";
+import { invalid } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { tasks } from "../database/schema";
-import { displayColumns } from "../promotion/timed-pauses";
-import { invalid } from "../refusal";
-import type { Task } from "../tasks/locks";
-import { isoOrNull } from "../tasks/task-reply";
-import { read, transact } from "../transact";
+import { type Task, tasks } from "../database/schema";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { recordTaskOperation } from "../records/audit";
+import { findOwnTask, lockOwnTask } from "../tasks/own-task";
 import { ownDeadlinesFirst } from "./deadlines";
-import { findOwnTask, lockOwnTask } from "./own-task";
+import { displayColumns } from "./timed-pauses";
 
 export const taskSettingRoutes: Routes = async (app) => {
   answer(app, ReadTaskSettings, read(readSettings), ownDeadlinesFirst);

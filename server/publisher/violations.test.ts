@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from "vitest";
-import { advanceClock, clock } from "../clock";
-import { findMismatches } from "../money/invariants";
-import { workerOn } from "../tasks/order-testing";
-import { openTestServer } from "../testing";
-import { newDraft, newListing, type Posted } from "./publisher-testing";
+import { advanceClock, clock } from "../base/clock";
+import { findMismatches } from "../ledger/invariants";
+import { workerOn } from "../testing/orders";
+import { newDraft, newListing, type Posted } from "../testing/publisher";
+import { openTestServer } from "../testing/server";
 import { upholdLapsedTakedowns } from "./takedown";
 
 const server = await openTestServer();

@@ -7,17 +7,17 @@ import {
   type ViolationSubmission,
 } from "../../contract/violations";
 import { statementObstacle } from "../../rules/task-states";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { caseStatements, cases } from "../database/schema";
-import { notifyAdministrators } from "../notices";
-import { conflict, notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { notifyAdministrators } from "../records/notices";
+import { findOwnTask, lockOwnTask } from "../tasks/own-task";
+import { latestViolations, statementReply } from "../tasks/violation-reply";
 import { ownDeadlinesFirst } from "./deadlines";
-import { findOwnTask, lockOwnTask } from "./own-task";
-import { latestViolations, statementReply } from "./violation-reply";
 
 export const violationRoutes: Routes = async (app) => {
   answer(app, ReadViolation, read(readViolation), ownDeadlinesFirst);

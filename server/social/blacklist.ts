@@ -1,15 +1,15 @@
 import { and, desc, eq, gte } from "drizzle-orm";
 import { BarMember, ListBlacklist, ReadmitMember } from "../../contract/stores";
-import { findUser } from "../account/users";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { marks, users } from "../database/schema";
-import { mark, markedBy, unmark } from "../marks";
-import { conflict } from "../refusal";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { mark, markedBy, unmark } from "../records/marks";
+import { findUser } from "../records/users";
 import { barredSince } from "../tasks/sign-up";
-import { read, transact } from "../transact";
 
 export const blacklistRoutes: Routes = async (app) => {
   answer(app, ListBlacklist, read(listBlacklist));

@@ -1,16 +1,16 @@
 import { and, desc, eq, isNull } from "drizzle-orm";
 import { DeleteComment, type DiscoverComment, ListComments, WriteComment } from "../../contract/discover";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
-import { userReference, userReferenceColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { thirtyAMinute } from "../attempts";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { newId } from "../base/ids";
+import { invalid, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { messages, users } from "../database/schema";
-import { newId } from "../ids";
-import { invalid, notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
+import { read, transact } from "../http/transact";
+import { userReference, userReferenceColumns } from "../records/users";
 import { checkPost } from "./posts";
 
 export const commentRoutes: Routes = async (app) => {

@@ -1,17 +1,17 @@
 import { and, count, desc, eq, inArray, isNull, lte, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type DiscoverPost, LikePost, ListPosts, ReadPost, UnlikePost } from "../../contract/discover";
-import { userReference, userReferenceColumns } from "../account/user-reference";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { discoverPosts, marks, messages, tasks, users } from "../database/schema";
-import { mark, unmark } from "../marks";
-import { notFound } from "../refusal";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { mark, unmark } from "../records/marks";
+import { userReference, userReferenceColumns } from "../records/users";
 import { isOnOffer } from "../tasks/on-offer";
 import { selectTasks, viewedTasks } from "../tasks/viewed-tasks";
-import { read, transact } from "../transact";
 
 export const postRoutes: Routes = async (app) => {
   answer(app, ListPosts, read(listPosts));

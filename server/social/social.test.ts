@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import type { DiscoverPost } from "../../contract/discover";
 import { createUser } from "../account/users";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
+import { newId } from "../base/ids";
 import { discoverPosts, marks } from "../database/schema";
-import { newId } from "../ids";
-import { mark } from "../marks";
+import { mark } from "../records/marks";
 import { displayTask } from "../starting-data/task";
-import { openTestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const DAY_MS = 86_400_000;
 

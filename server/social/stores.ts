@@ -2,20 +2,19 @@ import { and, desc, eq, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { Follow, ListFollowers, ListFollowing, ReadStore, Unfollow } from "../../contract/stores";
 import { reputationScore } from "../../rules/reputation";
-import { userReference, userReferenceColumns } from "../account/user-reference";
-import { findUser } from "../account/users";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { marks, tasks, users } from "../database/schema";
-import { hasRoomFor, mark, markedBy, unmark } from "../marks";
-import { conflict } from "../refusal";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { hasRoomFor, mark, markedBy, unmark } from "../records/marks";
+import { findUser, userReference, userReferenceColumns } from "../records/users";
 import { isOnOffer } from "../tasks/on-offer";
 import { isPublic } from "../tasks/task-list";
 import { selectTasks, viewedTasks } from "../tasks/viewed-tasks";
-import { read, transact } from "../transact";
 
 export const storeRoutes: Routes = async (app) => {
   answer(app, ReadStore, read(readStore));

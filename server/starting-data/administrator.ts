@@ -1,10 +1,10 @@
 import { eq } from "drizzle-orm";
 import { hashPassword } from "../account/passwords";
 import { createUser } from "../account/users";
+import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
+import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
-import type { Settings } from "../settings";
-import { inTransaction } from "../transact";
 
 /** Somebody has to be there who can review tasks and identities. */
 export async function createFirstAdministrator(db: Database, settings: Settings) {

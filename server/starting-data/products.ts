@@ -1,4 +1,4 @@
-import type { ConfiguredProduct } from "../commerce/configured-product";
+import type { ConfiguredProduct } from "../holdings/configured-product";
 import type { FirstVersion } from "./first-versions";
 
 type NewProduct = Omit<ConfiguredProduct, "version" | "enabled" | "metadata">;

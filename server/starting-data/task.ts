@@ -2,12 +2,12 @@ import type { Id } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
 import { MICROS_PER_CENT, serviceFeeCents } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { newId } from "../base/ids";
 import { only, type Tx } from "../database/connection";
 import { tasks } from "../database/schema";
-import { newId } from "../ids";
-import { benefitsInForce } from "../money/benefits-in-force";
-import { move } from "../money/move";
+import { benefitsInForce } from "../holdings/benefits-in-force";
+import { move } from "../ledger/move";
 import { step } from "./sample/steps";
 
 type NewTask = Partial<Omit<typeof tasks.$inferInsert, "content">> & {

@@ -9,16 +9,16 @@ import {
 } from "../../contract/support";
 import { chinaDay } from "../../rules/china-time";
 import { isRunning } from "../../rules/tickets";
-import { checkSwitch } from "../account/system-config";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
-import { thirtyAMinute } from "../attempts";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { tickets } from "../database/schema";
-import { notifyAdministrators } from "../notices";
-import { conflict } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
+import { read, transact } from "../http/transact";
+import { checkSwitch } from "../records/configuration";
+import { notifyAdministrators } from "../records/notices";
 import {
   about,
   addMessage,

@@ -4,16 +4,16 @@ import { type AdminTicket, ListAllTickets, ReadAnyTicket, ReadSupportFigures } f
 import { addHours } from "../../rules/deadlines";
 import { maskAccount } from "../../rules/masks";
 import { runningStatuses } from "../../rules/tickets";
-import { administrator } from "../access";
-import { whoColumns } from "../account/user-reference";
-import { isUser, userMatches } from "../admin/user-search";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { type Database, only } from "../database/connection";
 import { audit, tickets, users } from "../database/schema";
 import { contains } from "../database/search";
-import { read } from "../transact";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read } from "../http/transact";
+import { isUser, userMatches } from "../records/user-search";
+import { whoColumns } from "../records/users";
 import { closeLapsedTickets, latestFirst, noSuchTicket, readMessages, ticketReply } from "./ticket";
 
 /** Everybody's tickets, as the staff see them. */

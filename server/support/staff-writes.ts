@@ -1,16 +1,16 @@
 import { and, eq } from "drizzle-orm";
 import { AnswerTicket, AssignTicket, SetTicketStatus } from "../../contract/support";
 import { isRunning, REOPEN_DAYS, ticketStatusTexts } from "../../rules/tickets";
-import { administrator } from "../access";
-import { isUser } from "../admin/user-search";
-import { answer, type Routes } from "../answer";
-import type { Asked, SignedInUser } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { invalid } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { users } from "../database/schema";
-import { notifyUser } from "../notices";
-import { invalid } from "../refusal";
-import { transact } from "../transact";
+import { administrator } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked, SignedInUser } from "../http/asked";
+import { transact } from "../http/transact";
+import { notifyUser } from "../records/notices";
+import { isUser } from "../records/user-search";
 import { about, addMessage, changeTicket, checkVersion, lockTicket, type Ticket } from "./ticket";
 
 /** What the staff do to a ticket. */

@@ -3,15 +3,15 @@ import type { Id } from "../../contract/common";
 import type { SupportMessage, SupportTicket } from "../../contract/support";
 import { addHours } from "../../rules/deadlines";
 import { REOPEN_DAYS } from "../../rules/tickets";
-import { record } from "../audit";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { newIdAfter } from "../base/ids";
+import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { messages, tickets } from "../database/schema";
+import { inChunks } from "../database/sweep";
 import { createDownloadLinks } from "../files/downloads";
 import { takeFiles } from "../files/uploads";
-import { newIdAfter } from "../ids";
-import { notFound, Refusal } from "../refusal";
-import { inChunks } from "../sweep";
+import { record } from "../records/audit";
 
 export type Ticket = typeof tickets.$inferSelect;
 

@@ -2,10 +2,10 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { FilePurpose } from "../../contract/files";
 import { addHours } from "../../rules/deadlines";
-import { clock, setClock } from "../clock";
+import { clock, setClock } from "../base/clock";
 import { notices, versions } from "../database/schema";
-import { bytesOf, upload } from "../files/picture-testing";
-import { openTestServer, type TestUser } from "../testing";
+import { bytesOf, upload } from "../testing/pictures";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 const staff = await server.newUser({ role: "admin" });

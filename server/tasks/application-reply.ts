@@ -4,14 +4,12 @@ import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_REJECTIONS } from "../../rules/applications";
-import { userReference, userReferenceColumns } from "../account/user-reference";
+import { isoOrNull } from "../base/clock";
 import { type Database, only, prepared, type Tx } from "../database/connection";
-import { type applications, cases, users } from "../database/schema";
-import { absoluteAddress } from "../files/picture-address";
-import { isoOrNull } from "./task-reply";
+import { type Application, cases, users } from "../database/schema";
+import { absoluteAddress } from "../http/picture-address";
+import { userReference, userReferenceColumns } from "../records/users";
 import { liveStatuses } from "./viewed-tasks";
-
-export type Application = typeof applications.$inferSelect;
 
 /** Sign-ups as their member sees them, or the publisher, who always knows the task's QR pictures. */
 export async function applicationReplies(

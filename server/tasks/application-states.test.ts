@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from "vitest";
-import { advanceClock } from "../clock";
-import { jpegAddress } from "../files/picture-testing";
-import { findMismatches } from "../money/invariants";
-import { openTestServer } from "../testing";
+import { advanceClock } from "../base/clock";
+import { findMismatches } from "../ledger/invariants";
+import { openOrder } from "../testing/orders";
+import { jpegAddress } from "../testing/pictures";
+import { openTestServer } from "../testing/server";
 import { applyDeadlines } from "./deadlines";
-import { openOrder } from "./order-testing";
 
 const server = await openTestServer();
 const administrator = await server.newUser({ role: "admin" });

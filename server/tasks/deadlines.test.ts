@@ -1,9 +1,9 @@
 import { eq } from "drizzle-orm";
 import { afterEach, expect, test, vi } from "vitest";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
 import { wallets } from "../database/schema";
-import { openTestServer } from "../testing";
-import { openOrder, workerOn } from "./order-testing";
+import { openOrder, workerOn } from "../testing/orders";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 afterEach(() => void vi.restoreAllMocks());

@@ -3,13 +3,13 @@ import type { Id } from "../../contract/common";
 import type { DisputeStatus } from "../../contract/disputes";
 import { type ApplicationEvent, standingAfter } from "../../rules/applications";
 import { arguingStatuses, type Side } from "../../rules/disputes";
-import { type Case, lockCase, updateCase } from "../cases";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound } from "../base/refusal";
 import type { Tx } from "../database/connection";
-import { applications, cases } from "../database/schema";
-import { notifyAdministrators, notifyUser } from "../notices";
-import { conflict, notFound } from "../refusal";
-import { lockOrder, type Order } from "./locks";
+import { applications, cases, type Order } from "../database/schema";
+import { type Case, lockCase, updateCase } from "../records/cases";
+import { notifyAdministrators, notifyUser } from "../records/notices";
+import { lockOrder } from "./locks";
 import { close, settle } from "./settle";
 
 interface LockedDispute extends Order {

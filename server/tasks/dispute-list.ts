@@ -1,9 +1,9 @@
 import { and, count, desc, eq, inArray, sql } from "drizzle-orm";
 import type { ListDisputes } from "../../contract/disputes";
-import type { Asked } from "../asked";
 import type { Database } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { cases } from "../database/schema";
+import type { Asked } from "../http/asked";
 import { disputeReply, isAccused, isParty, readDisputes } from "./dispute-reply";
 
 const A_PAGE = 100;

@@ -5,7 +5,7 @@ import type { DisputeStatus, OrderDispute } from "../../contract/disputes";
 import { payoutCents, yuanText } from "../../rules/money";
 import type { Database, Tx } from "../database/connection";
 import { applications, caseStatements, cases, tasks, users } from "../database/schema";
-import { absoluteAddress } from "../files/picture-address";
+import { absoluteAddress } from "../http/picture-address";
 
 const members = alias(users, "members");
 const publishers = alias(users, "publishers");

@@ -1,10 +1,10 @@
 import { inArray, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
 import { users } from "../database/schema";
-import { jpegAddress } from "../files/picture-testing";
-import { openTestServer, type TestUser } from "../testing";
-import { openOrder } from "./order-testing";
+import { openOrder } from "../testing/orders";
+import { jpegAddress } from "../testing/pictures";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 const administrator = await server.newUser({ role: "admin" });

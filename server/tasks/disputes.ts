@@ -5,15 +5,15 @@ import { standingAfter } from "../../rules/applications";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import { arguingStatuses, disputeAfterStatement, MOST_STATEMENTS } from "../../rules/disputes";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { updateCase } from "../cases";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, invalid, notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, caseStatements, cases } from "../database/schema";
 import { keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
-import { conflict, invalid, notFound, Refusal } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { updateCase } from "../records/cases";
 import { deadlinesFirst } from "./deadlines";
 import {
   endDispute,

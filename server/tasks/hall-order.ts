@@ -1,12 +1,12 @@
 import { and, desc, eq, gt, or, type SQL, sql } from "drizzle-orm";
 import type { Query } from "../../contract/endpoint";
 import type { ListTasks } from "../../contract/tasks";
-import { limitOf } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Database } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { newSince, promotedUntil, taskNumber, tasks, users } from "../database/schema";
 import { contains } from "../database/search";
+import { limitOf } from "../http/asked";
 import { isOnOffer } from "./on-offer";
 import { taskColumns } from "./task-reply";
 

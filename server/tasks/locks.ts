@@ -1,22 +1,8 @@
 import { asc, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
+import { notFound, Refusal } from "../base/refusal";
 import type { Tx } from "../database/connection";
-import { applications, memberships, tasks, wallets } from "../database/schema";
-import { notFound, Refusal } from "../refusal";
-import type { Application } from "./application-reply";
-
-/*
- * Every write locks what it will change in the same order: tasks, applications, cases, memberships, wallets, and
- * each by id. "No key" leaves other writes free to store rows that only name the locked one.
- */
-
-export type Task = typeof tasks.$inferSelect;
-
-/** A sign-up together with its task: what an approval or a returned slot changes. */
-export interface Order {
-  task: Task;
-  application: Application;
-}
+import { type Application, applications, type Order, tasks } from "../database/schema";
 
 /** For what touches neither slots nor money. It exists only for its member. */
 export async function lockApplication(tx: Tx, id: Id<"application">, memberId: Id<"user">) {
@@ -63,24 +49,5 @@ function lockApplications(tx: Tx, ids: Id<"application">[]) {
     .from(applications)
     .where(inArray(applications.id, ids))
     .orderBy(asc(applications.id))
-    .for("no key update");
-}
-
-/** A user's membership row stands for the stock of promotion tools too. */
-export function lockMemberships(tx: Tx, userIds: Id<"user">[]) {
-  return tx
-    .select()
-    .from(memberships)
-    .where(inArray(memberships.userId, userIds))
-    .orderBy(asc(memberships.userId))
-    .for("no key update");
-}
-
-export async function lockWallets(tx: Tx, userIds: Id<"user">[]) {
-  await tx
-    .select({ userId: wallets.userId })
-    .from(wallets)
-    .where(inArray(wallets.userId, userIds))
-    .orderBy(asc(wallets.userId))
     .for("no key update");
 }

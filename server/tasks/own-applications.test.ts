@@ -2,13 +2,13 @@ import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { ServerApplication } from "../../contract/applications";
-import { advanceClock } from "../clock";
+import { advanceClock } from "../base/clock";
+import { newId } from "../base/ids";
 import { only } from "../database/connection";
 import { applications, cases } from "../database/schema";
-import { newId } from "../ids";
 import { step } from "../starting-data/sample/steps";
-import { openTestServer, type TestUser } from "../testing";
-import { openOrder, uploadedProof } from "./order-testing";
+import { openOrder, uploadedProof } from "../testing/orders";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 

@@ -8,18 +8,18 @@ import {
   ReadOwnApplication,
 } from "../../contract/applications";
 import type { ApplicationCounts, Id } from "../../contract/common";
+import { applicationStatuses } from "../../contract/statuses";
 import { isOpenStatus, openStatuses, standingAfter } from "../../rules/applications";
-import { applicationStatuses } from "../../rules/statuses";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { cutPage, keysBefore } from "../database/pages";
 import { applications, submissions, users } from "../database/schema";
 import { createDownloadLinks } from "../files/downloads";
-import { absoluteAddress } from "../files/picture-address";
-import { conflict, notFound } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { absoluteAddress } from "../http/picture-address";
+import { read, transact } from "../http/transact";
 import { applicationReplies, applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { checkRevision, lockApplication, lockOrder } from "./locks";

@@ -1,12 +1,12 @@
 import { asc, desc, eq, sql } from "drizzle-orm";
 import { ListProjectNames } from "../../contract/tasks";
 import { projectKey } from "../../rules/projects";
-import { answer, type Routes } from "../answer";
-import { type Asked, limitOf } from "../asked";
 import type { Database, Tx } from "../database/connection";
 import { projectNames } from "../database/schema";
 import { contains } from "../database/search";
-import { read } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, limitOf } from "../http/asked";
+import { read } from "../http/transact";
 
 export const projectNameRoutes: Routes = async (app) => {
   answer(app, ListProjectNames, read(searchNames));

@@ -2,17 +2,24 @@ import { eq, inArray } from "drizzle-orm";
 import type { ApplicationStatus } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { MICROS_PER_CENT, payoutCents, shareMicros, yuanText } from "../../rules/money";
-import { record, taskOperation } from "../audit";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
-import { applications, revenue, tasks, users } from "../database/schema";
+import { lockMemberships, lockWallets } from "../database/locks";
+import {
+  type Application,
+  applications,
+  type Order,
+  revenue,
+  type Task,
+  tasks,
+  users,
+} from "../database/schema";
 import { type Approval, countApprovals, onSharedDevices } from "../growth/approvals";
-import { move } from "../money/move";
-import { notifyUsers } from "../notices";
-import { refundUpheld } from "../publisher/task-funds";
-import { endTask } from "../publisher/task-status";
-import type { Application } from "./application-reply";
-import { lockMemberships, lockWallets, type Order, type Task } from "./locks";
+import { move } from "../ledger/move";
+import { record, taskOperation } from "../records/audit";
+import { notifyUsers } from "../records/notices";
+import { refundUpheld } from "./task-funds";
+import { endTask } from "./task-status";
 
 /** A statement takes 65,535 values, fewer than the rows of some thousand approvals have. */
 const BOOKED_AT_ONCE = 500;

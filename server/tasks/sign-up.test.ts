@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { openTestServer, type TestUser } from "../testing";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 const publisher = await server.newUser();

@@ -2,17 +2,18 @@ import { and, eq, getTableColumns, gte, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { isOpenStatus } from "../../rules/applications";
-import { chinaDay, startOfChinaDay } from "../../rules/china-time";
+import { startOfChinaDay } from "../../rules/china-time";
 import { addHours, addMinutes } from "../../rules/deadlines";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict, notFound, Refusal } from "../base/refusal";
 import { only, prepared, type Tx } from "../database/connection";
-import { applications, marks, tasks } from "../database/schema";
-import { benefitsInForce } from "../money/benefits-in-force";
-import { conflict, notFound, Refusal } from "../refusal";
-import { transact } from "../transact";
-import { type Application, applicationReply } from "./application-reply";
+import { newOrderNo } from "../database/order-numbers";
+import { type Application, applications, marks, tasks } from "../database/schema";
+import { benefitsInForce } from "../holdings/benefits-in-force";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { transact } from "../http/transact";
+import { applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { isDisplayedAt } from "./on-offer";
 import { taskTerms } from "./task-reply";
@@ -152,9 +153,4 @@ async function hasDoneProject(tx: Tx, memberId: Id<"user">, projectKey: string) 
     )
     .limit(1);
   return done !== undefined;
-}
-
-/** "20260825000123": the day in China and a running number, for the column of an insert. */
-export function newOrderNo(now: Date) {
-  return sql<string>`${chinaDay(now).replaceAll("-", "")} || lpad(nextval('order_numbers')::text, 6, '0')`;
 }

@@ -2,8 +2,8 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { files } from "../database/schema";
 import { step } from "../starting-data/sample/steps";
-import { openTestServer } from "../testing";
-import { openOrder, uploadedProof, workerOn } from "./order-testing";
+import { openOrder, uploadedProof, workerOn } from "../testing/orders";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 

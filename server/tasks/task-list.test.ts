@@ -4,11 +4,11 @@ import type { Reply } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { addMinutes } from "../../rules/deadlines";
 import { hallScore } from "../../rules/hall";
-import { advanceClock, setClock } from "../clock";
+import { advanceClock, setClock } from "../base/clock";
 import { users } from "../database/schema";
 import { screenshotStep } from "../starting-data/task";
-import { openTestServer } from "../testing";
-import { openOrder } from "./order-testing";
+import { openOrder } from "../testing/orders";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 

@@ -2,18 +2,18 @@ import { gzipSync } from "node:zlib";
 import { and, eq, exists, inArray, isNotNull, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListTasks, ReadTask } from "../../contract/tasks";
-import { anyone } from "../access";
-import type { Handler } from "../answer";
-import { answer, type Routes } from "../answer";
-import { type Asked, askedOf, type SignedInUser, type Visitor } from "../asked";
+import { notFound } from "../base/refusal";
+import { sharedReads } from "../base/shared-read";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, tasks } from "../database/schema";
-import { ownTaskReply } from "../publisher/own-task-reply";
-import { notFound } from "../refusal";
-import { sharedReads } from "../shared-read";
-import { read } from "../transact";
+import { anyone } from "../http/access";
+import type { Handler } from "../http/answer";
+import { answer, type Routes } from "../http/answer";
+import { type Asked, askedOf, type SignedInUser, type Visitor } from "../http/asked";
+import { read } from "../http/transact";
 import { deadlinesFirst } from "./deadlines";
 import { readHallPage } from "./hall-order";
+import { ownTaskReply } from "./own-task-reply";
 import {
   forViewer,
   liveStatuses,

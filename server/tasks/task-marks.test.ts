@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { advanceClock } from "../clock";
-import { openTestServer } from "../testing";
+import { advanceClock } from "../base/clock";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 const publisher = await server.newUser();

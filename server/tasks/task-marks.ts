@@ -10,15 +10,15 @@ import {
   type ViewSource,
 } from "../../contract/tasks";
 import { addHours } from "../../rules/deadlines";
-import { answer, type Routes } from "../answer";
-import type { Asked } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
+import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { marks, tasks, users } from "../database/schema";
-import { avatarAddress } from "../files/picture-address";
-import { hasRoomFor, mark, markedBy, unmark } from "../marks";
-import { conflict } from "../refusal";
-import { read, transact } from "../transact";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { avatarAddress } from "../http/picture-address";
+import { read, transact } from "../http/transact";
+import { hasRoomFor, mark, markedBy, unmark } from "../records/marks";
 import { findTask } from "./task-list";
 
 /** What a member has marked among the tasks: seen, kept, hidden. */

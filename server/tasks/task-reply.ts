@@ -1,7 +1,8 @@
 import { getTableColumns } from "drizzle-orm";
 import type { TaskSnapshot } from "../../contract/tasks";
+import { isoOrNull } from "../base/clock";
 import { tasks, users } from "../database/schema";
-import { absoluteAddress, avatarAddress } from "../files/picture-address";
+import { absoluteAddress, avatarAddress } from "../http/picture-address";
 
 /** What a task's reply is made of: select it `from(tasks).innerJoin(users, eq(users.id, tasks.publisherId))`. */
 export const taskColumns = {
@@ -69,8 +70,4 @@ export function taskTerms(task: typeof tasks.$inferSelect, origin: string, qrPic
     toppedUntil: isoOrNull(task.toppedUntil),
     recommendationUntil: isoOrNull(task.recommendationUntil),
   };
-}
-
-export function isoOrNull(date: Date | null): string | null {
-  return date ? date.toISOString() : null;
 }

@@ -2,10 +2,10 @@ import { and, eq, inArray, or, sql } from "drizzle-orm";
 import type { ServerTask } from "../../contract/tasks";
 import { openStatuses } from "../../rules/applications";
 import { startOfChinaDay } from "../../rules/china-time";
-import type { Visitor } from "../asked";
-import { clock } from "../clock";
+import { clock } from "../base/clock";
 import { type Database, prepared } from "../database/connection";
 import { applications, tasks, users } from "../database/schema";
+import type { Visitor } from "../http/asked";
 import { slotsOnOffer } from "./on-offer";
 import { type TaskRow, taskColumns, taskReply } from "./task-reply";
 

@@ -1,4 +1,4 @@
-import { applicationStatuses } from "../../rules/statuses";
+import { applicationStatuses } from "../../contract/statuses";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
 import { remote } from "../backend/remote";

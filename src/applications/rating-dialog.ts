@@ -1,5 +1,5 @@
 import type { RatingTag, ServerApplication } from "../../contract/applications";
-import { ratingTags } from "../../rules/choices";
+import { ratingTags } from "../../contract/choices";
 import { byId, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";

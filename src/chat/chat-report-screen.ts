@@ -1,5 +1,5 @@
+import { chatReportReasons } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import { chatReportReasons } from "../../rules/choices";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { uploadAs } from "../backend/uploads";

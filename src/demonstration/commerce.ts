@@ -12,7 +12,7 @@ import { chinaDay } from "../../rules/china-time";
 import { isAhead } from "../../rules/hall";
 import { byRank, DOWNGRADE_FAULT, expiryAfterPurchase, planIdOf, productIdOf } from "../../rules/memberships";
 import { HOUR_SECONDS } from "../../rules/promotion";
-import type { ConfiguredProduct } from "../../server/commerce/configured-product";
+import type { ConfiguredProduct } from "../../server/holdings/configured-product";
 import { memberships } from "../../server/starting-data/memberships";
 import { products as packs } from "../../server/starting-data/products";
 import { type Asked, newId, refusal } from "../backend/demonstration";

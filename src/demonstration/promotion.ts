@@ -1,13 +1,7 @@
+import { quickReviewLimits, TOP_HOURS_FAULT } from "../../contract/choices";
 import type { BoostTask, RecommendTask } from "../../contract/promotion";
 import type { OwnTask } from "../../contract/tasks";
-import {
-  areTopHours,
-  HOUR_SECONDS,
-  prolonged,
-  quickReviewLimits,
-  TOP_HOURS_FAULT,
-  TOP_TIME_SHORT,
-} from "../../rules/promotion";
+import { areTopHours, HOUR_SECONDS, prolonged, TOP_TIME_SHORT } from "../../rules/promotion";
 import type { Asked } from "../backend/demonstration";
 import { moveStock } from "./commerce";
 import { shown } from "./platform";

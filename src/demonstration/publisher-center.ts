@@ -1,11 +1,11 @@
 import type { Reply } from "../../contract/endpoint";
 import type { ListOwnTasks, ReadPublisherFigures } from "../../contract/publisher";
 import type { AdjustTask } from "../../contract/publishing";
+import { taskStatuses } from "../../contract/statuses";
 import type { BarMember } from "../../contract/stores";
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
 import type { SendRemediation, ViolationSubmission } from "../../contract/violations";
 import { centsOfYuanText, MICROS_PER_CENT, unusedFunds, yuanText } from "../../rules/money";
-import { taskStatuses } from "../../rules/statuses";
 import {
   higherPriceCharge,
   higherPriceFault,

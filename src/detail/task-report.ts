@@ -1,5 +1,5 @@
+import { taskReportReasons } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import { taskReportReasons } from "../../rules/choices";
 import { uploadAs } from "../backend/uploads";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";

@@ -1,6 +1,6 @@
+import { planIntervals } from "../../contract/choices";
 import type { SchedulePlan } from "../../contract/promotion";
 import { planRuleText } from "../../rules/plans";
-import { planIntervals } from "../../rules/promotion";
 import { packWords, stockOf, usableText } from "../commerce/holdings";
 import { html } from "../common/markup";
 import { dateTimeText, fieldTimeText, hoursText } from "../common/time-text";

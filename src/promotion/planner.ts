@@ -1,5 +1,5 @@
+import { planIntervals } from "../../contract/choices";
 import type { PlanFields, SchedulePlan } from "../../contract/promotion";
-import { planIntervals } from "../../rules/promotion";
 import { ownCommerce } from "../backend/account";
 import { api } from "../backend/api";
 import { type Remote, refresh, remote } from "../backend/remote";

@@ -1,5 +1,5 @@
+import { quickReviewLimits } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
-import { quickReviewLimits } from "../../rules/promotion";
 import { boostTask } from "../commerce/boosts";
 import { html } from "../common/markup";
 import { hoursText } from "../common/time-text";

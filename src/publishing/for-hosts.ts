@@ -1,5 +1,5 @@
+import { taskCategories } from "../../contract/choices";
 import type { OwnTask, StepDetail } from "../../contract/tasks";
-import { taskCategories } from "../../rules/choices";
 import { isRefusal } from "../backend/api";
 import { openMyTasks } from "../publisher/my-tasks";
 import { publisherPage } from "../publisher/publisher-page";

@@ -1,4 +1,5 @@
-import { hasPicture, isWebAddress, TOO_MANY_STEPS, taskLimits } from "../../rules/publishing-checks";
+import { taskLimits } from "../../contract/choices";
+import { hasPicture, isWebAddress, TOO_MANY_STEPS } from "../../rules/publishing-checks";
 import { byId, icon, onInside } from "../common/dom";
 import { draw, setAside } from "../common/draw";
 import { html, type Markup } from "../common/markup";

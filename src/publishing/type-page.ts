@@ -1,5 +1,5 @@
+import { taskCategories } from "../../contract/choices";
 import type { TaskCategory } from "../../contract/common";
-import { taskCategories } from "../../rules/choices";
 import { profile } from "../backend/account";
 import { refresh } from "../backend/remote";
 import { byId, icon, onInside } from "../common/dom";

@@ -1,5 +1,5 @@
+import { MOST_ATTACHMENTS } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import { MOST_ATTACHMENTS } from "../../rules/tickets";
 import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
 import { uploadAs } from "../backend/uploads";
 import { fieldOf } from "../common/dom";

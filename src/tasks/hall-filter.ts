@@ -1,5 +1,5 @@
+import { taskCategories } from "../../contract/choices";
 import type { ServerTask } from "../../contract/tasks";
-import { taskCategories } from "../../rules/choices";
 import { readStored, store } from "../common/storage";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
 import { taskBlocks } from "./task-marks";

@@ -1,6 +1,6 @@
+import { recommendationDays } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/hall";
-import { recommendationDays } from "../../rules/promotion";
 import { ownCommerce } from "../backend/account";
 import { api } from "../backend/api";
 import { whenCarriedOut } from "../backend/keyed-writes";

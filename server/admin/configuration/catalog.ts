@@ -7,17 +7,17 @@ import {
   type ProductTerms,
   SaveBenefits,
   SaveProduct,
-} from "../../../contract/admin-catalog";
+} from "../../../contract/admin/catalog";
 import type { BenefitSnapshot, ProductType } from "../../../contract/commerce";
 import type { Id } from "../../../contract/common";
 import { byRank, planIdOf, productIdOf } from "../../../rules/memberships";
-import { administrator } from "../../access";
-import { answer, type Routes } from "../../answer";
-import type { Asked } from "../../asked";
-import type { ConfiguredProduct } from "../../commerce/configured-product";
+import { invalid, notFound, Refusal } from "../../base/refusal";
 import type { Database, Tx } from "../../database/connection";
-import { invalid, notFound, Refusal } from "../../refusal";
-import { read, transact } from "../../transact";
+import type { ConfiguredProduct } from "../../holdings/configured-product";
+import { administrator } from "../../http/access";
+import { answer, type Routes } from "../../http/answer";
+import type { Asked } from "../../http/asked";
+import { read, transact } from "../../http/transact";
 import { changesOf, readChanges } from "../audit-timeline";
 import { addVersion, latestVersion, readVersioned, timesOf, type VersionDetail } from "./versions";
 

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { addHours } from "../../../rules/deadlines";
-import { setClock } from "../../clock";
-import { openTestServer } from "../../testing";
+import { setClock } from "../../base/clock";
+import { openTestServer } from "../../testing/server";
 
 const server = await openTestServer();
 const admin = await server.newUser({ role: "admin" });

@@ -6,19 +6,19 @@ import {
   ListContentVersions,
   ListLibrary,
   SaveContent,
-} from "../../../contract/admin-content";
+} from "../../../contract/admin/content";
 import type { Id } from "../../../contract/common";
-import { administrator } from "../../access";
-import { whoColumns } from "../../account/user-reference";
-import { answer, type Routes } from "../../answer";
-import type { Asked } from "../../asked";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
+import { conflict, notFound, Refusal } from "../../base/refusal";
 import { isWaiting } from "../../content/published-texts";
 import { type Database, only, type Tx } from "../../database/connection";
 import { contentItems, users, versions } from "../../database/schema";
 import { contains } from "../../database/search";
-import { conflict, notFound, Refusal } from "../../refusal";
-import { read, transact } from "../../transact";
+import { administrator } from "../../http/access";
+import { answer, type Routes } from "../../http/answer";
+import type { Asked } from "../../http/asked";
+import { read, transact } from "../../http/transact";
+import { whoColumns } from "../../records/users";
 import { equalIfGiven, instantOf, onePage } from "../list-parts";
 import { addVersion, timesOf } from "./versions";
 

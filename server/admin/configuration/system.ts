@@ -4,14 +4,14 @@ import {
   ListConfigurationChanges,
   ReadConfiguration,
   SaveConfiguration,
-} from "../../../contract/admin-system";
-import { administrator } from "../../access";
-import { answer, type Routes } from "../../answer";
-import type { Asked } from "../../asked";
+} from "../../../contract/admin/system";
+import { Refusal } from "../../base/refusal";
 import type { Database, Tx } from "../../database/connection";
 import { audit } from "../../database/schema";
-import { Refusal } from "../../refusal";
-import { read, transact } from "../../transact";
+import { administrator } from "../../http/access";
+import { answer, type Routes } from "../../http/answer";
+import type { Asked } from "../../http/asked";
+import { read, transact } from "../../http/transact";
 import { changesOf, readChanges } from "../audit-timeline";
 import { pagingOf } from "../list-parts";
 import { addVersion, latestVersion, timesOf, type VersionDetail } from "./versions";

@@ -1,9 +1,9 @@
 import { and, asc, desc, eq, gt, lte, type SQL } from "drizzle-orm";
 import type { Id } from "../../../contract/common";
-import { record } from "../../audit";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
 import type { Database, Tx } from "../../database/connection";
 import { type audit, versions } from "../../database/schema";
+import { record } from "../../records/audit";
 import { instantOf } from "../list-parts";
 
 type Row = typeof versions.$inferSelect;

@@ -5,16 +5,16 @@ import {
   ListAllProductOrders,
   ListRevenue,
   ReadAnyLedgerEntry,
-} from "../../../contract/admin-finance";
-import { administrator } from "../../access";
-import { answer, type Routes } from "../../answer";
-import type { Asked } from "../../asked";
+} from "../../../contract/admin/finance";
+import { notFound } from "../../base/refusal";
 import type { Database } from "../../database/connection";
 import { applications, ledger, payments, productOrders, revenue, users } from "../../database/schema";
-import { notFound } from "../../refusal";
-import { read } from "../../transact";
+import { administrator } from "../../http/access";
+import { answer, type Routes } from "../../http/answer";
+import type { Asked } from "../../http/asked";
+import { read } from "../../http/transact";
+import { isId, userMatches } from "../../records/user-search";
 import { adminUserColumns, adminUserRef, equalIfGiven, onePage, within } from "../list-parts";
-import { isId, userMatches } from "../user-search";
 import { sumsOf } from "./day-sums";
 
 export const bookRoutes: Routes = async (app) => {

@@ -1,8 +1,8 @@
 import { and, eq, gte, lt, max, or, sql } from "drizzle-orm";
-import type { Period } from "../../../contract/admin-lists";
+import type { Period } from "../../../contract/admin/lists";
 import { startOfChinaDay } from "../../../rules/china-time";
 import { addHours } from "../../../rules/deadlines";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
 import { type Database, only } from "../../database/connection";
 import { daySums, ledger, revenue, withdrawals } from "../../database/schema";
 import { equalIfGiven, instantOf, within } from "../list-parts";

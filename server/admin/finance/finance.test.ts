@@ -1,9 +1,9 @@
 import { eq, sql } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
 import { daySums, productOrders, wallets } from "../../database/schema";
-import { move } from "../../money/move";
-import { openTestServer } from "../../testing";
+import { move } from "../../ledger/move";
+import { openTestServer } from "../../testing/server";
 import { addUpPastDays } from "./day-sums";
 
 const server = await openTestServer();

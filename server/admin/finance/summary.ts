@@ -1,15 +1,15 @@
 import { type AnyColumn, and, count, eq, type SQL, sql } from "drizzle-orm";
-import { ReadFinanceSummary, Reconcile } from "../../../contract/admin-finance";
-import type { Period } from "../../../contract/admin-lists";
+import { ReadFinanceSummary, Reconcile } from "../../../contract/admin/finance";
+import type { Period } from "../../../contract/admin/lists";
 import { chinaDay } from "../../../rules/china-time";
-import { administrator } from "../../access";
-import { answer, type Routes } from "../../answer";
-import type { Asked } from "../../asked";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
 import { type Database, only } from "../../database/connection";
 import { payments, productOrders, wallets, withdrawals } from "../../database/schema";
-import { balancesAgainstLedger, differencesIn, ordersAgainstPayments } from "../../money/invariants";
-import { read } from "../../transact";
+import { administrator } from "../../http/access";
+import { answer, type Routes } from "../../http/answer";
+import type { Asked } from "../../http/asked";
+import { read } from "../../http/transact";
+import { balancesAgainstLedger, differencesIn, ordersAgainstPayments } from "../../ledger/invariants";
 import { instantOf, within } from "../list-parts";
 import { sumsOf } from "./day-sums";
 

@@ -1,9 +1,9 @@
 import { eq } from "drizzle-orm";
 import type { Id } from "../../../contract/common";
-import { lockMembership } from "../../commerce/memberships";
+import { conflict, notFound } from "../../base/refusal";
 import type { Tx } from "../../database/connection";
 import { users } from "../../database/schema";
-import { conflict, notFound } from "../../refusal";
+import { lockMembership } from "../../holdings/memberships";
 import { adminUserColumns, adminUserRef } from "../list-parts";
 
 export const holderColumns = { user: adminUserColumns, userStatus: users.status };

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { addHours } from "../../../rules/deadlines";
-import { openTestServer } from "../../testing";
+import { openTestServer } from "../../testing/server";
 
 const server = await openTestServer();
 const admin = await server.newUser({ role: "admin" });

@@ -3,26 +3,26 @@ import {
   AdjustMembership,
   ListMembershipAdjustments,
   ListMemberships,
-} from "../../../contract/admin-holdings";
+} from "../../../contract/admin/holdings";
 import type { BenefitSnapshot } from "../../../contract/commerce";
 import { chinaClock, chinaDay } from "../../../rules/china-time";
 import { expiryAfterPurchase, productIdOf } from "../../../rules/memberships";
-import { administrator } from "../../access";
-import { answer, type Routes } from "../../answer";
-import type { Asked } from "../../asked";
-import { record } from "../../audit";
-import { clock } from "../../clock";
-import type { ConfiguredProduct } from "../../commerce/configured-product";
-import { changeMembership } from "../../commerce/memberships";
-import { configuration } from "../../configuration";
+import { clock } from "../../base/clock";
+import { conflict, invalid, Refusal } from "../../base/refusal";
 import type { Database, Tx } from "../../database/connection";
 import { memberships, users } from "../../database/schema";
-import { notifyUser } from "../../notices";
-import { conflict, invalid, Refusal } from "../../refusal";
-import { read, transact } from "../../transact";
+import type { ConfiguredProduct } from "../../holdings/configured-product";
+import { changeMembership } from "../../holdings/memberships";
+import { administrator } from "../../http/access";
+import { answer, type Routes } from "../../http/answer";
+import type { Asked } from "../../http/asked";
+import { read, transact } from "../../http/transact";
+import { record } from "../../records/audit";
+import { configuration } from "../../records/configuration";
+import { notifyUser } from "../../records/notices";
+import { userMatches } from "../../records/user-search";
 import { changesOf, readChanges } from "../audit-timeline";
 import { equalIfGiven, instantOf, onePage } from "../list-parts";
-import { userMatches } from "../user-search";
 import { holderColumns, holderReply, lockHolder } from "./holder";
 
 export const membershipAdjustmentRoutes: Routes = async (app) => {

@@ -1,22 +1,22 @@
 import { inArray, sql } from "drizzle-orm";
-import { AdjustStock, ListStock, ListStockAdjustments } from "../../../contract/admin-holdings";
+import { AdjustStock, ListStock, ListStockAdjustments } from "../../../contract/admin/holdings";
 import { Tool } from "../../../contract/commerce";
 import type { Id } from "../../../contract/common";
 import { HOUR_SECONDS, toolNames } from "../../../rules/promotion";
-import { administrator } from "../../access";
-import { answer, type Routes } from "../../answer";
-import type { Asked } from "../../asked";
-import { record } from "../../audit";
-import { clock } from "../../clock";
-import { changeStock, giveStock, unitsOf, usableStock } from "../../commerce/stock";
+import { clock } from "../../base/clock";
+import { Refusal } from "../../base/refusal";
 import type { Database, Tx } from "../../database/connection";
 import { users } from "../../database/schema";
-import { notifyUser } from "../../notices";
-import { Refusal } from "../../refusal";
-import { read, transact } from "../../transact";
+import { changeStock, giveStock, unitsOf, usableStock } from "../../holdings/stock";
+import { administrator } from "../../http/access";
+import { answer, type Routes } from "../../http/answer";
+import type { Asked } from "../../http/asked";
+import { read, transact } from "../../http/transact";
+import { record } from "../../records/audit";
+import { notifyUser } from "../../records/notices";
+import { userMatches } from "../../records/user-search";
 import { changesOf, readChanges } from "../audit-timeline";
 import { pagingOf } from "../list-parts";
-import { userMatches } from "../user-search";
 import { holderColumns, holderReply, lockHolder } from "./holder";
 
 export const stockAdjustmentRoutes: Routes = async (app) => {

@@ -11,8 +11,8 @@ import {
   uuid,
 } from "drizzle-orm/pg-core";
 import type { Id } from "../../../contract/common";
-import { clock } from "../../clock";
-import { newId } from "../../ids";
+import { clock } from "../../base/clock";
+import { newId } from "../../base/ids";
 
 export const id = <Kind extends string>() => uuid().$type<Id<Kind>>();
 export const primaryId = <Kind extends string>() =>

@@ -282,3 +282,10 @@ export const stockMoves = pgTable(
     index("stock_moves_free").on(table.userId, table.createdAt).where(sql`${table.reason} = 'free'`),
   ],
 );
+
+/** Where the money goes, copied from the binding: a later change of it does not redirect the payout. */
+export interface Payee {
+  type: "alipay" | "wechat";
+  account: string;
+  name: string;
+}

@@ -19,8 +19,8 @@ import type { BenefitSnapshot } from "../../../contract/commerce";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { SchedulePlan } from "../../../contract/promotion";
 import type { TaskSettings } from "../../../contract/publisher";
+import { applicationStatuses, taskStatuses } from "../../../contract/statuses";
 import type { ServerTask, StepDetail, TaskSnapshot } from "../../../contract/tasks";
-import { applicationStatuses, taskStatuses } from "../../../rules/statuses";
 import { users } from "./accounts";
 import { amount, at, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
 
@@ -322,3 +322,13 @@ export const marks = pgTable(
     index().on(table.type, table.targetId, table.createdAt, table.userId),
   ],
 );
+
+export type Task = typeof tasks.$inferSelect;
+
+/** A sign-up together with its task: what an approval or a returned slot changes. */
+export interface Order {
+  task: Task;
+  application: Application;
+}
+
+export type Application = typeof applications.$inferSelect;

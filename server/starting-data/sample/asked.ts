@@ -1,11 +1,11 @@
 import type { Id } from "../../../contract/common";
 import type { Body, Endpoint } from "../../../contract/endpoint";
-import { findUser } from "../../account/users";
-import type { Asked } from "../../asked";
+import { newId } from "../../base/ids";
+import type { Settings } from "../../base/settings";
 import type { Tx } from "../../database/connection";
-import type { Storage } from "../../files/storage";
-import { newId } from "../../ids";
-import type { Settings } from "../../settings";
+import type { Asked } from "../../http/asked";
+import type { Storage } from "../../outside/storage";
+import { findUser } from "../../records/users";
 
 /** Requests of the sample's people, for the functions that answer the app's. */
 export function askingIn(tx: Tx, storage: Storage, settings: Settings) {

@@ -4,9 +4,9 @@ import QRCode from "qrcode";
 import type { Id } from "../../../contract/common";
 import type { Tx } from "../../database/connection";
 import type { files } from "../../database/schema";
-import { picturePath } from "../../files/picture-address";
 import { keepPictures, storeContent } from "../../files/pictures";
-import type { Storage } from "../../files/storage";
+import { picturePath } from "../../http/picture-address";
+import type { Storage } from "../../outside/storage";
 import type { DraftStep } from "./steps";
 
 /** Bytes in the storage, to be named by any number of files. */

@@ -1,5 +1,5 @@
 import { eq } from "drizzle-orm";
-import type { ReviewWithdrawal } from "../../../contract/admin";
+import type { ReviewWithdrawal } from "../../../contract/admin/queues";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { ActivateLeader, ApplyAsLeader } from "../../../contract/invites";
 import type { Withdraw } from "../../../contract/wallet";
@@ -8,7 +8,8 @@ import { addHours } from "../../../rules/deadlines";
 import { claimWindow, monthBefore, monthSpan } from "../../../rules/months";
 import { replaceBinding } from "../../account/payout-bindings";
 import { reviewWithdrawal } from "../../admin/withdrawals";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
+import type { Settings } from "../../base/settings";
 import type { Tx } from "../../database/connection";
 import { rewards } from "../../database/schema";
 import { bindInviter } from "../../growth/inviter";
@@ -16,8 +17,7 @@ import { activateLeader, applyAsLeader, readLeaderApplication } from "../../grow
 import { closeMonth } from "../../growth/month-closing";
 import { payRewards } from "../../growth/payouts";
 import { credit } from "../../growth/rewards";
-import { withdraw } from "../../money/withdrawals";
-import type { Settings } from "../../settings";
+import { withdraw } from "../../wallet/withdrawals";
 import { displayTask } from "../task";
 import type { Asking } from "./asked";
 import type { ordersIn } from "./orders";

@@ -7,9 +7,9 @@ import type {
 import type { Id } from "../../../contract/common";
 import type { OpenDispute } from "../../../contract/disputes";
 import type { Body } from "../../../contract/endpoint";
+import { newId } from "../../base/ids";
 import type { Tx } from "../../database/connection";
 import { caseStatements, files } from "../../database/schema";
-import { newId } from "../../ids";
 import { review } from "../../publisher/review";
 import { endDispute, lockDispute } from "../../tasks/dispute-decisions";
 import { openDispute } from "../../tasks/disputes";

@@ -1,11 +1,11 @@
 import type { Id } from "../../../contract/common";
 import { createUser } from "../../account/users";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
+import { newId } from "../../base/ids";
+import { digest, encrypt } from "../../base/secrets";
+import type { Settings } from "../../base/settings";
 import type { Tx } from "../../database/connection";
-import { newId } from "../../ids";
-import { move } from "../../money/move";
-import { digest, encrypt } from "../../secrets";
-import type { Settings } from "../../settings";
+import { move } from "../../ledger/move";
 
 export const publishers = {
   青禾工作室: { plan: "yearly", avatar: "avatar-leaf" },

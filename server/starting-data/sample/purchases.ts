@@ -1,13 +1,13 @@
 import type { BuyProduct } from "../../../contract/commerce";
 import type { Id } from "../../../contract/common";
 import type { BoostTask, RecommendTask } from "../../../contract/promotion";
-import type { ConfiguredProduct } from "../../commerce/configured-product";
 import { buyProduct } from "../../commerce/orders";
-import { giveStock } from "../../commerce/stock";
-import { configuration } from "../../configuration";
 import type { Tx } from "../../database/connection";
+import type { ConfiguredProduct } from "../../holdings/configured-product";
+import { giveStock } from "../../holdings/stock";
 import { boost, recommend } from "../../promotion/boosts";
-import { lockAnyTask } from "../../publisher/own-task";
+import { configuration } from "../../records/configuration";
+import { lockAnyTask } from "../../tasks/own-task";
 import type { Asking } from "./asked";
 import { recharge } from "./people";
 

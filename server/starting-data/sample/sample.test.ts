@@ -1,7 +1,7 @@
 import { sql } from "drizzle-orm";
 import { expect, test } from "vitest";
-import { findMismatches } from "../../money/invariants";
-import { openTestServer } from "../../testing";
+import { findMismatches } from "../../ledger/invariants";
+import { openTestServer } from "../../testing/server";
 import { fillSample, refuseSample } from ".";
 
 const server = await openTestServer();

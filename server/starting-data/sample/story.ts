@@ -1,4 +1,4 @@
-import { clock, setClock } from "../../clock";
+import { clock, setClock } from "../../base/clock";
 
 const HOUR_MS = 3_600_000;
 

@@ -1,9 +1,9 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../../contract/common";
-import { clock } from "../../clock";
+import { clock } from "../../base/clock";
+import { newId } from "../../base/ids";
 import type { Tx } from "../../database/connection";
 import { conversations, discoverPosts, messages } from "../../database/schema";
-import { newId } from "../../ids";
 
 type UserId = Id<"user">;
 

@@ -1,14 +1,14 @@
-import type { TakeTaskDown } from "../../../contract/admin-tasks";
+import type { TakeTaskDown } from "../../../contract/admin/tasks";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { CreateTask, PauseTask, SubmitTask } from "../../../contract/publishing";
 import { reviewListing } from "../../admin/listings";
 import { takeTaskDown } from "../../admin/takedowns";
 import type { Tx } from "../../database/connection";
 import { pause } from "../../publisher/operations";
-import { lockAnyTask } from "../../publisher/own-task";
 import { createDraft, submitForReview } from "../../publisher/publishing";
 import { upholdIfLapsed } from "../../publisher/takedown";
-import { endTask } from "../../publisher/task-status";
+import { lockAnyTask } from "../../tasks/own-task";
+import { endTask } from "../../tasks/task-status";
 import type { Asking } from "./asked";
 import type { picturesOf } from "./drawings";
 import type { ordersIn } from "./orders";

@@ -1,4 +1,4 @@
-import type { CatalogType } from "../../../contract/admin-catalog";
+import type { CatalogType } from "../../../contract/admin/catalog";
 import { api, type ReplyOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { openDrawer } from "../frame/drawer";

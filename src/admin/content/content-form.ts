@@ -1,4 +1,4 @@
-import type { AdminContent } from "../../../contract/admin-content";
+import type { AdminContent } from "../../../contract/admin/content";
 import { html } from "../../common/markup";
 import { choiceOf, dateAndTime, fieldsOf, saveButton, wholeNumber } from "../frame/editors";
 import { instantOf, localMinute } from "../frame/exact-texts";

@@ -1,4 +1,4 @@
-import type { AdminContent } from "../../../contract/admin-content";
+import type { AdminContent } from "../../../contract/admin/content";
 import type { Action } from "../../backend/actions";
 import { api, type QueryOf } from "../../backend/api";
 import { keyedWrite } from "../../backend/keyed-writes";

@@ -1,4 +1,4 @@
-import type { Period } from "../../../contract/admin-lists";
+import type { Period } from "../../../contract/admin/lists";
 import { api, type ReplyOf } from "../../backend/api";
 import { html, type Markup } from "../../common/markup";
 import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";

@@ -1,4 +1,4 @@
-import type { AdminUserRef, Period } from "../../../contract/admin-lists";
+import type { AdminUserRef, Period } from "../../../contract/admin/lists";
 
 /** From the digits alone, so that no sum is too large to be exact. */
 function exactYuan(value: number | string, decimals: number): string {

@@ -1,4 +1,4 @@
-import type { Period } from "../../../contract/admin-lists";
+import type { Period } from "../../../contract/admin/lists";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 
 export const json = (value: unknown) =>

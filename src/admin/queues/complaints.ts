@@ -1,4 +1,4 @@
-import type { AdminReport, Appeal } from "../../../contract/admin";
+import type { AdminReport, Appeal } from "../../../contract/admin/queues";
 import { taskDisplayNo } from "../../../rules/task-number";
 import type { Action } from "../../backend/actions";
 import { api } from "../../backend/api";

@@ -1,4 +1,4 @@
-import type { TaskTerms } from "../../../contract/admin-tasks";
+import type { TaskTerms } from "../../../contract/admin/tasks";
 import type { StepDetail } from "../../../contract/tasks";
 import { html } from "../../common/markup";
 import { hoursText } from "../../common/time-text";

@@ -1,4 +1,4 @@
-import type { AdminWithdrawal } from "../../../contract/admin";
+import type { AdminWithdrawal } from "../../../contract/admin/queues";
 import type { Action } from "../../backend/actions";
 import { api, isRefusal } from "../../backend/api";
 import { html } from "../../common/markup";

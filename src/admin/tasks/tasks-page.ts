@@ -1,5 +1,5 @@
-import type { AdminTask } from "../../../contract/admin-tasks";
-import { taskStatuses } from "../../../rules/statuses";
+import type { AdminTask } from "../../../contract/admin/tasks";
+import { taskStatuses } from "../../../contract/statuses";
 import { api, type QueryOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";

@@ -1,6 +1,6 @@
-import type { Disposition } from "../../../contract/admin-users";
+import type { Disposition } from "../../../contract/admin/users";
+import { dispositions } from "../../../contract/choices";
 import type { Id } from "../../../contract/common";
-import { dispositions } from "../../../rules/choices";
 import type { Action } from "../../backend/actions";
 import { api } from "../../backend/api";
 import { keyedWrite, whenCarriedOut } from "../../backend/keyed-writes";

@@ -1,4 +1,4 @@
-import type { AdminUser } from "../../../contract/admin-users";
+import type { AdminUser } from "../../../contract/admin/users";
 import { api, type QueryOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";

@@ -1,0 +1,121 @@
+import { type Static, type TSchema, Type } from "typebox";
+import { BenefitSnapshot, ProductType } from "../commerce";
+import { Cents, Empty, ExpectedVersion, IdempotencyKey, Iso, Limit, listOf, nullable, Who } from "../common";
+import type { Endpoint } from "../endpoint";
+import { Instant, Snapshot } from "./lists";
+
+function versioned<Version extends TSchema>(version: Version) {
+  return Type.Object({
+    id: Type.String(),
+    latest: Type.Optional(version),
+    /** in force */
+    current: Type.Optional(version),
+    /** those that will come into force, the earliest first */
+    scheduled: Type.Array(version),
+  });
+}
+
+/** null: at once */
+const effectiveAt = nullable(Iso);
+
+const ProductVersion = Type.Object({
+  name: Type.String(),
+  type: ProductType,
+  version: Type.Integer(),
+  enabled: Type.Boolean(),
+  priceCents: Cents,
+  quantity: Type.Integer(),
+  durationDays: nullable(Type.Integer()),
+  sortOrder: Type.Integer(),
+  metadata: Snapshot,
+  effectiveAt,
+});
+
+export const ListProductVersions = {
+  route: "GET /admin/products",
+  response: { 200: listOf(versioned(ProductVersion)) },
+} satisfies Endpoint;
+
+const saving = { effectiveAt: Type.Optional(Instant), idempotencyKey: Type.Optional(IdempotencyKey) };
+
+const ProductTerms = Type.Object({
+  name: Type.String({ minLength: 1, maxLength: 80, message: "套餐名称须为1至80个字" }),
+  priceCents: Type.Integer({ minimum: 0, maximum: 1_000_000_000, message: "请输入正确的商品价格" }),
+  quantity: Type.Integer({ minimum: 1, maximum: 1_000_000, message: "商品发放数量必须为正整数" }),
+  durationDays: nullable(Type.Integer({ minimum: 1, maximum: 3650, message: "会员有效天数须为1至3650" })),
+  sortOrder: Type.Integer({ minimum: -10_000, maximum: 10_000, message: "展示顺序须在±10000之内" }),
+  enabled: Type.Boolean(),
+  metadata: Snapshot,
+  ...saving,
+});
+export type ProductTerms = Static<typeof ProductTerms>;
+
+export const CreateProduct = {
+  route: "POST /admin/products",
+  body: Type.Object({
+    id: Type.String({
+      pattern: "^[a-z0-9][a-z0-9-]{2,39}$",
+      message: "商品编号须为3至40位小写字母、数字或连字符",
+    }),
+    type: ProductType,
+    ...ProductTerms.properties,
+  }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+const params = Type.Object({ id: Type.String() });
+
+export const SaveProduct = {
+  route: "PATCH /admin/products/:id",
+  params,
+  body: Type.Object({ ...ProductTerms.properties, expectedVersion: ExpectedVersion }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+export const ListBenefitVersions = {
+  route: "GET /admin/membership-benefits",
+  response: { 200: listOf(versioned(Type.Object({ ...BenefitSnapshot.properties, effectiveAt }))) },
+} satisfies Endpoint;
+
+const Rate = Type.Integer({ minimum: 0, maximum: 10_000, message: "收益比例和服务费率必须在0%至100%之间" });
+const GiftCount = Type.Integer({ minimum: 0, maximum: 1000, message: "赠送数量须为0至1000" });
+
+export const SaveBenefits = {
+  route: "PATCH /admin/membership-benefits/:id",
+  params,
+  body: Type.Object({
+    memberPayoutRateBps: Rate,
+    publisherServiceFeeBps: Rate,
+    dailyFreeRefreshCount: GiftCount,
+    giftedTopCount: GiftCount,
+    priorityReview: Type.Boolean(),
+    dedicatedService: Type.Boolean(),
+    description: Type.String({ maxLength: 2000 }),
+    /** 0 for a tier without a version */
+    expectedVersion: ExpectedVersion,
+    ...saving,
+  }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+const CatalogType = Type.Enum(["product", "membership_benefit"]);
+export type CatalogType = Static<typeof CatalogType>;
+
+export const ListCatalogChanges = {
+  route: "GET /admin/config-audit",
+  querystring: Type.Object({ entityType: CatalogType, limit: Type.Optional(Limit) }),
+  response: {
+    200: listOf(
+      Type.Object({
+        entityType: CatalogType,
+        entityId: Type.String(),
+        configVersion: Type.Integer(),
+        actor: Who,
+        createdAt: Iso,
+        effectiveAt,
+        before: nullable(Snapshot),
+        after: Snapshot,
+      }),
+    ),
+  },
+} satisfies Endpoint;

@@ -1,0 +1,91 @@
+import { type Static, Type } from "typebox";
+import {
+  countedPageOf,
+  Empty,
+  ExpectedVersion,
+  Filter,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  listOf,
+  nullable,
+  paging,
+  pathId,
+  Who,
+} from "../common";
+import { ContentItem, ContentType } from "../content";
+import type { Endpoint } from "../endpoint";
+import { Instant } from "./lists";
+
+const { audience } = ContentItem.properties;
+const status = Type.Enum(["draft", "scheduled", "published", "unpublished"]);
+
+const AdminContent = Type.Object({
+  id: idOf<"content">(),
+  type: ContentType,
+  audience,
+  slug: Type.String(),
+  title: Type.String(),
+  summary: Type.String(),
+  content: Type.String(),
+  sortOrder: Type.Integer(),
+  published: Type.Boolean(),
+  scheduledPublishAt: nullable(Iso),
+  version: Type.Integer(),
+  status,
+});
+export type AdminContent = Static<typeof AdminContent>;
+
+export const ListLibrary = {
+  route: "GET /admin/content",
+  querystring: Type.Object({
+    ...paging,
+    q: Filter,
+    type: Type.Optional(ContentType),
+    audience: Type.Optional(audience),
+    status: Type.Optional(status),
+  }),
+  response: { 200: countedPageOf(AdminContent) },
+} satisfies Endpoint;
+
+export const ListContentVersions = {
+  route: "GET /admin/content/:id/versions",
+  params: pathId<"content">(),
+  response: {
+    200: listOf(
+      Type.Object({
+        version: Type.Integer(),
+        /** null: the text that the server was set up with */
+        actor: nullable(Who),
+        createdAt: Iso,
+        snapshot: AdminContent,
+      }),
+    ),
+  },
+} satisfies Endpoint;
+
+const ContentBody = Type.Object({
+  audience,
+  slug: Type.String({ pattern: "^[a-z0-9-]{3,100}$", message: "唯一标识须为3至100位小写字母、数字或连字符" }),
+  title: Type.String({ minLength: 1, maxLength: 200, message: "标题须为1至200个字" }),
+  summary: Type.String({ maxLength: 500 }),
+  content: Type.String({ minLength: 1, maxLength: 20_000, message: "正文须为1至20000个字" }),
+  published: Type.Boolean(),
+  sortOrder: Type.Integer({ minimum: -10_000, maximum: 10_000, message: "排序须在±10000之内" }),
+  scheduledPublishAt: nullable(Instant),
+  idempotencyKey: IdempotencyKey,
+});
+export type ContentBody = Static<typeof ContentBody>;
+
+export const CreateContent = {
+  route: "POST /admin/content",
+  body: Type.Object({ ...ContentBody.properties, type: ContentType }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+export const SaveContent = {
+  route: "PATCH /admin/content/:id",
+  params: pathId<"content">(),
+  body: Type.Object({ ...ContentBody.properties, expectedVersion: ExpectedVersion }),
+  response: { 200: Empty },
+} satisfies Endpoint;

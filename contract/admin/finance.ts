@@ -1,0 +1,142 @@
+import { Type } from "typebox";
+import { ProductType } from "../commerce";
+import { Cents, countedPageOf, Filter, Iso, idOf, Micros, nullable, paging, pathId } from "../common";
+import type { Endpoint } from "../endpoint";
+import { AdminUserRef, Period, Snapshot } from "./lists";
+
+/** Cents; as decimal text where a number could not hold them */
+const Sum = Type.Union([Type.Integer(), Type.String()]);
+
+export const ReadFinanceSummary = {
+  route: "GET /admin/finance/summary",
+  querystring: Period,
+  response: {
+    200: Type.Object({
+      metrics: Type.Object({
+        // As of now
+        walletBalanceCents: Sum,
+        walletFrozenCents: Sum,
+        pendingWithdrawalCents: Sum,
+        // Within the period
+        ledgerNetCents: Sum,
+        ledgerCount: Type.Integer(),
+        paidProductSalesCents: Sum,
+        paidProductOrders: Type.Integer(),
+        platformRevenueMicros: Micros,
+        paidWithdrawalCents: Sum,
+        paidPaymentOrders: Type.Integer(),
+        paymentOrderCount: Type.Integer(),
+      }),
+      /** China's dates, empty without a bound */
+      period: Type.Object({ from: Type.String(), to: Type.String() }),
+      generatedAt: Iso,
+    }),
+  },
+} satisfies Endpoint;
+
+const references = { taskId: nullable(Type.String()), applicationId: nullable(Type.String()) };
+const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Cents };
+
+const entry = {
+  id: idOf<"ledgerEntry">(),
+  kind: Type.String(),
+  frozenDeltaCents: Cents,
+  ...booked,
+  ...references,
+};
+
+export const ListAllLedger = {
+  route: "GET /admin/finance/ledger",
+  querystring: Type.Object({ ...paging, q: Filter, kind: Filter, ...Period.properties }),
+  response: { 200: countedPageOf(Type.Object(entry)) },
+} satisfies Endpoint;
+
+export const ReadAnyLedgerEntry = {
+  route: "GET /admin/finance/ledger/:id",
+  params: pathId<"ledgerEntry">(),
+  response: {
+    200: Type.Object({
+      entry: Type.Object({ ...entry, calculationMicros: Micros, roundingMicros: Micros, detail: Snapshot }),
+    }),
+  },
+} satisfies Endpoint;
+
+export const ListAllProductOrders = {
+  route: "GET /admin/finance/product-orders",
+  querystring: Type.Object({ ...paging, q: Filter, status: Filter, type: Filter, ...Period.properties }),
+  response: {
+    200: countedPageOf(
+      Type.Object({
+        ...booked,
+        productName: Type.String(),
+        productId: Type.String(),
+        productType: ProductType,
+        paymentMethod: Type.String(),
+        status: Type.String(),
+        productSnapshot: Type.Object({
+          version: Type.Integer(),
+          quantity: Type.Integer(),
+          durationDays: nullable(Type.Integer()),
+        }),
+        benefitVersion: nullable(Type.Integer()),
+      }),
+    ),
+  },
+} satisfies Endpoint;
+
+export const ListAllPayments = {
+  route: "GET /admin/finance/payment-orders",
+  querystring: Type.Object({ ...paging, q: Filter, status: Filter, orderType: Filter, ...Period.properties }),
+  response: {
+    200: countedPageOf(
+      Type.Object({
+        ...booked,
+        orderType: Type.String(),
+        provider: Type.String(),
+        providerOrderId: nullable(Type.String()),
+        status: Type.String(),
+      }),
+    ),
+  },
+} satisfies Endpoint;
+
+export const ListRevenue = {
+  route: "GET /admin/finance/platform-revenue",
+  querystring: Type.Object({
+    ...paging,
+    kind: Filter,
+    taskId: Filter,
+    applicationId: Filter,
+    ...Period.properties,
+  }),
+  response: {
+    200: countedPageOf(
+      Type.Object({
+        createdAt: Iso,
+        kind: Type.String(),
+        ...references,
+        grossMicros: Micros,
+        commissionMicros: Micros,
+        roundingMicros: Micros,
+        totalMicros: Micros,
+      }),
+    ),
+  },
+} satisfies Endpoint;
+
+const Check = Type.Object({
+  ok: Type.Boolean(),
+  mismatchCount: Type.Integer(),
+  /** at most 100 */
+  items: Type.Array(Snapshot),
+});
+
+export const Reconcile = {
+  route: "GET /admin/finance/reconciliation",
+  response: {
+    200: Type.Object({
+      checks: Type.Object({ walletLedgerBalance: Check, paidProductOrders: Check }),
+      note: Type.String(),
+    }),
+  },
+} satisfies Endpoint;

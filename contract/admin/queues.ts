@@ -1,0 +1,218 @@
+import { type Static, Type } from "typebox";
+import { ServerApplication } from "../applications";
+import {
+  Cents,
+  Empty,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  Limit,
+  listOf,
+  nullable,
+  Offset,
+  pathId,
+  Who,
+} from "../common";
+import type { Endpoint } from "../endpoint";
+import { PayChannel } from "../profile";
+import { ReportTarget } from "../reports";
+import { StepDetail } from "../tasks";
+import { WalletType } from "../wallet";
+
+export const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
+
+const IdentityItem = Type.Object({
+  id: Type.String(),
+  status: ReviewStatus,
+  provider: Type.String(),
+  /** what the provider answered, "" for nothing */
+  providerMessage: Type.String(),
+  idNumberMasked: Type.String(),
+  createdAt: Iso,
+  user: Type.Object({ ...Who.properties, realNameMasked: Type.String() }),
+});
+
+const BindingItem = Type.Object({
+  id: idOf<"binding">(),
+  status: ReviewStatus,
+  type: PayChannel,
+  accountMasked: Type.String(),
+  payeeNameMasked: Type.Optional(Type.String()),
+  createdAt: Iso,
+  updatedAt: Iso,
+  user: Who,
+});
+
+export const AdminWithdrawal = Type.Object({
+  id: idOf<"withdrawal">(),
+  walletType: WalletType,
+  amountCents: Cents,
+  feeCents: Cents,
+  payoutCents: Cents,
+  status: Type.Enum(["pending", "paid", "rejected"]),
+  createdAt: Iso,
+  user: Who,
+  userPublicId: Type.String(),
+  /** suspended or banned by now */
+  isUserDisabled: Type.Boolean(),
+  /** in full, and only while pending */
+  payee: nullable(
+    Type.Object({
+      type: PayChannel,
+      account: Type.String(),
+      name: Type.String(),
+    }),
+  ),
+});
+export type AdminWithdrawal = Static<typeof AdminWithdrawal>;
+
+export const AdminReport = Type.Object({
+  id: idOf<"case">(),
+  category: Type.String(),
+  targetType: ReportTarget,
+  description: Type.String(),
+  createdAt: Iso,
+  targetId: Type.String(),
+  reporter: Who,
+  /** reported, or talked about */
+  task: Type.Object({ id: idOf<"task">(), title: Type.String() }),
+  /** its publisher, or the other side of the conversation */
+  accused: Who,
+  evidence: Type.Array(Type.String()),
+});
+export type AdminReport = Static<typeof AdminReport>;
+
+export const Appeal = Type.Object({
+  id: idOf<"case">(),
+  kind: Type.Enum(["order", "device"]),
+  reason: Type.String(),
+  createdAt: Iso,
+  member: Who,
+  // Of an order only
+  orderNo: Type.Optional(Type.String()),
+  taskTitle: Type.Optional(Type.String()),
+  publisher: Type.Optional(Who),
+  /** as signed up for */
+  stepDetails: Type.Optional(Type.Array(StepDetail)),
+  /** as last handed in, the proofs as addresses */
+  submission: ServerApplication.properties.payload,
+  rejectionReason: Type.Optional(Type.String()),
+  rejectionEvidence: Type.Optional(Type.Array(Type.String())),
+  /** filed with the appeal */
+  evidence: Type.Optional(Type.Array(Type.String())),
+  arguments: Type.Optional(
+    Type.Array(
+      Type.Object({
+        side: Type.Enum(["member", "publisher"]),
+        turnNumber: Type.Integer(),
+        statement: Type.String(),
+        evidence: Type.Array(Type.String()),
+        createdAt: Iso,
+      }),
+    ),
+  ),
+});
+export type Appeal = Static<typeof Appeal>;
+
+const Text = Type.String({ minLength: 1, maxLength: 2000 });
+
+const reviewPage = Type.Object({
+  status: Type.Optional(ReviewStatus),
+  limit: Type.Optional(Limit),
+  offset: Type.Optional(Offset),
+});
+
+const accountReview = {
+  body: Type.Union([
+    Type.Object({
+      decision: Type.Literal("approve"),
+      idempotencyKey: IdempotencyKey,
+    }),
+    Type.Object({
+      decision: Type.Literal("reject"),
+      reason: Text,
+      idempotencyKey: IdempotencyKey,
+    }),
+  ]),
+  /** replayed: the repeat of an earlier request */
+  response: { 200: Type.Object({ replayed: Type.Boolean() }) },
+};
+
+export const ListIdentityChecks = {
+  route: "GET /admin/identity-verifications",
+  querystring: reviewPage,
+  response: {
+    200: Type.Object({
+      items: Type.Array(IdentityItem),
+      total: Type.Integer(),
+    }),
+  },
+} satisfies Endpoint;
+
+export const ReviewIdentity = {
+  route: "POST /admin/identity-verifications/:id/review",
+  params: Type.Object({ id: Type.String() }),
+  ...accountReview,
+} satisfies Endpoint;
+
+export const ListBindingsToReview = {
+  route: "GET /admin/bindings",
+  querystring: reviewPage,
+  response: {
+    200: Type.Object({ items: Type.Array(BindingItem), total: Type.Integer() }),
+  },
+} satisfies Endpoint;
+
+export const ReviewBinding = {
+  route: "POST /admin/bindings/:id/review",
+  params: pathId<"binding">(),
+  ...accountReview,
+} satisfies Endpoint;
+
+export const ListWithdrawalRequests = {
+  route: "GET /admin/withdrawals",
+  response: { 200: listOf(AdminWithdrawal) },
+} satisfies Endpoint;
+
+export const ReviewWithdrawal = {
+  route: "POST /admin/withdrawals/:id/review",
+  params: pathId<"withdrawal">(),
+  body: Type.Union([
+    Type.Object({ decision: Type.Literal("reject"), reason: Text }),
+    Type.Object({
+      decision: Type.Literal("mark_paid"),
+      providerReference: Text,
+    }),
+  ]),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+export const ListReports = {
+  route: "GET /admin/reports",
+  response: { 200: listOf(AdminReport) },
+} satisfies Endpoint;
+
+export const ReviewReport = {
+  route: "POST /admin/reports/:id/review",
+  params: pathId<"case">(),
+  body: Type.Object({
+    decision: Type.Enum(["resolved", "rejected"]),
+    resolution: Text,
+  }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+export const ListAppeals = {
+  route: "GET /admin/appeals",
+  response: { 200: listOf(Appeal) },
+} satisfies Endpoint;
+
+export const ReviewAppeal = {
+  route: "POST /admin/appeals/:id/review",
+  params: pathId<"case">(),
+  body: Type.Object({
+    decision: Type.Enum(["approve", "reject"]),
+    resolution: Text,
+  }),
+  response: { 200: Empty },
+} satisfies Endpoint;

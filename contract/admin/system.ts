@@ -1,0 +1,124 @@
+import { Type } from "typebox";
+import { SystemSettings } from "../account";
+import {
+  countedPageOf,
+  ExpectedVersion,
+  Filter,
+  IdempotencyKey,
+  Iso,
+  nullable,
+  paging,
+  Who,
+} from "../common";
+import type { Endpoint } from "../endpoint";
+import { Period, Snapshot } from "./lists";
+
+export const TimelineEntry = Type.Object({
+  action: Type.String(),
+  source: Type.String(),
+  type: Type.Optional(Type.Literal("task_operation")),
+  entityType: Type.String(),
+  entityId: Type.String(),
+  /** null: the system */
+  actor: nullable(Who),
+  createdAt: Iso,
+  detail: Snapshot,
+});
+
+export const ListTimeline = {
+  route: "GET /admin/audit-timeline",
+  querystring: Type.Object({
+    ...paging,
+    source: Filter,
+    /** or the user number */
+    actorId: Filter,
+    entityType: Filter,
+    entityId: Filter,
+    ...Period.properties,
+  }),
+  response: {
+    200: countedPageOf(TimelineEntry),
+  },
+} satisfies Endpoint;
+
+export const ReadSystemHealth = {
+  route: "GET /admin/system/health",
+  response: {
+    200: Type.Object({
+      generatedAt: Iso,
+      service: Type.Object({
+        status: Type.String(),
+        uptimeSeconds: Type.Integer(),
+        environment: Type.String(),
+        nodeVersion: Type.String(),
+      }),
+      database: Type.Object({
+        status: Type.String(),
+        pool: Type.Object({ total: Type.Integer(), idle: Type.Integer(), waiting: Type.Integer() }),
+        migrations: Type.Object({
+          current: Type.Boolean(),
+          required: Type.String(),
+          latest: Type.String(),
+          latestAppliedAt: Iso,
+        }),
+      }),
+      safeguards: Type.Object({
+        rateLimiting: Type.Object({ enabled: Type.Boolean(), activeBuckets: Type.Integer() }),
+      }),
+      jobs: Type.Object({ dueTaskPlans: Type.Integer(), dueAccountDeletions: Type.Integer() }),
+    }),
+  },
+} satisfies Endpoint;
+
+const Provider = Type.Object({ configured: Type.Boolean(), provider: Type.String() });
+
+export const ReadConfiguration = {
+  route: "GET /admin/system/config",
+  response: {
+    200: Type.Object({
+      current: Type.Object({ version: Type.Integer(), createdAt: Iso, settings: SystemSettings }),
+      providers: Type.Object({ sms: Provider, payment: Provider, payout: Provider, realName: Provider }),
+    }),
+  },
+} satisfies Endpoint;
+
+const SomeSettings = Type.Partial(SystemSettings);
+
+export const ListConfigurationChanges = {
+  route: "GET /admin/system/config/audit",
+  querystring: Type.Object(paging),
+  response: {
+    200: Type.Object({
+      ...countedPageOf(
+        Type.Object({
+          configVersion: Type.Integer(),
+          createdAt: Iso,
+          actor: Who,
+          reason: Type.String(),
+          changedFields: Type.Array(Type.String()),
+          before: Snapshot,
+          after: Snapshot,
+        }),
+      ).properties,
+      limit: Type.Integer(),
+      offset: Type.Integer(),
+    }),
+  },
+} satisfies Endpoint;
+
+export const SaveConfiguration = {
+  route: "PATCH /admin/system/config",
+  body: Type.Object({
+    settings: Type.Object(SomeSettings.properties, {
+      propertyNames: {
+        enum: Object.keys(SystemSettings.properties),
+        code: "SENSITIVE_CONFIG_FIELD_FORBIDDEN",
+        message: "敏感凭据禁止通过系统配置页面读写",
+      },
+    }),
+    expectedVersion: ExpectedVersion,
+    reason: Type.String({ minLength: 2, maxLength: 500, message: "修改原因须为2至500个字" }),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Type.Object({ duplicated: Type.Boolean() }) },
+} satisfies Endpoint;

@@ -1,0 +1,163 @@
+import { type Static, Type } from "typebox";
+import {
+  Bps,
+  Cents,
+  countedPageOf,
+  Empty,
+  ExpectedVersion,
+  Filter,
+  IdempotencyKey,
+  Iso,
+  idOf,
+  listOf,
+  nullable,
+  paging,
+  pathId,
+  Who,
+} from "../common";
+import type { Endpoint } from "../endpoint";
+import { OwnTask, TaskStatus } from "../tasks";
+import { ViolationCase, ViolationSubmission } from "../violations";
+import { TimelineEntry } from "./system";
+
+/** What has to be seen before a decision on a task */
+export const TaskTerms = Type.Pick(OwnTask, [
+  "description",
+  "taskUrl",
+  "stepDetails",
+  "proofRequirements",
+  "submitLimitMinutes",
+  "reviewLimitMinutes",
+  "repeatMode",
+  "repeatMax",
+  "device",
+  "regionMode",
+  "regions",
+]);
+export type TaskTerms = Static<typeof TaskTerms>;
+
+const ListingToReview = Type.Object({
+  ...TaskTerms.properties,
+  ...Type.Pick(OwnTask, [
+    "id",
+    "version",
+    "title",
+    "bountyName",
+    "category",
+    "totalSlots",
+    "unitRewardMicros",
+  ]).properties,
+  publisher: Who,
+});
+
+const AdminViolationCase = Type.Object({
+  ...ViolationCase.properties,
+  id: idOf<"case">(),
+  taskId: idOf<"task">(),
+  title: Type.String(),
+  code: Type.String(),
+  submissions: Type.Array(ViolationSubmission),
+  task: TaskTerms,
+});
+
+const Decision = Type.Enum(["approve", "reject"]);
+const Reason = Type.String({ minLength: 2, maxLength: 2000, message: "请填写2至2000个字的说明" });
+
+export const ListListingsToReview = {
+  route: "GET /admin/tasks/review-queue",
+  response: { 200: listOf(ListingToReview) },
+} satisfies Endpoint;
+
+/** A rejection needs its reason. */
+const listingDecision = { decision: Decision, reason: Type.Optional(Type.String({ maxLength: 2000 })) };
+
+export const ReviewListing = {
+  route: "POST /admin/tasks/:id/review",
+  params: pathId<"task">(),
+  body: Type.Object({ ...listingDecision, expectedVersion: Type.Optional(ExpectedVersion) }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+export const ReviewListings = {
+  route: "POST /admin/tasks/batch-review",
+  body: Type.Object({
+    ...listingDecision,
+    taskIds: Type.Array(idOf<"task">(), { minItems: 1, maxItems: 200 }),
+    /** in the order of `taskIds` */
+    expectedVersions: Type.Optional(Type.Array(ExpectedVersion)),
+  }),
+  response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
+} satisfies Endpoint;
+
+export const TakeTaskDown = {
+  route: "POST /admin/tasks/:id/violation",
+  params: pathId<"task">(),
+  body: Type.Object({
+    code: Reason,
+    reason: Reason,
+    penalty: Reason,
+    canRectify: Type.Boolean(),
+    idempotencyKey: IdempotencyKey,
+  }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+export const ListTaskViolations = {
+  route: "GET /admin/task-violations",
+  response: { 200: listOf(AdminViolationCase) },
+} satisfies Endpoint;
+
+export const RuleOnStatement = {
+  route: "POST /admin/task-violation-submissions/:id/review",
+  params: pathId<"statement">(),
+  body: Type.Object({ decision: Decision, resolution: Reason }),
+  response: { 200: Empty },
+} satisfies Endpoint;
+
+export const AdminTask = Type.Object({
+  id: idOf<"task">(),
+  title: Type.String(),
+  bountyName: Type.String(),
+  status: TaskStatus,
+  publisher: Who,
+  applicationCount: Type.Integer(),
+  pendingApplicationCount: Type.Integer(),
+  rewardBudgetCents: Cents,
+  serviceFeeCents: Cents,
+});
+export type AdminTask = Static<typeof AdminTask>;
+
+export const ListAllTasks = {
+  route: "GET /admin/tasks",
+  /** `q`: the task's id or number, or a part of its title or project name */
+  querystring: Type.Object({ ...paging, q: Filter, status: Type.Optional(TaskStatus) }),
+  response: { 200: countedPageOf(AdminTask) },
+} satisfies Endpoint;
+
+export const ReadAnyTask = {
+  route: "GET /admin/tasks/:id",
+  params: pathId<"task">(),
+  response: {
+    200: Type.Object({
+      task: Type.Pick(OwnTask, ["id", "title", "status", "createdAt", "completedCount", "availableSlots"]),
+      funding: Type.Object({
+        rewardBudgetCents: Cents,
+        remainingRewardCents: Cents,
+        serviceFeeCents: Cents,
+        publisherServiceFeeBps: nullable(Bps),
+      }),
+      publisher: Who,
+      /** by the sign-ups' status */
+      applicationStats: Type.Record(Type.String(), Type.Integer()),
+      recentApplications: Type.Array(
+        Type.Object({ member: Who, status: Type.String(), registeredAt: Iso, payoutCents: nullable(Cents) }),
+      ),
+      operations: Type.Array(
+        Type.Object({
+          operation: Type.String(),
+          ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
+        }),
+      ),
+    }),
+  },
+} satisfies Endpoint;

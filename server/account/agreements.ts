@@ -1,0 +1,22 @@
+import type { Id } from "../../contract/common";
+import { arePublished } from "../../rules/agreements";
+import { Refusal } from "../base/refusal";
+import type { Tx } from "../database/connection";
+import { agreements } from "../database/schema";
+
+interface Versions {
+  userAgreementVersion: string;
+  privacyPolicyVersion: string;
+}
+
+export function checkVersions({ userAgreementVersion, privacyPolicyVersion }: Versions) {
+  if (arePublished(userAgreementVersion, privacyPolicyVersion)) return;
+  throw new Refusal("AGREEMENT_VERSION_INVALID", "协议版本不存在，请刷新后重试", { status: 400 });
+}
+
+export async function recordAgreements(tx: Tx, userId: Id<"user">, accepted: Versions, source: string) {
+  await tx.insert(agreements).values([
+    { userId, type: "user_agreement", version: accepted.userAgreementVersion, source },
+    { userId, type: "privacy_policy", version: accepted.privacyPolicyVersion, source },
+  ]);
+}

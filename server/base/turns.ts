@@ -1,0 +1,40 @@
+import type { Id } from "../../contract/common";
+import { rateLimited } from "./refusal";
+
+/** Whoever came after them would wait longer than the app does. */
+const MOST_WAITING = 200;
+
+/** Lets only so much slow work run at once. The rest waits in line, or is refused when the line is too long. */
+export function turns(atOnce: number, tooBusy: string) {
+  let free = atOnce;
+  const waiting: (() => void)[] = [];
+
+  return async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (free > 0) free--;
+    else if (waiting.length >= MOST_WAITING) throw rateLimited(tooBusy, 10);
+    else await new Promise<void>((begin) => waiting.push(begin));
+    try {
+      return await work();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else free++;
+    }
+  };
+}
+
+/** A line for each user, before one that all share: however much one of them sends, they hold one place in that. */
+export function ownTurns(tooBusy: string) {
+  const lines = new Map<Id<"user">, { inTurn: ReturnType<typeof turns>; length: number }>();
+
+  return async function inOwnTurn<Result>(userId: Id<"user">, work: () => Promise<Result>): Promise<Result> {
+    const line = lines.get(userId) ?? { inTurn: turns(1, tooBusy), length: 0 };
+    lines.set(userId, line);
+    line.length++;
+    try {
+      return await line.inTurn(work);
+    } finally {
+      if (--line.length === 0) lines.delete(userId);
+    }
+  };
+}

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { advanceClock } from "../base/clock";
+import { runSweeps } from "../database/sweep";
+import { openTestServer, type TestUser } from "../testing/server";
+import { settleExpiredPayments } from "./payments";
+
+const server = await openTestServer();
+
+const topUp = (user: TestUser, amount: string, idempotencyKey = `topup-${amount}`) =>
+  user.ask("POST", "/wallet/topups", { amount, idempotencyKey });
+const statusOf = async (user: TestUser, id: string) =>
+  (await user.ask("POST", `/payments/${id}/reconcile`)).json().payment?.status;
+const bounty = async (user: TestUser) =>
+  (await user.ask("GET", "/wallet")).json().account.bounty_balance_cents;
+const sweep = () => runSweeps(server.db, [settleExpiredPayments(server.settings)]);
+
+test.each([
+  ["9.99", "悬赏钱包最低10元起充"],
+  ["10.999", "悬赏钱包最低10元起充"],
+  ["1e3", "悬赏钱包最低10元起充"],
+  ["50000.01", "单次最多充值50000元"],
+])("a top-up of %s is refused", async (amount, message) => {
+  const reply = await topUp(await server.newUser(), amount);
+  expect(reply.json().error).toMatchObject({ code: "AMOUNT_INVALID", message });
+});
+
+test("a payment is credited once, whoever hears of it first and however often", async () => {
+  const user = await server.newUser();
+  const { payment } = (await topUp(user, "12.30")).json();
+  expect((await topUp(user, "12.30")).json().payment).toEqual(payment);
+  const page = new URL(payment.paymentUrl).pathname.replace("/api/v1", "");
+  expect((await server.ask("GET", page)).body).toContain("取消支付");
+  expect(await statusOf(user, payment.id)).toBe("pending");
+  expect(await statusOf(await server.newUser(), payment.id)).toBeUndefined();
+
+  await Promise.all([
+    ...Array.from({ length: 5 }, () => server.ask("GET", `${page}?result=paid`)),
+    ...Array.from({ length: 5 }, () => statusOf(user, payment.id)),
+    sweep(),
+  ]);
+  expect(await statusOf(user, payment.id)).toBe("paid");
+  expect((await server.ask("GET", `${page}?result=closed`)).body).toContain("支付成功");
+  expect(await bounty(user)).toBe(1_230);
+});
+
+test("an abandoned payment is closed after 30 minutes; money that arrives later is credited all the same", async () => {
+  const user = await server.newUser();
+  const { payment } = (await topUp(user, "20")).json();
+  advanceClock(29 * 60_000);
+  await sweep();
+  expect(await statusOf(user, payment.id)).toBe("pending");
+  advanceClock(60_000);
+  await sweep();
+  expect(await statusOf(user, payment.id)).toBe("closed");
+  await server.ask("GET", `/payments/${payment.id}/return?result=paid`);
+  expect(await bounty(user)).toBe(2_000);
+});

@@ -1,0 +1,157 @@
+import { and, eq, inArray, lte } from "drizzle-orm";
+import type { FastifyInstance } from "fastify";
+import type { Id } from "../../contract/common";
+import { ReconcilePayment, ReturnFromPayment, TopUp } from "../../contract/wallet";
+import { addMinutes } from "../../rules/deadlines";
+import { centsOfYuanText, yuanText } from "../../rules/money";
+import { clock } from "../base/clock";
+import { newId } from "../base/ids";
+import { notFound, Refusal } from "../base/refusal";
+import type { Settings } from "../base/settings";
+import { type Database, inTransaction, only, type Tx } from "../database/connection";
+import { withoutValues } from "../database/query-error";
+import { payments } from "../database/schema";
+import type { Sweep } from "../database/sweep";
+import { anyone } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { move } from "../ledger/move";
+import { type Outcome, paymentProvider } from "../outside/payment";
+import { notifyUser } from "../records/notices";
+import { giveUpOrders, settleOrder } from "./delivery";
+import { paymentPage } from "./payment-page";
+
+export const paymentRoutes: Routes = async (app) => {
+  answer(app, TopUp, transact(topUp));
+  answer(app, ReconcilePayment, read(reconcile));
+  answer(
+    app,
+    ReturnFromPayment,
+    async ({ params, query, server }, reply) => {
+      const payment = await settle(server, params.id, query.result);
+      return reply.type("text/html; charset=utf-8").send(paymentPage(payment));
+    },
+    anyone,
+  );
+};
+
+const SMALLEST_CENTS = 1_000;
+const GREATEST_CENTS = 5_000_000;
+const OPEN_MINUTES = 30;
+
+type Payment = typeof payments.$inferSelect;
+
+async function topUp(tx: Tx, { user, body, origin, settings }: Asked<typeof TopUp>) {
+  const amountCents = centsOfYuanText(body.amount) ?? 0;
+  if (amountCents < SMALLEST_CENTS) throw new Refusal("AMOUNT_INVALID", "悬赏钱包最低10元起充");
+  if (amountCents > GREATEST_CENTS) throw new Refusal("AMOUNT_INVALID", "单次最多充值50000元");
+  return {
+    payment: await openPayment(tx, { userId: user.id, type: "wallet_topup", amountCents }, origin, settings),
+  };
+}
+
+/** Opens an outside payment. The user pays it on the provider's page, to which the reply leads. */
+export async function openPayment(
+  tx: Tx,
+  values: Pick<typeof payments.$inferInsert, "userId" | "type" | "amountCents" | "orderId">,
+  origin: string,
+  settings: Settings,
+) {
+  const provider = paymentProvider(settings);
+  const id = newId<"payment">();
+  const order = { id, amountCents: values.amountCents };
+  const { providerOrderId, paymentUrl } = await provider.open(
+    order,
+    `${origin}/api/v1/payments/${id}/return`,
+  );
+  await tx.insert(payments).values({
+    ...values,
+    id,
+    provider: provider.name,
+    providerOrderId,
+    status: "pending",
+    expiresAt: addMinutes(clock.now(), OPEN_MINUTES),
+  });
+  return { id, status: "pending" as const, paymentUrl };
+}
+
+async function reconcile(db: Database, { user, params, settings }: Asked<typeof ReconcilePayment>) {
+  const [own] = await db
+    .select({ id: payments.id })
+    .from(payments)
+    .where(and(eq(payments.id, params.id), eq(payments.userId, user.id)));
+  if (!own) throw notFound("支付订单不存在");
+  const { status } = await settle({ db, settings }, own.id);
+  return { payment: { status } };
+}
+
+/** Payments whose user never came back: paid ones are credited, the others closed. */
+export function settleExpiredPayments(settings: Settings): Sweep {
+  return async function expiredPayments(db) {
+    const due = await db
+      .select({ id: payments.id })
+      .from(payments)
+      .where(and(inArray(payments.status, ["created", "pending"]), lte(payments.expiresAt, clock.now())));
+    for (const { id } of due) {
+      // One that cannot be settled must not hold up the others; the next round tries it again.
+      await settle({ db, settings }, id).catch((error) =>
+        console.error(`payment ${id} failed:`, withoutValues(error)),
+      );
+    }
+  };
+}
+
+/** Asks the provider how a payment stands and applies it. It takes effect once, whoever comes first. */
+async function settle(
+  { db, settings }: Pick<FastifyInstance, "db" | "settings">,
+  id: Id<"payment">,
+  chosen?: Outcome,
+): Promise<Payment> {
+  const [payment] = await db.select().from(payments).where(eq(payments.id, id));
+  if (!payment) throw notFound("支付订单不存在");
+  // The provider is asked before anything is locked: its answer may take long.
+  const outcome = await paymentProvider(settings).outcome(payment, chosen);
+  return inTransaction(db, (tx) => apply(tx, id, outcome));
+}
+
+async function apply(tx: Tx, id: Id<"payment">, outcome: Outcome): Promise<Payment> {
+  const payment = await only(tx.select().from(payments).where(eq(payments.id, id)).for("update"));
+  const { status } = payment;
+  if (status === "paid" || status === "refunded") return payment;
+  if (outcome === "paid") return payment.orderId ? buy(tx, payment, payment.orderId) : credit(tx, payment);
+  if (status === "closed" || status === "failed") return payment;
+  if (outcome === "pending" && payment.expiresAt > clock.now()) return payment;
+  if (payment.orderId) await giveUpOrders(tx, [payment.orderId]);
+  return change(tx, payment, { status: outcome === "pending" ? "closed" : outcome });
+}
+
+async function buy(tx: Tx, payment: Payment, orderId: Id<"order">) {
+  return change(tx, payment, { status: await settleOrder(tx, orderId), paidAt: clock.now() });
+}
+
+/** Also money that arrives after its payment was closed belongs to the user. */
+async function credit(tx: Tx, payment: Payment) {
+  const { id, userId, amountCents, providerOrderId } = payment;
+  await move(tx, userId, {
+    wallet: "bounty",
+    kind: "recharge_confirmed",
+    amountCents,
+    sourceKey: `payment:${id}`,
+    refId: id,
+    detail: { ...(providerOrderId && { providerReference: providerOrderId }) },
+  });
+  await notifyUser(tx, userId, {
+    type: "wallet",
+    severity: "success",
+    title: "充值已到账",
+    body: `¥${yuanText(amountCents)} 已存入悬赏钱包。`,
+    entityType: "payment",
+    entityId: id,
+  });
+  return change(tx, payment, { status: "paid", paidAt: clock.now() });
+}
+
+function change(tx: Tx, { id }: Payment, values: Partial<Payment>) {
+  return only(tx.update(payments).set(values).where(eq(payments.id, id)).returning());
+}

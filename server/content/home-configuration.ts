@@ -1,0 +1,27 @@
+import { type HomeConfiguration, ReadHomeConfig } from "../../contract/home";
+import { chinaClock, chinaDay } from "../../rules/china-time";
+import type { Database } from "../database/connection";
+import { anyone } from "../http/access";
+import { answer, type Routes } from "../http/answer";
+import type { Asked, Visitor } from "../http/asked";
+import { read } from "../http/transact";
+import { configured } from "../records/configuration";
+import { publishedTexts } from "./published-texts";
+
+export const homeConfigurationRoutes: Routes = async (app) => {
+  answer(app, ReadHomeConfig, read(readHomeConfiguration), anyone);
+};
+
+async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHomeConfig, Visitor>) {
+  const [home, announcements] = await Promise.all([
+    configured<Pick<HomeConfiguration, "banners" | "benefitEntries">>(db, "home_configuration"),
+    publishedTexts(db, "announcement", ["all", "member"]),
+  ]);
+  const items = announcements.map(({ publishedAt, title, summary, content }) => ({
+    date: `${chinaDay(publishedAt)} ${chinaClock(publishedAt)}`,
+    title,
+    summary,
+    content,
+  }));
+  return { config: { ...home, announcementEntry: { enabled: true, items } } };
+}

@@ -1,0 +1,105 @@
+import { eq } from "drizzle-orm";
+import { beforeEach, expect, test } from "vitest";
+import type { Benefit } from "../../contract/benefits";
+import { addHours } from "../../rules/deadlines";
+import { withPhone } from "../account/one-person";
+import { advanceClock, clock } from "../base/clock";
+import { users } from "../database/schema";
+import { lockUser } from "../records/users";
+import { growthOn } from "../testing/growth";
+import { openTestServer, type TestUser } from "../testing/server";
+
+const server = await openTestServer();
+const { post, newFriend, doTask, creditsOf, ...more } = await growthOn(server);
+beforeEach(async () => void (await more.beginMonth()));
+
+const HOUR_MS = 3_600_000;
+const claim = (user: TestUser, id: string) => post(user, `/benefits/${id}/claim`);
+
+async function missionsOf(user: TestUser): Promise<Record<string, Benefit>> {
+  const { items } = (await user.ask("GET", "/benefits")).json();
+  return Object.fromEntries(items.map((mission: Benefit) => [mission.id, mission]));
+}
+
+async function doTasks(user: TestUser, count: number, unitRewardCents: number) {
+  for (let done = 0; done < count; done++) await doTask(user, unitRewardCents);
+}
+
+test("a daily mission counts today's tasks of strangers, and pays once a day however it is pressed", async () => {
+  const [worker, accomplice] = [await newFriend(), await newFriend()];
+  for (const user of [worker, accomplice]) await more.signInOn(user, worker);
+  await doTask(worker, 30, accomplice);
+  await doTask(worker, 29, undefined, { category: "游戏试玩" });
+  await doTasks(worker, 2, 30);
+  expect(await missionsOf(worker)).toMatchObject({
+    "daily-better-tasks": { progress: 2, claimable: false },
+    "daily-games": { progress: 1 },
+    "daily-5-tasks": { progress: 3 },
+  });
+  const press = () => claim(worker, "daily-better-tasks");
+  expect(await press()).toBe("尚未满足领取条件");
+  await doTask(worker, 30);
+  expect((await Promise.all([press(), press()])).sort()).toEqual([200, "奖励已领取"]);
+
+  advanceClock(12 * HOUR_MS);
+  expect((await missionsOf(worker))["daily-better-tasks"]).toMatchObject({ progress: 0, claimed: false });
+  await doTasks(worker, 3, 30);
+  expect([await press(), await creditsOf(worker, "benefit_reward")]).toEqual([200, [20, 20]]);
+});
+
+test("newcomer missions go in turn, wait for a withdrawal that was asked for in time, and pay the inviter", async () => {
+  const inviter = await newFriend();
+  const worker = await newFriend(inviter);
+  await doTasks(worker, 6, 1_00);
+  expect(await claim(worker, "newcomer-first-tasks")).toBe(200);
+  expect(await claim(worker, "newcomer-wechat-tasks")).toBe("尚未满足领取条件");
+  await more.prove(worker);
+  expect(await claim(worker, "newcomer-wechat-tasks")).toBe(200);
+
+  const pay = await more.askForPayout(worker);
+  advanceClock(9 * 24 * HOUR_MS);
+  await pay();
+  await more.bindAccount(worker, "alipay");
+  advanceClock(23 * HOUR_MS);
+  const { endsAt = "" } = (await missionsOf(worker))["newcomer-withdrawal"] ?? {};
+  expect([new Date(endsAt) > clock.now(), new Date(endsAt) <= addHours(clock.now(), 1)]).toEqual([
+    true,
+    true,
+  ]);
+  expect(await claim(worker, "newcomer-withdrawal")).toBe(200);
+  expect([await creditsOf(worker, "benefit_reward"), await creditsOf(inviter)]).toEqual([
+    [10, 50, 20],
+    [2_00, 9_00],
+  ]);
+});
+
+test("they end after seven days, and are not there again for who comes back with the same number", async () => {
+  const phone = "13612345678";
+  const [late, first] = [await newFriend(), await newFriend(undefined, { phone })];
+  await doTasks(first, 4, 30);
+  expect(await claim(first, "newcomer-first-tasks")).toBe(200);
+  await server.db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, first.id));
+  advanceClock(7 * 24 * HOUR_MS);
+  const again = await newFriend(undefined, { phone });
+  for (const user of [late, again]) await doTasks(user, 4, 30);
+  expect(await claim(again, "newcomer-first-tasks")).toBe("奖励已领取");
+  expect(await claim(late, "newcomer-first-tasks")).toBe("新人福利已过期");
+});
+
+test("who takes the numbers of deleted accounts in turn is not paid again with each", async () => {
+  const phones = ["13600000001", "13600000002"];
+  for (const phone of phones) {
+    const { id } = await newFriend(undefined, { phone });
+    await server.db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, id));
+  }
+  const worker = await newFriend();
+  await doTasks(worker, 4, 30);
+  for (const phone of phones) {
+    await server.db.transaction(async (tx) => {
+      const taken = await withPhone(tx, await lockUser(tx, worker.id), phone, server.settings);
+      await tx.update(users).set(taken).where(eq(users.id, worker.id));
+    });
+    for (const id of ["newcomer-first-tasks", "daily-better-tasks"]) await claim(worker, id);
+  }
+  expect(await creditsOf(worker, "benefit_reward")).toEqual([10, 20]);
+});

@@ -1,0 +1,89 @@
+import { type Benefit, ClaimBenefit, ListBenefits } from "../../contract/benefits";
+import { chinaDay } from "../../rules/china-time";
+import { clock } from "../base/clock";
+import { notFound, Refusal } from "../base/refusal";
+import type { Database, Tx } from "../database/connection";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
+import { read, transact } from "../http/transact";
+import { configured } from "../records/configuration";
+import { lockUser } from "../records/users";
+import type { BenefitMission } from "./configured-terms";
+import { earnByNewcomer } from "./earnings";
+import { claimKey, type Progress, readProgress } from "./mission-progress";
+import { addRewards, credit } from "./rewards";
+
+export const benefitRoutes: Routes = async (app) => {
+  answer(app, ListBenefits, read(listBenefits));
+  answer(app, ClaimBenefit, transact(claimBenefit));
+};
+
+const missionsInForce = (db: Database | Tx) => configured<BenefitMission[]>(db, "benefit_missions");
+
+async function listBenefits(db: Database, asked: Asked<typeof ListBenefits>) {
+  const missions = await missionsInForce(db);
+  const progress = await readProgress(db, asked, missions, clock.now());
+  return { items: missions.map((mission) => benefitOf(mission, progress)) };
+}
+
+const notClaimable = (message: string) => new Refusal("BENEFIT_NOT_CLAIMABLE", message);
+
+async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
+  // The claim's key names the person, who must not change while another claim is on its way.
+  await lockUser(tx, asked.user.id);
+  // Once, for the test and for the day that is booked: at midnight they would differ.
+  const now = clock.now();
+  const missions = await missionsInForce(tx);
+  const mission = missions.find(({ id }) => id === asked.params.id);
+  if (!mission) throw notFound("福利任务不存在");
+  const progress = await readProgress(tx, asked, missions, now);
+  const benefit = benefitOf(mission, progress);
+  if (benefit.claimed) throw notClaimable("奖励已领取");
+  if (hasEnded(mission, progress)) throw notClaimable("新人福利已过期");
+  if (!benefit.claimable) throw notClaimable("尚未满足领取条件");
+
+  const [reward] = await addRewards(tx, [
+    {
+      userId: asked.user.id,
+      type: "mission",
+      key: claimKey(mission, progress.personId, now),
+      amountCents: mission.rewardCents,
+      status: "claimable",
+      detail: { reason: mission.title },
+    },
+  ]);
+  if (!reward) throw notClaimable("奖励已领取");
+  await credit(tx, reward, now);
+  const left = missions.filter((other) => other.type === "newcomer" && !progress.claimedAt(other.id));
+  if (left.length === 1 && left[0] === mission) await earnByNewcomer(tx, asked.user.id, now);
+  return { benefit: { ...benefit, claimed: true, claimable: false, claimDate: chinaDay(now) } };
+}
+
+function hasEnded(mission: BenefitMission, { endOf, now }: Progress): boolean {
+  const endsAt = endOf(mission);
+  return endsAt !== null && endsAt <= now;
+}
+
+function benefitOf(mission: BenefitMission, progress: Progress): Benefit {
+  const { after, requiredBindingType = null, ...shown } = mission;
+  const claimedAt = progress.claimedAt(mission.id);
+  const prerequisiteMet = !after || progress.claimedAt(after) !== undefined;
+  const isBound = !requiredBindingType || progress.bindings.includes(requiredBindingType);
+  const done = claimedAt ? mission.target : Math.min(progress.doneOf(mission), mission.target);
+  const isMet = done === mission.target && prerequisiteMet && isBound;
+  const endsAt = progress.endOf(mission);
+  return {
+    ...shown,
+    progress: done,
+    claimed: claimedAt !== undefined,
+    claimable: isMet && !claimedAt && !hasEnded(mission, progress),
+    claimDate: claimedAt ? chinaDay(claimedAt) : null,
+    ...(endsAt && { endsAt: endsAt.toISOString() }),
+    progressScope: mission.conditionType === "withdrawal" ? "campaign" : "daily",
+    requiresPreviousCampaign: after !== undefined,
+    prerequisiteMet,
+    requiresWechatBinding: requiredBindingType === "wechat",
+    wechatBindingMet: progress.bindings.includes("wechat"),
+    requiredBindingType,
+  };
+}

@@ -1,0 +1,39 @@
+import { eq, sql } from "drizzle-orm";
+import type { BenefitSnapshot } from "../../contract/commerce";
+import type { Id } from "../../contract/common";
+import { clock } from "../base/clock";
+import { type Database, prepared, type Tx } from "../database/connection";
+import { memberships } from "../database/schema";
+import { versionInForce } from "../records/configuration";
+
+const free: BenefitSnapshot = {
+  planId: "free",
+  memberPayoutRateBps: 9000,
+  publisherServiceFeeBps: 1500,
+  dailyFreeRefreshCount: 0,
+  giftedTopCount: 0,
+  priorityReview: false,
+  dedicatedService: false,
+  description: "普通用户权益",
+  configVersion: 0,
+  effectiveAt: new Date(0).toISOString(),
+};
+
+/** A live membership keeps the benefits it was bought with; everyone else has those of the free plan. */
+export async function benefitsInForce(db: Database | Tx, userId: Id<"user">): Promise<BenefitSnapshot> {
+  const [found] = await ownAndFree(db).execute({ userId, now: clock.now() });
+  if (found?.own && found.expiresAt && found.expiresAt > clock.now()) return found.own;
+  return found?.free ?? free;
+}
+
+const ownAndFree = prepared((db) =>
+  db
+    .select({
+      own: memberships.benefits,
+      expiresAt: memberships.expiresAt,
+      free: sql<BenefitSnapshot | null>`${versionInForce(db, "membership_benefit", "free", sql.placeholder("now"))}`,
+    })
+    .from(memberships)
+    .where(eq(memberships.userId, sql.placeholder("userId")))
+    .prepare("own_and_free_benefits"),
+);

@@ -1,0 +1,88 @@
+import { createHash } from "node:crypto";
+import { and, eq, gt, isNull, sql } from "drizzle-orm";
+import type { FastifyInstance, FastifyRequest } from "fastify";
+import { addHours } from "../../rules/deadlines";
+import { clock } from "../base/clock";
+import { Refusal } from "../base/refusal";
+import { type Database, prepared } from "../database/connection";
+import { sessions, users } from "../database/schema";
+import type { Visitor } from "./asked";
+
+/** Route option of what anyone may ask. All other routes want a live token. */
+export const anyone = { config: { access: "anyone" } } as const;
+/** Route option of `/admin/*`. */
+export const administrator = { config: { access: "administrator" } } as const;
+
+declare module "fastify" {
+  interface FastifyContextConfig {
+    access?: "anyone" | "administrator";
+  }
+  interface FastifyRequest {
+    user: Visitor;
+  }
+}
+
+const SESSION_DAYS = 30;
+const MARK_USE_EVERY_MS = 60_000;
+
+export function sessionExpiry(lastUsed: Date): Date {
+  return addHours(lastUsed, 24 * SESSION_DAYS);
+}
+
+export function tokenHash(token: string): Buffer {
+  return createHash("sha256").update(token).digest();
+}
+
+/** The rate limit stands between the two steps: it counts by user, and whoever is refused counts too. */
+export function checkAccess(app: FastifyInstance) {
+  app.decorateRequest("user", null);
+  app.addHook("onRequest", async (request) => {
+    request.user = await userOf(app.db, request);
+  });
+  app.addHook("preParsing", async (request) => {
+    const { access } = request.routeOptions.config;
+    if (access === "anyone") return;
+    if (!request.user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
+    if (access === "administrator" && request.user.role !== "admin") {
+      throw new Refusal("FORBIDDEN", "没有权限进行此操作");
+    }
+  });
+}
+
+const liveSession = prepared((db) =>
+  db
+    .select({
+      id: users.id,
+      publicId: users.publicId,
+      role: users.role,
+      sessionId: sessions.id,
+      lastSeenAt: sessions.lastSeenAt,
+    })
+    .from(sessions)
+    .innerJoin(users, eq(users.id, sessions.userId))
+    .where(
+      and(
+        eq(sessions.tokenHash, sql.placeholder("tokenHash")),
+        isNull(sessions.endedAt),
+        gt(sessions.expiresAt, sql.placeholder("now")),
+        eq(users.status, "active"),
+      ),
+    )
+    .prepare("live_session"),
+);
+
+async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
+  const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1];
+  if (!token) return null;
+  const now = clock.now();
+  const [found] = await liveSession(db).execute({ tokenHash: tokenHash(token), now });
+  if (!found) return null;
+  const { lastSeenAt, ...user } = found;
+  if (now.getTime() - lastSeenAt.getTime() > MARK_USE_EVERY_MS) {
+    await db
+      .update(sessions)
+      .set({ lastSeenAt: now, expiresAt: sessionExpiry(now) })
+      .where(eq(sessions.id, user.sessionId));
+  }
+  return user;
+}

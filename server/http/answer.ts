@@ -1,0 +1,45 @@
+import type {
+  FastifyInstance,
+  FastifyReply,
+  FastifyRequest,
+  FastifySchema,
+  RouteHandlerMethod,
+  RouteShorthandOptions,
+} from "fastify";
+import type { Endpoint, Params, Query } from "../../contract/endpoint";
+import type { Settings } from "../base/settings";
+import type { Database } from "../database/connection";
+import type { Storage } from "../outside/storage";
+
+declare module "fastify" {
+  interface FastifyInstance {
+    db: Database;
+    settings: Settings;
+    storage: Storage;
+  }
+}
+
+/** What the framework calls for a request. */
+export type Handler = (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>;
+
+export type RequestFor<E extends Endpoint> = FastifyRequest<{ Params: Params<E>; Querystring: Query<E> }>;
+
+/** The endpoints of one topic. */
+export type Routes = (app: FastifyInstance) => Promise<void>;
+
+/** Answers an endpoint at the address that its contract names, and checks request and reply by its schemas. */
+export function answer<E extends Endpoint>(
+  app: FastifyInstance,
+  { route, ...schema }: E,
+  handler: (request: RequestFor<E>, reply: FastifyReply) => unknown,
+  options: RouteShorthandOptions = {},
+) {
+  const [method = "", url = ""] = route.split(" ");
+  app.route({
+    ...options,
+    method,
+    url,
+    schema: schema as FastifySchema,
+    handler: handler as RouteHandlerMethod,
+  });
+}

@@ -1,0 +1,85 @@
+import { and, eq, gt, gte, lt, sql } from "drizzle-orm";
+import type { FastifyRequest } from "fastify";
+import { startOfChinaDay } from "../../rules/china-time";
+import { addHours, addMinutes } from "../../rules/deadlines";
+import { clock } from "../base/clock";
+import { rateLimited } from "../base/refusal";
+import { digest } from "../base/secrets";
+import type { Settings } from "../base/settings";
+import type { Database, Tx } from "../database/connection";
+import { inTransaction } from "../database/connection";
+import { attempts } from "../database/schema";
+
+interface Limit {
+  count: number;
+  /** When the count starts again. The last allowed attempt sets it anew, so that a full wait follows. */
+  until: Date;
+  refusal: (secondsToWait: number) => string;
+}
+
+export const endOfToday = () => addHours(startOfChinaDay(clock.now()), 24);
+
+/**
+ * Counts an attempt where all server processes see it, and refuses one too many. Attempts at the same thing wait
+ * for each other until the transaction ends.
+ */
+export async function countAttempt(
+  tx: Tx,
+  what: string,
+  { count, until, refusal }: Limit,
+  settings: Settings,
+) {
+  const now = clock.now();
+  const isOver = sql`${attempts.until} <= ${now}`;
+  const next = sql`${attempts.count} + 1`;
+  const [row] = await tx
+    .insert(attempts)
+    .values({ key: digest(what, settings), count: 1, until })
+    .onConflictDoUpdate({
+      target: attempts.key,
+      set: {
+        count: sql`case when ${isOver} then 1 else ${next} end`,
+        until: sql`case when ${isOver} or ${next} = ${count} then excluded.until else ${attempts.until} end`,
+      },
+    })
+    .returning();
+  if (row && row.count > count) throw tooMany(row.until, refusal);
+}
+
+/** For where only failures count: they are counted afterwards. */
+export async function checkAttempts(
+  tx: Tx,
+  what: string,
+  { count, refusal }: Omit<Limit, "until">,
+  settings: Settings,
+) {
+  const isMeant = eq(attempts.key, digest(what, settings));
+  const [row] = await tx
+    .select()
+    .from(attempts)
+    .where(and(isMeant, gt(attempts.until, clock.now()), gte(attempts.count, count)));
+  if (row) throw tooMany(row.until, refusal);
+}
+
+function tooMany(until: Date, refusal: Limit["refusal"]) {
+  const seconds = Math.ceil((until.getTime() - clock.now().getTime()) / 1000);
+  return rateLimited(refusal(seconds), seconds);
+}
+
+/** Route option of what people write to others: at most 30 a minute from each user. */
+export const thirtyAMinute = {
+  preHandler: async ({ server, user, method, routeOptions }: FastifyRequest) => {
+    const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
+    const limit = { count: 30, until: addMinutes(clock.now(), 1), refusal };
+    const what = `${method} ${routeOptions.url} ${user?.id}`;
+    await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
+  },
+};
+
+export async function forgetAttempts(tx: Tx, what: string, settings: Settings) {
+  await tx.delete(attempts).where(eq(attempts.key, digest(what, settings)));
+}
+
+export async function deleteOldAttempts(db: Database) {
+  await db.delete(attempts).where(lt(attempts.until, clock.now()));
+}

@@ -1,0 +1,134 @@
+import { and, eq, lt, sql } from "drizzle-orm";
+import type { FastifyRequest } from "fastify";
+import { addHours } from "../../rules/deadlines";
+import { clock } from "../base/clock";
+import { Refusal } from "../base/refusal";
+import { digest } from "../base/secrets";
+import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
+import { idempotency } from "../database/schema";
+import type { Handler } from "./answer";
+import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
+
+/**
+ * A write: one transaction, in which a request that comes again with the key of one that succeeded
+ * gets the first reply and changes nothing.
+ */
+export function transact<A extends AnyAsked>(run: (tx: Tx, asked: A) => Promise<ReplyTo<A>>): Handler {
+  return transactAfter(async () => {}, run);
+}
+
+/**
+ * A write that needs something slow first, such as a password derived: meanwhile no connection and no lock is
+ * held. What `prepare` has read may have changed when `run` begins.
+ */
+export function transactAfter<A extends AnyAsked, Prepared>(
+  prepare: (db: Database, asked: A) => Promise<Prepared>,
+  run: (tx: Tx, asked: A, prepared: Prepared) => Promise<ReplyTo<A>>,
+): Handler {
+  return async (request) => {
+    const { db } = request.server;
+    const asked = askedOf(request) as A;
+    const keyed = keyedWriteOf(request);
+    const prepared = await prepare(db, asked);
+    const outcome = await inTransaction(db, async (tx) => {
+      const write = () => run(tx, asked, prepared);
+      return (keyed ? once(tx, keyed, write) : write()).catch(storedRefusal);
+    });
+    if (outcome instanceof Refusal) throw outcome;
+    return outcome;
+  };
+}
+
+/** A read, outside any transaction of its own. */
+export function read<A extends AnyAsked>(run: (db: Database, asked: A) => Promise<ReplyTo<A>>): Handler {
+  return async (request) => {
+    return run(request.server.db, askedOf(request) as A);
+  };
+}
+
+/** Thrown inside the transaction, a refusal would undo what it wants to keep. */
+function storedRefusal(error: unknown): Refusal {
+  if (error instanceof Refusal && error.keepsChanges) return error;
+  throw error;
+}
+
+type KeyedWrite = Pick<typeof idempotency.$inferSelect, "userId" | "endpoint" | "key" | "bodyHash">;
+
+interface BodySchema {
+  properties?: object;
+  anyOf?: BodySchema[];
+}
+
+function hasMember({ properties = {}, anyOf = [] }: BodySchema, name: string): boolean {
+  return name in properties || anyOf.some((form) => hasMember(form, name));
+}
+
+/** A key counts only where the contract asks for one: other replies may hold tokens, which are never stored. */
+function keyedWriteOf({ user, method, url, body, server, routeOptions }: FastifyRequest): KeyedWrite | null {
+  const schema: BodySchema = routeOptions.schema?.body ?? {};
+  const keyName = ["idempotencyKey", "clientRequestId"].find((name) => hasMember(schema, name));
+  if (!user || !keyName) return null;
+  const { [keyName]: key, ...rest } = body as Record<string, unknown>;
+  if (typeof key !== "string") return null;
+  const endpoint = `${method} ${url.split("?", 1)[0]}`;
+  // With the server's key, because a body may hold what must not be found by trying: passwords, identity numbers.
+  return { userId: user.id, endpoint, key, bodyHash: digest(JSON.stringify(rest), server.settings) };
+}
+
+async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>) {
+  // A second request with the key waits here until the first has committed or failed.
+  const inserted = await claimKey(tx).execute({ ...write, now: clock.now() });
+  if (inserted.length === 0) {
+    const [first] = await tx.select().from(idempotency).where(withKey(write));
+    if (!first?.bodyHash.equals(write.bodyHash)) {
+      throw new Refusal("IDEMPOTENCY_KEY_REUSED", "操作内容已变化，请重新提交");
+    }
+    return repeated(first.reply as Reply);
+  }
+  const reply = await run().catch(async (error) => {
+    if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(withKey(write));
+    throw error;
+  });
+  await storeReply(tx).execute({ ...write, reply: JSON.stringify(reply) });
+  return reply;
+}
+
+function withKey({ userId, endpoint, key }: KeyedWrite | typeof blanks) {
+  return and(eq(idempotency.userId, userId), eq(idempotency.endpoint, endpoint), eq(idempotency.key, key));
+}
+
+const blanks = {
+  userId: sql.placeholder("userId"),
+  endpoint: sql.placeholder("endpoint"),
+  key: sql.placeholder("key"),
+};
+
+const claimKey = prepared((db) =>
+  db
+    .insert(idempotency)
+    .values({ ...blanks, bodyHash: sql.placeholder("bodyHash"), createdAt: sql.placeholder("now") })
+    .onConflictDoNothing()
+    .returning({ key: idempotency.key })
+    .prepare("claim_key"),
+);
+
+const storeReply = prepared((db) =>
+  db
+    .update(idempotency)
+    .set({ reply: sql`${sql.placeholder("reply")}` })
+    .where(withKey(blanks))
+    .prepare("store_reply"),
+);
+
+const REMEMBERED_DAYS = 7;
+
+export async function deleteOldReplies(db: Database) {
+  const oldest = addHours(clock.now(), -24 * REMEMBERED_DAYS);
+  await db.delete(idempotency).where(lt(idempotency.createdAt, oldest));
+}
+
+/** Some replies tell whether they are the first one or its repetition. */
+function repeated<Reply>(reply: Reply): Reply {
+  const mark = ["replayed", "duplicated"].find((name) => reply instanceof Object && name in reply);
+  return mark ? { ...reply, [mark]: true } : reply;
+}

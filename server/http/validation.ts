@@ -1,0 +1,90 @@
+import { Ajv, type ErrorObject } from "ajv";
+import type { FastifyInstance, FastifySchemaValidationError } from "fastify";
+import { withoutInvisible } from "../../rules/visible-text";
+import { invalid, Refusal } from "../base/refusal";
+
+const options = {
+  useDefaults: true,
+  verbose: true,
+  strict: false,
+  // Lengths count UTF-16 units, as the app's fields do.
+  unicode: false,
+  logger: false as const,
+  // A schema may say with `message` and `code` how to refuse a value that does not fit it.
+  keywords: ["message", "code"],
+};
+const bodies = new Ajv(options);
+const addresses = new Ajv({ ...options, coerceTypes: "array" });
+
+/** Checks every request against its endpoint's schemas and refuses in words that the user understands. */
+export function checkRequests(app: FastifyInstance) {
+  app.addContentTypeParser(
+    "application/json",
+    { parseAs: "string" },
+    async (_request: unknown, text: string) => bodyOf(text),
+  );
+  app.setValidatorCompiler(({ schema, httpPart }) =>
+    (httpPart === "body" ? bodies : addresses).compile(schema as object),
+  );
+  app.setSchemaErrorFormatter((errors) => refusalOf(errors));
+  app.addHook("preValidation", async (request) => {
+    cleanTexts(request.params);
+    cleanTexts(request.query);
+    cleanTexts(request.body);
+  });
+}
+
+function bodyOf(text: string): unknown {
+  // Some writes of the app come without a body but with its content type.
+  if (text === "") return {};
+  if (hasTooManyValues(text)) throw new Refusal("BODY_TOO_LARGE", "提交的内容过大");
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw invalid("提交的内容无法识别");
+  }
+}
+
+/** Room for ten thousand approvals at once. Millions fit into a body, and would halt the process for seconds. */
+const MOST_VALUES = 32_000;
+
+/** Told before anything is parsed: each value follows a comma or a bracket. Those inside texts count too. */
+function hasTooManyValues(text: string): boolean {
+  let count = 0;
+  for (const mark of ",[{") {
+    for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1)) {
+      if (++count > MOST_VALUES) return true;
+    }
+  }
+  return false;
+}
+
+/** Where a body has several forms, each tells why it does not fit: the one with something to say is meant. */
+function refusalOf(errors: FastifySchemaValidationError[]) {
+  const schemas = (errors as unknown as ErrorObject[]).map(brokenSchema);
+  const { code = "INPUT_INVALID", message = "提交的内容不完整或格式不正确，请检查后重试" } =
+    schemas.find((schema) => schema?.message) ?? {};
+  return new Refusal(code, message, { status: 400 });
+}
+
+function brokenSchema({ keyword, params, parentSchema }: ErrorObject) {
+  if (keyword !== "required") return parentSchema;
+  return parentSchema?.properties?.[params.missingProperty] ?? parentSchema;
+}
+
+/** Passwords count as typed. */
+const untrimmed = new Set(["password", "newPassword", "currentPassword"]);
+
+/** Far more than any schema has. */
+const MOST_LEVELS = 20;
+
+function cleanTexts(value: unknown, level = 0) {
+  if (typeof value !== "object" || value === null) return;
+  if (level > MOST_LEVELS) throw invalid("提交的内容无法识别");
+  const members = value as Record<string, unknown>;
+  for (const [name, member] of Object.entries(members)) {
+    if (typeof member === "string") {
+      if (!untrimmed.has(name)) members[name] = withoutInvisible(member).trim();
+    } else cleanTexts(member, level + 1);
+  }
+}

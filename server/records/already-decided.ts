@@ -1,0 +1,45 @@
+import { and, desc, eq } from "drizzle-orm";
+import { chinaClock, chinaDay } from "../../rules/china-time";
+import { conflict } from "../base/refusal";
+import type { Tx } from "../database/connection";
+import { audit, users } from "../database/schema";
+
+const decisions: Record<string, string> = {
+  approve: "审核通过",
+  reject: "驳回",
+  resolved: "判定成立",
+  rejected: "判定不成立",
+  mark_paid: "标记为已打款",
+  "take-down": "违规下架",
+};
+
+/**
+ * The refusal for an administrator who comes second: who decided what and when. Where none has decided, the
+ * record was closed by somebody else, or does not wait yet.
+ */
+export async function alreadyDecided(
+  tx: Tx,
+  entityType: string,
+  entityId: string,
+  otherwise = "该记录已处理",
+) {
+  const last = await lastDecision(tx, entityType, entityId);
+  if (!last) return conflict(otherwise);
+  const { action, detail, at, by } = last;
+  const what = decisions[action.slice(`${entityType}-`.length)] ?? "处理";
+  const reference = detail.providerReference ? `，流水号 ${detail.providerReference}` : "";
+  return conflict(`已由${by}于 ${chinaDay(at)} ${chinaClock(at)} ${what}${reference}`);
+}
+
+export async function lastDecision(tx: Tx, entityType: string, entityId: string) {
+  const [last] = await tx
+    .select({ action: audit.action, detail: audit.detail, at: audit.createdAt, by: users.displayName })
+    .from(audit)
+    .innerJoin(users, eq(users.id, audit.actorId))
+    .where(
+      and(eq(audit.entityType, entityType), eq(audit.entityId, entityId), eq(audit.source, "admin_action")),
+    )
+    .orderBy(desc(audit.id))
+    .limit(1);
+  return last;
+}

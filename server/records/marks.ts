@@ -1,0 +1,39 @@
+import { and, eq, ne } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import { clock } from "../base/clock";
+import type { Tx } from "../database/connection";
+import { marks } from "../database/schema";
+import { lockUser } from "./users";
+
+type Mark = typeof marks.$inferSelect;
+
+/** Marks a task, a user or a post. A mark made again moves to the front. */
+export async function mark(
+  tx: Tx,
+  userId: Id<"user">,
+  type: Mark["type"],
+  targetId: Mark["targetId"],
+  detail = "",
+) {
+  const latest = { detail, updatedAt: clock.now() };
+  await tx
+    .insert(marks)
+    .values({ userId, type, targetId, ...latest })
+    .onConflictDoUpdate({ target: [marks.userId, marks.type, marks.targetId], set: latest });
+}
+
+const MOST_MARKS = 1000;
+
+/** For marks whose list is read whole. One that is there already may always be made again. */
+export async function hasRoomFor(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {
+  await lockUser(tx, userId);
+  return (await tx.$count(marks, and(markedBy(userId, type), ne(marks.targetId, targetId)))) < MOST_MARKS;
+}
+
+export async function unmark(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {
+  await tx.delete(marks).where(and(markedBy(userId, type), eq(marks.targetId, targetId)));
+}
+
+export function markedBy(userId: Id<"user">, type: Mark["type"]) {
+  return and(eq(marks.userId, userId), eq(marks.type, type));
+}

@@ -1,0 +1,84 @@
+import { and, eq, inArray, ne } from "drizzle-orm";
+import type { Id } from "../../contract/common";
+import type { MessageType, Severity } from "../../contract/notifications";
+import { afterQuietHours } from "../../rules/preferences";
+import { clock } from "../base/clock";
+import type { Tx } from "../database/connection";
+import { notices, textMessages, users } from "../database/schema";
+
+interface Notice {
+  type: MessageType;
+  severity?: Severity;
+  title: string;
+  body: string;
+  entityType?: string;
+  entityId?: string;
+  /** The reader loses something unless they act in time. */
+  startsDeadline?: boolean;
+  /** Worth an SMS although no deadline starts */
+  alsoBySms?: boolean;
+  /** Event, record and time of what the clock causes: a second notice with it is not written. */
+  key?: string;
+}
+
+/** Tells a user of an event, in the event's own transaction. Security and deadlines cannot be switched off. */
+export function notifyUser(tx: Tx, userId: Id<"user">, notice: Notice) {
+  return notifyUsers(tx, [{ userId, ...notice }]);
+}
+
+export async function notifyUsers(tx: Tx, events: (Notice & { userId: Id<"user"> })[]) {
+  const ids = events.map(({ userId }) => userId);
+  const rows = await tx
+    .select({ id: users.id, phone: users.phone, preferences: users.preferences })
+    .from(users)
+    .where(and(inArray(users.id, ids), ne(users.status, "deleted")));
+  const readers = new Map(rows.map((reader) => [reader.id, reader]));
+  const told = events.flatMap((event) => {
+    const reader = readers.get(event.userId);
+    return reader ? [{ ...event, reader }] : [];
+  });
+  const wanted = told.filter(
+    ({ reader, type, startsDeadline }) =>
+      type === "security" || startsDeadline || reader.preferences.inAppEnabled,
+  );
+  const written =
+    wanted.length > 0
+      ? await tx
+          .insert(notices)
+          .values(wanted)
+          .onConflictDoNothing({ target: notices.key })
+          .returning({ key: notices.key })
+      : [];
+  const keys = new Set(written.map(({ key }) => key));
+  const texts = told
+    .filter(({ key }) => !key || keys.has(key))
+    .flatMap((event) => textMessageOf(event, event.reader) ?? []);
+  if (texts.length > 0) await tx.insert(textMessages).values(texts);
+}
+
+type Reader = Pick<typeof users.$inferSelect, "id" | "phone" | "preferences">;
+
+function textMessageOf(notice: Notice, { id: userId, phone, preferences }: Reader) {
+  if (!phone) return null;
+  const now = clock.now();
+  if (notice.type === "security") {
+    if (!preferences.securitySmsEnabled) return null;
+    return { userId, phone, subject: "安全提醒" as const, text: notice.body, sendAt: now };
+  }
+  if (!preferences.smsEnabled || !(notice.startsDeadline || notice.alsoBySms)) return null;
+  // Without the body: it may quote another user, who must not send links under the platform's name.
+  const text = `${notice.title}，请打开榕帆集查看。`;
+  return { userId, phone, subject: "业务提醒" as const, text, sendAt: afterQuietHours(preferences, now) };
+}
+
+/** Tells every administrator, each with a read mark of their own. */
+export async function notifyAdministrators(tx: Tx, notice: Omit<Notice, "key">) {
+  const administrators = await tx
+    .select({ id: users.id })
+    .from(users)
+    .where(and(eq(users.role, "admin"), eq(users.status, "active")));
+  if (administrators.length === 0) return;
+  await tx
+    .insert(notices)
+    .values(administrators.map(({ id }) => ({ userId: id, channel: "admin" as const, ...notice })));
+}

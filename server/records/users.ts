@@ -1,0 +1,33 @@
+import { and, eq, ne } from "drizzle-orm";
+import type { Id, UserRef } from "../../contract/common";
+import { notFound } from "../base/refusal";
+import { type Database, only, type Tx } from "../database/connection";
+import { users } from "../database/schema";
+import { avatarAddress } from "../http/picture-address";
+
+/** The least that names a user. */
+export const whoColumns = { publicId: users.publicId, displayName: users.displayName };
+
+/** What a user is to others. Select these columns, then pass the row to `userReference`. */
+export const userReferenceColumns = { id: users.id, ...whoColumns, avatarId: users.avatarId };
+
+type Row = Omit<UserRef, "avatarUrl"> & { avatarId: string | null };
+
+export function userReference({ id, publicId, displayName, avatarId }: Row, origin: string): UserRef {
+  return { id, publicId, displayName, avatarUrl: avatarAddress(origin, avatarId) };
+}
+
+/** The user's row, which every change of identity and payout accounts waits for. */
+export function lockUser(tx: Tx, id: Id<"user">) {
+  return only(tx.select().from(users).where(eq(users.id, id)).for("no key update"));
+}
+
+/** Another user by id, as long as the account exists. */
+export async function findUser(db: Database | Tx, id: Id<"user">) {
+  const [user] = await db
+    .select()
+    .from(users)
+    .where(and(eq(users.id, id), ne(users.status, "deleted")));
+  if (!user) throw notFound("用户不存在");
+  return user;
+}

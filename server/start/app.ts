@@ -1,0 +1,143 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import compress from "@fastify/compress";
+import cors from "@fastify/cors";
+import rateLimit from "@fastify/rate-limit";
+import staticFiles from "@fastify/static";
+import { sql } from "drizzle-orm";
+import Fastify, {
+  type FastifyError,
+  type FastifyInstance,
+  type FastifyReply,
+  type FastifyRequest,
+} from "fastify";
+import { networkOf } from "../base/network-address";
+import { notFound, Refusal, rateLimited } from "../base/refusal";
+import type { Settings } from "../base/settings";
+import type { Database } from "../database/connection";
+import { withoutValues } from "../database/query-error";
+import { checkAccess } from "../http/access";
+import { checkRequests } from "../http/validation";
+import { folderStorage } from "../outside/storage";
+import { routes } from "../routes";
+
+const MEGABYTE = 1_000_000;
+
+export async function buildApp(db: Database, settings: Settings, logger = false): Promise<FastifyInstance> {
+  const app = Fastify({
+    bodyLimit: 3 * MEGABYTE,
+    // A line on which nothing moves is closed, and so is a request that trickles longer than the largest video needs.
+    connectionTimeout: 60_000,
+    requestTimeout: 600_000,
+    trustProxy: settings.trustProxy,
+    logger: logger && { level: "warn" },
+    routerOptions: { maxParamLength: 200 },
+    // Whoever reports a fault names it: it must find one line in the logs of all processes.
+    genReqId: () => randomUUID(),
+    frameworkErrors: replyToError,
+  });
+  app.decorate("db", db);
+  app.decorate("settings", settings);
+  app.decorate("storage", folderStorage(settings));
+  app.setErrorHandler(replyToError);
+  app.setNotFoundHandler(() => {
+    throw notFound("接口不存在");
+  });
+  // A page of a hundred tasks is five times smaller on its way to a phone. Requests are not unpacked: whoever
+  // makes the server read forty megabytes has to send them.
+  await app.register(compress, { encodings: ["gzip"], threshold: 4096, globalDecompression: false });
+  await app.register(cors, {
+    origin: "*",
+    methods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
+    allowedHeaders: ["Accept", "Content-Type", "X-Device-Id", "Authorization"],
+    exposedHeaders: [
+      "Date",
+      "X-Request-Id",
+      "X-RateLimit-Limit",
+      "X-RateLimit-Remaining",
+      "Retry-After",
+      "Content-Disposition",
+    ],
+    maxAge: 86_400,
+  });
+  app.addHook("onRequest", async (request, reply) => {
+    reply.headers({ "X-Request-Id": request.id, ...protection });
+  });
+  app.get("/health", async () => {
+    await db.execute(sql`SELECT 1`).catch(() => {
+      throw new Refusal("DATABASE_UNAVAILABLE", "服务暂时不可用，请稍后重试", { status: 503 });
+    });
+    return { status: "ok" };
+  });
+  await app.register(api, { prefix: "/api/v1" });
+  await servePage(app);
+  return app;
+}
+
+/** No other site shows a page of this server in a frame, where it could steal a press, or learns its address. */
+const FRAMES = "frame-ancestors 'self'";
+const protection = {
+  "Content-Security-Policy": FRAMES,
+  "Referrer-Policy": "same-origin",
+  "X-Content-Type-Options": "nosniff",
+};
+
+async function api(app: FastifyInstance) {
+  checkAccess(app);
+  checkRequests(app);
+  await app.register(rateLimit, {
+    timeWindow: "1 minute",
+    max: (request) => (request.user ? 1200 : 600),
+    keyGenerator: (request) => request.user?.id ?? networkOf(request.ip),
+    errorResponseBuilder: (_request, { ttl }) => {
+      const seconds = Math.ceil(ttl / 1000);
+      return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
+    },
+  });
+  for (const part of routes) await app.register(part);
+}
+
+/** The built app, where there is one: the page stands at the server's root. */
+async function servePage(app: FastifyInstance) {
+  const root = resolve("dist");
+  if (!existsSync(root)) return;
+  await app.register(async (page) => {
+    // Markup that ever got past the escaping could still run nothing.
+    page.addHook("onRequest", async (_request, reply) => {
+      reply.header(
+        "Content-Security-Policy",
+        `script-src 'self'; object-src 'none'; base-uri 'none'; ${FRAMES}`,
+      );
+    });
+    await page.register(staticFiles, { root, cacheControl: true, maxAge: 0 });
+    // Where invitation links lead.
+    page.get("/register", (_request, reply) => reply.sendFile("index.html"));
+  });
+}
+
+function replyToError(error: FastifyError | Refusal, request: FastifyRequest, reply: FastifyReply) {
+  const refusal = error instanceof Refusal ? error : refusalOf(error);
+  if (!refusal) {
+    request.log.error(withoutValues(error));
+    return reply
+      .status(500)
+      .send({ error: { code: "INTERNAL_ERROR", message: "服务暂时不可用，请稍后重试" } });
+  }
+  const { code, message, details, status } = refusal;
+  if (code === "RATE_LIMITED") {
+    reply.header("Retry-After", (details as { retryAfterSeconds: number }).retryAfterSeconds);
+  }
+  return reply.status(status).send({ error: { code, message, details } });
+}
+
+/** What the framework itself refuses before a route is reached, and ids that no record can have. */
+function refusalOf(error: FastifyError): Refusal | null {
+  if (error.code === "FST_ERR_CTP_BODY_TOO_LARGE") return new Refusal("BODY_TOO_LARGE", "提交的内容过大");
+  // PostgreSQL cannot read it as an id, so no record has it.
+  if ((error.cause as { code?: unknown } | undefined)?.code === "22P02") return notFound();
+  if (error.statusCode && error.statusCode < 500) {
+    return new Refusal("INPUT_INVALID", "提交的内容无法识别", { status: error.statusCode });
+  }
+  return null;
+}

@@ -1,0 +1,48 @@
+import { addPhoneDigests } from "../account/one-person";
+import type { Settings } from "../base/settings";
+import { settleExpiredPayments } from "../commerce/payments";
+import { type Database, migrateDatabase, openDatabase } from "../database/connection";
+import { startLocalPostgres } from "../database/local-postgres";
+import { startSweeps } from "../database/sweep";
+import { deleteUnusedFiles } from "../files/unused-files";
+import { sendTextMessages } from "../messages/text-messages";
+import { folderStorage } from "../outside/storage";
+import { carryOutDeletions } from "../privacy/deletions";
+import { sweeps } from "../routes";
+import { fillStartingData } from "../starting-data";
+import { createFirstAdministrator } from "../starting-data/administrator";
+import { fillSample, refuseSample } from "../starting-data/sample";
+
+/** Makes the database ready for the processes that answer requests, and afterwards watches its deadlines. */
+export async function prepareDatabase(settings: Settings) {
+  const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
+  const databaseUrl = settings.databaseUrl ?? (local?.url as string);
+  const { db, pool } = openDatabase(databaseUrl);
+  await bringUpToDate(db, settings);
+  if (settings.production) await refuseSample(db);
+  const howToSignIn = settings.production ? "" : await fillSample(db, settings);
+  await createFirstAdministrator(db, settings);
+  const stopSweeps = startSweeps(db, [
+    ...sweeps,
+    deleteUnusedFiles(folderStorage(settings)),
+    settleExpiredPayments(settings),
+    carryOutDeletions(folderStorage(settings)),
+    sendTextMessages(settings),
+  ]);
+  return {
+    databaseUrl,
+    howToSignIn,
+    close: async () => {
+      await stopSweeps();
+      await pool.end();
+      await local?.stop();
+    },
+  };
+}
+
+/** Gives a database, whether new or of an earlier release, all that the present code counts on. */
+export async function bringUpToDate(db: Database, settings: Settings) {
+  await migrateDatabase(db);
+  await addPhoneDigests(db, settings);
+  await fillStartingData(db);
+}

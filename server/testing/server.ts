@@ -1,0 +1,80 @@
+import assert from "node:assert";
+import { randomBytes, randomInt } from "node:crypto";
+import { tmpdir } from "node:os";
+import type { LightMyRequestResponse } from "fastify";
+import { afterAll, afterEach, inject } from "vitest";
+import type { Id } from "../../contract/common";
+import { openSession } from "../account/sessions";
+import { createUser } from "../account/users";
+import { setClock } from "../base/clock";
+import { readSettings } from "../base/settings";
+import { openDatabase } from "../database/connection";
+import { findMoneyMismatches } from "../ledger/invariants";
+import { buildApp } from "../start/app";
+import { displayTask } from "../starting-data/task";
+import { createDatabase, TEMPLATE } from "./database";
+
+type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+
+/** A user of the test server, who asks it as the app does. */
+export interface TestUser {
+  id: Id<"user">;
+  publicId: string;
+  token: string;
+  ask: (method: Method, path: string, body?: object) => Promise<LightMyRequestResponse>;
+}
+
+/**
+ * A whole server on a database of its own, for the test file that opens it. The clock is right again after each
+ * test, and whatever they did to money, the books must add up in the end.
+ */
+export async function openTestServer({ template = TEMPLATE, environment = {} } = {}) {
+  const name = `test_${randomBytes(6).toString("hex")}`;
+  const databaseUrl = await createDatabase(inject("databaseUrl"), name, template);
+  const { db, pool } = openDatabase(databaseUrl);
+  const settings = { ...readSettings({ DATA_DIR: tmpdir(), ...environment }), databaseUrl };
+  const app = await buildApp(db, settings);
+
+  afterEach(() => setClock(null));
+  afterAll(async () => {
+    const mismatches = await findMoneyMismatches(db);
+    await app.close();
+    await pool.end();
+    assert.deepEqual(mismatches, []);
+  });
+
+  const ask = (token?: string) => (method: Method, path: string, body?: object) =>
+    app.inject({
+      method,
+      url: `/api/v1${path}`,
+      headers: {
+        "X-Device-Id": "test-device-0123456789",
+        ...(token && { Authorization: `Bearer ${token}` }),
+      },
+      ...(body && { payload: body }),
+    });
+
+  async function signIn({ id, publicId }: Pick<TestUser, "id" | "publicId">): Promise<TestUser> {
+    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
+    const { token } = await db.transaction((tx) => openSession(tx, id, from));
+    return { id, publicId, token, ask: ask(token) };
+  }
+
+  return {
+    app,
+    db,
+    settings,
+    /** Without a token */
+    ask: ask(),
+    signIn,
+    newUser: async (values: Partial<Parameters<typeof createUser>[1]> = {}) => {
+      const phone = `139${String(randomInt(100_000_000)).padStart(8, "0")}`;
+      return signIn(
+        await db.transaction((tx) => createUser(tx, { phone, passwordHash: "", ...values }, settings)),
+      );
+    },
+    publish: (values: Parameters<typeof displayTask>[1]) => db.transaction((tx) => displayTask(tx, values)),
+  };
+}
+
+export type TestServer = Awaited<ReturnType<typeof openTestServer>>;
