@@ -74,7 +74,7 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
   await expect(page.getByText("2小时置顶 · ¥9.00")).toBeVisible();
   await page.route("**/product-orders", (route) => route.fetch().then(() => route.abort()));
   await press(page, "确认扣款");
-  await isTold(page, "刚才的购买已成功，无需重复操作");
+  await isTold(page, "购买成功，真实权益");
   await expect(page.locator("#commercePageBody")).toContainText(/2 小时.*¥91.00/s);
   await sell(3, 9_00, false);
 

@@ -129,9 +129,9 @@ test("a new day shows at once, is asked for until it is read, and yesterday's ke
   // The app follows the time that the server's replies tell.
   const aheadMs = nextChinaDay(new Date()).getTime() - Date.now() + 60_000;
   const tomorrow = () => new Date(Date.now() + aheadMs).toUTCString();
-  let failures = 2;
+  let isDown = true;
   await page.route(/\/api\/v1\/(?!.*claim)/, async (route) => {
-    if (route.request().url().endsWith("/benefits") && failures-- > 0) {
+    if (route.request().url().endsWith("/benefits") && isDown) {
       return route.fulfill({ status: 502, headers: { date: tomorrow() } });
     }
     const response = await route.fetch();
@@ -140,6 +140,7 @@ test("a new day shows at once, is asked for until it is read, and yesterday's ke
   await keyOfPress();
   await expect(page.getByRole("timer")).toContainText("23时58分");
   await expect(page.getByText("进度 0/5")).toBeVisible();
+  isDown = false;
   // Asked again after the failures, the server tells the progress that it knows.
   await expect(page.getByText("进度 3/5")).toBeVisible();
   expect(await keyOfPress()).not.toBe(key);

@@ -2,7 +2,7 @@ import { expect, type Page } from "@playwright/test";
 import type { Database } from "../server/database/connection";
 import { giveStock } from "../server/holdings/stock";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, openTab, press, test } from "./helpers/journey";
+import { button, goBack, loseReply, openTab, press, test } from "./helpers/journey";
 import { isTold, openMine } from "./helpers/money-steps";
 import type { Person } from "./helpers/people";
 import { walkThrough } from "./helpers/usable";
@@ -107,9 +107,6 @@ test("the planner keeps what is typed, and a saved edit makes room for the next 
   await expect(tool(page, "auto-refresh")).toHaveText("自动刷新中");
 });
 
-const loseReply = (page: Page, address: string) =>
-  page.route(address, (route) => route.fetch().then(() => route.abort()), { times: 1 });
-
 test("a plan or a recommendation whose reply was lost is told, and can be had again once it is gone", async ({
   db,
   newMember,
@@ -131,6 +128,11 @@ test("a plan or a recommendation whose reply was lost is told, and can be had ag
   };
   await loseReply(page, "**/schedule-plans");
   await addPlan();
+  await isTold(page, "执行计划已保存");
+  await loseReply(page, "**/schedule-plans/*");
+  await press(page, "暂停");
+  await isTold(page, "执行计划状态已更新");
+  expect((await read("schedule-plans")).items).toMatchObject([{ enabled: false }]);
   await press(page, "删除");
   await isTold(page, "执行计划已删除");
   await addPlan();
@@ -146,13 +148,12 @@ test("a plan or a recommendation whose reply was lost is told, and can be had ag
   };
   await loseReply(page, "**/recommendation");
   await recommend();
-  await isTold(page, "刚才的推荐已生效");
+  await isTold(page, "推荐位已真实开通 1 天");
   for (const operation of ["pause", "resume"]) {
     const [task] = (await publisher.get("/publisher/tasks")).items;
     await publisher.post(`/publisher/tasks/${id}/${operation}`, { expectedVersion: task.version });
   }
   await page.evaluate("korvelRealApi.sync()");
   await recommend();
-  await isTold(page, "推荐位已真实开通 1 天");
-  expect((await read("settings")).settings.recommendationUntil).not.toBeNull();
+  await expect.poll(async () => (await read("settings")).settings.recommendationUntil).not.toBeNull();
 });

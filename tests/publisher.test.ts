@@ -6,7 +6,17 @@ import { phones } from "../server/starting-data/sample";
 import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
 import { filledForm } from "../server/testing/publisher";
-import { button, goBack, test as journey, openTab, press, review, signUp, submit } from "./helpers/journey";
+import {
+  button,
+  goBack,
+  test as journey,
+  loseReply,
+  openTab,
+  press,
+  review,
+  signUp,
+  submit,
+} from "./helpers/journey";
 import { field, isTold } from "./helpers/money-steps";
 import { type Person, personAt } from "./helpers/people";
 import { expectUsable, walkThrough } from "./helpers/usable";
@@ -125,7 +135,7 @@ test("a raise whose reply is lost is charged once, whatever is read before the n
   await host(page, "korvelRealApi.sync()");
   await expect(page.locator("#publisherPriceOld")).toHaveText("¥2.50");
   await press(page, "确认支付 ¥5.75");
-  await isTold(page, "已支付成功");
+  await isTold(page, "刚才的加量或加价已成功");
   await expect(dialog(page)).toBeHidden();
   expect(await balance()).toBe(100_00 - 5_75);
 });
@@ -142,6 +152,7 @@ test("a pause that ends a recommendation asks first; delisting gives back what w
     ["当前分类暂无任务", "确认暂停"],
     ["预计退款 ¥23.00", "已暂停 1", /^下架退款$/],
   ]);
+  await loseReply(page, "**/end");
   await press(page, "确认下架退款");
   await isTold(page, "真实退款 ¥23.00");
   expect(await balance()).toBe(123_00);

@@ -4,7 +4,7 @@ import { notices } from "../server/database/schema";
 import { phones } from "../server/starting-data/sample";
 import { post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, press, review, signUp, submit, test } from "./helpers/journey";
+import { button, goBack, loseReply, press, review, signUp, submit, test } from "./helpers/journey";
 import { personAt } from "./helpers/people";
 import { choose, picture, video } from "./helpers/pictures";
 
@@ -59,16 +59,10 @@ test("worker and publisher talk: everything arrives once, in order, without a re
     await expect(mine.getByText(`${kind}已发送`)).toBeVisible();
   }
   // The server keeps the message, but its reply never comes
-  let isLost = true;
-  await mine.route("**/messages", async (route) => {
-    if (!isLost || route.request().method() !== "POST") return route.fallback();
-    isLost = false;
-    await route.fetch();
-    await route.abort();
-  });
+  await loseReply(mine, "**/messages");
   await say(mine, "都发给您了");
-  await expect(mine.getByText("无法连接后端")).toBeVisible();
-  await press(mine, "发送");
+  await expect(shown(mine).last()).toHaveText(/都发给您了$/);
+  await expect(mine.getByLabel("输入消息")).toBeFocused();
   await expect(mine.getByLabel("输入消息")).toHaveValue("");
 
   await press(theirs, /消息中心/);
@@ -102,7 +96,10 @@ test("a store is followed from a discover card, and a comment comes and goes", a
   await press(page, "发现");
   await press(page, `进入${displayName}店铺`);
   const store = page.getByRole("region", { name: `${displayName}的店铺` });
+  // Told as a failure, it would be pressed again, and undone.
+  await loseReply(page, "**/follow");
   await store.getByRole("button", { name: "＋关注" }).click();
+  await expect(page.getByText("关注关系已保存")).toBeVisible();
   await expect(store).toContainText("粉丝 1");
   await goBack(page);
   await press(page, "关注");

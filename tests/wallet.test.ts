@@ -77,12 +77,19 @@ for (const { name, wallet, form, path, done } of moves) {
     await isTold(page, "无法连接后端");
     await page.unroute("**/writes/*");
     await page.reload();
-    await isTold(page, "¥10.00 已");
+    await isTold(page, "（¥10.00）已成功，无需重复操作");
     await press(await openMine(page), wallet);
-
-    // Learned at once, it also takes away the form that would make it again.
-    await afterWrite(page, path, (route) => route.abort());
+    // Who has missed that word is asked.
+    page.once("dialog", (question) => question.dismiss());
     await ask(page);
+    await isTold(page, "没有重复操作");
+    expect(await income()).toBe(80);
+
+    // Learned at once, it ends as if nothing had been lost.
+    await afterWrite(page, path, (route) => route.abort());
+    page.once("dialog", (question) => question.accept());
+    await press(page, `确认${form}`);
+    await isTold(page, done);
     await expect(records(page).getByText("10.00元")).toHaveCount(3);
     expect(await income()).toBe(70);
   });
@@ -129,7 +136,7 @@ test("a withdrawal whose reply is lost is seen in a second tab, and told in the 
 
   await page.unroute("**/writes/*");
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await isTold(page, "刚才的提现申请 ¥10.00 已提交");
+  await isTold(page, "刚才的提现申请（¥10.00）已成功");
   await expect(button(page, "确认提现")).toBeHidden();
   expect(await income()).toBe(90);
 });

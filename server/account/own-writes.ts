@@ -12,9 +12,9 @@ export const ownWriteRoutes: Routes = async (app) => {
 
 /** A key is stored in its write's own transaction: it is there exactly when the effect is. */
 async function readWrite(db: Database, { user, params }: Asked<typeof ReadWrite>) {
-  const stored = await db.$count(
-    idempotency,
-    and(eq(idempotency.userId, user.id), eq(idempotency.key, params.key)),
-  );
-  return { carriedOut: stored > 0 };
+  const [stored] = await db
+    .select({ reply: idempotency.reply })
+    .from(idempotency)
+    .where(and(eq(idempotency.userId, user.id), eq(idempotency.key, params.key)));
+  return { carriedOut: stored !== undefined, ...stored };
 }

@@ -1,5 +1,5 @@
 import { and, eq, lt, sql } from "drizzle-orm";
-import type { FastifyRequest } from "fastify";
+import type { FastifyReply, FastifyRequest } from "fastify";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
@@ -25,14 +25,14 @@ export function transactAfter<A extends AnyAsked, Prepared>(
   prepare: (db: Database, asked: A) => Promise<Prepared>,
   run: (tx: Tx, asked: A, prepared: Prepared) => Promise<ReplyTo<A>>,
 ): Handler {
-  return async (request) => {
+  return async (request, response) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
     const keyed = keyedWriteOf(request);
     const prepared = await prepare(db, asked);
     const outcome = await inTransaction(db, async (tx) => {
       const write = () => run(tx, asked, prepared);
-      return (keyed ? once(tx, keyed, write) : write()).catch(storedRefusal);
+      return (keyed ? once(tx, keyed, write, response) : write()).catch(storedRefusal);
     });
     if (outcome instanceof Refusal) throw outcome;
     return outcome;
@@ -75,7 +75,7 @@ function keyedWriteOf({ user, method, url, body, server, routeOptions }: Fastify
   return { userId: user.id, endpoint, key, bodyHash: digest(JSON.stringify(rest), server.settings) };
 }
 
-async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>) {
+async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>, response: FastifyReply) {
   // A second request with the key waits here until the first has committed or failed.
   const inserted = await claimKey(tx).execute({ ...write, now: clock.now() });
   if (inserted.length === 0) {
@@ -89,7 +89,8 @@ async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>)
     if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(withKey(write));
     throw error;
   });
-  await storeReply(tx).execute({ ...write, reply: JSON.stringify(reply) });
+  // As it is sent, without the members that its schema leaves out: `GET /writes/:key` hands it on unchecked.
+  await storeReply(tx).execute({ ...write, reply: response.serialize(reply) });
   return reply;
 }
 

@@ -30,14 +30,18 @@ test("the sums count every credit by its kind, and today's begin anew at midnigh
   });
 });
 
-test("a key tells its owner whether the write was carried out, and nobody else", async () => {
+test("a key tells its owner what became of the write, and nobody else", async () => {
   const user = await newPayee(server, { incomeCents: 5_00 });
-  await user.withdraw("income", "5", "made");
+  const made = await user.withdraw("income", "5", "made");
   await user.withdraw("income", "5", "refused");
   const asked = [
     user.ask("GET", "/writes/made"),
     user.ask("GET", "/writes/refused"),
     (await server.newUser()).ask("GET", "/writes/made"),
   ];
-  expect((await Promise.all(asked)).map((reply) => reply.json().carriedOut)).toEqual([true, false, false]);
+  expect((await Promise.all(asked)).map((reply) => reply.json())).toEqual([
+    { carriedOut: true, reply: made.json() },
+    { carriedOut: false },
+    { carriedOut: false },
+  ]);
 });

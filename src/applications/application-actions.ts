@@ -2,9 +2,10 @@ import type { Action } from "../backend/actions";
 import { api, isRefusal } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
-import { changeApplication } from "../tasks/application-writes";
+import { writeOn } from "../tasks/application-writes";
 import { rememberOwnRating } from "../tasks/ratings";
 import { favorites } from "../tasks/task-marks";
 import { closeApplicationsCancel, pendingCancel } from "./application-dialogs";
@@ -21,16 +22,16 @@ export const applicationActions: Action[] = [
 async function cancelApplication() {
   const application = pendingCancel;
   if (!application) return closeApplicationsCancel();
-  const { id, revision } = application;
-  const cancel = async (idempotencyKey: string, expectedRevision: number) => {
-    await api("POST /applications/:id/cancel", { id, body: { expectedRevision, idempotencyKey } });
-    return { ...application, status: "cancelled" as const };
-  };
-  const cancelling = changeApplication(
-    application,
-    () => keyedWrite({ prefix: "cancel-application", scope: [id], version: revision }, cancel),
-    ({ status }) => status === "cancelled",
-  );
+  const { id, taskId, revision: version } = application;
+  const tidyUp = () => pendingCancel === application && closeApplicationsCancel();
+  const cancelling = writeOn(taskId, async () => {
+    await keyedWrite(
+      { prefix: "cancel-application", scope: [id], version, name: "取消报名", tidyUp },
+      (idempotencyKey, expectedRevision) =>
+        api("POST /applications/:id/cancel", { id, body: { expectedRevision, idempotencyKey } }),
+    );
+    return { ...application, status: "cancelled" };
+  });
   await closeOnAnswer(cancelling, closeApplicationsCancel);
   notify(__DEMONSTRATION__ ? "报名已取消，名额已退回" : "报名已取消，名额已由后端释放");
 }
@@ -39,14 +40,15 @@ async function ratePublisher() {
   const chosen = ratingToSend();
   if (!chosen) return;
   const { application, stars, tags } = chosen;
+  const { id, taskId } = application;
   const rate = async () => {
     const body = { rating: stars, tags, content: "真实任务完成评价" };
-    await api("POST /applications/:id/review", { id: application.id, body });
+    const isRated = () => paidApplications.items.some((paid) => paid.id === id && paid.rating === stars);
+    await writeOrCheck(api("POST /applications/:id/review", { id, body }), paidApplications, isRated);
     return { ...application, rating: stars };
   };
   try {
-    const rating = changeApplication(application, rate, ({ rating }) => rating === stars);
-    const rated = await closeOnAnswer(rating, closeApplicationRating);
+    const rated = await closeOnAnswer(writeOn(taskId, rate), closeApplicationRating);
     rememberOwnRating(rated, stars, tags);
     paidApplications.change((items) => items.map((item) => (item.id === rated.id ? rated : item)));
     notify(__DEMONSTRATION__ ? "评价成功" : "评价已提交到真实后端");

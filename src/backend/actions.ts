@@ -3,6 +3,8 @@ import { selectorOf } from "../common/draw";
 import { statusMessage } from "../common/problem";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
+import { isUnanswered } from "./api";
+import { readAnew } from "./synchronise";
 
 /** A control that changes something on the server. */
 export interface Action {
@@ -53,6 +55,8 @@ async function carryOut(action: Action, control: HTMLElement) {
     await action.run(control);
   } catch (error) {
     notify(statusMessage(error));
+    // It may have been carried out all the same.
+    if (isUnanswered(error)) void readAnew();
   } finally {
     busy.delete(running);
     markBusy();

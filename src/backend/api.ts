@@ -32,6 +32,13 @@ export function isRefusal(error: unknown): error is ApiError {
   return status >= 400 && status < 500 && status !== 401 && status !== 429;
 }
 
+/** No word of the server has come, or one that decides nothing. */
+export function isUnanswered(error: unknown): boolean {
+  if (!(error instanceof ApiError)) return false;
+  const { code, status = 0 } = error;
+  return code === "NETWORK_ERROR" || code === "INTERNAL_ERROR" || (code === "HTTP_ERROR" && status >= 500);
+}
+
 export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
 const serverRoot = apiBase.slice(0, -"/api/v1".length);
 
@@ -58,11 +65,16 @@ type Request<R extends Route> = Record<Blanks<R>, string | number> & {
 } & Watchers &
   (Body<Endpoints[R]> extends undefined ? unknown : { body: Body<Endpoints[R]> });
 
+declare const isUntouched: unique symbol;
+
+/** A request's promise as `api` gives it: what it resolves with is the server's reply itself. */
+export type Sent<Reply> = Promise<Reply> & { readonly [isUntouched]: true };
+
 /** Sends one request and gives its reply: `api("POST /applications/:id/cancel", { id, body })`. */
 export function api<R extends Route>(
   route: R,
   ...[request]: object extends Request<R> ? [Request<R>?] : [Request<R>]
-): Promise<ReplyOf<R>> {
+): Sent<ReplyOf<R>> {
   const {
     query = {},
     body,
@@ -82,7 +94,7 @@ export function api<R extends Route>(
       Object.entries(query).flatMap(([name, value = []]) => [value].flat().map((one) => [name, one])),
     ),
   );
-  return send(search ? `${path}?${search}` : path, { method, body }, { onProgress, onHeaders }) as Promise<
+  return send(search ? `${path}?${search}` : path, { method, body }, { onProgress, onHeaders }) as Sent<
     ReplyOf<R>
   >;
 }
@@ -156,13 +168,18 @@ async function reach(address: string, request: RequestInit & { body?: string }, 
     const isJson = response.headers.get("Content-Type")?.includes("application/json");
     return { response, payload: (isJson ? JSON.parse(text) : text) as unknown };
   } catch {
-    const message = giveUp.signal.aborted
-      ? "网络超时，请检查网络后重试"
-      : "无法连接后端，请确认 3100 端口正在运行";
+    const message = giveUp.signal.aborted ? "网络超时，请检查网络后重试" : unreachableText(address);
     throw new ApiError(message, "NETWORK_ERROR");
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** Only who runs the server on this device can do something about its port. */
+export function unreachableText(address: string): string {
+  return isOnThisDevice(new URL(address, location.href))
+    ? "无法连接后端，请确认 3100 端口正在运行"
+    : "无法连接服务器，请检查网络后重试";
 }
 
 export function errorOf(payload: unknown): { code?: string; message?: string } {

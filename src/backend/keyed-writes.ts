@@ -1,118 +1,187 @@
 import { readStoredJson, store } from "../common/storage";
-import { api, isRefusal, randomHex } from "./api";
+import { showToast } from "../shell/toast";
+import { api, isRefusal, isUnanswered, randomHex, type Sent } from "./api";
 import { session } from "./session";
+import { readAnew } from "./synchronise";
 
-/**
- * Writes that create a record or move money carry a key. An attempt that got no answer may have been carried
- * out, so the next attempt at the same thing repeats its key (and its expected version), also after a reload;
- * only a decision of the server ends it, or its word that the attempt was carried out.
+/*
+ * Writes that create a record or move money carry a key. The app never sends one again by itself: when the answer
+ * is lost, it asks the server what became of the key. While that is unknown the key is kept, also over a reload,
+ * and the next press for the same thing repeats it, so that the server carries it out at most once.
  */
-interface PendingWrite {
-  key: string;
-  token: number;
-  /** There while the server is to be asked what has become of it */
-  inDoubt?: { prefix: string; note: string; sentAt: number };
-}
 
-const PENDING_KEY = "kvl.pending-critical-writes.v1";
-const pending = readPending();
-const running = new Map<string, Promise<unknown>>();
-
-/** "withdraw-1766700000000-9f3a01c2" */
-export function requestKey(prefix: string): string {
-  return `${prefix}-${Date.now()}-${randomHex(4).replace(/^0+(?=.)/, "")}`;
-}
-
-interface KeyedWrite {
+export interface KeyedWrite {
   /** Names the operation: "withdraw", "acquire-task". */
   prefix: string;
   /** What tells two operations of the kind apart: the record, the amount, the text. */
   scope: unknown[];
   /** The version of the record that the user saw. */
   version?: number;
-  /** Handed to `whenCarriedOut`, also after a reload: an amount, an id. It is stored, so nothing private. */
-  note?: string;
+  /**
+   * What the user calls it, for when its success is learned later: "报名". It is stored, so nothing private.
+   * Null where there is nothing to tell: a payment that was only opened.
+   */
+  name?: string | null;
+  /** Run when its success is learned later: closes or empties what still shows it as waiting to be sent. */
+  tidyUp?: () => void;
 }
 
-/** Runs a keyed write. While it runs, a second call for the same thing gets its outcome instead of sending again. */
-export function keyedWrite<Result>(
-  { prefix, scope, version = 0, note = "" }: KeyedWrite,
-  run: (idempotencyKey: string, expectedVersion: number) => Promise<Result>,
-): Promise<Result> {
-  const id = `${owner()}:${prefix}:${fingerprint(JSON.stringify(scope))}`;
-  const already = running.get(id) as Promise<Result> | undefined;
-  if (already) return already;
+interface KeptWrite {
+  key: string;
+  /** The expected version */
+  token: number;
+  name: string | null;
+  /** When it was sent last; once it is done, when the user was told */
+  at: number;
+  isDone?: true;
+}
 
-  const write = pending[id] ?? { key: requestKey(prefix), token: version };
-  pending[id] = listeners.has(prefix) ? { ...write, inDoubt: { prefix, note, sentAt: Date.now() } } : write;
-  save();
-  const result = run(write.key, write.token).then(
-    (reply) => {
-      release(id);
-      return reply;
-    },
-    (error) => {
-      if (isRefusal(error)) release(id);
-      throw error;
-    },
-  );
+const KEPT_KEY = "kvl.pending-critical-writes.v1";
+const kept = readKept();
+const running = new Map<string, Promise<unknown>>();
+const tidyUps = new Map<string, () => void>();
+
+/** No request is on its way for longer, and nobody repeats a press by mistake after longer. */
+const KEPT_MS = 600_000;
+/** After a lost answer, while the control is still busy */
+const ASK_AFTER_MS = [0, 300, 900, 1800, 3000];
+const GIVE_UP_AFTER_MS = 8000;
+/** After the failure was shown; from then on with the news */
+const ASK_AGAIN_AFTER_MS = [3000, 10_000];
+
+/** "withdraw-1766700000000-9f3a01c2" */
+export function requestKey(prefix: string): string {
+  return `${prefix}-${Date.now()}-${randomHex(4).replace(/^0+(?=.)/, "")}`;
+}
+
+/**
+ * Sends a keyed write and gives its reply, the stored one if the answer was lost. Hence `send` returns the
+ * request itself, with nothing chained to it. A second call for the same thing shares the outcome of the first.
+ */
+export function keyedWrite<Reply>(
+  write: KeyedWrite,
+  send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
+): Promise<Reply> {
+  const id = `${owner()}:${write.prefix}:${fingerprint(JSON.stringify(write.scope))}`;
+  const result =
+    (running.get(id) as Promise<Reply> | undefined) ??
+    attempt(id, write, send).finally(() => running.delete(id));
   running.set(id, result);
-  const finished = () => running.delete(id);
-  result.then(finished, () => {
-    finished();
-    void settleDoubts();
-  });
   return result;
 }
 
-const owner = () => session()?.user.id ?? "anonymous";
-
-const listeners = new Map<string, (note: string) => void>();
-
-/**
- * For writes that a user may well want twice. When an unanswered one turns out to have been carried out, an equal
- * wish is a new write from then on: `tell` says so, and empties the form that still holds the old wish.
- */
-export function whenCarriedOut(prefix: string, tell: (note: string) => void) {
-  listeners.set(prefix, tell);
+async function attempt<Reply>(
+  id: string,
+  { prefix, version = 0, name = "操作", tidyUp }: KeyedWrite,
+  send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
+): Promise<Reply> {
+  checkRepetition(id);
+  const { key, token } = kept[id] ?? { key: requestKey(prefix), token: version };
+  const write = { key, token, name, at: Date.now() };
+  keep(id, write);
+  if (tidyUp) tidyUps.set(id, tidyUp);
+  try {
+    const reply = await send(key, token).catch((error) => storedReply<Reply>(key, error));
+    release(id);
+    return reply;
+  } catch (error) {
+    if (!isRefusal(error)) {
+      for (const ms of ASK_AGAIN_AFTER_MS) setTimeout(settleDoubts, ms);
+    } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && name) {
+      // An earlier press was carried out, and this one was already worked out from its result.
+      markDone(id, write);
+      void readAnew();
+      throw new Error(doneText([name]));
+    } else {
+      release(id);
+    }
+    throw error;
+  }
 }
 
-/** No request is on its way for longer. */
-const LATEST_ARRIVAL_MS = 600_000;
+/** The user saw this very write fail, and may have missed the toast that took that back. */
+function checkRepetition(id: string) {
+  const earlier = kept[id];
+  if (!earlier?.isDone) return;
+  if (!isOld(earlier) && !confirm(`刚才的${earlier.name}已成功。确定要再操作一次吗？`)) {
+    throw new Error("已取消，没有重复操作");
+  }
+  release(id);
+}
 
-/** Asks what has become of unanswered writes: after a failure, and with every read of the news. Never fails. */
+/** The questions overlap, so that one that hangs does not hold up the next. */
+function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
+  if (!isUnanswered(failure)) return Promise.reject(failure);
+  return new Promise((resolve, reject) => {
+    let isKnown = false;
+    const questions = ASK_AFTER_MS.map(async (ms) => {
+      await new Promise((wake) => setTimeout(wake, ms));
+      if (isKnown) return;
+      const { carriedOut, reply } = await api("GET /writes/:key", { key });
+      if (!carriedOut) return;
+      isKnown = true;
+      resolve(reply as Reply);
+    });
+    const giveUp = () => reject(failure);
+    void Promise.allSettled(questions).then(giveUp);
+    setTimeout(giveUp, GIVE_UP_AFTER_MS);
+  });
+}
+
+/** Asks what became of the writes that were told as failed, and tells of those that were not. Never fails. */
 export async function settleDoubts() {
-  const isOwn = (id: string) => id.startsWith(`${owner()}:`);
-  const asked = Object.entries(pending).map(async ([id, write]) => {
-    const { inDoubt, key, token } = write;
-    if (!inDoubt || !isOwn(id) || running.has(id)) return;
-    const isLastChance = Date.now() - inDoubt.sentAt > LATEST_ARRIVAL_MS;
-    const { carriedOut } = await api("GET /writes/:key", { key });
-    // Pressed again meanwhile, it gets its own answer; and the word must reach the one whom it concerns.
-    if (pending[id] !== write || !isOwn(id) || document.hidden) return;
-    if (carriedOut) {
+  const user = owner();
+  const done: KeptWrite[] = [];
+  const questions = Object.entries(kept).map(async ([id, write]) => {
+    if (!id.startsWith(`${user}:`) || running.has(id)) return;
+    const isLastChance = isOld(write);
+    const isNews = !write.isDone && (await api("GET /writes/:key", { key: write.key })).carriedOut;
+    // Pressed again meanwhile, it gets its own answer; and the toast must reach the one whom it concerns.
+    if (kept[id] !== write || owner() !== user || document.hidden) return;
+    if (isNews && write.name) {
+      markDone(id, write);
+      done.push(write);
+      showToast(doneText(done.map(({ name }) => name)), { ms: 5000 });
+    } else if (isNews || isLastChance) {
       release(id);
-      listeners.get(inDoubt.prefix)?.(inDoubt.note);
-    } else if (isLastChance) {
-      pending[id] = { key, token };
-      save();
     }
   });
-  await Promise.allSettled(asked);
+  await Promise.allSettled(questions);
+  if (done.length > 0) void readAnew();
 }
 
-function readPending(): Record<string, PendingWrite> {
-  const stored = readStoredJson(PENDING_KEY, sessionStorage);
-  return typeof stored === "object" && !Array.isArray(stored) ? { ...stored } : {};
+const doneText = (names: (string | null)[]) => `刚才的${[...new Set(names)].join("、")}已成功，无需重复操作`;
+const isOld = ({ at }: KeptWrite) => Date.now() - at > KEPT_MS;
+const owner = () => session()?.user.id ?? "anonymous";
+
+function markDone(id: string, write: KeptWrite) {
+  keep(id, { ...write, at: Date.now(), isDone: true });
+  tidyUps.get(id)?.();
+  tidyUps.delete(id);
+}
+
+function keep(id: string, write: KeptWrite) {
+  kept[id] = write;
+  save();
 }
 
 function release(id: string) {
-  delete pending[id];
+  delete kept[id];
+  tidyUps.delete(id);
   save();
 }
 
 function save() {
-  store(PENDING_KEY, JSON.stringify(pending), sessionStorage);
+  store(KEPT_KEY, JSON.stringify(kept), sessionStorage);
+}
+
+/** Earlier releases kept neither name nor time. */
+function readKept(): Record<string, KeptWrite> {
+  const stored = Object.entries<KeptWrite>(Object(readStoredJson(KEPT_KEY, sessionStorage)));
+  const defaults = { name: "操作", at: 0 };
+  return Object.fromEntries(
+    stored.filter(([, write]) => write?.key).map(([id, write]) => [id, { ...defaults, ...write }]),
+  );
 }
 
 /** Names, identity numbers and pictures may be part of a scope: none of them is stored. */

@@ -1,9 +1,14 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
-import { send, trustedApiBase } from "./api";
-import { keyedWrite, settleDoubts, whenCarriedOut } from "./keyed-writes";
+import { showToast } from "../shell/toast";
+import { api, send, trustedApiBase, unreachableText } from "./api";
+import { keyedWrite, settleDoubts } from "./keyed-writes";
 import { saveSession, session } from "./session";
+import { readAnew } from "./synchronise";
+
+vi.mock("../shell/toast");
+vi.mock("./synchronise");
 
 const fetch = vi.spyOn(globalThis, "fetch");
 const reply = (body: object, status = 200) => Response.json(body, { status });
@@ -57,63 +62,99 @@ test.each([
   expect([session()?.token, stored(), isAnswered]).toEqual([inUse, kept, inUse !== undefined]);
 });
 
-test("a write without an answer is repeated with its key and version, any answer ends it", async () => {
-  const sent: [string, number][] = [];
-  const write = (version: number) =>
-    keyedWrite({ prefix: "acquire-task", scope: ["task"], version }, (key, expected) => {
-      sent.push([key, expected]);
-      return send("/applications");
+test("a server that is not on this device is not said to lack its port", () => {
+  expect(unreachableText("http://127.0.0.1:3100/api/v1")).toContain("3100");
+  expect(unreachableText("https://shop.example/api/v1")).toBe("无法连接服务器，请检查网络后重试");
+});
+
+describe("a keyed write", () => {
+  /** What the server has carried out, by key; and what the line does to each request, in turn */
+  let made: Map<string, object>;
+  let faults: ("lost" | "502" | "cut" | "stalled" | "refused")[];
+  let sent: { idempotencyKey: string; expectedTaskVersion: number }[];
+  const tidyUp = vi.fn();
+  const confirm = vi.fn();
+  const allLost = Array(6).fill("lost");
+
+  beforeEach(() => {
+    [made, faults, sent] = [new Map(), [], []];
+    vi.clearAllMocks();
+    vi.useFakeTimers();
+    vi.stubGlobal("confirm", confirm);
+    saveSession({ token: "token", user: { id: crypto.randomUUID() } } as AuthSession);
+    fetch.mockImplementation(async (address, request) => {
+      const fault = faults.shift();
+      const body = request?.body && JSON.parse(String(request.body));
+      if (body) sent.push(body);
+      if (fault === "refused") return reply({ error: { code: "TASK_FULL", message: "任务名额已满" } }, 409);
+      const key = body?.idempotencyKey ?? String(address).split("/").pop();
+      if (body && fault !== "cut" && !made.has(key)) made.set(key, { number: made.size + 1 });
+      if (fault === "stalled") return new Promise(() => {});
+      if (fault === "502") return new Response("Bad Gateway", { status: 502 });
+      if (fault)
+        return new Response(new ReadableStream({ start: (stream) => stream.error(new Error("lost")) }));
+      return reply(body ? { ...made.get(key) } : { carriedOut: made.has(key), reply: made.get(key) });
     });
-  const brokenOff = new ReadableStream({ start: (stream) => stream.error(new Error("connection lost")) });
-  fetch.mockResolvedValueOnce(new Response(brokenOff));
-  // Two taps are one write.
-  const taps = await Promise.allSettled([write(1), write(1)]);
-  expect(taps.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
-  fetch.mockResolvedValueOnce(reply({ error: { code: "TASK_FULL", message: "任务名额已满" } }, 409));
-  await expect(write(2)).rejects.toThrow("任务名额已满");
-  fetch.mockResolvedValueOnce(reply({}));
-  await write(2);
+  });
+  afterEach(() => void vi.useRealTimers());
 
-  const [first, second, third] = sent;
-  expect(sent).toHaveLength(3);
-  expect(first?.[0]).toMatch(/^acquire-task-\d+-[0-9a-f]{1,8}$/);
-  expect(second).toEqual(first);
-  expect(third?.[0]).not.toBe(first?.[0]);
-  expect(third?.[1]).toBe(2);
-});
+  /** Gives the reply or the failure's text, before any later question is due. */
+  async function press(version = 1, scope = ["task"]) {
+    const outcome = keyedWrite(
+      { prefix: "acquire-task", scope, version, name: "报名", tidyUp },
+      (idempotencyKey, expectedTaskVersion) =>
+        api("POST /tasks/:id/applications", { id: "task", body: { idempotencyKey, expectedTaskVersion } }),
+    ).catch((error) => error.message);
+    await vi.advanceTimersByTimeAsync(4000);
+    return outcome;
+  }
 
-test("an unanswered write keeps its key until the server says that it was carried out", async () => {
-  saveSession(signedInWith("token"));
-  const told: string[] = [];
-  const keys: string[] = [];
-  whenCarriedOut("transfer", (note) => told.push(note));
-  const write = () =>
-    keyedWrite({ prefix: "transfer", scope: [5], note: "5.00" }, async (key) => {
-      keys.push(key);
-      throw new Error("no answer");
-    }).catch(settleDoubts);
-  let carriedOut = false;
-  fetch.mockImplementation(async () => reply({ carriedOut }));
-  await write();
-  await write();
-  expect([new Set(keys).size, told]).toEqual([1, []]);
+  test.each<[typeof faults]>([[["lost"]], [["502", "lost", "502"]], [["lost", "stalled"]]])(
+    "gets its stored reply after %j, is not sent again, and is a new write next time",
+    async (line) => {
+      faults = line;
+      expect([await press(), sent.length]).toEqual([{ number: 1 }, 1]);
+      expect(await press()).toEqual({ number: 2 });
+      expect([showToast, confirm].map((told) => vi.mocked(told).mock.calls)).toEqual([[], []]);
+    },
+  );
 
-  carriedOut = true;
-  saveSession(somebodyElse);
-  await settleDoubts();
-  expect(told).toEqual([]);
-  saveSession(signedInWith("token"));
-  await Promise.all([settleDoubts(), settleDoubts()]);
-  expect(told).toEqual(["5.00"]);
-  await write();
-  expect(new Set(keys).size).toBe(2);
-});
+  test("that has not arrived fails, and keeps its key and version until the server has decided", async () => {
+    faults = ["cut"];
+    // Two taps are one write.
+    expect(await Promise.all([press(1), press(1)])).toEqual(
+      Array(2).fill(expect.stringContaining("无法连接")),
+    );
+    faults = ["refused"];
+    expect(await press(2)).toBe("任务名额已满");
+    await press(2);
+    const [first, second, third] = sent;
+    expect([sent.length, second, third?.expectedTaskVersion]).toEqual([3, first, 2]);
+    expect(third?.idempotencyKey).not.toBe(first?.idempotencyKey);
+  });
 
-test("a write that waits for its answer leaves nothing readable of what it is about", async () => {
-  fetch.mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  const scope = ["李雷", "11010119900307888X"];
-  await expect(keyedWrite({ prefix: "real-name", scope }, () => send("/profile"))).rejects.toThrow();
-  const stored = JSON.stringify({ ...sessionStorage });
-  expect(stored).toContain("real-name");
-  expect(stored).not.toMatch(/李雷|11010119900307888X/);
+  test("whose success is learned later is told once, to its owner, and repeated only knowingly", async () => {
+    faults = [...allLost];
+    expect(await press()).toContain("无法连接");
+    const owner = session();
+    saveSession(somebodyElse);
+    await settleDoubts();
+    expect(showToast).not.toHaveBeenCalled();
+    saveSession(owner as AuthSession);
+    await vi.advanceTimersByTimeAsync(60_000);
+    await settleDoubts();
+    expect(showToast).toHaveBeenCalledExactlyOnceWith("刚才的报名已成功，无需重复操作", expect.anything());
+    expect([readAnew, tidyUp].map((run) => vi.mocked(run).mock.calls.length)).toEqual([1, 1]);
+
+    confirm.mockReturnValueOnce(false).mockReturnValueOnce(true);
+    expect([await press(), await press()]).toEqual(["已取消，没有重复操作", { number: 2 }]);
+  });
+
+  test("that waits for its answer leaves nothing readable of what it is about", async () => {
+    faults = [...allLost];
+    await press(1, ["李雷", "11010119900307888X"]);
+    const stored = JSON.stringify({ ...sessionStorage });
+    expect(stored).toContain(sent[0]?.idempotencyKey);
+    expect(stored).not.toMatch(/李雷|11010119900307888X/);
+  });
 });

@@ -3,7 +3,7 @@ import { store } from "../common/storage";
 import { blankWhatIsHidden } from "../shell/blank-page";
 import { closeAllLayers } from "../shell/layers";
 import { whenTabOpens } from "../shell/tabs";
-import { notify } from "../shell/toast";
+import { notifyUnlessInUse } from "../shell/toast";
 import { leaveAllViews, readShownViews } from "../shell/views";
 import { checkHealth } from "./api";
 import type { Area } from "./area";
@@ -62,7 +62,7 @@ export function syncAll(): Promise<void> {
     .catch((error) => {
       // When the session has ended or changed meanwhile, the user has already been told what matters.
       if (session()?.user.id !== userId) return;
-      if (userId) notify(statusMessage(error));
+      if (userId) notifyUnlessInUse(statusMessage(error));
       else askToSignIn(statusMessage(error));
     })
     .finally(() => {
@@ -70,6 +70,11 @@ export function syncAll(): Promise<void> {
     });
   running = { userId, done };
   return done;
+}
+
+/** After a write whose effect is unknown. Reads that are on their way may be older, so none is shared. Never fails. */
+export async function readAnew() {
+  if (session()) await readAll().catch(() => {});
 }
 
 /** All reads go out together, in the order of the areas. */

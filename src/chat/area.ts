@@ -10,14 +10,13 @@ import {
   setTaskConversations,
   unreadInConversations,
 } from "./conversations";
-import { forgetOutgoing, startMedia } from "./media";
+import { forgetOutgoing } from "./media";
 import { forgetThreads } from "./thread";
 
 /** Conversations between a task's publisher and its workers. */
 export const chat: Area = {
   start() {
     startChat();
-    startMedia();
     startChatReport();
   },
   actions: chatActions,

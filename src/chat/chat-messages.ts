@@ -11,7 +11,7 @@ import { tileAddress } from "../shell/pictures";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { rewardText, taskById } from "../tasks/tasks";
 import { type Outgoing, outgoingOf } from "./media";
-import { isOwn, shownMessages, type Thread } from "./thread";
+import { isOwn, shownMessages, type Thread, textOnItsWay } from "./thread";
 
 const WELCOME =
   "您好，这里是站内任务沟通会话。不同任务会以独立任务卡显示在同一会话中，请勿发送联系方式、验证码或进行私下交易。";
@@ -20,6 +20,7 @@ const WELCOME =
 export function chatItems({ taskId, peer }: TaskConversation, thread: Thread): Markup {
   const task = taskById(taskId);
   const messages = shownMessages(thread);
+  const sending = textOnItsWay(thread);
   const [ownAvatar, peerAvatar] = [
     avatar({ id: ownUserId(), avatarUrl: profile.value?.avatarUrl ?? "" }),
     avatar(peer),
@@ -31,6 +32,7 @@ ${messages.map(
   (message, position) =>
     html`<li class="chat-message ${isOwn(message) && "mine"}" data-key="${message.id}">${timeLine(message, messages[position - 1])}${isOwn(message) ? ownAvatar : peerAvatar}<div class="chat-bubble ${message.type}">${contentOf(message)}</div></li>`,
 )}
+${sending && html`<li class="chat-message mine" data-key="sending">${ownAvatar}<div class="chat-bubble text">${sending}</div><small class="chat-sending">发送中…</small></li>`}
 ${outgoingOf(thread).map((medium) => html`<li class="chat-message mine" data-key="${medium.key}">${ownAvatar}${onItsWay(medium)}</li>`)}`;
 }
 

@@ -35,6 +35,8 @@ export function startChat() {
   input().addEventListener("input", () => {
     if (shown) shown.thread.draft = input().value;
   });
+  // The field keeps the focus, and the keyboard stays open.
+  byId("chatSend").addEventListener("mousedown", (event) => event.preventDefault());
   onInside(chat, "click", "[data-chat-task-index]", ({ dataset }) => openDetail(dataset.taskId ?? ""));
   onInside(chat, "click", "[data-chat-picture]", ({ dataset }) =>
     openPicture(dataset.chatPicture ?? "", "图片查看"),

@@ -1,5 +1,5 @@
 import { api, isRefusal } from "../backend/api";
-import { keyedWrite, requestKey, whenCarriedOut } from "../backend/keyed-writes";
+import { keyedWrite, requestKey } from "../backend/keyed-writes";
 import { statusMessage } from "../common/problem";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 import { redraw } from "../shell/redraw";
@@ -29,15 +29,6 @@ export const outgoingOf = (thread: Thread) => outgoing.filter((medium) => medium
 export const outgoingByKey = (key: string | undefined) => outgoing.find((medium) => medium.key === key);
 export const forgetOutgoing = () => outgoing.forEach(dropOutgoing);
 
-export function startMedia() {
-  whenCarriedOut("chat-media", (key) => {
-    const medium = outgoingByKey(key);
-    if (!medium) return;
-    endSent(medium);
-    readOn(medium.thread).catch(() => {});
-  });
-}
-
 /** Shows it at once and sends it behind: the user may write on, or leave. */
 export function sendMedium(thread: Thread, type: Outgoing["type"], file: File) {
   const { name, megabytes } = kinds[type];
@@ -66,6 +57,11 @@ export function sendMedium(thread: Thread, type: Outgoing["type"], file: File) {
 
 export async function send(medium: Outgoing) {
   const { key, thread, type } = medium;
+  const { name } = kinds[type];
+  const tidyUp = () => {
+    dropOutgoing(medium);
+    readOn(thread).catch(() => {});
+  };
   const onProgress = (share: number | undefined) => {
     medium.share = share;
     redraw();
@@ -75,7 +71,7 @@ export async function send(medium: Outgoing) {
   if (!outgoing.includes(medium)) return;
   try {
     const { message } = await keyedWrite(
-      { prefix: "chat-media", scope: [key], note: key },
+      { prefix: "chat-media", scope: [key], name: `${name}发送`, tidyUp },
       (clientRequestId) =>
         api("POST /conversations/:id/messages", {
           id: thread.id,
@@ -83,18 +79,14 @@ export async function send(medium: Outgoing) {
           onProgress,
         }),
     );
-    endSent(medium);
+    dropOutgoing(medium);
+    showToast(`${name}已发送`);
     keepSent(thread, message);
   } catch (error) {
     if (isRefusal(error)) dropOutgoing(medium);
     else onProgress(undefined);
     notify(statusMessage(error));
   }
-}
-
-function endSent(medium: Outgoing) {
-  dropOutgoing(medium);
-  showToast(`${kinds[medium.type].name}已发送`);
 }
 
 export function dropOutgoing(medium: Outgoing) {

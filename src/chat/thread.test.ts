@@ -1,16 +1,17 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Id } from "../../contract/common";
-import { forgetThreads, readOn, sendDraft, shownMessages, threadOf } from "./thread";
+import { settleDoubts } from "../backend/keyed-writes";
+import { forgetThreads, readOn, sendDraft, shownMessages, textOnItsWay, threadOf } from "./thread";
+
+vi.mock("../shell/toast");
 
 /** A server that keeps messages as the real one does, behind a connection that can lose replies. */
 let stored: { id: string; senderId: string; type: string; content: string }[] = [];
 let losesReplies = false;
-let isOffline = false;
 const byKey = new Map<string, (typeof stored)[number]>();
 
 vi.stubGlobal("fetch", async (url: string, { method, body }: { method: string; body?: string }) => {
-  if (isOffline) throw new TypeError("network");
   const after = new URL(url).searchParams.get("after");
   let reply: unknown = { items: stored.slice(stored.findIndex(({ id }) => id === after) + 1) };
   if (method === "POST") {
@@ -21,6 +22,8 @@ vi.stubGlobal("fetch", async (url: string, { method, body }: { method: string; b
     }
     reply = { message: byKey.get(clientRequestId) };
   }
+  const [, key] = url.split("/writes/");
+  if (key) reply = { carriedOut: byKey.has(key), reply: { message: byKey.get(key) } };
   if (losesReplies) throw new TypeError("network");
   return new Response(JSON.stringify(reply), { headers: { "Content-Type": "application/json" } });
 });
@@ -29,11 +32,13 @@ const thread = (id = "c1") => threadOf(id as Id<"conversation">);
 const draft = () => thread().draft;
 const say = async (text: string) => {
   thread().draft = text;
-  await sendDraft(thread()).catch(() => {});
+  await Promise.all([sendDraft(thread()).catch(() => {}), vi.advanceTimersByTimeAsync(4000)]);
 };
 const shown = () => shownMessages(thread()).map(({ content }) => content);
 
+afterEach(() => void vi.useRealTimers());
 beforeEach(async () => {
+  vi.useFakeTimers();
   stored = [];
   losesReplies = false;
   forgetThreads();
@@ -52,24 +57,23 @@ test("a text whose reply was lost stays typed, and pressing again sends it once"
   expect(shown()).toEqual(["好的", "好的"]);
 });
 
-test("a text that turns up although its reply was lost is no longer waiting to be sent", async () => {
+test("a text that has arrived after all leaves the field, and what was typed on stays", async () => {
   losesReplies = true;
   await say("收到");
+  thread().draft += " 谢谢";
   losesReplies = false;
+  await settleDoubts();
   await readOn(thread());
-  expect([draft(), shown()]).toEqual(["", ["收到"]]);
-  await say("收到");
-  expect(shown()).toEqual(["收到", "收到"]);
+  expect([draft(), shown()]).toEqual(["谢谢", ["收到"]]);
 });
 
-test("the same words said long ago are not taken for a text that never arrived", async () => {
-  await say("好的");
-  forgetThreads();
-  isOffline = true;
-  await say("好的");
-  isOffline = false;
-  await readOn(thread());
-  expect(draft()).toBe("好的");
+test("words on their way are shown once, and do not go out again with the next sentence", async () => {
+  thread().draft = "第一句";
+  const sending = sendDraft(thread());
+  expect([draft(), textOnItsWay(thread())]).toEqual(["", "第一句"]);
+  thread().draft += "第二句";
+  await sending;
+  expect([draft(), textOnItsWay(thread()), shown()]).toEqual(["第二句", undefined, ["第一句"]]);
 });
 
 test("what is typed stays with its conversation", async () => {

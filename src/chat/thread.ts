@@ -1,7 +1,7 @@
 import type { Id } from "../../contract/common";
 import type { ConversationMessage } from "../../contract/conversations";
 import { ownUserId } from "../backend/account";
-import { api, isRefusal } from "../backend/api";
+import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { redraw } from "../shell/redraw";
@@ -16,8 +16,8 @@ export interface Thread {
   sent: ConversationMessage[];
   /** What is typed and not yet sent */
   draft: string;
-  /** A text that got no answer, and the own message before it, if known. It may have arrived all the same. */
-  unanswered?: { text: string; after: string | null } | undefined;
+  /** The text that is on its way, and how many messages were shown when it left */
+  sending?: { text: string; after: number } | undefined;
   /** The message up to which the server was told that the user has seen them */
   seenThrough?: Id<"message"> | undefined;
 }
@@ -55,46 +55,44 @@ export async function readOn(thread: Thread) {
   } else {
     await messages.read();
   }
-  endIfArrived(thread);
 }
 
-/** Pressed again after a lost reply it is the same message; once that has turned up, the same words are a new one. */
+/** The field is free for the next sentence at once. Words that could not be sent come back into it. */
 export async function sendDraft(thread: Thread) {
-  const { id, unanswered } = thread;
+  const { id } = thread;
   const text = thread.draft.trim();
-  const after = unanswered?.text === text ? unanswered.after : lastOwnId(thread);
+  const tidyUp = () => {
+    if (thread.draft.startsWith(text)) thread.draft = thread.draft.slice(text.length).trimStart();
+    redraw();
+    readOn(thread).catch(() => {});
+  };
+  thread.draft = "";
+  thread.sending = { text, after: shownMessages(thread).length };
+  redraw();
   try {
-    const { message } = await keyedWrite({ prefix: "chat", scope: [id, text, after] }, (clientRequestId) =>
-      api("POST /conversations/:id/messages", { id, body: { type: "text", content: text, clientRequestId } }),
+    const { message } = await keyedWrite(
+      { prefix: "chat", scope: [id, text], name: "消息发送", tidyUp },
+      (clientRequestId) =>
+        api("POST /conversations/:id/messages", {
+          id,
+          body: { type: "text", content: text, clientRequestId },
+        }),
     );
-    endDraft(thread, text);
     keepSent(thread, message);
   } catch (error) {
-    if (isRefusal(error)) throw error;
-    thread.unanswered = { text, after };
-    if (!endIfArrived(thread)) throw error;
+    thread.draft = thread.draft ? `${text} ${thread.draft}` : text;
+    throw error;
+  } finally {
+    thread.sending = undefined;
+    redraw();
   }
 }
 
-const lastOwnId = (thread: Thread) =>
-  thread.messages.isRead ? (lastOf(shownMessages(thread).filter(isOwn))?.id ?? "") : null;
-
-function endIfArrived(thread: Thread): boolean {
-  // Written into a thread that was not read yet, it cannot be told from the same words said earlier.
-  if (!thread.unanswered || thread.unanswered.after === null) return false;
-  const { text, after } = thread.unanswered;
-  const shown = shownMessages(thread);
-  const later = shown.slice(shown.findIndex(({ id }) => id === after) + 1);
-  const hasArrived = later.some((message) => isOwn(message) && message.content === text);
-  if (hasArrived) endDraft(thread, text);
-  return hasArrived;
-}
-
-function endDraft(thread: Thread, text: string) {
-  // The user may have typed on meanwhile.
-  if (thread.draft.trim() === text) thread.draft = "";
-  thread.unanswered = undefined;
-  redraw();
+/** A read of the thread may bring the message before its own reply does. */
+export function textOnItsWay(thread: Thread): string | undefined {
+  const { text, after } = thread.sending ?? {};
+  const since = shownMessages(thread).slice(after);
+  return since.some((message) => isOwn(message) && message.content === text) ? undefined : text;
 }
 
 export function keepSent(thread: Thread, message: ConversationMessage) {

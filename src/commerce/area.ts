@@ -5,7 +5,6 @@ import { ownCommerce } from "../backend/account";
 import type { Area } from "../backend/area";
 import { serverNow } from "../common/server-time";
 import { currentTab } from "../shell/tabs";
-import { followBoosts } from "./boosts";
 import { closeDialog, shownDialog } from "./commerce-dialog";
 import { commercePage, openCommercePage, startCommercePage } from "./commerce-screen";
 import { readsForHosts } from "./for-hosts";
@@ -19,7 +18,6 @@ export const commerce: Area = {
   start() {
     startCommercePage();
     followPurchases();
-    followBoosts();
   },
   actions: ["membership", "buy", "use-task"].map((name) => ({
     control: `[data-commerce-dialog="${name}"]`,

@@ -2,11 +2,11 @@ import type { BuyProduct } from "../../contract/commerce";
 import type { Body } from "../../contract/endpoint";
 import { membershipPlans, ownCommerce, syncOwnUser } from "../backend/account";
 import { ApiError, api } from "../backend/api";
-import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import { keyedWrite } from "../backend/keyed-writes";
 import { checkOutsideSteps } from "../backend/outside-steps";
 import { endText, paymentEnd, payOutside } from "../backend/payments";
 import { refresh } from "../backend/remote";
-import { notify, showToast } from "../shell/toast";
+import { notify } from "../shell/toast";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
 import { type CommerceDialog, closeDialog, closeDialogAbout, shownDialog } from "./commerce-dialog";
@@ -17,7 +17,9 @@ type Order = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
 /** Buys what a dialog offers. When the offer has changed meanwhile, `askAgain` shows it as it is now. */
 export async function purchase(dialog: CommerceDialog, order: Order, askAgain: () => void) {
   const isOutside = order.paymentMethod === "external";
-  const write = { prefix: isOutside ? "product-outside" : "product", scope: [order], note: order.productId };
+  const write = isOutside
+    ? { prefix: "product-outside", scope: [order], name: null }
+    : { prefix: "product", scope: [order], name: "购买", tidyUp: () => closeDialogAbout(order.productId) };
   const send = () =>
     keyedWrite(write, (idempotencyKey) =>
       api("POST /product-orders", { body: { ...order, idempotencyKey } }),
@@ -45,13 +47,8 @@ export async function purchase(dialog: CommerceDialog, order: Order, askAgain: (
 export const readWhatIsOwned = () =>
   refresh(ownCommerce, wallet, { read: syncOwnUser }, { read: syncPublicTasks });
 
-/** Purchases whose fate is learned later: one that got no reply, one that is paid outside the app. */
+/** The outcome of a purchase that is paid outside the app is learned later. */
 export function followPurchases() {
-  whenCarriedOut("product", (productId) => {
-    closeDialogAbout(productId);
-    showToast("刚才的购买已成功，无需重复操作", { ms: 5_000 });
-    void readWhatIsOwned();
-  });
   checkOutsideSteps("product", async ({ paymentId, productId }) => {
     const end = await paymentEnd(paymentId);
     if (!end) return null;

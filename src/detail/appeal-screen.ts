@@ -16,7 +16,7 @@ import { pictureTile } from "../shell/picture-viewer";
 import { dataUrlOf } from "../shell/pictures";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { changeApplication } from "../tasks/application-writes";
+import { writeOn } from "../tasks/application-writes";
 import { applicationById } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { appealTimeText } from "../tasks/resubmissions";
@@ -100,23 +100,20 @@ export async function fileAppeal() {
   }
   const reason = `${category}：${description}`;
   const evidence = await appeal.pictures.packed();
-  const file = async (idempotencyKey: string): Promise<ServerApplication> => {
-    const { dispute } = await api("POST /applications/:id/disputes", {
-      id: application.id,
-      body: { category: category as "其他原因", reason, evidence, idempotencyKey },
-    });
+  // An appeal that was accepted may be followed by another rejection, and that by the same words.
+  const scope = [application.id, application.reviewedAt, reason, evidence];
+  await writeOn(application.taskId, async () => {
+    const { dispute } = await keyedWrite({ prefix: "order-dispute", scope, name: "申诉" }, (idempotencyKey) =>
+      api("POST /applications/:id/disputes", {
+        id: application.id,
+        body: { category: category as "其他原因", reason, evidence, idempotencyKey },
+      }),
+    );
     if (opened === appeal) filedPictures.set(dispute.evidence);
     const { id, status, createdAt } = dispute;
     const filed = { id, status, reason: dispute.reason, createdAt, reviewedAt: null };
     return { ...application, status: "appealed", appealDeadline: null, appeal: filed };
-  };
-  // An appeal that was accepted may be followed by another rejection, and that by the same words.
-  const scope = [application.id, application.reviewedAt, reason, evidence];
-  await changeApplication(
-    application,
-    () => keyedWrite({ prefix: "order-dispute", scope }, file),
-    ({ appeal }) => appeal !== null && appeal.id !== application.appeal?.id,
-  );
+  });
   if (opened === appeal) scrollAppealToTop();
   notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
 }

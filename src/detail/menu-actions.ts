@@ -3,6 +3,7 @@ import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { askToSignIn, session } from "../backend/session";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { favorites, taskBlocks } from "../tasks/task-marks";
@@ -21,8 +22,10 @@ async function toggleFavorite() {
   closeTaskMenu();
   const task = openTask();
   if (!task) return notify("未找到真实任务");
-  const isKept = favorites.value.some(({ taskId }) => taskId === task.id);
-  await api(isKept ? "DELETE /tasks/:id/favorite" : "PUT /tasks/:id/favorite", { id: task.id });
+  const isFavorite = () => favorites.value.some(({ taskId }) => taskId === task.id);
+  const isKept = isFavorite();
+  const route = isKept ? "DELETE /tasks/:id/favorite" : "PUT /tasks/:id/favorite";
+  await writeOrCheck(api(route, { id: task.id }), favorites, () => isFavorite() !== isKept);
   notify(isKept ? "已取消收藏" : __DEMONSTRATION__ ? "任务已收藏" : "任务已收藏到真实账号");
   void refresh(favorites);
 }
@@ -49,7 +52,7 @@ async function reportTask() {
   const pictures = openReport();
   const report = pictures && (await reportToSend(pictures));
   if (!task || !report) return notify("请选择举报原因，填写说明并上传证据");
-  await keyedWrite({ prefix: "report", scope: [task.id, report] }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "report", scope: [task.id, report], name: "举报" }, (idempotencyKey) =>
     api("POST /reports", { body: { targetType: "task", targetId: task.id, ...report, idempotencyKey } }),
   );
   if (openReport() === pictures) taskInfoPage.close();

@@ -9,8 +9,8 @@ import { uploadPicture } from "../backend/uploads";
 import { hoursText } from "../common/time-text";
 import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
-import { changeApplication, writeOn } from "../tasks/application-writes";
-import { applicationOf, isDoneProject, isOpen, lastSignUp, ownApplications } from "../tasks/applications";
+import { writeOn } from "../tasks/application-writes";
+import { applicationOf, isDoneProject, lastSignUp } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { reviewLabel } from "../tasks/resubmissions";
 import { taskById } from "../tasks/tasks";
@@ -58,19 +58,14 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
   if (isDoneProject(task)) return void notify("已完成过同类任务");
   const { id, version } = task;
   const isStillHere = markPlace();
-  const signUp = async (idempotencyKey: string, expectedTaskVersion: number) =>
-    (await api("POST /tasks/:id/applications", { id, body: { expectedTaskVersion, idempotencyKey } }))
-      .application;
-  const application = await writeOn(
-    id,
-    // Once an unanswered sign-up has shown up in the list, the next one is another.
-    () => keyedWrite({ prefix: "acquire-task", scope: [id, lastSignUp(id)?.id], version }, signUp),
-    async () => {
-      await ownApplications.read();
-      const last = lastSignUp(id);
-      return last && isOpen(last) ? last : undefined;
-    },
-  );
+  // Once an unanswered sign-up has shown up in the list, the next one is another.
+  const write = { prefix: "acquire-task", scope: [id, lastSignUp(id)?.id], version, name: "报名" };
+  const application = await writeOn(id, async () => {
+    const reply = await keyedWrite(write, (idempotencyKey, expectedTaskVersion) =>
+      api("POST /tasks/:id/applications", { id, body: { expectedTaskVersion, idempotencyKey } }),
+    );
+    return reply.application;
+  });
   notify(__DEMONSTRATION__ ? "报名成功，请在倒计时结束前完成并提交" : "报名成功，记录已写入后端");
   if (isStillHere()) showSteps();
   requestQrCodes(task);
@@ -81,19 +76,17 @@ async function submitProof() {
   const task = openTask();
   const application = task && applicationOf(task.id);
   const isStillHere = markPlace();
-  // A press that seemed to fail may have arrived while the question stayed open.
-  const hasArrived = application?.status === "pending" || application?.status === "approved";
-  if (!application || !(hasArrived || canEditProof(application))) {
+  if (!application || !canEditProof(application)) {
     closeSubmitConfirm();
-    throw new Error("未找到可提交的真实报名记录");
+    const isSent = application?.status === "pending" || application?.status === "approved";
+    throw new Error(isSent ? "任务已提交，无需重复操作" : "未找到可提交的真实报名记录");
   }
-  if (!hasArrived) {
-    if (!isProofComplete(application)) return closeSubmitConfirm();
-    await sendProof(application).catch((error) => {
-      if (isRefusal(error) && isStillHere()) closeSubmitConfirm();
-      throw error;
-    });
-  }
+  if (!isProofComplete(application)) return closeSubmitConfirm();
+  const closeQuestion = () => isStillHere() && closeSubmitConfirm();
+  await sendProof(application, closeQuestion).catch((error) => {
+    if (isRefusal(error)) closeQuestion();
+    throw error;
+  });
   const word = __DEMONSTRATION__ ? submittedText(application) : "提交成功，手机号已脱敏并进入审核";
   if (!isStillHere()) return notify(word);
   closeSubmitConfirm();
@@ -110,8 +103,8 @@ function submittedText({ taskSnapshot: task, rejectionCount }: ServerApplication
   return `${done}；悬赏主未在${limit}内处理将自动通过。`;
 }
 
-async function sendProof(application: ServerApplication) {
-  const { id, revision, taskSnapshot } = application;
+async function sendProof(application: ServerApplication, tidyUp: () => void) {
+  const { id, taskId, revision, taskSnapshot } = application;
   const proof = proofOf(application);
   const proofs: Id<"file">[] = [];
   // One after the other: an upload that has succeeded is not repeated when a later one fails.
@@ -127,18 +120,17 @@ async function sendProof(application: ServerApplication) {
     stepValues: values.map(({ stepNumber, value }) => ({ stepNumber, value })),
     expectedRevision: revision,
   };
-  const submit = async (idempotencyKey: string) => {
-    const reply = await api("POST /applications/:id/submissions", { id, body: { ...body, idempotencyKey } });
-    rememberSent(reply.application, proof);
-    return reply.application;
-  };
   try {
-    await changeApplication(
-      application,
-      // With the revision: the same proof after a rejection is another write.
-      () => keyedWrite({ prefix: "application-submission", scope: [id, body] }, submit),
-      (now) => now.revision > revision,
-    );
+    await writeOn(taskId, async () => {
+      const reply = await keyedWrite(
+        // With the revision: the same proof after a rejection is another write.
+        { prefix: "application-submission", scope: [id, body], name: "任务提交", tidyUp },
+        (idempotencyKey) =>
+          api("POST /applications/:id/submissions", { id, body: { ...body, idempotencyKey } }),
+      );
+      rememberSent(reply.application, proof);
+      return reply.application;
+    });
   } catch (error) {
     // The server does not keep for long what was uploaded and never used.
     if (isRefusal(error))

@@ -2,6 +2,7 @@ import type { UserRef } from "../../contract/common";
 import { ownUserId } from "../backend/account";
 import { api } from "../backend/api";
 import { refresh, remote } from "../backend/remote";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 
 /** Whom the user follows. It is read with the screens that have a button for it. */
 export const followed = remote(
@@ -14,7 +15,11 @@ export const isFollowed = (userId: string) => followed.value.some(({ id }) => id
 /** Tells whether the person is followed now. */
 export async function toggleFollow(person: UserRef): Promise<boolean> {
   const follows = !isFollowed(person.id);
-  await api(follows ? "POST /users/:id/follow" : "DELETE /users/:id/follow", { id: person.id });
+  await writeOrCheck(
+    api(follows ? "POST /users/:id/follow" : "DELETE /users/:id/follow", { id: person.id }),
+    followed,
+    () => isFollowed(person.id) === follows,
+  );
   const others = followed.value.filter(({ id }) => id !== person.id);
   followed.set(follows ? [person, ...others] : others);
   void refresh(followed);

@@ -2,6 +2,7 @@ import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { notify } from "../shell/toast";
 import { changeComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";
@@ -32,11 +33,11 @@ async function followAuthor(authorId: string) {
 }
 
 async function likePost(postId: string) {
-  const post = discoverPosts.value.find(({ id }) => id === postId);
+  const known = () => discoverPosts.value.find(({ id }) => id === postId);
+  const post = known();
   if (!post) throw new Error("未找到真实动态");
-  await api(post.likedByMe ? "DELETE /discover/posts/:id/like" : "PUT /discover/posts/:id/like", {
-    id: postId,
-  });
+  const route = post.likedByMe ? "DELETE /discover/posts/:id/like" : "PUT /discover/posts/:id/like";
+  await writeOrCheck(api(route, { id: postId }), discoverPosts, () => known()?.likedByMe === !post.likedByMe);
   const liked = { likedByMe: !post.likedByMe, likeCount: post.likeCount + (post.likedByMe ? -1 : 1) };
   discoverPosts.set(
     discoverPosts.value.map((other) => (other.id === postId ? { ...other, ...liked } : other)),
@@ -50,7 +51,7 @@ async function writeComment(control: HTMLElement) {
   const content = String(new FormData(form).get("content")).trim();
   if (!content) throw new Error("请输入评论内容");
   const { comment } = await keyedWrite(
-    { prefix: "discover-comment", scope: [postId, content] },
+    { prefix: "discover-comment", scope: [postId, content], name: "评论" },
     (clientRequestId) =>
       api("POST /discover/posts/:id/comments", { id: postId, body: { content, clientRequestId } }),
   );

@@ -1,7 +1,6 @@
 import "./disputes.css";
 import type { Area } from "../backend/area";
 import { servicePage } from "../shell/service-page";
-import { followLostStatements } from "./dispute";
 import { listedDisputes, openDisputeCenter, startDisputeList } from "./dispute-list";
 import { disputeActions, forgetDispute, openDispute, startDisputeView } from "./dispute-view";
 
@@ -10,7 +9,6 @@ export const disputes: Area = {
   start() {
     startDisputeList();
     startDisputeView();
-    followLostStatements();
   },
   actions: disputeActions,
   entries: {

@@ -1,13 +1,12 @@
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_STATEMENTS } from "../../rules/disputes";
-import { api } from "../backend/api";
-import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import { api, type Sent } from "../backend/api";
+import { type KeyedWrite, keyedWrite } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { dataUrlOf, PICTURE_BYTES } from "../shell/pictures";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { readShownViews } from "../shell/views";
 import { ownApplications } from "../tasks/applications";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { syncPublicTasks } from "../tasks/tasks";
@@ -58,27 +57,15 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
     opened.screenshot = newScreenshot();
     redraw();
   }
-  lastSent = { id, empty };
   const { automaticallyResolved } = await write(
     opened,
-    "order-dispute-argument",
-    [statement, evidence],
+    // Left in the form and sent again in other words, it would cost another turn.
+    { prefix: "order-dispute-argument", scope: [id, statement, evidence], name: "辩诉提交", tidyUp: empty },
     (idempotencyKey) =>
       api("POST /order-disputes/:id/arguments", { id, body: { statement, evidence, idempotencyKey } }),
   );
   empty();
   notify(automaticallyResolved ? "答辩期限已到，案件已由系统自动判定" : "本次文字和截图已保存到订单辩诉记录");
-}
-
-let lastSent: { id: string; empty: () => void } | undefined;
-
-/** A statement whose reply was lost has arrived after all. Sent again in other words, it would cost another turn. */
-export function followLostStatements() {
-  whenCarriedOut("order-dispute-argument", (id) => {
-    if (lastSent?.id === id) lastSent.empty();
-    notify("刚才的辩诉已送达，无需重复提交");
-    void readShownViews();
-  });
 }
 
 const endings = {
@@ -102,7 +89,7 @@ export async function giveIn(opened: OpenedDispute) {
   if (!source.value) return;
   const { action, question, done } = endings[source.value.currentRole];
   if (!confirm(question(source.value.reward))) return;
-  await write(opened, "order-dispute-action", [action], (idempotencyKey) =>
+  await write(opened, { prefix: "order-dispute-action", scope: [id, action] }, (idempotencyKey) =>
     api("POST /order-disputes/:id/actions", { id, body: { action, idempotencyKey } }),
   );
   notify(done);
@@ -110,13 +97,12 @@ export async function giveIn(opened: OpenedDispute) {
 }
 
 async function write<Reply extends { dispute: OrderDispute }>(
-  { id, source }: OpenedDispute,
-  prefix: string,
-  scope: unknown[],
-  request: (idempotencyKey: string) => Promise<Reply>,
+  { source }: OpenedDispute,
+  keyed: KeyedWrite,
+  request: (idempotencyKey: string) => Sent<Reply>,
 ): Promise<Reply> {
   try {
-    const reply = await keyedWrite({ prefix, scope: [id, ...scope], note: id }, request);
+    const reply = await keyedWrite(keyed, request);
     source.set(reply.dispute);
     return reply;
   } catch (error) {

@@ -115,7 +115,7 @@ async function verifyRealName() {
   const fault = alipayFault(alipayAccount, "请输入本人支付宝手机号或邮箱");
   if (fault) return showToast(fault);
   const { verification } = await keyedWrite(
-    { prefix: "real-name", scope: [name, idNumber, alipayAccount] },
+    { prefix: "real-name", scope: [name, idNumber, alipayAccount], name: "实名资料提交" },
     (idempotencyKey) =>
       api("POST /profile/real-name", { body: { name, idNumber, alipayAccount, idempotencyKey } }),
   );
@@ -162,8 +162,10 @@ async function appealDeviceCase() {
   const reason = prompt("请说明设备重复申诉原因（不少于10个字）", "")?.trim();
   if (!reason || !riskCaseId) return;
   if (reason.length < 10) return showToast("申诉原因不少于10个字");
-  await keyedWrite({ prefix: "invite-risk-appeal", scope: [riskCaseId, reason] }, (idempotencyKey) =>
-    api("POST /invites/risk-cases/:riskCaseId/appeal", { riskCaseId, body: { reason, idempotencyKey } }),
+  await keyedWrite(
+    { prefix: "invite-risk-appeal", scope: [riskCaseId, reason], name: "申诉提交" },
+    (idempotencyKey) =>
+      api("POST /invites/risk-cases/:riskCaseId/appeal", { riskCaseId, body: { reason, idempotencyKey } }),
   );
   void refresh(invite);
   showToast("申诉已提交，等待人工核验");

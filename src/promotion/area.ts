@@ -9,7 +9,7 @@ import { publisherPage } from "../publisher/publisher-page";
 import { notify } from "../shell/toast";
 import { openRefreshDialog, openTopDialog, refreshTask, topTask, typedHours } from "./boost-dialogs";
 import { promotionForHosts } from "./for-hosts";
-import { followAddedPlans, planActions } from "./plan-actions";
+import { planActions } from "./plan-actions";
 import { edit, openPlanner, shownPlanner } from "./planner";
 import { askToEndQuickReview, chosenLimit, openQuickReviewDialog, setQuickReview } from "./quick-review";
 
@@ -41,7 +41,6 @@ function withTask(handle: (task: OwnTask) => unknown) {
 }
 
 function startPromotion() {
-  followAddedPlans();
   const pressed = (selector: string, handle: (control: HTMLElement) => unknown) =>
     onInside(byId("publisherPage"), "click", selector, handle);
 

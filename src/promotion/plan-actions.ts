@@ -1,7 +1,7 @@
 import type { SchedulePlan } from "../../contract/promotion";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
-import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import { keyedWrite } from "../backend/keyed-writes";
 import { notify } from "../shell/toast";
 import { edit, editedPlan, type Planner, shownPlanner, typedFields } from "./planner";
 
@@ -35,21 +35,15 @@ async function save(planner: Planner, edited: SchedulePlan | undefined) {
   const fields = typedFields(planner);
   const { plan } = edited
     ? await change(planner, edited, fields)
-    : await keyedWrite({ prefix: "schedule-plan-add", scope: [id, type, fields] }, (idempotencyKey) =>
-        api("POST /publisher/tasks/:id/schedule-plans", { id, body: { type, ...fields, idempotencyKey } }),
+    : await keyedWrite(
+        { prefix: "schedule-plan-add", scope: [id, type, fields], name: "添加计划" },
+        (idempotencyKey) =>
+          api("POST /publisher/tasks/:id/schedule-plans", { id, body: { type, ...fields, idempotencyKey } }),
       );
   take(planner, plan);
   // Else the next plan that is typed would overwrite this one.
   if (planner.editedId === editedId) edit(planner, "");
   notify("执行计划已保存到真实后端");
-}
-
-/** Else the same plan, added again after it was deleted, would only get the old reply and never run. */
-export function followAddedPlans() {
-  whenCarriedOut("schedule-plan-add", () => {
-    notify("刚才的计划已添加，无需重复操作");
-    void shownPlanner()?.view.read?.();
-  });
 }
 
 async function toggle(planner: Planner, plan: SchedulePlan | undefined) {
@@ -61,12 +55,14 @@ async function toggle(planner: Planner, plan: SchedulePlan | undefined) {
 async function remove(planner: Planner, plan: SchedulePlan | undefined) {
   if (!plan || !confirm("确认删除这条真实执行计划吗？")) return;
   const { id: planId, version: expectedVersion } = plan;
-  await keyedWrite({ prefix: "schedule-plan-delete", scope: [planId, expectedVersion] }, (idempotencyKey) =>
-    api("DELETE /publisher/tasks/:id/schedule-plans/:planId", {
-      id: planner.taskId,
-      planId,
-      body: { expectedVersion, idempotencyKey },
-    }),
+  await keyedWrite(
+    { prefix: "schedule-plan-delete", scope: [planId, expectedVersion], name: "删除计划" },
+    (idempotencyKey) =>
+      api("DELETE /publisher/tasks/:id/schedule-plans/:planId", {
+        id: planner.taskId,
+        planId,
+        body: { expectedVersion, idempotencyKey },
+      }),
   );
   planner.plans.set(planner.plans.value.filter(({ id }) => id !== planId));
   if (planner.editedId === planId) edit(planner, "");
@@ -79,7 +75,7 @@ function change(
   changes: object,
 ) {
   return keyedWrite(
-    { prefix: "schedule-plan-change", scope: [planId, expectedVersion, changes] },
+    { prefix: "schedule-plan-change", scope: [planId, expectedVersion, changes], name: "修改计划" },
     (idempotencyKey) =>
       api("PATCH /publisher/tasks/:id/schedule-plans/:planId", {
         id,

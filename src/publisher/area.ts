@@ -4,7 +4,7 @@ import { startAnnouncements } from "./announcements";
 import { blacklistActions } from "./blacklist";
 import { startFloatingButtons } from "./floating-buttons";
 import { announceState, firstTasks, publisherHost } from "./for-hosts";
-import { followLostPayments, increaseActions } from "./increase-dialogs";
+import { increaseActions } from "./increase-dialogs";
 import { isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
 import { forgetOwnTasks } from "./own-tasks";
 import { startPublisherDialog } from "./publisher-dialog";
@@ -26,7 +26,6 @@ export const publisher: Area = {
     startViolations();
     startAnnouncements();
     startRules();
-    followLostPayments();
   },
   // What a takedown forbids is looked up first.
   actions: [...violationActions, ...taskActions, ...increaseActions, ...blacklistActions],

@@ -1,6 +1,7 @@
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { refresh, remote } from "../backend/remote";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
@@ -11,8 +12,10 @@ import { emptyState } from "./parts";
 /** The members who may not sign up for the user's tasks, the last barred first */
 export const blacklist = remote(async () => (await api("GET /blacklist")).items, []);
 
+export const isBlacklisted = (userId: string | undefined) => blacklist.value.some(({ id }) => id === userId);
+
 export async function unblock(userId: string) {
-  await api("DELETE /blacklist/:id", { id: userId });
+  await writeOrCheck(api("DELETE /blacklist/:id", { id: userId }), blacklist, () => !isBlacklisted(userId));
   blacklist.set(blacklist.value.filter(({ id }) => id !== userId));
   void refresh(blacklist);
 }

@@ -13,18 +13,16 @@ import {
 import { taskDisplayNo } from "../../rules/task-number";
 import { membershipPlans } from "../backend/account";
 import type { Action } from "../backend/actions";
-import { api, isRefusal } from "../backend/api";
-import { whenCarriedOut } from "../backend/keyed-writes";
+import { api } from "../backend/api";
 import { refresh } from "../backend/remote";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { notify } from "../shell/toast";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
-import { ownTaskSource } from "./own-tasks";
 import { confirmButton, figure, yuan } from "./parts";
-import { closeDialog, dialogButtons, typedInDialog } from "./publisher-dialog";
+import { dialogButtons, typedInDialog } from "./publisher-dialog";
 import { onTask, openTaskDialog } from "./task-dialogs";
-import { operateTask, readAfterWrite } from "./task-writes";
+import { operateTask } from "./task-writes";
 
 /** What the typed figure would cost, or what is wrong with it. */
 interface Quote {
@@ -146,23 +144,8 @@ function raisePrice(task: OwnTask) {
 
 /** The sum on the button travels along: where it no longer holds, nothing is charged. */
 async function pay(task: OwnTask, scope: unknown[], bought: { expectedChargeCents: number }, what: string) {
-  try {
-    await operateTask(task, { prefix: "task-adjust", scope }, (asSeen) =>
-      api("POST /publisher/tasks/:id/adjust", { id: task.id, body: { ...asSeen, ...bought } }),
-    );
-    notify(`操作成功：${what}，已支付 ${yuan(bought.expectedChargeCents)}`);
-  } catch (error) {
-    // An unanswered press was carried out, and this one was already counted from the raised price.
-    if (!isRefusal(error) || error.code !== "IDEMPOTENCY_KEY_REUSED") throw error;
-    tellAlreadyPaid(task.id);
-  }
-}
-
-export const followLostPayments = () => whenCarriedOut("task-adjust", tellAlreadyPaid);
-
-/** A payment whose reply was lost must not look as if it were still to be made. */
-function tellAlreadyPaid(taskId: string) {
-  if (document.querySelector(`.publisher-increase-dialog [data-task-id="${taskId}"]`)) closeDialog();
-  notify("上一次加量或加价已支付成功");
-  void refresh(ownTaskSource(taskId), { read: readAfterWrite });
+  await operateTask(task, { prefix: "task-adjust", scope, name: "加量或加价" }, (asSeen) =>
+    api("POST /publisher/tasks/:id/adjust", { id: task.id, body: { ...asSeen, ...bought } }),
+  );
+  notify(`操作成功：${what}，已支付 ${yuan(bought.expectedChargeCents)}`);
 }

@@ -55,8 +55,10 @@ function singleTap(run: (task: OwnTask) => unknown) {
 }
 
 export function changeStatus(task: OwnTask, operation: "pause" | "resume") {
-  return operateTask(task, { prefix: `task-${operation}` }, (body) =>
-    api(`POST /publisher/tasks/:id/${operation}`, { id: task.id, body }),
+  return operateTask(
+    task,
+    { prefix: `task-${operation}`, name: operation === "pause" ? "暂停任务" : "开启任务" },
+    (body) => api(`POST /publisher/tasks/:id/${operation}`, { id: task.id, body }),
   );
 }
 
@@ -82,7 +84,7 @@ async function delist(task: OwnTask) {
 
 /** Gives what came back to the wallet. */
 export async function endTask(task: OwnTask): Promise<number> {
-  const { refundedCents } = await operateTask(task, { prefix: "task-end" }, (body) =>
+  const { refundedCents } = await operateTask(task, { prefix: "task-end", name: "下架退款" }, (body) =>
     api("POST /publisher/tasks/:id/end", { id: task.id, body }),
   );
   return refundedCents;

@@ -1,6 +1,6 @@
 import type { OwnTask } from "../../contract/tasks";
 import { ownCommerce } from "../backend/account";
-import { isRefusal } from "../backend/api";
+import { isRefusal, type Sent } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { readShownViews } from "../shell/views";
@@ -13,8 +13,9 @@ interface Operation {
   prefix: string;
   /** What tells two of its kind on one task apart. Without it, the version of the task does. */
   scope?: unknown[];
-  /** For `whenCarriedOut`; the task's id unless given */
-  note?: string;
+  /** Both as in `keyedWrite`. The publisher's own dialog is closed anyway. */
+  name: string;
+  tidyUp?: () => void;
 }
 
 /**
@@ -23,16 +24,22 @@ interface Operation {
  */
 export async function operateTask<Reply extends object>(
   { id, version }: OwnTask,
-  { prefix, scope = [version], note = id }: Operation,
-  send: (asSeen: { idempotencyKey: string; expectedVersion: number }) => Promise<Reply & { task?: OwnTask }>,
+  { prefix, scope = [version], name, tidyUp }: Operation,
+  send: (asSeen: { idempotencyKey: string; expectedVersion: number }) => Sent<Reply & { task?: OwnTask }>,
 ): Promise<Reply> {
   const dialog = shownDialog();
+  const close = () => dialog && closeDialog(dialog);
+  const closeAll = () => {
+    close();
+    tidyUp?.();
+  };
   try {
-    const reply = await keyedWrite({ prefix, scope: [id, ...scope], version, note }, (key, expectedVersion) =>
-      send({ idempotencyKey: key, expectedVersion }),
+    const reply = await keyedWrite(
+      { prefix, scope: [id, ...scope], version, name, tidyUp: closeAll },
+      (idempotencyKey, expectedVersion) => send({ idempotencyKey, expectedVersion }),
     );
     if (reply.task) takeOwnTask(reply.task);
-    if (dialog) closeDialog(dialog);
+    close();
     void readAfterWrite();
     return reply;
   } catch (error) {

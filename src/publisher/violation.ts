@@ -126,7 +126,7 @@ async function sendStatement(form: HTMLElement) {
   if (statement.length < 10) return notify("说明至少填写10个字");
   const { submission } = await operateTask(
     task,
-    { prefix: `violation-${kind}`, scope: [statement, task.violation.submissions.length] },
+    { prefix: `violation-${kind}`, scope: [statement, task.violation.submissions.length], name: "提交" },
     ({ idempotencyKey }) =>
       api(`POST /publisher/tasks/:id/violation/${kind}`, {
         id: task.id,

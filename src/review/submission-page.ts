@@ -3,7 +3,7 @@ import { type Remote, refresh, remote } from "../backend/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";
-import { blacklist } from "../publisher/blacklist";
+import { blacklist, isBlacklisted } from "../publisher/blacklist";
 import { closeDialog } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
@@ -93,7 +93,7 @@ const pager = html`<button type="button" class="pager prev" data-review-navigate
 function drawPage(submission: Submission, { news }: Opened): Markup {
   const { status, rejectionCount, taskSnapshot, registeredAt, submittedAt } = submission;
   const text = submissionText(submission);
-  const isBarred = isOnBlacklist(submission);
+  const isBarred = isBlacklisted(submission.memberId);
   return html`${news === "handed-in-anew" && html`<p class="note info" role="alert">会员已重新提交资料，请核对最新内容后再审核</p>`}
 <section class="card">
   <div class="summary middle">
@@ -114,8 +114,6 @@ ${gallery(proofsOf(submission))}
 </section>
 <button type="button" class="btn ${isBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isBarred)}">${icon("ban", "small")}${isBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
 }
-
-export const isOnBlacklist = ({ memberId }: Submission) => blacklist.value.some(({ id }) => id === memberId);
 
 function outcome(submission: Submission): Markup {
   const { status, rejectionReason, rejectionEvidence } = submission;

@@ -4,7 +4,7 @@ import { startAgreements } from "./agreements-view";
 import { applyLargeFont } from "./display";
 import { emptyForms } from "./parts";
 import { savePreferences, startPreferences } from "./preferences-view";
-import { privacyActions, startPrivacyActions } from "./privacy-actions";
+import { privacyActions } from "./privacy-actions";
 import { openSecurity, securityActions } from "./security-view";
 import { logOut, openSettings, startSettings } from "./settings-center";
 
@@ -15,7 +15,6 @@ export const settings: Area = {
     startSettings();
     startPreferences();
     startAgreements();
-    startPrivacyActions();
   },
   actions: [
     ...securityActions,

@@ -3,7 +3,7 @@ import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import type { Action } from "../backend/actions";
 import { api, isRefusal } from "../backend/api";
 import { saveFile } from "../backend/files";
-import { keyedWrite, requestKey, whenCarriedOut } from "../backend/keyed-writes";
+import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { fieldOf } from "../common/dom";
 import { secondText } from "../common/time-text";
@@ -19,10 +19,6 @@ export const privacyActions: Action[] = [
   { control: "[data-phase6-deletion-form]", on: "submit", run: askForDeletion },
   { control: "[data-phase6-deletion-cancel]", run: withdrawDeletion },
 ];
-
-export function startPrivacyActions() {
-  whenCarriedOut("data-export", tellOfCopy);
-}
 
 /** After a refusal or a lost reply the page may be behind. */
 function readAndFail(error: unknown): never {
@@ -43,13 +39,9 @@ async function acceptAgreements(form: HTMLElement) {
 }
 
 async function createCopy() {
-  await keyedWrite({ prefix: "data-export", scope: [] }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "data-export", scope: [], name: "生成数据副本" }, (idempotencyKey) =>
     api("POST /account/data-exports", { body: { format: "json", idempotencyKey } }),
   );
-  tellOfCopy();
-}
-
-function tellOfCopy() {
   notify("个人数据副本已生成，24小时内可读取");
   void refresh(privacy);
 }
@@ -65,16 +57,16 @@ async function downloadCopy({ dataset }: HTMLElement) {
 async function askForDeletion(form: HTMLElement) {
   if (!confirm("账号注销将进入7天冷静期，到期后可能匿名化账号资料并退出全部设备。确认提交真实注销申请吗？"))
     return;
-  const body = {
-    password: fieldOf(form, "password").value,
-    reason: fieldOf(form, "reason").value.trim(),
-    // No key is kept: while a request is open, the server answers with that one anyway.
-    idempotencyKey: requestKey("account-deletion"),
-  };
+  const password = fieldOf(form, "password").value;
+  const reason = fieldOf(form, "reason").value.trim();
   const known = privacy.value.deletion;
   showRefusal([]);
   try {
-    const { deletion } = await api("POST /account/deletion", { body });
+    const { deletion } = await keyedWrite(
+      // Without the password, of which not even a fingerprint may be stored.
+      { prefix: "account-deletion", scope: [known?.id, reason], name: "注销申请" },
+      (idempotencyKey) => api("POST /account/deletion", { body: { password, reason, idempotencyKey } }),
+    );
     emptyForms();
     privacy.set({ ...privacy.value, deletion });
     notify(standingText(deletion, deletion.id !== known?.id));

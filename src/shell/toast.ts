@@ -21,6 +21,11 @@ export function notify(message: string) {
   showToast(message, { ms: 2600 });
 }
 
+/** For a read that failed in the background: it never takes the place of the word on what the user has just done. */
+export function notifyUnlessInUse(message: string) {
+  if (!hiding?.toast.classList.contains("show")) notify(message);
+}
+
 /** Screens and tabs that others look into for their messages have a toast of their own. */
 function frontToast(): HTMLElement {
   const layer = topLayer();

@@ -1,7 +1,7 @@
 import "./support.css";
 import type { Area } from "../backend/area";
 import { uploadSupportAttachment } from "./for-hosts";
-import { followLostReplies, forgetMessageForms } from "./message-forms";
+import { forgetMessageForms } from "./message-forms";
 import { createTicket, openFeedback, sendFeedback } from "./new-ticket";
 import { openTicketList, startTicketList } from "./ticket-list";
 import { openTicket, startTicketView, ticketActions } from "./ticket-view";
@@ -11,7 +11,6 @@ export const support: Area = {
   start() {
     startTicketList();
     startTicketView();
-    followLostReplies();
   },
   actions: [
     { control: "[data-phase6-support-create]", on: "submit", run: createTicket },

@@ -1,13 +1,13 @@
 import { MOST_ATTACHMENTS } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import type { Sent } from "../backend/api";
+import { keyedWrite } from "../backend/keyed-writes";
 import { uploadAs } from "../backend/uploads";
 import { fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { readShownViews } from "../shell/views";
 
 /** The three forms that send words and pictures to the staff, and what is said when they have arrived. */
 const arrivalTexts = {
@@ -54,15 +54,12 @@ interface NewMessage {
   clientRequestId: string;
 }
 
-/** Each empties the form that was sent last under its name. */
-const emptiers = new Map<string, () => void>();
-
 /** `about`: what else tells this message from another with the same words. */
 export async function sendMessage<Reply>(
   name: FormName,
   form: HTMLElement,
   about: unknown,
-  request: (message: NewMessage) => Promise<Reply>,
+  request: (message: NewMessage) => Sent<Reply>,
 ): Promise<Reply> {
   const message = typedIn(form, "message");
   const chosen = picturesOf(name);
@@ -73,27 +70,15 @@ export async function sendMessage<Reply>(
     if (form instanceof HTMLFormElement && typedIn(form, "message") === message) form.reset();
     redraw();
   }
-  emptiers.set(name, empty);
-  const reply = await keyedWrite({ prefix: name, scope: [about, message, attachments] }, (clientRequestId) =>
-    request({ message, attachments, clientRequestId }),
+  const reply = await keyedWrite(
+    { prefix: name, scope: [about, message, attachments], name: "发送", tidyUp: empty },
+    (clientRequestId) => request({ message, attachments, clientRequestId }),
   );
   empty();
   notify(arrivalTexts[name]);
   return reply;
 }
 
-/** A message whose reply was lost has arrived after all. */
-export function followLostReplies() {
-  for (const [name, text] of Object.entries(arrivalTexts)) {
-    whenCarriedOut(name, () => {
-      emptiers.get(name)?.();
-      notify(text);
-      void readShownViews();
-    });
-  }
-}
-
 export function forgetMessageForms() {
   for (const name of pictures.keys()) dropPictures(name);
-  emptiers.clear();
 }

@@ -1,5 +1,5 @@
 import type { ViewSource } from "../../contract/tasks";
-import { api } from "../backend/api";
+import { api, isUnanswered } from "../backend/api";
 import { remote } from "../backend/remote";
 import { session } from "../backend/session";
 import { statusMessage } from "../common/problem";
@@ -25,6 +25,7 @@ export async function recordTaskView(taskId: string, source = sourceOfTab[curren
   try {
     await api("POST /tasks/:id/views", { id: taskId, body: { source } });
   } catch (error) {
-    notify(statusMessage(error));
+    // The user has asked for the page, which is there: a lost answer to its count is nothing to him.
+    if (!isUnanswered(error)) notify(statusMessage(error));
   }
 }

@@ -7,7 +7,7 @@ import { openIncome } from "./income-view";
 import { forgetPublisherRecharge } from "./publisher-recharge";
 import { letFormWait } from "./waiting-form";
 import { wallet as balances } from "./wallet";
-import { followMoneyOnItsWay, walletActions } from "./wallet-actions";
+import { followTopUps, walletActions } from "./wallet-actions";
 import { openWalletPage, readMoney, startWalletPage, walletPage } from "./wallet-screen";
 
 /** Of both wallets, as hosts read them */
@@ -17,7 +17,7 @@ const withdrawals = remote(async () => (await api("GET /wallet/withdrawals")).it
 export const wallet: Area = {
   start() {
     startWalletPage();
-    followMoneyOnItsWay();
+    followTopUps();
   },
   actions: walletActions,
   entries: {

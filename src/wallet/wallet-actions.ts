@@ -2,7 +2,7 @@ import { centsOfYuanText, yuanText } from "../../rules/money";
 import { profile } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { ApiError, api } from "../backend/api";
-import { keyedWrite, whenCarriedOut } from "../backend/keyed-writes";
+import { keyedWrite } from "../backend/keyed-writes";
 import { checkOutsideSteps } from "../backend/outside-steps";
 import { endText, paymentEnd, payOutside } from "../backend/payments";
 import { bindings } from "../backend/payout-bindings";
@@ -39,10 +39,8 @@ function submitting(kind: FormKind, send: (form: Form, amount: string) => Promis
   return { control: `[data-wallet-action="submit-${kind}"]`, run };
 }
 
-/** Money whose fate is learned later: a write that got no reply, a payment made outside the app. */
-export function followMoneyOnItsWay() {
-  whenCarriedOut("wallet-transfer", (note) => tellMade(note, "划转", "已到悬赏钱包"));
-  whenCarriedOut("withdraw", (note) => tellMade(note, "提现申请", "已提交"));
+/** A top-up is paid outside the app, and its outcome is learned later. */
+export function followTopUps() {
   checkOutsideSteps("topup", async ({ paymentId, returningToPublisher }) => {
     const end = await paymentEnd(paymentId);
     if (!end) return null;
@@ -54,15 +52,13 @@ export function followMoneyOnItsWay() {
   });
 }
 
-/** "withdraw ¥12.00": what a form asks for */
-function wishOf({ kind, amount }: Form) {
-  return `${kind} ¥${yuanText(centsOfYuanText(plainAmount(amount.text)) ?? 0)}`;
-}
+/** "¥12.00": what a form asks for */
+const wishOf = ({ amount }: Form) => `¥${yuanText(centsOfYuanText(plainAmount(amount.text)) ?? 0)}`;
 
-function tellMade(wish: string, what: string, outcome: string) {
-  const form = shownForm();
-  finishForm(form && wishOf(form) === wish ? form : undefined);
-  showToast(`刚才的${what} ${wish.split(" ")[1]} ${outcome}，无需重复操作`, { ms: 5_000 });
+/** For a write whose success may be learned later. A form that asks for another amount by then stays. */
+function toldAs(what: string, form: Form) {
+  const wish = wishOf(form);
+  return { name: `${what}（${wish}）`, tidyUp: () => finishForm(wishOf(form) === wish ? form : undefined) };
 }
 
 async function transfer(form: Form, typed: string) {
@@ -70,7 +66,7 @@ async function transfer(form: Form, typed: string) {
   if (!cents) return showToast("请输入正确的划转金额");
   const amount = yuanText(cents);
   const { account } = await keyedWrite(
-    { prefix: "wallet-transfer", scope: [amount], note: wishOf(form) },
+    { prefix: "wallet-transfer", scope: [amount], ...toldAs("划转", form) },
     (idempotencyKey) => api("POST /wallet/transfers/income-to-bounty", { body: { amount, idempotencyKey } }),
   );
   if (wallet.value) wallet.set({ ...wallet.value, account });
@@ -88,7 +84,7 @@ async function recharge(form: Form, amount: string) {
   if (!/^\d+(\.\d{1,2})?$/.test(amount)) return showToast("请输入正确的充值金额，最多两位小数");
   const returningToPublisher = publisherRecharge() !== null;
   const order = () =>
-    keyedWrite({ prefix: "topup", scope: [amount] }, (idempotencyKey) =>
+    keyedWrite({ prefix: "topup", scope: [amount], name: null }, (idempotencyKey) =>
       api("POST /wallet/topups", { body: { amount, idempotencyKey } }),
     );
   paying = { form, wish: wishOf(form) };
@@ -110,7 +106,7 @@ function toppedUp(returningToPublisher: boolean) {
 
 async function withdraw(form: Form, amount: string) {
   const isStillHere = markPlace();
-  const note = wishOf(form);
+  const told = toldAs("提现申请", form);
   const verifyFirst = () => {
     if (isStillHere()) verifyPerson();
     showToast("请先完成实名认证");
@@ -124,7 +120,7 @@ async function withdraw(form: Form, amount: string) {
   const walletType = formKinds[form.kind].type;
   try {
     const { withdrawal } = await keyedWrite(
-      { prefix: "withdraw", scope: [walletType, binding.id, amount], note },
+      { prefix: "withdraw", scope: [walletType, binding.id, amount], ...told },
       (idempotencyKey) =>
         api("POST /wallet/withdrawals", {
           body: { walletType, bindingId: binding.id, amount, idempotencyKey },

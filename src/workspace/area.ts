@@ -18,7 +18,7 @@ import { createExport, downloadExport } from "./exports";
 import { delistRules, openWorkspace } from "./home";
 import { buildWorkbook, buildXmlTable } from "./own-workbook";
 import { privacyNotice } from "./privacy-notice";
-import { followRecommendations, openRecommendation, saveRecommendation } from "./recommendation";
+import { openRecommendation, saveRecommendation } from "./recommendation";
 import { rewardSettlement } from "./reward-settlement";
 import { openReplies, openTimes, removeReply, saveReplies, saveTimes } from "./settings";
 
@@ -84,7 +84,6 @@ function startWorkspace() {
     onInside(page, type, 'input[id^="publisherApprovedExport"]', followExportFields);
   }
   drawsItself(page, markWayBack);
-  followRecommendations();
 }
 
 const inside = /^(task-reviews|submission|member-chat|replies|time|recommend|export)/;

@@ -3,7 +3,6 @@ import type { OwnTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/hall";
 import { ownCommerce } from "../backend/account";
 import { api } from "../backend/api";
-import { whenCarriedOut } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { stockOf } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
@@ -14,10 +13,9 @@ import { ownTask, ownTaskSource, takeOwnTask } from "../publisher/own-tasks";
 import { confirmButton } from "../publisher/parts";
 import { closeDialog, dialogButtons } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
-import { operateTask, readAfterWrite } from "../publisher/task-writes";
+import { operateTask } from "../publisher/task-writes";
 import { isInFront } from "../publisher/view-states";
 import { openCenter } from "../publisher/ways-in";
-import { showToast } from "../shell/toast";
 import { field, saveAndLeave, submitButton, switchRow } from "./tool-page";
 
 export function openRecommendation(id: string) {
@@ -61,27 +59,16 @@ export function saveRecommendation(task: OwnTask) {
 }
 
 function recommend(task: OwnTask, days: (typeof recommendationDays)[number]) {
+  const view = publisherPage.shown();
+  const tidyUp = () => isInFront(view) && openCenter("tasks");
   const write = () =>
     operateTask(
       task,
-      { prefix: "recommend", scope: [days, task.recommendationUntil] },
+      { prefix: "recommend", scope: [days, task.recommendationUntil], name: "推荐", tidyUp },
       ({ idempotencyKey }) =>
         api("POST /publisher/tasks/:id/recommendation", { id: task.id, body: { days, idempotencyKey } }),
     );
   return saveAndLeave(write, `推荐位已真实开通 ${days} 天`);
-}
-
-/** Days whose reply was lost must not look as if they were still to be spent. */
-export function followRecommendations() {
-  whenCarriedOut("recommend", (id) => {
-    const view = publisherPage.shown();
-    if (view?.kind === "recommend" && view.id === id) {
-      closeDialog();
-      if (isInFront(view)) openCenter("tasks");
-    }
-    showToast("刚才的推荐已生效，无需重复操作", { ms: 5_000 });
-    void refresh(ownTaskSource(id), { read: readAfterWrite });
-  });
 }
 
 function stopRecommending({ id }: OwnTask) {

@@ -62,6 +62,10 @@ export const openTab = (page: Page, name: "首页" | "任务大厅" | "发现" |
 export const goBack = (page: Page) =>
   page.evaluate(() => (window as unknown as { __kvlHandleAndroidBack(): boolean }).__kvlHandleAndroidBack());
 
+/** The server carries out the next request to this address, and its answer is lost. */
+export const loseReply = (page: Page, address: string) =>
+  page.route(address, (route) => route.fetch().then(() => route.abort()), { times: 1 });
+
 type Task = { id: string; version?: number };
 
 export async function signUp(worker: Person, task: Task): Promise<string> {

@@ -2,7 +2,7 @@ import { toolNames } from "../../../rules/promotion";
 import { ownCommerce } from "../../backend/account";
 import type { Action } from "../../backend/actions";
 import { api, type QueryOf, type ReplyOf } from "../../backend/api";
-import { keyedWrite, whenCarriedOut } from "../../backend/keyed-writes";
+import { keyedWrite } from "../../backend/keyed-writes";
 import { refresh } from "../../backend/remote";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
@@ -72,7 +72,6 @@ export function startInventory() {
   onConsole("click", "[data-phase6-inventory-history]", ({ dataset }) =>
     openHistory(dataset.phase6InventoryHistory),
   );
-  whenCarriedOut("admin-inventory", () => tellAdjusted(adjusting?.drawer));
 }
 
 function openHistory(id = "") {
@@ -132,17 +131,15 @@ async function adjust(form: HTMLElement) {
   if (!delta) return notify("调整数量必须是非零整数");
   if (!confirm(`确认将该用户${toolNames[stock.type]}库存调整 ${signed(delta)} 吗？`)) return;
   const wish = { userId: stock.user.id, type: stock.type, delta, expectedQuantity: stock.quantity, reason };
+  const close = () => closeDrawer(drawer);
   await readAgainIfRefused(
     inventoryPage,
-    keyedWrite({ prefix: "admin-inventory", scope: [wish] }, (idempotencyKey) =>
-      api("POST /admin/inventory/adjustments", { body: { ...wish, idempotencyKey } }),
+    keyedWrite(
+      { prefix: "admin-inventory", scope: [wish], name: "库存调整", tidyUp: close },
+      (idempotencyKey) => api("POST /admin/inventory/adjustments", { body: { ...wish, idempotencyKey } }),
     ),
   );
-  tellAdjusted(drawer);
-}
-
-function tellAdjusted(drawer: Drawer | undefined) {
-  if (drawer) closeDrawer(drawer);
+  close();
   notify("推广库存已按真实数量调整");
   void refresh(inventoryPage, ownCommerce);
 }

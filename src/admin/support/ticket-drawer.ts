@@ -1,7 +1,7 @@
 import type { SupportMessage } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
 import type { Action } from "../../backend/actions";
-import { api, type ReplyOf } from "../../backend/api";
+import { api, type ReplyOf, type Sent } from "../../backend/api";
 import { keyedWrite } from "../../backend/keyed-writes";
 import { refresh } from "../../backend/remote";
 import { html } from "../../common/markup";
@@ -138,7 +138,7 @@ function assign(form: HTMLElement) {
 async function change(
   form: HTMLElement,
   { purpose, wish, done }: { purpose: string; wish: object; done: string },
-  send: (id: string, key: string, expectedVersion: number) => Promise<unknown>,
+  send: (id: string, key: string, expectedVersion: number) => Sent<unknown>,
 ) {
   const { id = "", version } = form.dataset;
   const ticket = shown;

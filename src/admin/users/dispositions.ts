@@ -3,7 +3,7 @@ import { dispositions } from "../../../contract/choices";
 import type { Id } from "../../../contract/common";
 import type { Action } from "../../backend/actions";
 import { api } from "../../backend/api";
-import { keyedWrite, whenCarriedOut } from "../../backend/keyed-writes";
+import { keyedWrite } from "../../backend/keyed-writes";
 import { html, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
@@ -22,7 +22,6 @@ export function startDispositions() {
       draw: ({ items }) => card({ title: "用户处置历史" }, history(items)),
     }),
   );
-  whenCarriedOut("violation", () => notify("刚才的用户处置已写入，无需重复操作"));
 }
 
 export const dispositionActions: Action[] = [{ control: "[data-admin-violation-user]", run: dispose }];
@@ -52,7 +51,7 @@ async function dispose(button: HTMLElement) {
       : undefined;
   if (score && !Number.isFinite(score.scoreDelta)) return;
   const wish = { userId: (button.dataset.adminViolationUser ?? "") as Id<"user">, action, reason, ...score };
-  await keyedWrite({ prefix: "violation", scope: [wish] }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "violation", scope: [wish], name: "用户处置" }, (idempotencyKey) =>
     api("POST /admin/violations", { body: { ...wish, idempotencyKey } }),
   );
   notify("用户处置已写入真实后端");
