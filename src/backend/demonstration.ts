@@ -1,5 +1,6 @@
 import type { Id } from "../../contract/common";
 import type { Body, Endpoint, Params } from "../../contract/endpoint";
+import { copyOf } from "../common/copy-of";
 import { ApiError, randomHex } from "./api";
 
 /**
@@ -42,7 +43,3 @@ export function addAnswers(answers: Record<string, Answer>) {
 export const refusal = (message: string) => new ApiError(message, "DEMONSTRATION", 409);
 
 export const newId = <Kind extends string>() => randomHex(8) as Id<Kind>;
-
-function copyOf<Value>(value: Value): Value {
-  return value === undefined ? value : JSON.parse(JSON.stringify(value));
-}

@@ -4,6 +4,7 @@ import { chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
 import { syncAll } from "../backend/synchronise";
+import { copyOf } from "../common/copy-of";
 import { sampleUser } from "./account";
 import {
   changeTask,
@@ -69,7 +70,7 @@ export function shown<Given extends unknown[]>(act: (...given: Given) => unknown
     const result = act(...given);
     savePublished();
     void syncAll();
-    return JSON.parse(JSON.stringify(result));
+    return copyOf(result);
   };
 }
 

@@ -1,3 +1,4 @@
+import { copyOf } from "../common/copy-of";
 import { byId } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
@@ -57,10 +58,6 @@ export function setTaskAuditSpecialPrompts(entries: unknown, operatorRole: strin
     else prompts.delete(title);
   }
   return true;
-}
-
-function copyOf<Value>(value: Value): Value {
-  return JSON.parse(JSON.stringify(value));
 }
 
 let askedTaskId = "";

@@ -1,3 +1,5 @@
+import { copyOf } from "../common/copy-of";
+
 /** What the menu of a task explains. The page or shell that holds the app may put its own texts in place. */
 interface TaskMenuPage {
   title: string;
@@ -105,8 +107,6 @@ const pages = {
 } satisfies Record<string, TaskMenuPage>;
 
 export const taskMenuPageSettings: Record<string, TaskMenuPage> = pages;
-
-const copyOf = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
 
 export const getTaskMenuPageSettings = () => copyOf(taskMenuPageSettings);
 

@@ -3,6 +3,7 @@ import { apiBase, send } from "../backend/api";
 import type { Area } from "../backend/area";
 import { session } from "../backend/session";
 import { syncAll } from "../backend/synchronise";
+import { copyOf } from "../common/copy-of";
 import { handleAndroidBack } from "../shell/back-button";
 
 /** Publishes what the app offers to the page or phone shell that holds it: these globals, and those of the areas. */
@@ -17,8 +18,7 @@ export function publishHostInterface(areas: Area[]) {
       baseUrl: apiBase,
       sync: syncAll,
       getSession: session,
-      // A copy: a host may change it without harm.
-      getPlatform: () => JSON.parse(JSON.stringify(joined(areas.map((area) => area.hostState?.())))),
+      getPlatform: () => copyOf(joined(areas.map((area) => area.hostState?.()))),
     },
     /** The phone shell calls it for every press of the system's back button. */
     __kvlHandleAndroidBack: handleAndroidBack,

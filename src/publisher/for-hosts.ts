@@ -4,6 +4,7 @@ import { unitRewardCents } from "../../rules/task-charges";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { api } from "../backend/api";
 import { refresh, remote } from "../backend/remote";
+import { copyOf } from "../common/copy-of";
 import { serverNow } from "../common/server-time";
 import { tellHost } from "../host/host-hooks";
 import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
@@ -67,9 +68,6 @@ const barredForHost = () =>
     reason,
     blockedAt: timeOf(createdAt),
   }));
-
-/** A host may change what it is given without harm. */
-const copyOf = (value: object): unknown => JSON.parse(JSON.stringify(value));
 
 let knownSubmissions = (): ServerApplication[] => [];
 

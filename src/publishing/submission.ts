@@ -3,6 +3,7 @@ import { membershipPlans, ownCommerce, profile } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { isRefusal } from "../backend/api";
 import { refresh } from "../backend/remote";
+import { copyOf } from "../common/copy-of";
 import { byId } from "../common/dom";
 import { tellHost } from "../host/host-hooks";
 import { openMyTasks } from "../publisher/my-tasks";
@@ -80,7 +81,7 @@ function finish(form: PublishForm, task: OwnTask) {
 }
 
 export function tellOfSubmission(task: OwnTask) {
-  tellHost("korvel:task-platform-review-requested", JSON.parse(JSON.stringify(task)));
+  tellHost("korvel:task-platform-review-requested", copyOf(task));
   void readAfterWrite();
 }
 
