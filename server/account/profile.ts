@@ -7,7 +7,13 @@ import { Refusal } from "../base/refusal";
 import { decrypt } from "../base/secrets";
 import { type Database, only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
-import { keepPictures, picturesIn, transactWithPictures, UNREADABLE_PICTURE } from "../files/pictures";
+import {
+  keepPictures,
+  picturesIn,
+  releaseReplacedAvatars,
+  transactWithPictures,
+  UNREADABLE_PICTURE,
+} from "../files/pictures";
 import { answer, type Routes } from "../http/answer";
 import type { AnyAsked, Asked } from "../http/asked";
 import { avatarAddress } from "../http/picture-address";
@@ -55,9 +61,10 @@ async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>, [avatar
     changes.displayName = displayName;
   }
   if (avatarId) {
-    await keepPictures(tx, [avatarId]);
+    await keepPictures(tx, [avatarId], asked.user.id);
     changes.avatarId = avatarId;
   }
   if (displayName || avatarId) await tx.update(users).set(changes).where(eq(users.id, asked.user.id));
+  if (avatarId) await releaseReplacedAvatars(tx, asked.user.id);
   return readProfile(tx, asked);
 }

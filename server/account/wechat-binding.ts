@@ -9,7 +9,7 @@ import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { challenges, files } from "../database/schema";
 import { cleanPicture } from "../files/picture-content";
-import { keepPictures, storeContent } from "../files/pictures";
+import { keepPictures, releaseReplacedAvatars, storeContent } from "../files/pictures";
 import { deleteUnused } from "../files/unused-files";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -138,13 +138,14 @@ async function finish(
     return ["微信绑定未完成", "该微信已绑定其他榕帆集账号"];
   }
   const { openId, nickname } = account;
-  if (avatarId) await keepPictures(tx, [avatarId]);
+  if (avatarId) await keepPictures(tx, [avatarId], userId);
   await replaceBinding(
     tx,
     userId,
     { type: "wechat", status: "verified", account: openId, nickname, avatarId },
     settings,
   );
+  await releaseReplacedAvatars(tx, userId);
   await end("completed");
   return endings.completed;
 }

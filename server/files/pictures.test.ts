@@ -4,10 +4,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, expect, test } from "vitest";
-import { upload, videoBytes } from "../testing/pictures";
+import { advanceClock } from "../base/clock";
+import { jpegAddress, upload, videoBytes } from "../testing/pictures";
 import { filledForm } from "../testing/publisher";
-import { openTestServer } from "../testing/server";
+import { openTestServer, type TestUser } from "../testing/server";
+import { BYTES_A_DAY, countStoredBytes } from "./daily-bytes";
 import { createDownloadLinks } from "./downloads";
+import { deleteUnusedFiles } from "./unused-files";
 
 const dataDir = await mkdtemp(join(tmpdir(), "pictures-"));
 afterAll(() => rm(dataDir, { recursive: true }));
@@ -58,20 +61,28 @@ test("lists are given a user's picture at the size at which they show it", async
   expect(await shown(changed.json().profile.avatarUrl)).toMatchObject({ width: 192, height: 256 });
 });
 
+async function stored() {
+  const entries = await readdir(dataDir, { recursive: true, withFileTypes: true });
+  return entries.filter((entry) => entry.isFile()).length;
+}
+
+const step = (asset: string) => ({ type: "image", instruction: "看图", proof: "", asset });
+
+function draftWith(author: TestUser, ...pictures: string[]) {
+  const form = { ...filledForm, stepDetails: pictures.map(step), intent: "create" };
+  return author.ask("POST", "/tasks", { ...form, idempotencyKey: crypto.randomUUID() });
+}
+
+const changeAvatar = (user: TestUser) => user.ask("PATCH", "/profile", { avatarUrl: jpegAddress });
+
 test("a refused or repeated write leaves nothing on the disk", async () => {
-  const stored = async () => {
-    const entries = await readdir(dataDir, { recursive: true, withFileTypes: true });
-    return entries.filter((entry) => entry.isFile()).length;
-  };
   await send("image/jpeg", photo, "twice");
   const before = await stored();
-  const step = (asset: string) => ({ type: "image", instruction: "看图", proof: "", asset });
   const author = await server.newUser({ identityStatus: "verified" });
-  const stepDetails = [step(dataUrl("image/jpeg", photo)), step("https://example.com/a.png")];
   const replies = [
     await send("image/jpeg", photo, "twice"),
     await send("image/jpeg", photo, "stranger", author),
-    await author.ask("POST", "/tasks", { ...filledForm, stepDetails, intent: "create", idempotencyKey: "1" }),
+    await draftWith(author, dataUrl("image/jpeg", photo), "https://example.com/a.png"),
   ];
   expect(replies.map((reply) => reply.json().error?.message)).toEqual([
     undefined,
@@ -79,6 +90,61 @@ test("a refused or repeated write leaves nothing on the disk", async () => {
     "请重新上传第2步的图片",
   ]);
   expect(await stored()).toBe(before);
+});
+
+test("uploads, pictures and videos add up to one daily sum; beyond it nothing reaches the disk", async () => {
+  const sendVideo = (user: TestUser) => send("video/mp4", videoBytes(900_000), undefined, user);
+  const uploadPhoto = async (user: TestUser) =>
+    (await upload(user, "task_proof", "image/jpeg", photo)).content;
+  async function outcomes(...ways: (typeof sendVideo)[]) {
+    const codes = [];
+    for (const way of ways) codes.push((await way(publisher)).statusCode);
+    return codes;
+  }
+  // Room for one video and two small files
+  await countStoredBytes(server.db, { user: publisher, settings: server.settings }, [BYTES_A_DAY - 940_000]);
+  expect(await outcomes(sendVideo, sendVideo, uploadPhoto, changeAvatar)).toEqual([200, 429, 200, 200]);
+  const before = await stored();
+  expect(await outcomes(uploadPhoto, changeAvatar)).toEqual([429, 429]);
+  expect((await sendVideo(publisher)).json().error.message).toContain("500MB");
+  expect(await stored()).toBe(before);
+
+  const kept = [
+    await publisher.ask("PATCH", "/profile", { displayName: "不带图片" }),
+    await publisher.ask("POST", "/account/data-exports", { format: "json", idempotencyKey: "1" }),
+    await sendVideo(worker),
+  ];
+  expect(kept.map(({ statusCode }) => statusCode)).toEqual([200, 200, 200]);
+  advanceClock(24 * 3_600_000);
+  expect(await outcomes(sendVideo, uploadPhoto)).toEqual([200, 200]);
+});
+
+test("a replaced avatar is deleted, so no task may show one as a step's picture", async () => {
+  const user = await server.newUser({ identityStatus: "verified" });
+  const newAvatar = async () => (await changeAvatar(user)).json().profile.avatarUrl.split("?")[0];
+  async function newWechatAvatar(code: string) {
+    const path = "/auth/wechat/official-account";
+    const { authorizationUrl } = (await user.ask("POST", `${path}/bind/start`, {})).json();
+    await server.ask(
+      "GET",
+      `${path}/callback?state=${new URL(authorizationUrl).searchParams.get("state")}&code=${code}`,
+    );
+    return (await user.ask("GET", "/profile/bindings")).json().items[0].avatarUrl.split("?")[0];
+  }
+  const avatars: string[] = [
+    await newAvatar(),
+    await newWechatAvatar("old"),
+    await newAvatar(),
+    await newWechatAvatar("new"),
+  ];
+  for (const avatar of avatars) {
+    expect((await draftWith(user, avatar)).json().error?.message).toBe("请重新上传第1步的图片");
+  }
+  const { asset } = (await draftWith(user, jpegAddress)).json().task.stepDetails[0];
+  advanceClock(25 * 3_600_000);
+  await deleteUnusedFiles(server.app.storage)(server.db);
+  const replies = await Promise.all([...avatars, asset].map((address) => server.app.inject(address)));
+  expect(replies.map(({ statusCode }) => statusCode)).toEqual([404, 404, 200, 200, 200]);
 });
 
 test.each([

@@ -1,18 +1,19 @@
 import assert from "node:assert";
 import { createHash } from "node:crypto";
-import { and, eq, inArray } from "drizzle-orm";
+import { and, eq, inArray, notExists } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { newSecretId } from "../base/ids";
 import { invalid } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
-import { files } from "../database/schema";
+import { files, payoutBindings, users } from "../database/schema";
 import type { Handler } from "../http/answer";
 import type { AnyAsked, ReplyTo } from "../http/asked";
 import { picturePath } from "../http/picture-address";
 import { transactAfter } from "../http/transact";
 import type { Storage } from "../outside/storage";
+import { countStoredBytes } from "./daily-bytes";
 import { cleanPicture, inOwnersTurn } from "./picture-content";
-import { deleteUnused } from "./unused-files";
+import { deleteUnused, releaseFiles } from "./unused-files";
 
 /** What came inside a request, checked and ready to be stored. */
 export interface Content {
@@ -51,6 +52,9 @@ export function transactWithPictures<A extends AnyAsked>(
     const ids: Id<"file">[] = [];
     async function receive(_db: Database, asked: A) {
       const contents = await inOwnersTurn(asked.user.id, () => contentsOf(asked.body, asked, db));
+      // A copy of the user's own data is not sent by the user, and has its own daily limit.
+      const sizes = contents.filter(({ purpose }) => purpose !== "export").map(({ bytes }) => bytes.length);
+      await countStoredBytes(db, asked, sizes);
       for (const content of contents) ids.push(await storeContent(db, storage, asked.user.id, content));
       return ids;
     }
@@ -87,13 +91,24 @@ export async function storeContent(
   return id;
 }
 
-/** Makes stored pictures last, and gives the paths by which records name them. */
-export async function keepPictures(tx: Tx, ids: Id<"file">[]): Promise<string[]> {
+/**
+ * Makes stored pictures last, and gives the paths by which records name them. Without a holder they hold themselves,
+ * for good. An avatar is held by its user, until it is replaced.
+ */
+export async function keepPictures(tx: Tx, ids: Id<"file">[], holder?: Id<"user">): Promise<string[]> {
   if (ids.length === 0) return [];
   const kept = await tx
     .update(files)
-    .set({ scanStatus: "clean", usedBy: files.id })
+    .set({ scanStatus: "clean", usedBy: holder ?? files.id })
     .where(and(inArray(files.id, ids), eq(files.scanStatus, "pending")));
   assert(kept.rowCount === ids.length, "a picture was deleted or kept before");
   return ids.map(picturePath);
+}
+
+/** Call it with the user locked, after the profile or a payout account has got another picture. */
+export async function releaseReplacedAvatars(tx: Tx, userId: Id<"user">) {
+  const showing = (table: typeof users | typeof payoutBindings) =>
+    tx.select({ id: table.id }).from(table).where(eq(table.avatarId, files.id));
+  const isAvatar = and(eq(files.ownerId, userId), eq(files.usedBy, userId));
+  await releaseFiles(tx, and(isAvatar, notExists(showing(users)), notExists(showing(payoutBindings))));
 }

@@ -1,7 +1,8 @@
+import assert from "node:assert";
 import { and, inArray, isNotNull, isNull, lt, ne, or, type SQL } from "drizzle-orm";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
-import type { Database } from "../database/connection";
+import type { Database, Tx } from "../database/connection";
 import { dataExports, downloadTokens, files } from "../database/schema";
 import type { Storage } from "../outside/storage";
 import { removeContent } from "./picture-content";
@@ -33,9 +34,19 @@ function releaseExpiredExports(db: Database, now: Date) {
   const isExpired = and(isNotNull(dataExports.fileId), lt(dataExports.expiresAt, now));
   return db.transaction(async (tx) => {
     const expired = tx.select({ id: dataExports.fileId }).from(dataExports).where(isExpired);
-    await tx.update(files).set({ usedBy: null, scanStatus: "rejected" }).where(inArray(files.id, expired));
+    await releaseFiles(tx, inArray(files.id, expired));
     await tx.update(dataExports).set({ fileId: null }).where(isExpired);
   });
+}
+
+/** No record holds these files any more, and none can take them: the sweep deletes them once they are a day old. */
+export function releaseFiles(tx: Tx, which: SQL | undefined) {
+  assert(which, "all files would be released");
+  return tx
+    .update(files)
+    .set({ usedBy: null, scanStatus: "rejected" })
+    .where(which)
+    .returning({ id: files.id });
 }
 
 /** Deletes those of some files that no record holds. Broken off anywhere, it is finished by the sweep. */

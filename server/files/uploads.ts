@@ -12,6 +12,7 @@ import { tokenHash } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact, transactAfter } from "../http/transact";
+import { countStoredBytes } from "./daily-bytes";
 import { cleanPicture, inOwnersTurn } from "./picture-content";
 import { decodeDataUrl } from "./pictures";
 
@@ -43,7 +44,8 @@ async function announceUpload(tx: Tx, { user, body }: Asked<typeof AnnounceUploa
 }
 
 /** Only what has been cleaned reaches the disk. The verdict is told when the upload is confirmed. */
-async function receiveContent(db: Database, { user, params, body, storage }: Asked<typeof UploadContent>) {
+async function receiveContent(db: Database, asked: Asked<typeof UploadContent>) {
+  const { user, params, body, storage } = asked;
   const file = await findOwnFile(db, user.id, params.fileId);
   const isAllowed =
     file.uploadTokenHash?.equals(tokenHash(body.uploadToken)) &&
@@ -59,6 +61,7 @@ async function receiveContent(db: Database, { user, params, body, storage }: Ask
 
   const picture = await inOwnersTurn(user.id, () => cleanPicture(bytes));
   if (picture?.contentType !== file.contentType) return { isPicture: false };
+  await countStoredBytes(db, asked, [picture.bytes.length]);
   await storage.write(file.storageKey, picture.bytes);
   return { isPicture: true };
 }

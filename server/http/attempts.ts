@@ -12,6 +12,8 @@ import { attempts } from "../database/schema";
 
 interface Limit {
   count: number;
+  /** What this attempt adds to the count, where that is not 1 */
+  weight?: number;
   /** When the count starts again. The last allowed attempt sets it anew, so that a full wait follows. */
   until: Date;
   refusal: (secondsToWait: number) => string;
@@ -26,19 +28,19 @@ export const endOfToday = () => addHours(startOfChinaDay(clock.now()), 24);
 export async function countAttempt(
   tx: Tx,
   what: string,
-  { count, until, refusal }: Limit,
+  { count, weight = 1, until, refusal }: Limit,
   settings: Settings,
 ) {
   const now = clock.now();
   const isOver = sql`${attempts.until} <= ${now}`;
-  const next = sql`${attempts.count} + 1`;
+  const next = sql`${attempts.count} + ${weight}`;
   const [row] = await tx
     .insert(attempts)
-    .values({ key: digest(what, settings), count: 1, until })
+    .values({ key: digest(what, settings), count: weight, until })
     .onConflictDoUpdate({
       target: attempts.key,
       set: {
-        count: sql`case when ${isOver} then 1 else ${next} end`,
+        count: sql`case when ${isOver} then ${weight} else ${next} end`,
         until: sql`case when ${isOver} or ${next} = ${count} then excluded.until else ${attempts.until} end`,
       },
     })

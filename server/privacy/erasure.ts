@@ -1,4 +1,4 @@
-import { and, eq, inArray, isNotNull, or, type SQL, type SQLWrapper, sql } from "drizzle-orm";
+import { and, eq, inArray, isNotNull, or, type SQLWrapper, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { defaultPreferences } from "../../rules/preferences";
 import { endSessions } from "../account/sessions";
@@ -28,6 +28,7 @@ import {
   users,
   withdrawals,
 } from "../database/schema";
+import { releaseFiles } from "../files/unused-files";
 import { standingChanged } from "../growth/standing";
 import { picturePath } from "../http/picture-address";
 import { disputedWith, openedBy, statedBy } from "./own-words";
@@ -47,7 +48,7 @@ export async function eraseAccount(tx: Tx, account: Account): Promise<Id<"file">
   // First what is found through records that go later.
   await eraseQuotations(tx, account.id);
   await eraseReplies(tx, account);
-  const released = await releaseFiles(tx, account.id);
+  const released = await releaseUsersFiles(tx, account.id);
   await eraseWords(tx, account.id);
   await erasePictureAddresses(tx, account.id);
   await erasePerson(tx, account);
@@ -87,7 +88,7 @@ async function eraseReplies(tx: Tx, { id, publicId }: Account) {
 }
 
 /** The user's own, what staff attached to the tickets, and publishers' workbooks that list the user's orders. */
-async function releaseFiles(tx: Tx, id: UserId) {
+async function releaseUsersFiles(tx: Tx, id: UserId) {
   const isPaid = and(eq(applications.memberId, id), eq(applications.status, "approved"));
   const doneTasks = tx.select({ id: applications.taskId }).from(applications).where(isPaid);
   const listsUser = and(isNotNull(dataExports.fileId), inArray(dataExports.taskId, doneTasks));
@@ -97,12 +98,10 @@ async function releaseFiles(tx: Tx, id: UserId) {
     .from(messages)
     .where(inArray(messages.threadId, ticketsOf(tx, id)));
 
-  const release = (which: SQL) =>
-    tx.update(files).set({ usedBy: null, scanStatus: "rejected" }).where(which).returning({ id: files.id });
   const released = [
-    ...(await release(eq(files.ownerId, id))),
-    ...(await release(inArray(files.id, workbooks))),
-    ...(await release(inArray(files.id, attached))),
+    ...(await releaseFiles(tx, eq(files.ownerId, id))),
+    ...(await releaseFiles(tx, inArray(files.id, workbooks))),
+    ...(await releaseFiles(tx, inArray(files.id, attached))),
   ];
   await tx.update(dataExports).set({ fileId: null, expiresAt: clock.now() }).where(listsUser);
   await tx.delete(dataExports).where(eq(dataExports.userId, id));

@@ -1,0 +1,25 @@
+import { type Database, inTransaction } from "../database/connection";
+import type { AnyAsked } from "../http/asked";
+import { countAttempt, endOfToday } from "../http/attempts";
+
+/** Room for a hundred proofs of five photos each, or for twenty tasks of the greatest size */
+export const BYTES_A_DAY = 500_000_000;
+
+/** However small a file is, it takes a block of the disk, two for its thumbnails, and a row. */
+const LEAST_BYTES = 16_000;
+
+/** Adds files to what a user has stored today, before they are written. Refused ones add nothing. */
+export async function countStoredBytes(
+  db: Database,
+  { user, settings }: Pick<AnyAsked, "user" | "settings">,
+  sizesBytes: number[],
+) {
+  if (sizesBytes.length === 0) return;
+  const limit = {
+    count: BYTES_A_DAY,
+    weight: sizesBytes.reduce((sum, size) => sum + Math.max(size, LEAST_BYTES), 0),
+    until: endOfToday(),
+    refusal: () => "今日上传的图片和视频已达500MB上限，请明天再试",
+  };
+  await inTransaction(db, (tx) => countAttempt(tx, `stored-bytes:${user.id}`, limit, settings));
+}
