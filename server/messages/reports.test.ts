@@ -78,3 +78,30 @@ test("the report of a conversation accuses its other side", async () => {
   const { items } = (await (await server.newUser({ role: "admin" })).ask("GET", "/admin/reports")).json();
   expect(items).toMatchObject([member, publisher].map(({ publicId }) => ({ accused: { publicId } })));
 });
+
+test("nobody has more than ten reports in the queue, however many come at once", async () => {
+  const [reporter, other, administrator] = await Promise.all([
+    server.newUser(),
+    server.newUser(),
+    server.newUser({ role: "admin" }),
+  ]);
+  const task = await server.publish({ publisherId: administrator.id });
+  async function file(number: number, user = reporter) {
+    const about = { targetType: "task", targetId: task.id, category: "其他问题" };
+    const evidence = [await uploadEvidence(user)];
+    return { ...about, description: `第${number}次举报`, evidence, idempotencyKey: String(number) };
+  }
+  const send = async (body: object, user = reporter) => (await user.ask("POST", "/reports", body)).json();
+  const bodies = [];
+  for (let number = 0; number < 14; number++) bodies.push(await file(number));
+  const replies = await Promise.all(bodies.map((body) => send(body)));
+  expect(replies.filter(({ error }) => error?.message.includes("10条"))).toHaveLength(4);
+  expect(await send(await file(0, other), other)).toHaveProperty("report");
+
+  const { id } = replies.find(({ report }) => report).report;
+  await administrator.ask("POST", `/admin/reports/${id}/review`, {
+    decision: "rejected",
+    resolution: "不成立",
+  });
+  expect(await send(await file(14))).toHaveProperty("report");
+});

@@ -2,7 +2,7 @@ import { and, eq, isNull } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { FileReport, type Report } from "../../contract/reports";
 import { newId } from "../base/ids";
-import { notFound } from "../base/refusal";
+import { conflict, notFound } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, conversations, tasks } from "../database/schema";
 import { takeFiles } from "../files/uploads";
@@ -12,27 +12,30 @@ import { thirtyAMinute } from "../http/attempts";
 import { transact } from "../http/transact";
 import type { Case } from "../records/cases";
 import { notifyAdministrators } from "../records/notices";
+import { lockUser } from "../records/users";
 import { isTakingPart } from "./conversation-reply";
 
 export const reportRoutes: Routes = async (app) => {
   answer(app, FileReport, transact(fileReport), thirtyAMinute);
 };
 
+/** The queue shows only its oldest reports: no user may push those of others out of sight. */
+const MOST_UNDECIDED = 10;
+
 async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
   const taskId = await reportedTask(tx, user.id, body);
-  const [open] = await tx
+  await lockUser(tx, user.id);
+  const undecided = await tx
     .select()
     .from(cases)
-    .where(
-      and(
-        eq(cases.type, "report"),
-        eq(cases.userId, user.id),
-        eq(cases.targetId, body.targetId),
-        eq(cases.reason, body.description),
-        isNull(cases.decidedAt),
-      ),
-    );
-  if (open) return { report: reportReply(open) };
+    .where(and(eq(cases.type, "report"), eq(cases.userId, user.id), isNull(cases.decidedAt)));
+  const same = undecided.find(
+    ({ targetId, reason }) => targetId === body.targetId && reason === body.description,
+  );
+  if (same) return { report: reportReply(same) };
+  if (undecided.length >= MOST_UNDECIDED) {
+    throw conflict(`您已有${MOST_UNDECIDED}条举报等待处理，请在平台处理后再提交`);
+  }
 
   const id = newId<"case">();
   const holder = { ownerId: user.id, purpose: "report_evidence", usedBy: id } as const;
