@@ -9,10 +9,12 @@ const flagOrKey = /🏴[\u{e0061}-\u{e007a}]{5}\u{e007f}|[#*\d]\ufe0f\u20e3/u.so
 const kept = `[\\t\\n\\r]|${flagOrKey}|${pictogram}(?:\\u200d${pictogram}){0,4}`;
 const keptOrInvisible = new RegExp(`(${kept})|${invisible}`, "gu");
 
+/** Such a text hides nothing, and is quickly told: pictures travel as megabytes of plain letters. */
+export const isPlainAscii = (text: string) => !/[^ -~\r\n]/.test(text);
+
 /** Line breaks stay, and so does what holds an emoji together. */
 export function withoutInvisible(text: string): string {
-  // Pictures travel as megabytes of plain letters.
-  return /[^ -~\r\n]/.test(text) ? text.replace(keptOrInvisible, "$1") : text;
+  return isPlainAscii(text) ? text : text.replace(keptOrInvisible, "$1");
 }
 
 const unread = new RegExp(`[\\s\\p{Mark}]|${invisible}`, "gu");

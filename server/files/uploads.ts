@@ -11,6 +11,7 @@ import { files } from "../database/schema";
 import { tokenHash } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { largeBodies } from "../http/attempts";
 import { transact, transactAfter } from "../http/transact";
 import { countStoredBytes } from "./daily-bytes";
 import { cleanPicture, inOwnersTurn } from "./picture-content";
@@ -19,7 +20,7 @@ import { decodeDataUrl } from "./pictures";
 /** Pictures that the server keeps as files: announced, sent, then checked. Records name them by their id. */
 export const uploadRoutes: Routes = async (app) => {
   answer(app, AnnounceUpload, transact(announceUpload));
-  answer(app, UploadContent, transactAfter(receiveContent, noteArrival), { bodyLimit: CONTENT_BODY_BYTES });
+  answer(app, UploadContent, transactAfter(receiveContent, noteArrival), largeBodies(CONTENT_BODY_BYTES));
   answer(app, ConfirmUpload, transact(confirmUpload));
 };
 

@@ -68,15 +68,24 @@ function tooMany(until: Date, refusal: Limit["refusal"]) {
   return rateLimited(refusal(seconds), seconds);
 }
 
-/** Route option of what people write to others: at most 30 a minute from each user. */
-export const thirtyAMinute = {
-  preHandler: async ({ server, user, method, routeOptions }: FastifyRequest) => {
-    const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
-    const limit = { count: 30, until: addMinutes(clock.now(), 1), refusal };
-    const what = `${method} ${routeOptions.url} ${user?.id}`;
-    await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
+async function countRequest({ server, user, method, routeOptions }: FastifyRequest) {
+  const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
+  const limit = { count: 30, until: addMinutes(clock.now(), 1), refusal };
+  const what = `${method} ${routeOptions.url} ${user?.id}`;
+  await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
+}
+
+/** Route option of what people write to others: 30 a minute from each user, counted before the body is read. */
+export const thirtyAMinute = { preParsing: countRequest };
+
+/** Route option that allows large bodies. Parsing one holds up everybody, so a user may send 30 a minute. */
+export const largeBodies = (bodyLimit: number) => ({
+  bodyLimit,
+  preParsing: async (request: FastifyRequest) => {
+    const usualLimit = request.server.initialConfig.bodyLimit ?? 0;
+    if (Number(request.headers["content-length"] ?? bodyLimit) > usualLimit) await countRequest(request);
   },
-};
+});
 
 export async function forgetAttempts(tx: Tx, what: string, settings: Settings) {
   await tx.delete(attempts).where(eq(attempts.key, digest(what, settings)));

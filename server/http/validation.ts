@@ -1,6 +1,6 @@
 import { Ajv, type ErrorObject } from "ajv";
 import type { FastifyInstance, FastifySchemaValidationError } from "fastify";
-import { withoutInvisible } from "../../rules/visible-text";
+import { isPlainAscii, withoutInvisible } from "../../rules/visible-text";
 import { invalid, Refusal } from "../base/refusal";
 
 const options = {
@@ -34,14 +34,17 @@ export function checkRequests(app: FastifyInstance) {
   });
 }
 
+const tooLarge = () => new Refusal("BODY_TOO_LARGE", "提交的内容过大");
+const unreadable = () => invalid("提交的内容无法识别");
+
 function bodyOf(text: string): unknown {
   // Some writes of the app come without a body but with its content type.
   if (text === "") return {};
-  if (hasTooManyValues(text)) throw new Refusal("BODY_TOO_LARGE", "提交的内容过大");
+  if (hasTooManyValues(text)) throw tooLarge();
   try {
     return JSON.parse(text);
   } catch {
-    throw invalid("提交的内容无法识别");
+    throw unreadable();
   }
 }
 
@@ -78,13 +81,30 @@ const untrimmed = new Set(["password", "newPassword", "currentPassword"]);
 /** Far more than any schema has. */
 const MOST_LEVELS = 20;
 
-function cleanTexts(value: unknown, level = 0) {
-  if (typeof value !== "object" || value === null) return;
-  if (level > MOST_LEVELS) throw invalid("提交的内容无法识别");
-  const members = value as Record<string, unknown>;
-  for (const [name, member] of Object.entries(members)) {
-    if (typeof member === "string") {
-      if (!untrimmed.has(name)) members[name] = withoutInvisible(member).trim();
-    } else cleanTexts(member, level + 1);
+/** Several times the longest form. Cleaning megabytes, only to find them too long, would halt the process. */
+const MOST_CLEANED_CHARACTERS = 200_000;
+
+function cleanTexts(whole: unknown) {
+  let cleanedCharacters = 0;
+
+  function cleaned(text: string) {
+    if (isPlainAscii(text)) return text;
+    cleanedCharacters += text.length;
+    if (cleanedCharacters > MOST_CLEANED_CHARACTERS) throw tooLarge();
+    return withoutInvisible(text);
   }
+
+  function cleanMembers(value: unknown, level: number) {
+    if (typeof value !== "object" || value === null) return;
+    if (level > MOST_LEVELS) throw unreadable();
+    const members = value as Record<string, unknown>;
+    for (const [name, member] of Object.entries(members)) {
+      // A product's metadata is stored with whatever names it has.
+      if (cleaned(name) !== name) throw unreadable();
+      if (typeof member !== "string") cleanMembers(member, level + 1);
+      else if (level > 0 || !untrimmed.has(name)) members[name] = cleaned(member).trim();
+    }
+  }
+
+  cleanMembers(whole, 0);
 }

@@ -187,5 +187,7 @@ test("nobody floods a conversation", async () => {
   const { worker, publisher, id } = await newConversation();
   const replies = await Promise.all(Array.from({ length: 31 }, () => send(worker, id, "在吗")));
   expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(1);
+  // Counted before the body is read: else this one would be refused for its size.
+  expect((await send(worker, id, ",".repeat(40_000))).statusCode).toBe(429);
   expect((await send(publisher, id, "在")).statusCode).toBe(200);
 });

@@ -29,9 +29,7 @@ import { approvedWorkbook, countApproved, type Range } from "./export-file";
 
 export const exportRoutes: Routes = async (app) => {
   answer(app, PreviewExport, read(preview), deadlinesFirst);
-  answer(app, CreateExport, transactAfter(writeFile, recordExport), {
-    preHandler: [thirtyAMinute.preHandler, deadlinesFirst.preHandler],
-  });
+  answer(app, CreateExport, transactAfter(writeFile, recordExport), { ...thirtyAMinute, ...deadlinesFirst });
   answer(app, ListExports, read(listExports));
   answer(app, DownloadExport, download);
 };

@@ -13,6 +13,7 @@ import { transactWithPictures } from "../files/pictures";
 import { benefitsInForce } from "../holdings/benefits-in-force";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { largeBodies } from "../http/attempts";
 import { transact } from "../http/transact";
 import { recordTaskOperation } from "../records/audit";
 import { checkSwitch } from "../records/configuration";
@@ -25,7 +26,7 @@ import { payForTask } from "../tasks/task-funds";
 import { newStepPictures, storedSteps } from "./step-pictures";
 import { bodyOf, columnsOf, refuseFault } from "./task-body";
 
-const withPictures = { bodyLimit: 30_000_000 };
+const withPictures = largeBodies(30_000_000);
 
 export const publishingRoutes: Routes = async (app) => {
   answer(app, CreateTask, transactWithPictures(newStepPictures, createDraft), withPictures);

@@ -14,11 +14,24 @@ test.each([
   ["an address that cannot be read", "GET", "/discover/posts/%E0%A4%A", undefined, 400],
   ["a mark that no list has given", "GET", `/users/${user.id}/store?before=${2 ** 40}_a`, undefined, 404],
   ["a body of countless values", "PATCH", "/profile", { displayName: "小榕", more: Array(1e5).fill(0) }, 413],
+  ["more text than any form has", "PATCH", "/profile", { more: Array(30).fill("字".repeat(1e4)) }, 413],
   ["a body nested without end", "PATCH", "/profile", { displayName: "小榕", more: nested }, 400],
 ] as const)("%s is refused in words", async (_what, method, path, body, status) => {
   const reply = await user.ask(method, path, body);
   expect(reply.statusCode).toBe(status);
   expect(reply.json().error.message).toMatch(/[一-龥]/);
+});
+
+test.each([
+  ["POST", "/tasks"],
+  ["PUT", `/files/${user.id}/content`],
+] as const)("%s (%#) takes thirty large bodies a minute, and small ones beyond", async (method, path) => {
+  // The size that a request announces is enough: it is counted before anything is read.
+  const headers = { Authorization: `Bearer ${user.token}`, "Content-Length": "4000000" };
+  const announce = () => server.app.inject({ method, url: `/api/v1${path}`, headers, payload: {} });
+  const replies = await Promise.all(Array.from({ length: 31 }, announce));
+  expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(1);
+  expect((await user.ask(method, path, {})).statusCode).toBe(400);
 });
 
 test("a packed body is not unpacked: a few kilobytes could stand for forty megabytes", async () => {

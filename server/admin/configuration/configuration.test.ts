@@ -43,7 +43,9 @@ test.each([
   [{ id: "membership-top", type: "top_pack" }, "PRODUCT_ID_INVALID"],
   [{ id: "membership-daily", type: "membership" }, "INPUT_INVALID"],
   [{ id: "top-2", type: "top_pack", effectiveAt: "2099-13-01T00:00:00Z" }, "INPUT_INVALID"],
-])("the product %o is refused with %s", async (product, code) => {
+  [{ id: "top-2", type: "top_pack", metadata: { "a\0": 1 } }, "INPUT_INVALID"],
+  [{ id: "top-3", type: "top_pack", metadata: { password: "\0" } }, "ok"],
+])("the product %o is answered with %s", async (product, code) => {
   expect(await write("POST", "/products", { ...terms, ...product })).toBe(code);
 });
 
