@@ -47,3 +47,6 @@ export function idsSince<Kind extends string>(moment: Date): Id<Kind> {
 export function newSecretId<Kind extends string>(): Id<Kind> {
   return randomUUID() as string as Id<Kind>;
 }
+
+/** Asked for any other text as an id, the database fails and writes to its log. */
+export const isId = (text: string) => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text);

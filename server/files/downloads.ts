@@ -6,6 +6,7 @@ import type { Id } from "../../contract/common";
 import { DownloadFile, ReadPicture, type SmallSize } from "../../contract/files";
 import { addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
+import { isId } from "../base/ids";
 import { notFound, Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { downloadTokens, files } from "../database/schema";
@@ -79,6 +80,7 @@ async function sendPicture(
   { server, params, query, headers }: RequestFor<typeof ReadPicture>,
   reply: FastifyReply,
 ) {
+  if (!isId(params.pictureId)) throw notFound("图片不存在");
   const [file] = await server.db
     .select()
     .from(files)

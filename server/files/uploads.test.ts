@@ -101,7 +101,8 @@ test("the picture address opens pictures only, whole or in pieces", async () => 
   expect([piece.statusCode, piece.payload]).toEqual([206, "GIF"]);
   const proof = await upload("image/gif", bytesOf("image/gif"));
   expect((await server.ask("GET", `/files/pictures/${proof.fileId}`)).statusCode).toBe(404);
-  expect((await server.ask("GET", "/files/pictures/nothing")).statusCode).toBe(404);
+  // In the route's own words: the database, which would log the failure, was not asked.
+  expect((await server.ask("GET", "/files/pictures/nothing")).json().error.message).toBe("图片不存在");
 });
 
 test("what nobody uses is deleted: unconfirmed after a day, confirmed after a week", async () => {

@@ -1,4 +1,5 @@
 import { type AnyColumn, eq, or, type SQL } from "drizzle-orm";
+import { isId } from "../base/ids";
 import { users } from "../database/schema";
 import { contains } from "../database/search";
 
@@ -12,5 +13,3 @@ export function userMatches(text: string): SQL | undefined {
 export function isUser({ id, publicId }: Record<"id" | "publicId", AnyColumn>, text: string): SQL {
   return isId(text) ? eq(id, text) : eq(publicId, text);
 }
-
-export const isId = (text: string) => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text);

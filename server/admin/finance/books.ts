@@ -6,6 +6,7 @@ import {
   ListRevenue,
   ReadAnyLedgerEntry,
 } from "../../../contract/admin/finance";
+import { isId } from "../../base/ids";
 import { notFound } from "../../base/refusal";
 import type { Database } from "../../database/connection";
 import { applications, ledger, payments, productOrders, revenue, users } from "../../database/schema";
@@ -13,7 +14,7 @@ import { administrator } from "../../http/access";
 import { answer, type Routes } from "../../http/answer";
 import type { Asked } from "../../http/asked";
 import { read } from "../../http/transact";
-import { isId, userMatches } from "../../records/user-search";
+import { userMatches } from "../../records/user-search";
 import { adminUserColumns, adminUserRef, equalIfGiven, onePage, within } from "../list-parts";
 import { sumsOf } from "./day-sums";
 

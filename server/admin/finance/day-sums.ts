@@ -65,9 +65,11 @@ export async function sumsOf(db: Database, book: Book, period: Period, onlyKind?
   const { table, at, kind, amount, counts } = books[book];
   const addedUp = await addedUpUntil(db, book);
   const { from, to } = period;
-  const first = from ? addHours(startOfChinaDay(new Date(instantOf(from).getTime() - 1)), 24) : LONG_AGO;
+  const afterFrom = from ? addHours(startOfChinaDay(new Date(instantOf(from).getTime() - 1)), 24) : LONG_AGO;
   const afterTo = to ? startOfChinaDay(new Date(instantOf(to).getTime() + 1)) : addedUp;
-  const end = new Date(Math.min(afterTo.getTime(), addedUp.getTime()));
+  // No later day has a sum, and one of the year 10000 could not even be sent to the database.
+  const capped = (day: Date) => (day < addedUp ? day : addedUp);
+  const [first, end] = [capped(afterFrom), capped(afterTo)];
   const isWholeDay = and(gte(daySums.startsAt, first), lt(daySums.startsAt, end));
   const isRest = and(within(at, period), or(lt(at, first), gte(at, end)));
   const { rows } = await db.execute<{ count: number; amount: string }>(sql`

@@ -80,6 +80,8 @@ test.each([
   "/finance/payment-orders?q=20250301000001&orderType=membership",
   "/finance/platform-revenue?taskId=0198ab&applicationId=0198ab",
   `/finance/platform-revenue?taskId=${user.id}&applicationId=${user.id}`,
+  "/finance/ledger?from=9999-12-31T23:59:59Z&to=9999-12-31T23:59:59Z",
+  "/finance/platform-revenue?from=9999-12-31T23:59:59Z",
   "/audit-timeline?actorId=abc&entityId=%25",
   "/inventory?q=%25",
 ])("a filter that fits nothing gives an empty list (%#)", async (path) => {
