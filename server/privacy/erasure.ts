@@ -76,7 +76,8 @@ async function eraseQuotations(tx: Tx, id: UserId) {
 
 /** The keys of others stay taken: a late repetition is refused, and never carried out a second time. */
 async function eraseReplies(tx: Tx, { id, publicId }: Account) {
-  const namesUser = sql`${idempotency.reply}::text ~ ${`${id}|ublicId":"${publicId}"`}`;
+  // Six digits could be anything, so the user number counts only as a "publicId", "memberPublicId" or the like.
+  const namesUser = sql`${idempotency.reply}::text ~ ${`${id}|(publicId|PublicId)":"${publicId}"`}`;
   // A dispute shows both sides by name alone, and a name could be any word: it is known by its order.
   const ownOrders = tx
     .select({ id: sql`${applications.id}::text` })
