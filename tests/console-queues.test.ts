@@ -1,5 +1,6 @@
 import { expect, type Locator, type Page } from "@playwright/test";
 import { eq } from "drizzle-orm";
+import { taskDisplayNo } from "../rules/task-number";
 import { files } from "../server/database/schema";
 import { fund } from "../server/testing/money";
 import { uploadedProof } from "../server/testing/orders";
@@ -103,8 +104,10 @@ test("listings are refused and let through as they were seen; a reported one is 
   );
 
   await press(page, "任务与审核");
-  await send(filter(page), { q: third });
-  await expect(body(page).getByRole("row").last()).toContainText(/队列丙任务.*已暂停/s);
+  await send(filter(page), { q: taskDisplayNo(third) });
+  await expect(body(page).getByRole("row").last()).toContainText(
+    new RegExp(`队列丙任务.*${taskDisplayNo(third)}.*已暂停`, "s"),
+  );
   await press(page, "查看详情");
   await expect(drawer(page)).toContainText(/剩余 ¥20.00.*费率 15%.*platform-approved/s);
   await expectUsable(page, "任务详情");
@@ -120,6 +123,18 @@ test("listings are refused and let through as they were seen; a reported one is 
   ]) {
     await expect(body(page)).toContainText(action);
   }
+
+  // A ban leaves the publisher's tasks as they are, and says so.
+  await hand(first);
+  await press(page, "报名 / 申诉");
+  await expect(card(first)).not.toContainText("已被停用");
+  await send(page.locator("[data-admin-user-search]"), { q: publisher.session.user.publicId });
+  answers.push("ban", "多次引导站外交易");
+  const question = page.waitForEvent("dialog", (dialog) => dialog.message().includes("处置原因"));
+  await decide(body(page), "处置", "用户处置已写入真实后端");
+  expect((await question).message()).toContain("违规下架");
+  await press(page, "刷新数据");
+  await expect(card(first)).toContainText("已被停用");
 });
 
 test("a user is found and warned; a dispute, a real name and a withdrawal are decided, and none twice", async ({
@@ -147,14 +162,19 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
     idNumber: `110101199001${publicId}`,
     alipayAccount: `${publicId}@example.com`,
   });
-  await fund({ db }, publisher.session.user, { bountyCents: 600_00 });
-  await bindAlipay(db, publisher);
-  const [{ id: bindingId }] = (await publisher.get("/profile/bindings")).items;
-  const withdraw = (amount: string) =>
-    publisher.post("/wallet/withdrawals", { walletType: "bounty", bindingId, amount });
+  const payee = await newMember(verified);
+  for (const person of [publisher, payee]) {
+    await fund({ db }, person.session.user, { bountyCents: 600_00 });
+    await bindAlipay(db, person);
+  }
+  async function withdraw(amount: string, person = publisher) {
+    const [{ id: bindingId }] = (await person.get("/profile/bindings")).items;
+    return person.post("/wallet/withdrawals", { walletType: "bounty", bindingId, amount });
+  }
   await withdraw("250");
   await withdraw("150");
   const { withdrawal } = await withdraw("100");
+  const returned = (await withdraw("50", payee)).withdrawal;
 
   const page = await openApp(administrator);
   const answers = await openConsole(page, "总览工作台");
@@ -193,7 +213,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   const payout = (sum: string) => cardsOf(page, publisher).filter({ hasText: `提现 ¥${sum}` });
   await expect(payout("247.50")).toContainText("林小满");
   // What has been paid must not go on asking to be paid, whichever reply is lost.
-  answers.push("T-1", "T-4", "T-3");
+  answers.push("T-1", "T-4", "T-3", "T-5");
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
   await decide(payout("247.50"), "确认已线下打款", "提现复核状态已更新");
   await expect(payout("247.50").getByRole("button")).toHaveCount(0);
@@ -210,6 +230,13 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await payout("99.00").getByRole("button", { name: "确认已线下打款" }).click();
   expect((await warning).message()).toMatch(/另一位管理员.*T-2/);
   await expect(payout("99.00").getByRole("button")).toHaveCount(0);
+  await colleague.post(`/admin/withdrawals/${returned.id}/review`, {
+    decision: "reject",
+    reason: "姓名不符",
+  });
+  const loss = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
+  await cardsOf(page, payee).getByRole("button", { name: "确认已线下打款" }).click();
+  expect((await loss).message()).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
 
   await expectInAudit(page, administrator, [
     "withdrawal-mark_paid",

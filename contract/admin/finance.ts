@@ -34,7 +34,12 @@ export const ReadFinanceSummary = {
   },
 } satisfies Endpoint;
 
-const references = { taskId: nullable(Type.String()), applicationId: nullable(Type.String()) };
+const references = {
+  taskId: nullable(Type.String()),
+  applicationId: nullable(Type.String()),
+  /** of that application */
+  orderNo: nullable(Type.String()),
+};
 const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Cents };
 
 const entry = {

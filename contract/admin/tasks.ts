@@ -48,6 +48,8 @@ const ListingToReview = Type.Object({
     "unitRewardMicros",
   ]).properties,
   publisher: Who,
+  /** suspended or banned by now */
+  isPublisherDisabled: Type.Boolean(),
 });
 
 const AdminViolationCase = Type.Object({

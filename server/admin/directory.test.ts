@@ -48,7 +48,7 @@ test("a task is found by id, number, title and publisher, its case by its number
   const { id, publisher, order } = await newListing(server, { title: "独一无二的标题" });
   await order("submit");
   await order();
-  for (const q of [id, taskDisplayNo(id), "无二的"]) {
+  for (const q of [id, taskDisplayNo(id), "无二的", publisher.publicId]) {
     expect((await get(`/tasks?q=${q}`)).items).toMatchObject([
       { id, applicationCount: 2, pendingApplicationCount: 1 },
     ]);
@@ -61,6 +61,17 @@ test("a task is found by id, number, title and publisher, its case by its number
   expect((await get(`/search?q=${publisher.id}`)).groups).toEqual(groups);
   expect(JSON.stringify([groups.tasks, groups.violationCases])).not.toContain(groups.users[0].phone);
   expect((await get(`/search?q=${groups.violationCases[0].caseNo}`)).groups.violationCases).toHaveLength(1);
+});
+
+test("the books name a task and a sign-up by their numbers, and find them by those", async () => {
+  const { id, order } = await newListing(server);
+  await order("submit", "approve");
+  const { items } = await get(`/finance/platform-revenue?taskId=${taskDisplayNo(id)}`);
+  const booked = { taskId: id, orderNo: expect.stringMatching(/^\d{14}$/) };
+  expect(items).toMatchObject([booked, booked]);
+  const entries = (await get(`/finance/ledger?q=${taskDisplayNo(id)}`)).items;
+  expect(new Set(entries.map(({ taskId }: typeof booked) => taskId))).toEqual(new Set([id]));
+  expect(entries).toContainEqual(expect.objectContaining({ orderNo: items[0].orderNo }));
 });
 
 test("a ban ends every session until it is lifted; nobody disposes of himself, and of two who ban each other one stays", async () => {

@@ -8,7 +8,7 @@ import { clock } from "../base/clock";
 import { invalid, Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { type Task, tasks } from "../database/schema";
+import { type Task, tasks, users } from "../database/schema";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -29,8 +29,9 @@ export const listingRoutes: Routes = async (app) => {
 
 async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToReview>) {
   const waiting = await db
-    .select({ id: tasks.id })
+    .select({ id: tasks.id, publisherStatus: users.status })
     .from(tasks)
+    .innerJoin(users, eq(users.id, tasks.publisherId))
     .where(eq(tasks.status, "platform_review"))
     .orderBy(desc(tasks.priority), asc(tasks.submittedAt), asc(tasks.id))
     .limit(200);
@@ -38,6 +39,7 @@ async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToRe
   const items = (await ownTaskReplies(db, ids, origin)).map((task) => ({
     ...task,
     publisher: { publicId: task.publisherPublicId, displayName: task.publisherDisplayName },
+    isPublisherDisabled: waiting.find(({ id }) => id === task.id)?.publisherStatus === "disabled",
   }));
   return { items };
 }

@@ -1,4 +1,5 @@
-import { and, count, desc, eq, inArray, sql } from "drizzle-orm";
+import { and, count, desc, eq, inArray, type SQL, sql } from "drizzle-orm";
+import { union } from "drizzle-orm/pg-core";
 import { type AdminTask, ListAllTasks, ReadAnyTask } from "../../contract/admin/tasks";
 import type { Id } from "../../contract/common";
 import { unusedFunds } from "../../rules/money";
@@ -23,8 +24,16 @@ export const taskDirectoryRoutes: Routes = async (app) => {
 
 export const taskFits = (text: string) => (isId(text) ? sql`${tasks.id} = ${text}` : taskMatches(text));
 
+/** Six digits may be a publisher's user number. Asked apart, each has an index; together, every task would be read. */
+function taskOrPublisherFits(db: Database, text: string) {
+  if (!/^\d{6}$/.test(text)) return taskFits(text);
+  const ids = (wanted: SQL | undefined) => db.select({ id: tasks.id }).from(tasks).where(wanted);
+  const publisher = db.select({ id: users.id }).from(users).where(eq(users.publicId, text));
+  return inArray(tasks.id, union(ids(taskFits(text)), ids(inArray(tasks.publisherId, publisher))));
+}
+
 async function listTasks(db: Database, { query: { q, status, ...paging } }: Asked<typeof ListAllTasks>) {
-  const wanted = and(q ? taskFits(q) : undefined, status && eq(tasks.status, status));
+  const wanted = and(q ? taskOrPublisherFits(db, q) : undefined, status && eq(tasks.status, status));
   const { onPage, total } = await newestPage(db, tasks, wanted, paging);
   const rows = await withPublishers(db).where(onPage).orderBy(desc(tasks.id));
   const counts = await countSignUps(

@@ -2,7 +2,7 @@ import { and, asc, desc, eq, ne } from "drizzle-orm";
 import { type AdminWithdrawal, ListWithdrawalRequests, ReviewWithdrawal } from "../../contract/admin/queues";
 import { MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
-import { notFound } from "../base/refusal";
+import { conflict, notFound } from "../base/refusal";
 import { decrypt } from "../base/secrets";
 import type { Settings } from "../base/settings";
 import type { Database, Tx } from "../database/connection";
@@ -62,13 +62,20 @@ function payeeOf({ payeeEnc }: Withdrawal, settings: Settings): Payee {
   return JSON.parse(decrypt(payeeEnc, settings));
 }
 
+/** Whoever marks a withdrawal as paid has already sent the money. */
+const toRecover = {
+  rejected: "这笔提现已退回用户钱包：您刚才打出的款项未被登记，必须向收款人追回。",
+  paid: "若您也已打款，则是重复支付，必须向收款人追回。",
+};
+
 export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typeof ReviewWithdrawal>) {
   const [row] = await tx.select().from(withdrawals).where(eq(withdrawals.id, params.id)).for("update");
   if (!row) throw notFound("提现申请不存在");
   if (row.status !== "pending") {
     // The console repeats a decision whose reply was lost.
     if (isSameDecision(row, body)) return {};
-    throw await alreadyDecided(tx, "withdrawal", row.id);
+    const refusal = await alreadyDecided(tx, "withdrawal", row.id);
+    throw body.decision === "mark_paid" ? conflict(`${refusal.message}。${toRecover[row.status]}`) : refusal;
   }
   const isPaid = body.decision === "mark_paid";
   await tx

@@ -9,7 +9,16 @@ import {
 import { isId } from "../../base/ids";
 import { notFound } from "../../base/refusal";
 import type { Database } from "../../database/connection";
-import { applications, ledger, payments, productOrders, revenue, users } from "../../database/schema";
+import {
+  applications,
+  ledger,
+  payments,
+  productOrders,
+  revenue,
+  taskNumber,
+  tasks,
+  users,
+} from "../../database/schema";
 import { administrator } from "../../http/access";
 import { answer, type Routes } from "../../http/answer";
 import type { Asked } from "../../http/asked";
@@ -29,6 +38,11 @@ export const bookRoutes: Routes = async (app) => {
 const newestFirst = ({ createdAt, id }: Record<"createdAt" | "id", AnyColumn>) => [desc(createdAt), desc(id)];
 
 const isOrderNo = (text: string) => /^\d{14}$/.test(text);
+
+const isTaskNumber = (text: string) => /^\d{8}$/.test(text);
+
+const isOfTaskNumbered = (taskId: AnyColumn, text: string) =>
+  sql`${taskId} IN (SELECT id FROM ${tasks} WHERE ${taskNumber(tasks)} = ${text})`;
 
 /** The form of a search text tells what it names: asked for all at once, no index would help. */
 function searchIn(
@@ -52,9 +66,10 @@ function bookedReply<Row extends { createdAt: Date }>(row: Row, user: Parameters
 
 const selectEntries = (db: Database) =>
   db
-    .select({ entry: ledger, user: adminUserColumns })
+    .select({ entry: ledger, user: adminUserColumns, orderNo: applications.orderNo })
     .from(ledger)
-    .innerJoin(users, eq(users.id, ledger.userId));
+    .innerJoin(users, eq(users.id, ledger.userId))
+    .leftJoin(applications, eq(applications.id, ledger.applicationId));
 
 async function listLedger(db: Database, { query }: Asked<typeof ListAllLedger>) {
   const ofOrder = (
@@ -62,7 +77,9 @@ async function listLedger(db: Database, { query }: Asked<typeof ListAllLedger>) 
   ) => sql`(${ledger.userId}, coalesce(${ledger.applicationId}, ${ledger.refId}))
     IN (${purchaseNumbered(orderNo)} UNION ALL SELECT member_id, id FROM applications WHERE order_no = ${orderNo})`;
   const wanted = and(
-    searchIn(db, ledger, query.q, ofOrder),
+    query.q && isTaskNumber(query.q)
+      ? isOfTaskNumbered(ledger.taskId, query.q)
+      : searchIn(db, ledger, query.q, ofOrder),
     equalIfGiven(ledger.kind, query.kind),
     within(ledger.createdAt, query),
   );
@@ -73,7 +90,7 @@ async function listLedger(db: Database, { query }: Asked<typeof ListAllLedger>) 
     onePage(ordered.$dynamic(), query),
     query.q ? db.$count(ledger, wanted) : sumsOf(db, "ledger", query, query.kind).then(({ count }) => count),
   ]);
-  return { items: rows.map(({ entry, user }) => bookedReply(entry, user)), total };
+  return { items: rows.map(({ entry, user, orderNo }) => ({ ...bookedReply(entry, user), orderNo })), total };
 }
 
 async function readEntry(db: Database, { params }: Asked<typeof ReadAnyLedgerEntry>) {
@@ -84,7 +101,7 @@ async function readEntry(db: Database, { params }: Asked<typeof ReadAnyLedgerEnt
     calculationMicros: String(calculationMicros ?? 0),
     roundingMicros: String(roundingMicros ?? 0),
   };
-  return { entry: { ...bookedReply(found.entry, found.user), ...micros } };
+  return { entry: { ...bookedReply(found.entry, found.user), orderNo: found.orderNo, ...micros } };
 }
 
 async function listProductOrders(db: Database, { query }: Asked<typeof ListAllProductOrders>) {
@@ -138,7 +155,8 @@ async function listPayments(db: Database, { query }: Asked<typeof ListAllPayment
 
 async function listRevenue(db: Database, { query }: Asked<typeof ListRevenue>) {
   const { kind, taskId, applicationId } = query;
-  const ofTask = (text: string) => (isId(text) ? sql`${revenue.taskId} = ${text}` : sql`false`);
+  const ofTask = (text: string) =>
+    isId(text) ? sql`${revenue.taskId} = ${text}` : isOfTaskNumbered(revenue.taskId, text);
   const ofApplication = (text: string) =>
     sql`(${revenue.taskId}, ${revenue.sourceId}) IN (SELECT task_id, id FROM ${applications}
       WHERE ${isId(text) ? applications.id : applications.orderNo} = ${text})`;
@@ -148,15 +166,16 @@ async function listRevenue(db: Database, { query }: Asked<typeof ListRevenue>) {
   );
   const wanted = and(named, equalIfGiven(revenue.kind, kind), within(revenue.createdAt, query));
   const ordered = db
-    .select()
+    .select({ row: revenue, orderNo: applications.orderNo })
     .from(revenue)
+    .leftJoin(applications, eq(applications.id, revenue.sourceId))
     .where(wanted)
     .orderBy(...newestFirst(revenue));
   const [rows, total] = await Promise.all([
     onePage(ordered.$dynamic(), query),
     named ? db.$count(revenue, wanted) : sumsOf(db, "revenue", query, kind).then(({ count }) => count),
   ]);
-  return { items: rows.map(revenueReply), total };
+  return { items: rows.map(({ row, orderNo }) => ({ ...revenueReply(row), orderNo })), total };
 }
 
 function revenueReply(row: typeof revenue.$inferSelect) {

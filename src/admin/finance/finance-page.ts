@@ -83,12 +83,12 @@ function filterFields({ tab, q, kind, status, type, taskId, applicationId }: Fil
   const offered = choices[tab];
   const isRevenue = tab === "revenue";
   const fields = {
-    q: !isRevenue && textFilter("q", "流水/订单、用户短号、手机号或昵称", q),
+    q: !isRevenue && textFilter("q", `流水/订单${offered ? "" : "/任务"}、用户短号、手机号或昵称`, q),
     kind: !offered && textFilter("kind", isRevenue ? "收入类型" : "流水类型", kind),
     status: offered && choiceFilter("status", "全部状态", codes(...offered.statuses), status),
     type: offered && choiceFilter("type", offered.allTypes, codes(...offered.types), type),
-    taskId: isRevenue && textFilter("taskId", "任务UUID", taskId),
-    applicationId: isRevenue && textFilter("applicationId", "报名UUID", applicationId),
+    taskId: isRevenue && textFilter("taskId", "任务编号", taskId),
+    applicationId: isRevenue && textFilter("applicationId", "订单编号", applicationId),
   };
   return Object.entries(fields).map(([name, field]) => field || html`<input type="hidden" name="${name}">`);
 }

@@ -1,4 +1,5 @@
 import type { Period } from "../../../contract/admin/lists";
+import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../backend/api";
 import { html, type Markup } from "../../common/markup";
 import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";
@@ -38,10 +39,6 @@ export async function readTab(filters: Filters): Promise<{ content: Markup; tota
   }
 }
 
-/** Ids made in the same minute begin alike, and the filters want them whole: so it stands in the tooltip. */
-const shortId = (id: string | null, lead = "") =>
-  id && html`<span title="${id}">${lead}${id.slice(0, 8)}</span>`;
-
 function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
   const rows = items.map((entry) => [
     timeText(entry.createdAt),
@@ -49,7 +46,10 @@ function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
     entry.kind,
     exactCents(entry.amountCents),
     exactCents(entry.frozenDeltaCents),
-    twoLines(shortId(entry.taskId, "任务 ") ?? "-", shortId(entry.applicationId, "报名 ")),
+    twoLines(
+      entry.taskId ? `任务 ${taskDisplayNo(entry.taskId)}` : "-",
+      entry.orderNo && `报名 ${entry.orderNo}`,
+    ),
     rowButton("详情", "data-phase6-ledger-detail", entry.id),
   ]);
   const columns = ["时间", "用户", "类型", "可用变动", "冻结变动", "引用", "操作"];
@@ -89,7 +89,7 @@ function revenue({ items, total }: ReplyOf<"GET /admin/finance/platform-revenue"
   const rows = items.map((record) => [
     timeText(record.createdAt),
     record.kind,
-    twoLines(shortId(record.taskId) ?? "-", shortId(record.applicationId)),
+    twoLines(record.taskId ? taskDisplayNo(record.taskId) : "-", record.orderNo),
     ...[record.grossMicros, record.commissionMicros, record.roundingMicros].map(exactMicros),
     html`<b>${exactMicros(record.totalMicros)}</b>`,
   ]);

@@ -4,6 +4,7 @@ import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { consoleElement } from "../frame/console";
 import { answerTo, isMeant } from "../frame/questions";
+import { warning } from "../frame/records";
 import { whoText, yuanOfMicros } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 import { taskTerms } from "./task-terms";
@@ -25,6 +26,7 @@ function listingCard(task: Listing) {
     html`data-admin-task="${id}"`,
     task.title,
     html`<p class="fine">${task.bountyName} · ${task.category} · ${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)} · 发布者 ${whoText(task.publisher)}</p>`,
+    task.isPublisherDisabled && warning("该发布者的账号已被停用，审核前请先查看其处置历史。"),
     taskTerms(task),
     html`<label class="kvl-admin-tick"><input type="checkbox" class="check" data-admin-task-select value="${id}" data-version="${version}">选择此任务</label>`,
     decisions(

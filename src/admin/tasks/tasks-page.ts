@@ -1,5 +1,6 @@
 import type { AdminTask } from "../../../contract/admin/tasks";
 import { taskStatuses } from "../../../contract/statuses";
+import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type QueryOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
@@ -38,7 +39,7 @@ export const tasksPage = consolePage({
 function filters({ q, status }: Filters) {
   return filterForm(
     "data-phase6-admin-tasks-filter",
-    textFilter("q", "任务UUID、标题或悬赏名", q),
+    textFilter("q", "任务编号、标题、悬赏名或用户号", q),
     choiceFilter(
       "status",
       "全部状态",
@@ -50,7 +51,7 @@ function filters({ q, status }: Filters) {
 
 function cellsOf(task: AdminTask) {
   return [
-    twoLines(html`<b>${task.title || "未命名任务"}</b>`, `${task.bountyName} · ${task.id.slice(0, 8)}`),
+    twoLines(html`<b>${task.title || "未命名任务"}</b>`, `${task.bountyName} · ${taskDisplayNo(task.id)}`),
     twoLines(task.publisher.displayName || "-", `ID ${task.publisher.publicId}`),
     statusLabel(task.status),
     twoLines(task.applicationCount, `待审 ${task.pendingApplicationCount}`),

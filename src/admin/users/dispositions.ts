@@ -39,10 +39,13 @@ function history(items: Disposition[]): MarkupValue {
   );
 }
 
+const TASKS_STAY =
+  "账号停用后，其进行中的任务仍会展示并接受报名，直到被违规下架；可在“任务与审核”按其用户号找到这些任务。\n";
+
 async function dispose(button: HTMLElement) {
   if (!isMeant(button)) return;
   const typed = answerTo(`处置类型：${dispositions.join(" / ")}`, "warn");
-  const reason = answerTo("请输入处置原因");
+  const reason = answerTo(`${typed === "ban" || typed === "suspend" ? TASKS_STAY : ""}请输入处置原因`);
   const action = dispositions.find((name) => name === typed);
   if (!action || !reason) return;
   const score =
