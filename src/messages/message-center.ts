@@ -17,7 +17,7 @@ import { officialMessages } from "./official-messages";
 import { openOfficialMessages } from "./official-view";
 
 const hub = [
-  { key: "help", glyph: "help", title: "帮助中心", note: "常见问题与说明", open: openHelp },
+  { key: "help", glyph: "question", title: "帮助中心", note: "常见问题与说明", open: openHelp },
   {
     key: "violation",
     glyph: "alert",

@@ -4,7 +4,7 @@ import { api } from "../backend/api";
 import { refresh, remote } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { dateTimeText } from "../common/time-text";
+import { secondText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import type { View } from "../shell/views";
@@ -75,7 +75,7 @@ function drawList(): Markup {
     ([status, text]) =>
       html`<button type="button" class="chip ${status === chosen.status && "on"}" aria-pressed="${String(status === chosen.status)}" data-phase6-support-status="${status}">${text}</button>`,
   )}</nav>
-  ${whenRead(tickets, drawTickets)}
+  ${whenRead(tickets, drawTickets, "正在读取真实客服工单…")}
 </section>
 ${newTicketForm()}`;
 }
@@ -93,7 +93,7 @@ function ticketRow(ticket: SupportTicket): Markup {
   return html`<button type="button" class="row ${ticket.status === "open" && "unread"}" data-phase6-support-ticket="${ticket.id}">
   <span>
     <b class="support-subject">${ticket.subject || "客服工单"}</b>
-    <small>${categoryTexts[ticket.category]} · ${dateTimeText(ticket.latestMessageAt)}</small>
+    <small>${categoryTexts[ticket.category]} · ${secondText(ticket.latestMessageAt)}</small>
     <small>工单 ${ticket.ticketNo} · ${priorityTexts[ticket.priority]}</small>
   </span>
   ${statusPill(ticket)}

@@ -4,7 +4,7 @@ import type { Action } from "../backend/actions";
 import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { dateTimeText } from "../common/time-text";
+import { secondText } from "../common/time-text";
 import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
@@ -22,7 +22,8 @@ export function openTicket(id: string, { replaces = false } = {}) {
     kind: "support-ticket",
     id,
     title: () => (source.value ? `工单 ${source.value.ticket.ticketNo}` : "客服工单详情"),
-    draw: () => whenRead(source, () => html`${source.value && drawTicket(source.value)}`),
+    draw: () =>
+      whenRead(source, () => html`${source.value && drawTicket(source.value)}`, "正在读取工单详情…"),
     read() {
       shown = opened;
       return source.read();
@@ -73,7 +74,7 @@ ${isRunning(ticket.status) ? closeForm(ticket) : ticket.satisfactionRating === u
 function drawMessage({ id, author, content, attachments, createdAt }: SupportMessage): Markup {
   const isMine = author.role === "user";
   return html`<article class="kvl-real-message ${isMine && "mine"}" data-message-id="${id}">
-  <b>${isMine ? "我" : "平台客服"}</b><small>${dateTimeText(createdAt)}</small>
+  <b>${isMine ? "我" : "平台客服"}</b><small>${secondText(createdAt)}</small>
   <p class="lines">${content}</p>
   ${pictureTiles(attachments, "工单图片")}
 </article>`;

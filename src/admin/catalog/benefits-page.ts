@@ -16,7 +16,7 @@ type Tier = ReplyOf<"GET /admin/membership-benefits">["items"][number];
 
 export const benefitsPage = consolePage({
   mode: "benefits",
-  label: "会员权益版本",
+  loading: "正在读取会员权益版本…",
   failure: "会员权益读取失败",
   first: {},
   ask: () => Promise.all([api("GET /admin/membership-benefits"), readChanges("membership_benefit")]),

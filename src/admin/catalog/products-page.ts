@@ -36,7 +36,7 @@ const typeNames: Record<ProductType, string> = {
 
 export const productsPage = consolePage({
   mode: "products",
-  label: "商品版本与审计记录",
+  loading: "正在读取商品版本与审计记录…",
   failure: "商品配置读取失败",
   first: {},
   ask: (_state: object) => Promise.all([api("GET /admin/products"), readChanges("product")]),

@@ -25,7 +25,7 @@ type Filters = QueryOf<"GET /admin/content">;
 
 export const contentPage = consolePage({
   mode: "content",
-  label: "内容与公告",
+  loading: "正在读取内容与公告的真实数据…",
   first: firstPage,
   ask: (query: Filters) => api("GET /admin/content", { query }),
   controls: filters,

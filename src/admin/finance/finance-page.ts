@@ -34,7 +34,7 @@ const choices: Partial<Record<Tab, { statuses: string[]; allTypes: string; types
 
 export const financePage = consolePage({
   mode: "finance",
-  label: "财务总账",
+  loading: "正在读取财务总账的真实数据…",
   first: { tab: "ledger" as const, ...firstPage },
   ask: (filters: Filters) =>
     Promise.all([api("GET /admin/finance/summary", { query: periodOf(filters) }), readTab(filters)]),

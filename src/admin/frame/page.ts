@@ -11,8 +11,8 @@ import { type Mode, modes, sidebarGroups } from "./modes";
 interface Plan<State, Value> {
   /** Marks the sidebar and heads the context bar. 刷新数据 leads to the page that the table has for it. */
   mode: Mode;
-  /** "正在读取…的真实数据…" */
-  label: string;
+  /** Shown until the page is read */
+  loading: string;
   /** Tab, filters and offset as each administrator finds them first; they outlive leaving the page. */
   first: NoInfer<State>;
   ask: (state: State) => Promise<Value>;
@@ -81,13 +81,12 @@ export function consolePage<State extends object, Value>(
 }
 
 function unread<State, Value>(
-  { controls, label, failure }: Plan<State, Value>,
+  { controls, loading, failure }: Plan<State, Value>,
   state: State,
   problem: string,
 ) {
   const above = controls && html`<section class="card stack">${controls(state)}</section>`;
-  if (!problem)
-    return html`${above}<p class="kvl-admin-card empty" role="status">正在读取${label}的真实数据…</p>`;
+  if (!problem) return html`${above}<p class="kvl-admin-card empty" role="status">${loading}</p>`;
   return html`${above}<p class="kvl-admin-card kvl-admin-empty empty" role="alert">${failure && html`<b>${failure}</b>`}${problem}</p>`;
 }
 

@@ -16,6 +16,10 @@ const statusLabels: Partial<Record<string, string>> = {
   scheduled: "定时发布",
   published: "已发布",
   unpublished: "已下架",
+  blocked: "暂缓执行",
+  cancelled: "已撤销",
+  executed: "已注销",
+  ready: "可读取",
 };
 
 export const statusLabel = (code: string) => statusLabels[code] ?? (code || "未知");

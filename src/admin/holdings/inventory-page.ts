@@ -22,7 +22,7 @@ type Stock = ReplyOf<"GET /admin/inventory">["items"][number];
 
 export const inventoryPage = consolePage({
   mode: "inventory",
-  label: "推广库存",
+  loading: "正在读取推广库存的真实数据…",
   first: firstPage,
   ask: (query: Filters) => api("GET /admin/inventory", { query }),
   controls: filters,

@@ -23,7 +23,7 @@ type Membership = ReplyOf<"GET /admin/memberships">["items"][number];
 
 const membershipsPage = consolePage({
   mode: "benefits",
-  label: "会员实例",
+  loading: "正在读取会员实例的真实数据…",
   first: firstPage,
   ask: (query: Filters) =>
     Promise.all([api("GET /admin/memberships", { query }), api("GET /membership-plans")]),

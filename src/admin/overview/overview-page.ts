@@ -10,7 +10,7 @@ type Overview = ReplyOf<"GET /admin/dashboard/overview">;
 
 export const overviewPage = consolePage({
   mode: "overview",
-  label: "管理总览",
+  loading: "正在读取管理总览的真实数据…",
   failure: "管理总览读取失败",
   first: { days: 7 },
   ask: (query: { days: number }) => api("GET /admin/dashboard/overview", { query }),

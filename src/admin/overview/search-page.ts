@@ -20,7 +20,7 @@ const publisherText = ({ displayName, publicId }: { displayName: string; publicI
 
 const searchPage = consolePage({
   mode: "users",
-  label: "全局搜索",
+  loading: "正在读取全局搜索的真实数据…",
   first: { q: "" },
   ask: ({ q }: { q: string }) => api("GET /admin/search", { query: { q, limit: 8 } }),
   draw: ({ query, total, groups: { users, tasks, violationCases } }) =>

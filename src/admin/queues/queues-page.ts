@@ -22,7 +22,7 @@ export function openQueues(mode: Mode) {
   searched = "";
   consolePage({
     mode,
-    label: "管理队列",
+    loading: "正在读取真实管理队列…",
     failure: "读取失败",
     first: {},
     ask: readQueues,

@@ -14,7 +14,7 @@ type Filters = QueryOf<"GET /admin/support/tickets">;
 
 export const supportPage = consolePage({
   mode: "support",
-  label: "客服工作台",
+  loading: "正在读取客服工作台的真实数据…",
   first: firstPage,
   ask: (query: Filters) =>
     Promise.all([

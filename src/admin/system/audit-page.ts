@@ -23,7 +23,7 @@ const sources = [
 
 export const auditPage = consolePage({
   mode: "audit",
-  label: "统一操作审计",
+  loading: "正在读取统一操作审计的真实数据…",
   first: firstPage,
   ask: (state: Filters) => api("GET /admin/audit-timeline", { query: { ...state, ...periodOf(state) } }),
   controls: filters,

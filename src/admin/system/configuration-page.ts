@@ -17,7 +17,7 @@ type History = ReplyOf<"GET /admin/system/config/audit">;
 
 export const configurationPage = consolePage({
   mode: "configuration",
-  label: "通用系统配置",
+  loading: "正在读取通用系统配置的真实数据…",
   first: firstPage,
   ask: (query: typeof firstPage) =>
     Promise.all([api("GET /admin/system/config"), api("GET /admin/system/config/audit", { query })]).then(

@@ -17,7 +17,7 @@ type Finding = { headers: Headers } & (
 
 export const healthPage = consolePage({
   mode: "system",
-  label: "系统运行状态",
+  loading: "正在读取系统运行状态的真实数据…",
   first: {},
   ask: readHealth,
   draw: (finding) => ("health" in finding ? report(finding.health, finding.headers) : failure(finding)),

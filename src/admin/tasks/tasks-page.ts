@@ -19,7 +19,7 @@ export function forgetListed() {
 
 export const tasksPage = consolePage({
   mode: "tasks",
-  label: "任务管理",
+  loading: "正在读取任务管理的真实数据…",
   first: firstPage,
   async ask(query: Filters) {
     const page = await api("GET /admin/tasks", { query });

@@ -11,7 +11,7 @@ type Filters = QueryOf<"GET /admin/users">;
 
 export const usersPage = consolePage({
   mode: "users",
-  label: "用户与认证",
+  loading: "正在读取用户与认证的真实数据…",
   first: firstPage,
   ask(query: Filters) {
     const waiting = { query: { status: "pending" as const, ...firstPage } };
