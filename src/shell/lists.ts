@@ -46,11 +46,17 @@ export function moreOf(
   );
 }
 
-/** Markup can only name a read by a number. */
-const reads: (() => Promise<unknown>)[] = [];
+/** Markup can only name a read by a number. A read holds its whole list, so only the last drawn are kept. */
+let drawnReads: { read: Source["read"]; number: number }[] = [];
+let lastNumber = 0;
 
-function numberOf(read: () => Promise<unknown>): number {
-  return reads.includes(read) ? reads.indexOf(read) : reads.push(read) - 1;
+/** Far more than all open screens show together, and those are drawn again at every change. */
+const MOST_KEPT = 30;
+
+function numberOf(read: Source["read"]): number {
+  const drawn = drawnReads.find((known) => known.read === read) ?? { read, number: ++lastNumber };
+  drawnReads = [drawn, ...drawnReads.filter((other) => other !== drawn)].slice(0, MOST_KEPT);
+  return drawn.number;
 }
 
 const NEAR_PX = 800;
@@ -69,6 +75,8 @@ function readOn({ target }: Event) {
 
 async function press(button: HTMLElement) {
   button.classList.add("busy");
-  await reads[Number(button.dataset.readAgain ?? button.dataset.readMore)]?.().catch(() => {});
+  const pressed = Number(button.dataset.readAgain ?? button.dataset.readMore);
+  const drawn = drawnReads.find(({ number }) => number === pressed);
+  await drawn?.read().catch(() => {});
   button.classList.remove("busy");
 }
