@@ -101,6 +101,7 @@ export function api<R extends Route>(
 
 export interface RequestOptions {
   method?: Method;
+  /** A text counts as JSON already. */
   body?: unknown;
   headers?: Record<string, string>;
 }
@@ -111,7 +112,7 @@ export async function send(
   { method = "GET", body, headers }: RequestOptions = {},
   watchers: Watchers = {},
 ): Promise<unknown> {
-  if (__DEMONSTRATION__) return answer(method, path, body);
+  if (__DEMONSTRATION__) return answer(method, path, typeof body === "string" ? JSON.parse(body) : body);
   await checkSwitch(method, path, body);
   const sender = session();
   const token = sender?.token;
@@ -126,7 +127,7 @@ export async function send(
         ...headers,
         ...(token && { Authorization: `Bearer ${token}` }),
       },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
+      ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
     },
     watchers.onProgress,
   );

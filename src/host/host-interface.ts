@@ -5,6 +5,7 @@ import { session } from "../backend/session";
 import { syncAll } from "../backend/synchronise";
 import { copyOf } from "../common/copy-of";
 import { handleAndroidBack } from "../shell/back-button";
+import { uploadForHost } from "./picture-upload";
 
 /** Publishes what the app offers to the page or phone shell that holds it: these globals, and those of the areas. */
 export function publishHostInterface(areas: Area[]) {
@@ -14,6 +15,7 @@ export function publishHostInterface(areas: Area[]) {
     /** Sends a request as the signed-in user: `korvelApi("/tasks/…", { method: "POST", body: {…} })`. */
     korvelApi: send,
     korvelCurrentUserId: ownUserId,
+    korvelUploadManagedEvidence: uploadForHost,
     korvelRealApi: {
       baseUrl: apiBase,
       sync: syncAll,

@@ -45,8 +45,8 @@ export const messages: Area = {
   readNews: () => Promise.all([readNotificationNews(), readOfficialNews()]),
   host: {
     korvelOpenMessageCenter: openMessageCenter,
-    korvelOpenMessageNotificationThread: openNotifications,
-    korvelOpenPlatformNotificationThread: openOfficialMessages,
+    korvelOpenMessageNotificationThread: (status?: string) => overCenter(() => openNotifications(status)),
+    korvelOpenPlatformNotificationThread: () => overCenter(openOfficialMessages),
     korvelSetOfficialMessages: setOfficialMessages,
   },
   hostState: () => ({
@@ -56,3 +56,9 @@ export const messages: Area = {
     messageUnreadCount: unreadTotal(),
   }),
 };
+
+/** Back from a thread leads to the center, also when a host has opened it. */
+function overCenter(openThread: () => void) {
+  openMessageCenter();
+  openThread();
+}

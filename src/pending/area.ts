@@ -1,7 +1,7 @@
 import "./pending.css";
 import type { Area } from "../backend/area";
 import { ownTaskCounts } from "../tasks/own-task-counts";
-import { startPendingCenter } from "./pending-center-screen";
+import { openPendingCenter, startPendingCenter } from "./pending-center-screen";
 
 /** 待处理: what waits for the user, as a worker and as a publisher. */
 export const pending: Area = {
@@ -9,4 +9,5 @@ export const pending: Area = {
   async readNews() {
     if (ownTaskCounts.value.hasTasks) await ownTaskCounts.read();
   },
+  host: { korvelOpenPendingCenter: openPendingCenter },
 };

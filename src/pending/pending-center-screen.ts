@@ -36,7 +36,7 @@ function drawButton() {
   show(byId("homePendingNews"), unreadInConversations() + unreadNotifications.value > 0);
 }
 
-function openPendingCenter() {
+export function openPendingCenter() {
   conversations.rewind();
   openLayer(byId("pendingCenterPage"));
   byId("pendingCenterBody").scrollTop = 0;

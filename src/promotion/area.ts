@@ -6,6 +6,7 @@ import { byId, onInside } from "../common/dom";
 import { ownTask, taskOf } from "../publisher/own-tasks";
 import { closeDialog } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
+import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { openRefreshDialog, openTopDialog, refreshTask, topTask, typedHours } from "./boost-dialogs";
 import { promotionForHosts } from "./for-hosts";
@@ -41,6 +42,10 @@ function withTask(handle: (task: OwnTask) => unknown) {
 }
 
 function startPromotion() {
+  // Hosts find the way out of a planner by a mark on the page's back button.
+  drawsItself(byId("publisherPage"), () =>
+    byId("publisherPageBack").toggleAttribute("data-schedule-planner-back", shownPlanner() !== undefined),
+  );
   const pressed = (selector: string, handle: (control: HTMLElement) => unknown) =>
     onInside(byId("publisherPage"), "click", selector, handle);
 

@@ -65,7 +65,8 @@ function followDrags() {
 /** Where the ball's upper left corner may stand. */
 function room() {
   const { clientWidth, clientHeight } = byId("publisherPage");
-  const safeBottom = Number.parseFloat(getComputedStyle(ball()).getPropertyValue("--safe-bottom")) || 0;
+  const inset = getComputedStyle(ball()).getPropertyValue("--kvl-safe-bottom");
+  const safeBottom = Math.max(0, Number.parseFloat(inset) || 0);
   const [left, top, size] = [10, 62, ball().offsetWidth];
   return {
     left,

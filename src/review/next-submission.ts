@@ -24,10 +24,10 @@ export function advance(reviewed: Submission) {
   return { advanced: nextId !== "", remaining: others.length, nextId };
 }
 
-/** To the neighbour among those that wait, reading on where a page of them ends. */
-export async function turnPage(direction: string | undefined) {
+/** Opens the previous or next waiting submission, loading more of the queue if needed. False when there is none. */
+export async function turnPage(direction: string | undefined): Promise<boolean> {
   const shown = shownSubmission();
-  if (shown?.status !== "pending") return;
+  if (shown?.status !== "pending") return false;
   const step = direction === "prev" ? -1 : 1;
   const queue = queueOf(shown);
   const position = () => queue.items.findIndex(({ id }) => id === shown.id);
@@ -35,8 +35,9 @@ export async function turnPage(direction: string | undefined) {
   const isStillHere = setOut();
   if (!isKnown() && !queue.hasMore) await queue.read();
   while (!isKnown() && queue.hasMore) await queue.readMore();
-  if (!isStillHere() || position() < 0) return;
+  if (!isStillHere() || position() < 0) return false;
   const neighbour = queue.items[position() + step];
   if (neighbour) openSubmission(neighbour.id, neighbour);
   else showToast(step < 0 ? "已是第一条" : "已是最后一条");
+  return neighbour !== undefined;
 }

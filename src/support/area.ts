@@ -1,6 +1,6 @@
 import "./support.css";
 import type { Area } from "../backend/area";
-import { uploadSupportAttachment } from "./for-hosts";
+import { uploadForHost } from "../host/picture-upload";
 import { forgetMessageForms } from "./message-forms";
 import { createTicket, openFeedback, sendFeedback } from "./new-ticket";
 import { openTicketList, startTicketList } from "./ticket-list";
@@ -23,5 +23,8 @@ export const support: Area = {
     "support-ticket": ({ id }) => (id ? openTicket(id) : openTicketList()),
   },
   forget: forgetMessageForms,
-  host: { korvelUploadSupportAttachment: uploadSupportAttachment },
+  host: {
+    korvelUploadSupportAttachment: (source: Blob | string) =>
+      uploadForHost(source, "support_attachment", "support-attachment.jpg"),
+  },
 };

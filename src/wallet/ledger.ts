@@ -97,7 +97,7 @@ const details: Partial<Record<string, [label: string, write: (value: unknown) =>
 /** What an entry was for: its task, then the details in the order in which they were stored. */
 export function ledgerMeta({ detail, task_id: taskId, task_title: taskTitle }: LedgerEntry): string[] {
   if (typeof detail === "string" && detail.trim()) return [detail.trim()];
-  const members: LedgerDetail = typeof detail === "object" ? detail : {};
+  const members: LedgerDetail = (typeof detail === "object" && detail) || {};
   const task = members.taskTitle || taskTitle;
   const parts = task ? [`任务：${task}`] : taskId ? [`任务记录：${taskId.slice(0, 8)}`] : [];
   for (const [name, value] of Object.entries(members)) {

@@ -51,4 +51,4 @@ function paymentOf(reward: LedgerEntry, fee: LedgerEntry): LedgerEntry {
   };
 }
 
-const detailOf = ({ detail }: LedgerEntry): LedgerDetail => (typeof detail === "object" ? detail : {});
+const detailOf = ({ detail }: LedgerEntry): LedgerDetail => (typeof detail === "object" && detail) || {};

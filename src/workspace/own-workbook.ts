@@ -1,5 +1,4 @@
 import {
-  type ExportedTask,
   headers,
   orderTexts,
   PRIVACY_LINE,
@@ -9,6 +8,7 @@ import {
 } from "../../rules/workbook/order-table";
 import { WORKBOOK_TYPE } from "../../rules/workbook/package-parts";
 import { type Picture, type Row, workbookOf } from "../../rules/workbook/workbook";
+import { isRefusal } from "../backend/api";
 import { stampText } from "../common/time-text";
 import { readOwnTask } from "../publisher/own-tasks";
 import { proofLink } from "../review/proof-link";
@@ -18,25 +18,36 @@ import { readAll, type Submission } from "../review/submissions";
 
 /** The files that the app writes itself, for hosts and without a server. An empty end of the range is open. */
 async function readRange(taskId: string, start: string, end: string) {
-  const [task, approved] = await Promise.all([readOwnTask(taskId), readAll(taskId, "approved")]);
+  const approved = await readApproved(taskId);
   const [from, to] = [start ? Date.parse(start) : 0, end ? Date.parse(end) : Number.POSITIVE_INFINITY];
   const timeOf = ({ reviewedAt }: Submission) => Date.parse(reviewedAt ?? "");
   const records = approved.filter((record) => timeOf(record) >= from && timeOf(record) <= to);
   records.sort((a, b) => timeOf(b) - timeOf(a));
   const mostProofs = records.reduce((most, { proofFiles = [] }) => Math.max(most, proofFiles.length), 1);
-  return { task, records, mostProofs };
+  const task = records.length > 0 && (await readOwnTask(taskId));
+  const orders = task
+    ? records.map((record) => ({ record, texts: orderTexts(task, record, stampText) }))
+    : [];
+  return { records, orders, mostProofs };
+}
+
+/** A task that the user does not have has no records. A failure of the line is no empty table. */
+async function readApproved(taskId: string): Promise<Submission[]> {
+  try {
+    return taskId ? await readAll(taskId, "approved") : [];
+  } catch (error) {
+    if (isRefusal(error)) return [];
+    throw error;
+  }
 }
 
 export async function buildWorkbook(taskId: string, start = "", end = "") {
-  const { task, records, mostProofs } = await readRange(taskId, start, end);
+  const { records, orders, mostProofs } = await readRange(taskId, start, end);
   const pictures: Picture[] = [];
   const rows: Row[] = [];
-  for (const record of records) {
+  for (const { record, texts } of orders) {
     const own = await Promise.all((record.proofFiles ?? []).map((_file, at) => pictureOf(record, at)));
-    rows.push({
-      texts: orderTexts(task, record, stampText),
-      proofs: own.map((_, at) => pictures.length + at),
-    });
+    rows.push({ texts, proofs: own.map((_, at) => pictures.length + at) });
     pictures.push(...own);
   }
   const pieces = await workbookOf({ rows: [rows], mostProofs, pictures }, new Date());
@@ -76,14 +87,14 @@ function asPng(image: HTMLImageElement, size: { width: number; height: number })
 
 /** The table alone, as one XML text whose links open the proofs in the app. */
 export async function buildXmlTable(taskId: string, start = "", end = "") {
-  const { task, records, mostProofs } = await readRange(taskId, start, end);
+  const { records, orders, mostProofs } = await readRange(taskId, start, end);
   const evidenceLinks = records.flatMap(linksOf);
-  return { records, evidenceLinks, xml: xmlTable(task, records, mostProofs) };
+  return { records, evidenceLinks, xml: xmlTable(orders, mostProofs) };
 }
 
 const linksOf = (record: Submission) => (record.proofFiles ?? []).map((_file, at) => proofLink(record, at));
 
-function xmlTable(task: ExportedTask, records: Submission[], proofColumns: number): string {
+function xmlTable(orders: { record: Submission; texts: string[] }[], proofColumns: number): string {
   const NAMESPACE = "urn:schemas-microsoft-com:office:spreadsheet";
   const titles = headers(proofColumns);
   const cell = (text: string, more = "") =>
@@ -98,7 +109,7 @@ function xmlTable(task: ExportedTask, records: Submission[], proofColumns: numbe
     `<?xml version="1.0"?><?mso-application progid="Excel.Sheet"?><Workbook xmlns="${NAMESPACE}" xmlns:ss="${NAMESPACE}">`,
     '<Styles><Style ss:ID="Hyperlink"><Font ss:Color="#0563C1" ss:Underline="Single"/></Style></Styles>',
     `<Worksheet ss:Name="${TABLE_NAME}"><Table>${row([PRIVACY_LINE])}${row(titles)}`,
-    ...records.map((record) => row(orderTexts(task, record, stampText), linksOf(record))),
+    ...orders.map(({ record, texts }) => row(texts, linksOf(record))),
     "</Table></Worksheet></Workbook>",
   ].join("");
 }

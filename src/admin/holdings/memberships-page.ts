@@ -121,7 +121,7 @@ function adjustmentForm({ user, revision }: Membership, plans: MembershipPlan[])
   // Hidden fields are disabled too: else a wrong value in one makes the browser refuse the form without a word.
   const onlyFor = (action: string, mark: string, caption: string, control: (state: string) => Markup) => {
     const isHidden = action !== chosenAction;
-    return html`<label class="kvl-admin-field field ${isHidden && "hidden"}" data-phase6-membership-${mark}>${caption}${control(isHidden ? "disabled" : "")}</label>`;
+    return html`<label class="kvl-admin-field field ${isHidden && "hidden"}" ${mark}>${caption}${control(isHidden ? "disabled" : "")}</label>`;
   };
   return [
     warning("调整会冻结当前权益快照，但不会补发赠送库存；历史任务、报名和订单继续使用原快照。"),
@@ -132,19 +132,19 @@ function adjustmentForm({ user, revision }: Membership, plans: MembershipPlan[])
       fields.choice("调整动作", "action", actionNames),
       onlyFor(
         "extend",
-        "days",
+        "data-phase6-membership-days",
         "延长天数",
         (state) => html`<input name="days" value="30" ${wholeNumber(1, 3650)} ${state}>`,
       ),
       onlyFor(
         "set_plan",
-        "plan",
+        "data-phase6-membership-plan",
         "目标档位",
         (state) => html`<select name="planId" ${state}>${options(offered)}</select>`,
       ),
       onlyFor(
         "set_plan",
-        "expiry",
+        "data-phase6-membership-expiry",
         "到期时间",
         (state) => html`<input name="expiresAt" ${dateAndTime()} ${state}>`,
       ),
