@@ -44,6 +44,12 @@ test("a membership is set, extended and ended, each from the revision seen", asy
   const expiresAt = addHours(new Date(), 24);
   const steps: [revision: number, object, outcome: string, status: string][] = [
     [0, { action: "extend", days: 3 }, "STATE_CONFLICT", "free"],
+    [
+      0,
+      { action: "set_plan", planId: "monthly", expiresAt: "9999-12-31T00:00:00Z" },
+      "INPUT_INVALID",
+      "free",
+    ],
     [0, { action: "set_plan", planId: "free", expiresAt }, "INPUT_INVALID", "free"],
     [0, { action: "set_plan", planId: "yearly", expiresAt: new Date(0) }, "INPUT_INVALID", "free"],
     [0, { action: "set_plan", planId: "yearly", expiresAt }, "ok", "active"],

@@ -137,5 +137,7 @@ async function changesFor(tx: Tx, { expiresAt }: Membership, body: Adjusting["bo
   if (!product?.enabled || !benefits) throw invalid("目标档位不存在或已停用");
   const end = instantOf(body.expiresAt);
   if (end <= now) throw invalid("到期时间必须晚于当前时间");
+  // Extended or renewed from the year 9999, it could not be stored.
+  if (end.getUTCFullYear() > now.getUTCFullYear() + 100) throw invalid("到期时间不能晚于100年后");
   return { planId, productId, benefits, startsAt: now, expiresAt: end };
 }
