@@ -1,9 +1,12 @@
 import type { Area } from "../backend/area";
 import { addAnswers } from "../backend/demonstration";
 import { accountAnswers, signInSampleUser } from "./account";
+import { applicationAnswers, showKeptRatings } from "./applications";
 import { chatAnswers } from "./chat";
 import { commerceAnswers, commerceOutcomes } from "./commerce";
 import { communityAnswers } from "./community";
+import { disputeAnswers } from "./disputes";
+import { fileAnswers } from "./files";
 import { growthAnswers } from "./growth";
 import { planAnswers, startPlans } from "./plans";
 import { platformOutcomes, startPublisherDeadlines } from "./platform";
@@ -12,7 +15,7 @@ import { centerAnswers } from "./publisher-center";
 import { publishingAnswers } from "./publishing";
 import { outcomes, startDeadlines } from "./review";
 import { settingsAnswers } from "./settings";
-import { showKeptRatings, taskAnswers } from "./tasks";
+import { taskAnswers } from "./tasks";
 import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
 
 /** What the build without a server has in its place. */
@@ -23,6 +26,9 @@ export const demonstration: Area = {
 
 function startDemonstration() {
   addAnswers(taskAnswers);
+  addAnswers(applicationAnswers);
+  addAnswers(disputeAnswers);
+  addAnswers(fileAnswers);
   addAnswers(chatAnswers);
   addAnswers(communityAnswers);
   addAnswers(accountAnswers);

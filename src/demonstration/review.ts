@@ -5,8 +5,9 @@ import { showSubmitSuccess } from "../detail/submit-dialogs";
 import { isOpen, ownApplications } from "../tasks/applications";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
+import { settle } from "./application-steps";
 import { demonstrationTasks } from "./sample-tasks";
-import { applicationOf, saveWorkflow, settle, workflow } from "./tasks";
+import { applicationOf, saveWorkflow, workflow } from "./workflow";
 
 /** What a host page may decide in the publisher's place. A task is named by its position in the list. */
 export const outcomes = {

@@ -1,0 +1,88 @@
+import type {
+  CancelApplication,
+  ListOwnApplications,
+  RatePublisher,
+  ReadOwnApplication,
+  ServerApplication,
+  SignUp,
+  SubmitProof,
+} from "../../contract/applications";
+import type { Reply } from "../../contract/endpoint";
+import { openStatuses } from "../../rules/applications";
+import { type Asked, refusal } from "../backend/demonstration";
+import { readStoredJson, store } from "../common/storage";
+import { tellHost } from "../host/host-hooks";
+import { hasReachedRepeatLimit, isDoneProject, isOpen } from "../tasks/applications";
+import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
+import { advance, newApplication } from "./application-steps";
+import { asItStands, taskOf } from "./tasks";
+import { applicationOf, saveWorkflow, workflow } from "./workflow";
+
+/** The worker's sign-ups without a server: he acts by the server's rules, and the page's host decides. */
+export const applicationAnswers = {
+  "POST /tasks/:id/applications": signUp,
+  "GET /applications/mine": listApplications,
+  "GET /applications/:id": ({ id }: Asked<typeof ReadOwnApplication>): Reply<typeof ReadOwnApplication> => ({
+    application: asRated(applicationOf(id)),
+    submission: null,
+  }),
+  "POST /applications/:id/submissions": submitProof,
+  "POST /applications/:id/cancel": cancel,
+  "POST /applications/:id/review": ratePublisher,
+};
+
+const RATINGS_KEY = "korvel_application_ratings_v1";
+
+function listApplications({ query }: Asked): Reply<typeof ListOwnApplications> {
+  const { applications } = workflow();
+  const wanted = query.getAll("status");
+  const applicationCounts = { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 };
+  for (const name of [...openStatuses, "approved"] as const) {
+    applicationCounts[name] = applications.filter(({ status }) => status === name).length;
+  }
+  const items = applications.filter(({ status }) => wanted.length === 0 || wanted.includes(status));
+  return { items: items.map(asRated), nextBefore: null, applicationCounts };
+}
+
+const asRated = (application: ServerApplication) => ({
+  ...application,
+  rating: starsOf(application.id) ?? null,
+});
+
+function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
+  const task = asItStands(taskOf(id));
+  const { applications } = workflow();
+  const open = applications.find((application) => application.taskId === id && isOpen(application));
+  if (open) return { application: open };
+  if (isDoneProject(task)) throw refusal("已完成过同类任务");
+  if (hasReachedRepeatLimit(task)) throw refusal("该会员已完成过此任务");
+  const application = newApplication(task, new Date());
+  const isEarlier = ({ taskId, status }: ServerApplication) => taskId === id && status === "approved";
+  application.occurrence += applications.filter(isEarlier).length;
+  applications.unshift(application);
+  saveWorkflow();
+  return { application };
+}
+
+function submitProof({ id }: Asked<typeof SubmitProof>): Reply<typeof SubmitProof> {
+  const application = applicationOf(id);
+  if (!advance(application, "submit")) throw refusal("当前记录不能提交");
+  saveWorkflow();
+  return { application };
+}
+
+function cancel({ id }: Asked<typeof CancelApplication>) {
+  if (!advance(applicationOf(id), "cancel")) throw refusal("当前记录不能取消");
+  saveWorkflow();
+}
+
+export function showKeptRatings() {
+  setApplicationRatings(readStoredJson(RATINGS_KEY));
+}
+
+function ratePublisher({ id, body }: Asked<typeof RatePublisher>) {
+  rememberOwnRating(applicationOf(id), body.rating, body.tags);
+  const ratings = Object.fromEntries(getApplicationRatings().map((rating) => [rating.applicationId, rating]));
+  store(RATINGS_KEY, JSON.stringify(ratings));
+  tellHost("korvel:task-rated", ratings[id], window.korvelOnRatingSubmitted);
+}

@@ -1,0 +1,16 @@
+import type { Id } from "../../contract/common";
+import type { Reply } from "../../contract/endpoint";
+import type { AnnounceUpload, ConfirmUpload } from "../../contract/files";
+import { type Asked, newId } from "../backend/demonstration";
+
+/** Uploads are accepted and dropped: nobody else looks at the pictures. */
+export const fileAnswers = {
+  "POST /files/sts-credentials": (): Reply<typeof AnnounceUpload> => ({
+    fileId: newId<"file">(),
+    upload: { uploadToken: "" },
+  }),
+  "PUT /files/:id/content": () => ({}),
+  "POST /files/:id/confirm": ({ id }: Asked): Reply<typeof ConfirmUpload> => ({
+    file: { id: (id ?? "") as Id<"file">, uploadStatus: "uploaded", scanStatus: "clean" },
+  }),
+};
