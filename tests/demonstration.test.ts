@@ -4,7 +4,7 @@ import { expect, type Page, test } from "@playwright/test";
 import { build } from "vite";
 import { readWorkbook } from "../rules/workbook/workbook-testing";
 import { goBack, openTab, press } from "./helpers/journey";
-import { field } from "./helpers/money-steps";
+import { field, isTold, records } from "./helpers/money-steps";
 import { choose } from "./helpers/pictures";
 import { addPictureStep, fillBasics } from "./helpers/publishing-steps";
 
@@ -75,11 +75,7 @@ test("the sample user is verified, and posts a task over a recharge", async ({ p
   await page.evaluate("korvelOpenPublisherCreate()");
   await press(page, "其他");
   await press(page, "马上认证");
-  await field(page, "姓名").fill("林小满");
-  await field(page, "身份证号码").fill("11010119900307001X");
-  await field(page, "支付宝账号").fill("13800000001");
-  await press(page, "下一步");
-  await goBack(page);
+  await verify(page);
   await press(page, "其他");
   await fillBasics(page, "10000");
   await press(page, "下一步：设置步骤");
@@ -89,6 +85,65 @@ test("the sample user is verified, and posts a task over a recharge", async ({ p
   await press(page, "提交上架审核");
   await expect(page.locator(".publisher-task").first()).toContainText("¥10000.00");
   expect(await page.evaluate("korvelApi('/wallet')")).toMatchObject({ account: { bounty_balance_cents: 0 } });
+});
+
+test("both wallets pay out without a real name, and never more than they hold", async ({ page }) => {
+  await openTab(page, "我的");
+  for (const [wallet, tooMuch, amount, told, row] of [
+    ["income", "不能超过可提现余额", "86", "本次免手续费", /^微信提现.*-86.00元处理中/],
+    ["bounty", "不能超过悬赏钱包余额", "250", "预计到账 ¥247.50", /^悬赏钱包提现手续费2.50元.*-250.00元/],
+  ] as const) {
+    await page.locator(`[data-mine-action="${wallet}-wallet"]`).click();
+    await press(page, "提现");
+    await page.locator('[data-wallet-method="wechat"]').click();
+    await page.getByPlaceholder("请输入整数金额").fill("20000");
+    await press(page, "确认提现");
+    await isTold(page, tooMuch);
+    await page.getByPlaceholder("请输入整数金额").fill(amount);
+    await press(page, "确认提现");
+    await isTold(page, told);
+    await expect(records(page).locator(".row").first()).toHaveText(row);
+    await goBack(page);
+  }
+
+  await page.reload();
+  await openTab(page, "我的");
+  await expect(page.locator(".task-wallet")).toContainText("¥0.40");
+  await expect(page.locator(".bounty-wallet")).toContainText("¥18913.49");
+});
+
+test("a reload keeps nickname, picture, phone, real name and Alipay account", async ({ page }) => {
+  const open = (view: string) => page.locator(`[data-personal-action="${view}"]`).click();
+  const openProfile = async () => {
+    await openTab(page, "我的");
+    await page.locator('[data-mine-action="profile"]').click();
+  };
+  await openProfile();
+  await open("nickname");
+  await field(page, "新昵称").fill("小满同学");
+  await press(page, "保存昵称");
+  await open("avatar");
+  await choose(page.getByText("我已了解，选择头像"));
+  await isTold(page, "头像已更新");
+  await open("phone");
+  await field(page, "新手机号").fill("13912345678");
+  await press(page, "获取验证码");
+  await expect(page.locator("#personalSendCode")).toBeDisabled();
+  await field(page, "短信验证码").fill("123456");
+  await press(page, "确认更换手机号");
+  await open("payee");
+  await verify(page);
+  await open("alipay");
+  await field(page, "新的支付宝账号").fill("man@example.com");
+  await press(page, "确认换绑");
+
+  await page.reload();
+  await openProfile();
+  await expect(page.locator("#personalPageBody")).toContainText(
+    /小满同学.*139\*{4}5678.*man\*{4}\.com.*实名收款人.*林\*\*/s,
+  );
+  await expect(page.getByAltText("当前头像")).toHaveAttribute("src", /^data:image/);
+  expect(await page.evaluate("JSON.stringify(localStorage)")).not.toMatch(/林小满|11010119900307001X/);
 });
 
 test("after the third rejection only the appeal is left", async ({ page }) => {
@@ -135,6 +190,14 @@ test("a rating is told to the host, once, and stays", async ({ page }) => {
 });
 
 const SUCCESS_SHOWN_MS = 2600;
+
+async function verify(page: Page) {
+  await field(page, "姓名").fill("林小满");
+  await field(page, "身份证号码").fill("11010119900307001X");
+  await field(page, "支付宝账号").fill("13800000001");
+  await press(page, "下一步");
+  await goBack(page);
+}
 
 async function openTask(page: Page, title: string) {
   await page.locator('[data-page="hall"]').click();

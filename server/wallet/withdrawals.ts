@@ -2,7 +2,8 @@ import { and, desc, eq, gte, lt } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListWithdrawals, type WalletType, Withdraw, type Withdrawal } from "../../contract/wallet";
 import { startOfChinaDay } from "../../rules/china-time";
-import { centsOfYuanText, withdrawalFeeCents, yuanText } from "../../rules/money";
+import { yuanText } from "../../rules/money";
+import { askedWithdrawal, OVER_BALANCE } from "../../rules/withdrawals";
 import { clock } from "../base/clock";
 import { newId } from "../base/ids";
 import { Refusal } from "../base/refusal";
@@ -49,9 +50,9 @@ export async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Wi
   await checkSwitch(tx, "withdrawalsEnabled");
   const payee = await readPayee(tx, user.id, body.bindingId, settings);
   const { walletType: wallet } = body;
-  const amountCents = readAmount(wallet, body.amount);
-  const feeCents = withdrawalFeeCents(wallet, amountCents);
-  if (feeCents >= amountCents) throw new Refusal("AMOUNT_INVALID", "提现金额需大于手续费");
+  const asked = askedWithdrawal(wallet, body.amount);
+  if ("fault" in asked) throw new Refusal("AMOUNT_INVALID", asked.fault);
+  const { amountCents, feeCents } = asked;
   await checkLimits(tx, user.id, wallet, amountCents);
 
   const id = newId<"withdrawal">();
@@ -70,7 +71,7 @@ export async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Wi
     sourceKey: `freeze:${id}`,
     refId: id,
     detail: { walletType: wallet, ...(feeCents > 0 && { feeCents }) },
-    refusal: wallet === "income" ? "提现金额不能超过可提现余额" : "提现金额不能超过悬赏钱包余额",
+    refusal: OVER_BALANCE[wallet],
   });
   await notifyAdministrators(tx, {
     type: "wallet",
@@ -108,15 +109,6 @@ async function readPayee(
     account: decrypt(binding.accountEnc, settings),
     name: decrypt(person.realNameEnc, settings),
   };
-}
-
-function readAmount(wallet: WalletType, text: string): number {
-  const amountCents = /^\d+$/.test(text) && centsOfYuanText(text);
-  if (amountCents) return amountCents;
-  throw new Refusal(
-    "AMOUNT_INVALID",
-    wallet === "income" ? "收益钱包1元起提，请输入整数金额" : "悬赏钱包提现仅支持整数金额",
-  );
 }
 
 async function checkLimits(tx: Tx, userId: Id<"user">, wallet: WalletType, amountCents: number) {

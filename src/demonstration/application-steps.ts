@@ -5,8 +5,8 @@ import { chinaDay } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import { payoutCents } from "../../rules/money";
 import { newId } from "../backend/demonstration";
-import { payIncome } from "./account";
 import { livePlan } from "./commerce";
+import { payIncome } from "./wallet";
 
 export function newApplication(task: ServerTask, now: Date): ServerApplication {
   const { benefits } = livePlan();

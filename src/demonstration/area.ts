@@ -8,6 +8,7 @@ import { communityAnswers } from "./community";
 import { disputeAnswers } from "./disputes";
 import { fileAnswers } from "./files";
 import { growthAnswers } from "./growth";
+import { personalActions, personalAnswers } from "./personal";
 import { planAnswers, startPlans } from "./plans";
 import { platformOutcomes, startPublisherDeadlines } from "./platform";
 import { promotionAnswers, promotionOutcomes } from "./promotion";
@@ -16,11 +17,14 @@ import { publishingAnswers } from "./publishing";
 import { outcomes, startDeadlines } from "./review";
 import { settingsAnswers } from "./settings";
 import { taskAnswers } from "./tasks";
+import { walletAnswers } from "./wallet";
 import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
 
 /** What the build without a server has in its place. */
 export const demonstration: Area = {
   start: startDemonstration,
+  // This area is listed first, so these take their controls from the other areas.
+  actions: personalActions,
   host: { ...outcomes, ...commerceOutcomes, ...platformOutcomes, ...promotionOutcomes },
 };
 
@@ -32,6 +36,8 @@ function startDemonstration() {
   addAnswers(chatAnswers);
   addAnswers(communityAnswers);
   addAnswers(accountAnswers);
+  addAnswers(walletAnswers);
+  addAnswers(personalAnswers);
   addAnswers(settingsAnswers);
   addAnswers(commerceAnswers);
   addAnswers(centerAnswers);

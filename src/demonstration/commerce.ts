@@ -19,7 +19,7 @@ import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readWhatIsOwned } from "../commerce/purchases";
 import type { Shelf } from "../commerce/record-view";
 import { readStoredJson, store } from "../common/storage";
-import { payFromBounty } from "./account";
+import { payFromBounty } from "./wallet";
 
 /** Memberships and stock without a server, at the prices that a server begins with. Nothing lapses but the plan. */
 export const commerceAnswers = {

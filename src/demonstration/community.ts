@@ -23,7 +23,7 @@ import { publishedRules } from "../../server/starting-data/rules";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { getApplicationRatings } from "../tasks/ratings";
-import { sampleUser } from "./account";
+import { accountRecord, sampleUser } from "./account";
 import { demonstrationTasks, publishers } from "./sample-tasks";
 import { taskOf, tasksNow } from "./tasks";
 
@@ -135,7 +135,7 @@ function readStore({ id }: Asked<typeof ReadStore>): Reply<typeof ReadStore> {
         id: person.id,
         publicId: person.publicId,
         displayName: person.displayName,
-        avatarUrl: publisher?.avatarUrl ?? "./avatars/1.svg",
+        avatarUrl: publisher?.avatarUrl ?? accountRecord().avatarUrl,
         bio: "",
         reputationScore: reputationScore({ ratings: ratings.length, goodRatings, reputationAdjust: 0 }),
       },

@@ -11,7 +11,8 @@ import { program, tiers } from "../../server/starting-data/invitations";
 import { boards } from "../../server/starting-data/reward-boards";
 import { type Asked, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
-import { invitationIncome, payReward, sampleUser } from "./account";
+import { sampleUser } from "./account";
+import { invitationIncome, payReward } from "./wallet";
 
 /** Friends, ranks and progress are samples that stand still. What they earn is claimed once, into the wallet. */
 export const growthAnswers = {

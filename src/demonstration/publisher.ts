@@ -10,10 +10,10 @@ import { secondsLeft } from "../../rules/promotion";
 import { type Charge, unitRewardCents } from "../../rules/task-charges";
 import { newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
-import { payFromBounty } from "./account";
 import { advance } from "./application-steps";
 import { moveStock } from "./commerce";
 import { fillSamplePublisher } from "./sample-publisher";
+import { payFromBounty } from "./wallet";
 
 /** What the sample user has published, and what others have done with it. Every list has the newest first. */
 export interface Published {

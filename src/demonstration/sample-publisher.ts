@@ -7,9 +7,10 @@ import { MICROS_PER_CENT } from "../../rules/money";
 import { slotsCharge } from "../../rules/task-charges";
 import { step } from "../../server/starting-data/sample/steps";
 import { newId } from "../backend/demonstration";
-import { payFromBounty, sampleUser } from "./account";
+import { sampleUser } from "./account";
 import { advance, newApplication } from "./application-steps";
 import { logOperation, type Published } from "./publisher";
+import { payFromBounty } from "./wallet";
 
 /** The sample user's own tasks, one in every state, and the members who have signed up. All names are invented. */
 

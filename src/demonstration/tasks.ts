@@ -6,6 +6,7 @@ import { effectiveAt, hallScore, isAhead } from "../../rules/hall";
 import type { Asked } from "../backend/demonstration";
 import { isOpen } from "../tasks/applications";
 import { isOnOffer } from "../tasks/tasks";
+import { accountRecord, sampleUser } from "./account";
 import { ownTaskOf, published } from "./publisher";
 import { demonstrationTasks } from "./sample-tasks";
 import { workflow } from "./workflow";
@@ -41,14 +42,19 @@ function listTasks({ query }: Asked): Reply<typeof ListTasks> {
   return { items: items.sort((a, b) => rank(b) - rank(a)), nextBefore: null };
 }
 
-/** The task with what the worker's own sign-ups have made of its slots. */
+/** The task with what the worker's own sign-ups have made of its slots, and his own under his present name. */
 export function asItStands(task: ServerTask): ServerTask {
   const { applications } = workflow();
+  const { displayName, avatarUrl } = accountRecord();
   const own = applications.filter(({ taskId }) => taskId === task.id);
   const isPaid = ({ status }: ServerApplication) => status === "approved";
   const paid = own.filter(isPaid);
   return {
     ...task,
+    ...(task.publisherId === sampleUser.id && {
+      publisherDisplayName: displayName,
+      publisherAvatarUrl: avatarUrl,
+    }),
     availableSlots: task.availableSlots - paid.length - own.filter(isOpen).length,
     completedCount: task.completedCount + paid.length,
     viewerDone: {

@@ -28,10 +28,10 @@ export const personalActions: Action[] = [
   { control: '[data-personal-action="invite-risk-appeal"]', run: appealDeviceCase },
 ];
 
-const textOf = (id: string) => byId<HTMLInputElement>(id).value.trim();
+export const textOf = (id: string) => byId<HTMLInputElement>(id).value.trim();
 
 /** The signed-in user names themselves in other places too. */
-const readPerson = () => refresh({ read: syncOwnUser }, profile);
+export const readPerson = () => refresh({ read: syncOwnUser }, profile);
 
 async function saveNickname() {
   const displayName = textOf("personalNicknameInput");

@@ -4,6 +4,7 @@ import { bindings } from "../backend/payout-bindings";
 import { remote } from "../backend/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { isSmsCountingDown, smsButtonText } from "../demonstration/sms-countdown";
 import { whenRead } from "../shell/lists";
 import { payoutAccount } from "./payout-accounts";
 
@@ -26,7 +27,7 @@ export function phoneView(): Markup {
       <label for="personalPhoneCode">短信验证码</label>
       <div class="control">
         <input id="personalPhoneCode" inputmode="numeric" autocomplete="one-time-code" maxlength="8" placeholder="请输入短信验证码" />
-        <button type="button" class="link" id="personalSendCode" data-personal-action="send-code">获取验证码</button>
+        <button type="button" class="link" id="personalSendCode" data-personal-action="send-code" ${__DEMONSTRATION__ && isSmsCountingDown() && "disabled"}>${__DEMONSTRATION__ ? smsButtonText() : "获取验证码"}</button>
       </div>
     </div>
   </section>

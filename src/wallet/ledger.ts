@@ -14,6 +14,9 @@ export interface WalletRecord {
   status: string;
 }
 
+/** The demonstration's records may bring their own words. */
+export type Worded<Item> = Item & { wording?: Partial<WalletRecord> };
+
 const kinds: Record<string, string> = {
   verified_topup: "平台确认充值",
   recharge_confirmed: "充值到账",
@@ -36,7 +39,7 @@ const kinds: Record<string, string> = {
   withdrawal_paid: "提现到账",
 };
 
-export function ledgerRecord(entry: LedgerEntry): WalletRecord {
+export function ledgerRecord(entry: Worded<LedgerEntry>): WalletRecord {
   return {
     kind: entry.kind,
     title: kinds[entry.kind] ?? "钱包流水",
@@ -44,10 +47,12 @@ export function ledgerRecord(entry: LedgerEntry): WalletRecord {
     time: secondText(entry.created_at),
     amount: signedYuan(entry.amount_cents),
     status: "已入账",
+    ...(__DEMONSTRATION__ ? entry.wording : undefined),
   };
 }
 
-export function withdrawalRecord({ amountCents, status, reason, createdAt }: Withdrawal): WalletRecord {
+export function withdrawalRecord(withdrawal: Worded<Withdrawal>): WalletRecord {
+  const { amountCents, status, reason, createdAt } = withdrawal;
   return {
     kind: "withdrawal",
     title: "账户提现",
@@ -55,6 +60,7 @@ export function withdrawalRecord({ amountCents, status, reason, createdAt }: Wit
     time: secondText(createdAt),
     amount: `-${yuanText(amountCents)}`,
     status,
+    ...(__DEMONSTRATION__ ? withdrawal.wording : undefined),
   };
 }
 

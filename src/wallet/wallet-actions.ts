@@ -1,3 +1,4 @@
+import type { Withdrawal } from "../../contract/wallet";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { profile } from "../backend/account";
 import type { Action } from "../backend/actions";
@@ -74,8 +75,6 @@ async function transfer(form: Form, typed: string) {
   showToast(`已划转 ¥${amount} 到悬赏钱包`);
 }
 
-const CREDITED = __DEMONSTRATION__ ? "充值成功" : "充值已由服务端确认到账";
-
 /** The form from which the user has last gone to pay */
 let paying: { form: Form; wish: string } | undefined;
 
@@ -99,9 +98,10 @@ async function recharge(form: Form, amount: string) {
 }
 
 function toppedUp(returningToPublisher: boolean) {
-  if (returningToPublisher && finishPublisherRecharge("success", CREDITED)) return void readMoney();
+  const credited = __DEMONSTRATION__ ? `充值成功 ${paying?.wish.split(" ")[1]}` : "充值已由服务端确认到账";
+  if (returningToPublisher && finishPublisherRecharge("success", credited)) return void readMoney();
   finishForm(paying && wishOf(paying.form) === paying.wish ? paying.form : undefined);
-  showToast(CREDITED);
+  showToast(credited);
 }
 
 async function withdraw(form: Form, amount: string) {
@@ -113,8 +113,9 @@ async function withdraw(form: Form, amount: string) {
   };
   // The account may have been approved since the form was opened.
   if (!verifiedBinding(payoutMethod())) await Promise.all([refresh(profile), bindings.read()]);
-  // Without a word of the server about the user, it decides itself.
-  if (profile.value && profile.value.realNameStatus !== "verified") return verifyFirst();
+  // Without a word of the server about the user, it decides itself. The demonstration asks for no real name.
+  if (!__DEMONSTRATION__ && profile.value && profile.value.realNameStatus !== "verified")
+    return verifyFirst();
   const binding = verifiedBinding(payoutMethod());
   if (!binding) return showToast(`请先在个人信息中完成${payoutMethodNames[payoutMethod()]}账户核验`);
   const walletType = formKinds[form.kind].type;
@@ -129,10 +130,17 @@ async function withdraw(form: Form, amount: string) {
     const { withdrawals } = lists[walletType];
     withdrawals.rewind();
     withdrawals.change((known) => [withdrawal, ...known.filter(({ id }) => id !== withdrawal.id)]);
+    finishForm(form);
+    showToast(withdrawnText(withdrawal));
   } catch (error) {
     if (error instanceof ApiError && error.code === "REAL_NAME_REQUIRED") return verifyFirst();
     throw error;
   }
-  finishForm(form);
-  showToast("提现申请已提交到真实后端");
+}
+
+function withdrawnText({ walletType, amountCents, feeCents }: Withdrawal): string {
+  if (!__DEMONSTRATION__) return "提现申请已提交到真实后端";
+  return walletType === "income"
+    ? "提现申请已提交，本次免手续费"
+    : `已提交，预计到账 ¥${yuanText(amountCents - feeCents)}`;
 }

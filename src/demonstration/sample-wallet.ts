@@ -1,0 +1,80 @@
+import type { LedgerEntry, WalletAccount, WalletType, Withdrawal } from "../../contract/wallet";
+import { addHours } from "../../rules/deadlines";
+import { bountyWithdrawalFee, withdrawalFeeCents, yuanText } from "../../rules/money";
+import { newId } from "../backend/demonstration";
+import type { Worded } from "../wallet/ledger";
+
+/** Both lists have the newest first. */
+export interface Wallet {
+  account: WalletAccount;
+  ledger: Worded<LedgerEntry>[];
+  withdrawals: Worded<Withdrawal>[];
+}
+
+const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
+
+export function sampleWallet(): Wallet {
+  const entry = (
+    hours: number,
+    kind: string,
+    amount_cents: number,
+    detail: LedgerEntry["detail"],
+  ): LedgerEntry => ({
+    kind,
+    wallet_type: kind.includes("reward") ? "income" : "bounty",
+    amount_cents,
+    created_at: hoursAgo(hours),
+    detail,
+  });
+  return {
+    account: {
+      income_balance_cents: 86_40,
+      bounty_balance_cents: 20_000_00,
+      frozen_cents: 0,
+      bounty_withdraw_fee_bps: bountyWithdrawalFee.bps,
+      bounty_withdraw_minimum_fee_cents: bountyWithdrawalFee.minimumCents,
+    },
+    ledger: [
+      entry(25, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
+      entry(30, "invite_reward", 2_00, { reason: "好友完成任务" }),
+      entry(33, "product_purchase", -5_00, { productId: "r10" }),
+      entry(34, "product_purchase", -45_00, { productId: "t10" }),
+      entry(49, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
+      entry(52, "benefit_reward", 60, { reason: "每日福利" }),
+      entry(75, "task_end_refund", 36_80, { taskTitle: "简单投票助力" }),
+      entry(98, "task_publish_payment", -115_00, { taskTitle: "简单投票助力", quantity: 100 }),
+      entry(99, "recharge_confirmed", 500_00, "支付宝充值"),
+    ],
+    withdrawals: [
+      newWithdrawal("income", 50_00, "支付宝", hoursAgo(20)),
+      { ...newWithdrawal("income", 30_00, "微信", hoursAgo(70)), status: "已到账" },
+      { ...newWithdrawal("bounty", 100_00, "支付宝", hoursAgo(120)), status: "已到账" },
+    ],
+  };
+}
+
+export function newWithdrawal(
+  walletType: WalletType,
+  amountCents: number,
+  methodName: string,
+  createdAt = new Date().toISOString(),
+): Worded<Withdrawal> {
+  const feeCents = withdrawalFeeCents(walletType, amountCents);
+  const wording =
+    walletType === "income"
+      ? { title: `${methodName}提现`, meta: ["收益钱包提现", "免手续费", "整数金额"] }
+      : {
+          title: "悬赏钱包提现",
+          meta: [`手续费${yuanText(feeCents)}元`, `预计到账${yuanText(amountCents - feeCents)}元`],
+        };
+  return {
+    id: newId<"withdrawal">(),
+    walletType,
+    amountCents,
+    feeCents,
+    status: "处理中",
+    reason: "",
+    createdAt,
+    wording,
+  };
+}
