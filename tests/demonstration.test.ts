@@ -60,6 +60,7 @@ test("the sample publisher pays for more slots, and a delisting gives back what 
   const card = page.locator('article[data-task-id="T_DEMO_PAUSED_READY"]');
   await card.getByText("加量").click();
   await page.getByText("确认支付 ¥34.50").click();
+  expect(await page.evaluate("korvelCheckPublishPermission().used")).toBe(1);
   await card.getByText("下架退款").click();
   await expect(page.getByText("预计退款 ¥200.10")).toBeVisible();
   await page.getByText("确认下架退款").click();
@@ -71,7 +72,11 @@ test("the sample publisher pays for more slots, and a delisting gives back what 
   await expect(page.locator(".bounty-wallet")).toContainText("¥19329.09");
 });
 
-test("the sample user is verified, and posts a task over a recharge", async ({ page }) => {
+test("the sample user is verified, and posts a task over a recharge and within the daily quota", async ({
+  page,
+}) => {
+  // Far from the midnight at which the quota begins anew
+  await page.clock.setSystemTime(new Date("2027-01-02T12:00:00+08:00"));
   await page.evaluate("korvelOpenPublisherCreate()");
   await press(page, "其他");
   await press(page, "马上认证");
@@ -82,9 +87,16 @@ test("the sample user is verified, and posts a task over a recharge", async ({ p
   await addPictureStep(page, "收集截图", "上传完成页面");
   await press(page, "提交上架审核");
   await press(page, /^确认充值/);
+  // What the wallet could not pay has not counted against the quota, and an id counts once.
+  await expect(page.getByText("今日发布/修改剩余 5/5 次 · 普通用户")).toBeVisible();
+  await page.evaluate('[..."123455"].map((operationId) => korvelRecordPublishOperation({ operationId }))');
+  await press(page, "提交上架审核");
+  await isTold(page, "今日发布/修改次数已用完（5/5）");
+  await page.clock.fastForward(DAY_MS);
   await press(page, "提交上架审核");
   await expect(page.locator(".publisher-task").first()).toContainText("¥10000.00");
   expect(await page.evaluate("korvelApi('/wallet')")).toMatchObject({ account: { bounty_balance_cents: 0 } });
+  expect(await page.evaluate("korvelCheckPublishPermission()")).toMatchObject({ used: 1, remaining: 4 });
 });
 
 test("both wallets pay out without a real name, and never more than they hold", async ({ page }) => {
@@ -190,6 +202,7 @@ test("a rating is told to the host, once, and stays", async ({ page }) => {
 });
 
 const SUCCESS_SHOWN_MS = 2600;
+const DAY_MS = 86_400_000;
 
 async function verify(page: Page) {
   await field(page, "姓名").fill("林小满");
@@ -251,6 +264,36 @@ test("a membership is bought, a plan pins a task at its time, and a pause gives 
   await lastOf("pause").click();
   await goBack(page);
   await expect(page.locator("#mineTopHours")).toHaveText("10.6");
+  // The pin took the gifted hour, whose rest lapses with the membership.
+  await page.clock.setSystemTime(Date.now() + 31 * DAY_MS);
+  await page.reload();
+  await openTab(page, "我的");
+  await expect(page.locator("#mineTopHours")).toHaveText("10");
+});
+
+test("a host pays an order after a reload, and the member's packs cost less", async ({ page }) => {
+  const orderId = await page.evaluate('korvelCreateMembershipOrder("yearly").id');
+  await page.reload();
+  const heard = await page.evaluate(`{
+    const heard = [];
+    for (const name of ["membership-activated", "promotion-package-purchased"])
+      addEventListener("korvel:" + name, ({ detail }) => heard.push(detail));
+    korvelConfirmMembershipPayment({ orderId: "${orderId}" });
+    korvelConfirmMembershipPayment({ orderId: "${orderId}" });
+    korvelBuyTopPackage("t10");
+    heard;
+  }`);
+  expect(heard).toMatchObject([
+    { membership: { planId: "yearly", lastOrderId: orderId }, benefits: { dailyPublishLimit: 40 } },
+    { order: { amount: 27, originalAmount: 45 }, inventory: { topSeconds: (10 + 50 + 10) * 3600 } },
+  ]);
+  await expect(page.evaluate('korvelBuyRefreshPackage("t10")')).rejects.toThrow("推广包不存在或已下架");
+
+  await page.evaluate('openCommercePage("refresh")');
+  await expect(page.locator('[data-refresh-package="r10"]')).toHaveText("10次¥3.00平台售价省¥2.00");
+  await press(page, "确认购买 · ¥3.00");
+  await press(page, "确认扣款");
+  await expect(page.locator("#commercePage")).toContainText("悬赏钱包余额¥19133.49");
 });
 
 test("what is claimed in the first days of a month is booked, and stays claimed", async ({ page }) => {

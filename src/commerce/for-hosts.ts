@@ -1,7 +1,9 @@
-import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
+import type { BenefitSnapshot, CommerceState, MembershipPlan } from "../../contract/commerce";
 import { serviceFeeCents } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
 import { benefitsInForce, membershipPlans, ownCommerce } from "../backend/account";
+import { dailyQuota } from "../demonstration/owned";
+import { planTerms } from "../demonstration/plan-terms";
 import { balanceCents } from "../wallet/wallet";
 import {
   activePlan,
@@ -28,7 +30,7 @@ export const readsForHosts = {
       refreshCopy: notices.refresh,
       topCopy: notices.top,
     },
-    state: { version: 1, membership: membership(), refreshInventory: refreshInventory() },
+    state: { version: 1, membership: membership(), refreshInventory: refreshInventoryOf(ownCommerce.value) },
     computed: {
       activePlan: planInForce(),
       publishQuota: publishQuota(),
@@ -50,25 +52,28 @@ export const readsForHosts = {
   korvelCalculateTaskServiceFee: quote,
 };
 
-/** Publishing has no daily limit. */
+/** A server sets publishing no daily limit. */
 const NO_LIMIT = 999_999;
 
-function planOf(plan: MembershipPlan | undefined, benefits: Partial<BenefitSnapshot>) {
+export function planOf(plan: MembershipPlan | undefined, benefits: Partial<BenefitSnapshot>) {
+  const id = plan?.planId ?? activePlanId();
   return {
-    id: plan?.planId ?? activePlanId(),
+    id,
     name: plan?.name ?? activePlanName(),
     days: plan?.durationDays ?? 0,
     price: (plan?.priceCents ?? 0) / 100,
-    rank: plan ? membershipPlans.value.indexOf(plan) : 0,
+    rank: Math.max(
+      0,
+      membershipPlans.value.findIndex(({ planId }) => planId === id),
+    ),
     productId: plan?.productId ?? null,
     productVersion: plan?.productVersion ?? null,
     serviceFeeRate: feeBps(benefits) / 10_000,
     memberPayoutRate: (benefits.memberPayoutRateBps ?? 9000) / 10_000,
-    dailyPublishLimit: NO_LIMIT,
+    ...(__DEMONSTRATION__ ? planTerms(id) : { dailyPublishLimit: NO_LIMIT, packageDiscount: 1 }),
     dailyFreeRefresh: benefits.dailyFreeRefreshCount ?? 0,
     giftTopHours: benefits.giftedTopCount ?? 0,
     giftedTopCount: benefits.giftedTopCount ?? 0,
-    packageDiscount: 1,
     priorityAudit: benefits.priorityReview ?? false,
     exclusiveService: benefits.dedicatedService ?? false,
     description: benefits.description ?? "",
@@ -101,17 +106,19 @@ function membership() {
   };
 }
 
-function refreshInventory() {
+export function refreshInventoryOf(state: CommerceState | null) {
   const {
     date = "",
     freeRefreshUsed: used = 0,
     freeRefreshLimit: limit = 0,
-  } = ownCommerce.value?.dailyBenefits ?? {};
-  return { purchased: stockOf("refresh"), daily: { date, used, limit, remaining: freeRefreshesLeft() } };
+    freeRefreshRemaining: remaining = 0,
+  } = state?.dailyBenefits ?? {};
+  return { purchased: stockOf("refresh", state), daily: { date, used, limit, remaining } };
 }
 
 function publishQuota() {
   const plan = { planId: activePlanId(), planName: activePlanName(), queue: queue() };
+  if (__DEMONSTRATION__) return { ...dailyQuota(plan.planId), ...plan };
   return { allowed: true, used: 0, limit: NO_LIMIT, remaining: NO_LIMIT, ...plan };
 }
 

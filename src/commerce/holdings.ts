@@ -7,8 +7,8 @@ import { dateTimeText } from "../common/time-text";
 
 export type PackKind = "refresh" | "top";
 
-export const stockOf = (type: Tool) =>
-  ownCommerce.value?.inventory.find((row) => row.type === type)?.quantity ?? 0;
+export const stockOf = (type: Tool, state = ownCommerce.value) =>
+  state?.inventory.find((row) => row.type === type)?.quantity ?? 0;
 
 export const freeRefreshesLeft = () => ownCommerce.value?.dailyBenefits.freeRefreshRemaining ?? 0;
 

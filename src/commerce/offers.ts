@@ -4,11 +4,16 @@ import { membershipPlans } from "../backend/account";
 import { api } from "../backend/api";
 import { remote } from "../backend/remote";
 import { html } from "../common/markup";
+import { demonstrationNotices, discountedCents } from "../demonstration/plan-terms";
 import { activePlanId, type PackKind } from "./holdings";
 
 export const products = remote(async () => (await api("GET /products")).items, []);
 
 export const packsOf = (kind: PackKind) => products.value.filter(({ type }) => type === `${kind}_pack`);
+
+/** Only the demonstration's members get a discount. */
+export const packPriceCents = ({ priceCents }: Product) =>
+  __DEMONSTRATION__ ? discountedCents(priceCents, activePlanId()) : priceCents;
 
 export const paidPlans = () => membershipPlans.value.filter(({ productId }) => productId !== null);
 
@@ -38,8 +43,10 @@ export const choice = (isChosen: boolean) =>
 export const recordButton = (label: string) => () =>
   html`<button type="button" id="commerceRecordButton">${label}</button>`;
 
-export const notices = {
-  membership: "会员价格与权益均读取后台当前生效版本；购买后按订单快照发放，续费从当前有效期之后顺延。",
-  refresh: "刷新包按次计入真实账户库存，只有本人处于展示中的任务可以消耗。",
-  top: "置顶包按小时计入真实账户库存，任务按实际选择时长扣减并到期结束。",
-};
+export const notices = __DEMONSTRATION__
+  ? demonstrationNotices
+  : {
+      membership: "会员价格与权益均读取后台当前生效版本；购买后按订单快照发放，续费从当前有效期之后顺延。",
+      refresh: "刷新包按次计入真实账户库存，只有本人处于展示中的任务可以消耗。",
+      top: "置顶包按小时计入真实账户库存，任务按实际选择时长扣减并到期结束。",
+    };

@@ -14,7 +14,16 @@ import type { View } from "../shell/views";
 import { isTopped } from "../tasks/tasks";
 import { balanceText, wallet } from "../wallet/wallet";
 import { activePlanName, type PackKind, packWords, usableText } from "./holdings";
-import { choice, chosenPack, notices, packsOf, price, products, recordButton } from "./offers";
+import {
+  choice,
+  chosenPack,
+  notices,
+  packPriceCents,
+  packsOf,
+  price,
+  products,
+  recordButton,
+} from "./offers";
 
 /** The own tasks on which a pack can be used at once */
 const activeTasks = paged(({ before }) =>
@@ -45,15 +54,20 @@ function offer(kind: PackKind) {
   const { measure, unit, pack } = packWords[kind];
   const packs = packsOf(kind);
   const card = (product: Product) =>
-    html`<button type="button" ${choice(product === chosenPack(kind))} data-${kind}-package="${product.id}"><b>${product.quantity}${unit}</b>${price(product.priceCents)}<small>平台售价</small></button>`;
+    html`<button type="button" ${choice(product === chosenPack(kind))} data-${kind}-package="${product.id}"><b>${product.quantity}${unit}</b>${price(packPriceCents(product))}<small>平台售价</small>${__DEMONSTRATION__ && savingMark(product)}</button>`;
   return html`<section class="card"><header class="head"><h2>选择${measure}</h2><small>价格以平台在售商品为准</small></header>
 ${packs.length > 0 ? html`<div class="tiles commerce-packs">${packs.map(card)}</div>` : html`<p class="empty">暂无在售的${pack}</p>`}</section>
 <p class="fine">${notices[kind]} 购买款从悬赏钱包扣除，扣款与库存入账在同一笔事务中完成。</p>`;
 }
 
+function savingMark(pack: Product) {
+  const savedCents = pack.priceCents - packPriceCents(pack);
+  return savedCents > 0 && html`<i class="flag pin">省¥${yuanText(savedCents)}</i>`;
+}
+
 function buyButton(kind: PackKind) {
   const pack = chosenPack(kind);
-  const label = products.isRead ? `确认购买 · ¥${yuanText(pack?.priceCents ?? 0)}` : "确认购买";
+  const label = products.isRead ? `确认购买 · ¥${yuanText(pack ? packPriceCents(pack) : 0)}` : "确认购买";
   return html`<button type="button" class="btn primary wide" data-commerce-action="buy-${kind}" ${!pack && html`disabled`}>${label}</button>`;
 }
 

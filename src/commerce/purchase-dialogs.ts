@@ -8,7 +8,7 @@ import { serverNow } from "../common/server-time";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
 import { buttons, type CommerceDialog, openDialog } from "./commerce-dialog";
 import { expiryText, type PackKind, packWords, usableText } from "./holdings";
-import { choice, chosen, packsOf, paidPlans } from "./offers";
+import { choice, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
 import { purchase } from "./purchases";
 
 /* A dialog keeps the price that it opened with, and sends the version that belongs to that price. */
@@ -71,7 +71,9 @@ export function askForPack(kind: PackKind, pack: Product | undefined) {
   openDialog(dialog);
 }
 
-function packOffer(kind: PackKind, { id, quantity, priceCents }: Product) {
+function packOffer(kind: PackKind, pack: Product) {
+  const { id, quantity } = pack;
+  const priceCents = packPriceCents(pack);
   const { unit, verb } = packWords[kind];
   const content = `${quantity}${unit}${verb}`;
   return html`<p class="fine">将从悬赏钱包扣除，支付成功后${content}立即进入对应库存。</p>

@@ -3,7 +3,7 @@ import { addAnswers } from "../backend/demonstration";
 import { accountAnswers, signInSampleUser } from "./account";
 import { applicationAnswers, showKeptRatings } from "./applications";
 import { chatAnswers } from "./chat";
-import { commerceAnswers, commerceOutcomes } from "./commerce";
+import { commerceAnswers } from "./commerce";
 import { communityAnswers } from "./community";
 import { disputeAnswers } from "./disputes";
 import { fileAnswers } from "./files";
@@ -12,8 +12,10 @@ import { personalActions, personalAnswers } from "./personal";
 import { planAnswers, startPlans } from "./plans";
 import { platformOutcomes, startPublisherDeadlines } from "./platform";
 import { promotionAnswers, promotionOutcomes } from "./promotion";
+import { recordPublishOperation } from "./publish-quota";
 import { centerAnswers } from "./publisher-center";
 import { publishingAnswers } from "./publishing";
+import { purchaseAnswers, purchaseOutcomes } from "./purchases";
 import { outcomes, startDeadlines } from "./review";
 import { settingsAnswers } from "./settings";
 import { taskAnswers } from "./tasks";
@@ -25,7 +27,13 @@ export const demonstration: Area = {
   start: startDemonstration,
   // This area is listed first, so these take their controls from the other areas.
   actions: personalActions,
-  host: { ...outcomes, ...commerceOutcomes, ...platformOutcomes, ...promotionOutcomes },
+  host: {
+    ...outcomes,
+    ...purchaseOutcomes,
+    ...platformOutcomes,
+    ...promotionOutcomes,
+    korvelRecordPublishOperation: recordPublishOperation,
+  },
 };
 
 function startDemonstration() {
@@ -40,6 +48,7 @@ function startDemonstration() {
   addAnswers(personalAnswers);
   addAnswers(settingsAnswers);
   addAnswers(commerceAnswers);
+  addAnswers(purchaseAnswers);
   addAnswers(centerAnswers);
   addAnswers(workspaceAnswers);
   addAnswers(promotionAnswers);

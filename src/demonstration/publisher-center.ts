@@ -16,6 +16,7 @@ import {
 import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles, statementObstacle } from "../../rules/task-states";
 import { type Asked, newId, refusal } from "../backend/demonstration";
+import { countPaidOperation } from "./publish-quota";
 import {
   changeTask,
   endTask,
@@ -144,7 +145,9 @@ function readFigures(): Reply<typeof ReadPublisherFigures> {
 
 function addSlots(task: OwnTask, count: number) {
   refuse(moreSlotsFault(task, count));
-  payForTask(task, "task_adjust", moreSlotsCharge(task, count));
+  const charge = moreSlotsCharge(task, count);
+  countPaidOperation(`${task.id}:increase`, "modify", charge.totalCents);
+  payForTask(task, "task_adjust", charge);
   return changeTask(task, { totalSlots: task.totalSlots + count }, "task-increase", `加量 ${count} 份`);
 }
 

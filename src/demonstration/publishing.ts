@@ -6,6 +6,7 @@ import { excessFault, publishingFault } from "../../rules/publishing-checks";
 import { slotsCharge, unitRewardCents } from "../../rules/task-charges";
 import type { Asked } from "../backend/demonstration";
 import { livePlan } from "./commerce";
+import { countPaidOperation } from "./publish-quota";
 import { changeTask, logOperation, payForTask, published, savePublished } from "./publisher";
 import { refuse, taskFor } from "./publisher-center";
 import { newOwnTask } from "./sample-publisher";
@@ -46,6 +47,7 @@ function submitForReview({ id }: Asked<typeof SubmitTask>) {
   refuse(publishingFault(bodyOf(task))?.message ?? null);
   const { planId, benefits } = livePlan();
   const charge = slotsCharge(unitRewardCents(task), task.totalSlots, benefits.publisherServiceFeeBps);
+  countPaidOperation(id, task.status === "draft" ? "publish" : "modify", charge.totalCents);
   payForTask(task, "task_publish_payment", charge);
   // What was paid for a rejected listing has come back: its funds begin anew.
   const funds = { rewardBudgetCents: charge.rewardCents, serviceFeeCents: charge.feeCents, refundedCents: 0 };

@@ -1,6 +1,7 @@
-import { activePlanName } from "../commerce/holdings";
+import { activePlanId, activePlanName } from "../commerce/holdings";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { dailyQuota } from "../demonstration/owned";
 import { tileAddress } from "../shell/pictures";
 import { chargeOf, costRows, sumText } from "./cost";
 import { faultNote } from "./faults";
@@ -33,12 +34,18 @@ function stepCard(step: Step, number: number, count: number) {
 
 export const stepMark = (label: string) => html`<i class="glyph" aria-hidden="true">${label[0]}</i>`;
 
+function quotaText(): string {
+  if (!__DEMONSTRATION__) return "不限次数";
+  const { remaining, limit } = dailyQuota(activePlanId());
+  return `剩余 ${remaining}/${limit} 次`;
+}
+
 /** `share`: how much of the form has been sent, while it is on its way */
 export function stepsFoot(form: PublishForm, share: number | undefined): Markup {
   const isUploading = share !== undefined && share > 0 && share < 1;
   return html`<fieldset class="publishing-foot" ${share !== undefined && "disabled"}>
   <label class="fine"><input type="checkbox" class="check" name="rulesAccepted" form="publisherForm" ${form.rulesAccepted && "checked"}><span>我已核对任务信息与步骤，并同意 <button type="button" data-publisher-rule-link="publish">《任务发布规范》</button>。</span></label>${faultNote("rulesAccepted")}
-  <p><small>${isUploading ? `正在上传 ${Math.round(share * 100)}%` : `今日发布/修改不限次数 · ${activePlanName()}`}</small><b>合计 ${sumText(chargeOf(form)?.totalCents)}</b></p>
+  <p><small>${isUploading ? `正在上传 ${Math.round(share * 100)}%` : `今日发布/修改${quotaText()} · ${activePlanName()}`}</small><b>合计 ${sumText(chargeOf(form)?.totalCents)}</b></p>
   <div class="actions">
     <button type="button" class="btn" data-publisher-action="prev-form-stage">上一步</button>
     <button type="button" class="btn" data-publisher-action="preview-task">预览</button>
