@@ -199,6 +199,7 @@ test("a rating is told to the host, once, and stays", async ({ page }) => {
   await page.reload();
   await openPaid();
   await expect(page.getByRole("button", { name: "已评价 · 4星" })).toBeDisabled();
+  await expect(page.getByText("任务提示：已评价：4星 · 任务简单")).toBeVisible();
 });
 
 const SUCCESS_SHOWN_MS = 2600;

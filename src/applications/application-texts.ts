@@ -3,6 +3,7 @@ import type { ViewSource } from "../../contract/tasks";
 import { payoutCents, yuanText } from "../../rules/money";
 import { serverNow } from "../common/server-time";
 import { countdownText } from "../common/time-text";
+import type { ApplicationRating } from "../tasks/ratings";
 import { appealTimeText, isRevising, reviewLabel } from "../tasks/resubmissions";
 
 /** What a sign-up says about itself, worked out from the server's record whenever it is drawn. */
@@ -61,7 +62,7 @@ export function deadlineText(application: ServerApplication, now = serverNow()):
   return `请在 ${countdownText(submitDeadline, now)} 内完成并提交`;
 }
 
-export function hintText(application: ServerApplication): string {
+export function hintText(application: ServerApplication, rating?: ApplicationRating): string {
   const { status, payoutCents: paid, rejectionReason, rejectionCount } = application;
   if (isRevising(application)) {
     return `原提交资料已保留，请根据驳回原因修改后提交${reviewLabel(rejectionCount)}。`;
@@ -72,6 +73,7 @@ export function hintText(application: ServerApplication): string {
       ? "资料已提交，悬赏主超时未处理时系统将按规则自动审核通过。"
       : "凭证已写入后端，等待悬赏主审核。";
   }
+  if (__DEMONSTRATION__ && rating) return `已评价：${rating.stars}星 · ${rating.tags.join("、")}`;
   if (status === "approved") return `奖励已结算：¥${yuanText(paid ?? 0)}`;
   return `驳回原因：${rejectionReason || "请按要求修改后重新提交"}`;
 }

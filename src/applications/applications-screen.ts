@@ -23,6 +23,7 @@ import {
   whenApplicationsChange,
 } from "../tasks/applications";
 import { publisherAvatar } from "../tasks/publishers";
+import { ratingOf } from "../tasks/ratings";
 import { askToCancel, openRejectReason, startApplicationDialogs } from "./application-dialogs";
 import {
   cardActions,
@@ -180,7 +181,7 @@ function card(application: ServerApplication): Markup {
       ? html`<button type="button" class="btn ${mainActions.has(action) && "soft"}" data-application-action="${action}" data-application-id="${id}">${text}</button>`
       : html`<button type="button" class="btn" disabled>${text}</button>`,
   )}</p>
-  <small>任务提示：${hintText(application)}</small>
+  <small>任务提示：${hintText(application, ratingOf(application.id))}</small>
 </article>`;
 }
 

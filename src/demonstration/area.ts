@@ -5,6 +5,7 @@ import { applicationAnswers, showKeptRatings } from "./applications";
 import { chatAnswers } from "./chat";
 import { commerceAnswers } from "./commerce";
 import { communityAnswers } from "./community";
+import { discoverActions, discoverAnswers } from "./discover";
 import { disputeAnswers } from "./disputes";
 import { fileAnswers } from "./files";
 import { growthAnswers } from "./growth";
@@ -18,6 +19,7 @@ import { publishingAnswers } from "./publishing";
 import { purchaseAnswers, purchaseOutcomes } from "./purchases";
 import { outcomes, startDeadlines } from "./review";
 import { settingsAnswers } from "./settings";
+import { storeAnswers } from "./stores";
 import { taskAnswers } from "./tasks";
 import { walletAnswers } from "./wallet";
 import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
@@ -26,7 +28,7 @@ import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
 export const demonstration: Area = {
   start: startDemonstration,
   // This area is listed first, so these take their controls from the other areas.
-  actions: personalActions,
+  actions: [...personalActions, ...discoverActions],
   host: {
     ...outcomes,
     ...purchaseOutcomes,
@@ -43,6 +45,8 @@ function startDemonstration() {
   addAnswers(fileAnswers);
   addAnswers(chatAnswers);
   addAnswers(communityAnswers);
+  addAnswers(storeAnswers);
+  addAnswers(discoverAnswers);
   addAnswers(accountAnswers);
   addAnswers(walletAnswers);
   addAnswers(personalAnswers);

@@ -8,6 +8,7 @@ import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { daysText, hoursText } from "../common/time-text";
+import { sampleAverages } from "../demonstration/sample-averages";
 import { copyText } from "../shell/copy";
 import { closeLayer, openLayer } from "../shell/layers";
 import { setOut } from "../shell/place";
@@ -145,14 +146,17 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   const isContactOpen = isSignedUpOrPaid(task.id);
   const device = deviceLabel(terms);
   const quick = isQuick(terms);
+  const [averageReview = `${terms.reviewLimitMinutes}分钟`, usageMinutes = 6] = __DEMONSTRATION__
+    ? sampleAverages(task.id)
+    : [];
   return html`<div class="summary">
   <button type="button" class="avatar" id="detailAvatarButton" aria-label="进入发布者店铺"><img id="detailAvatar" src="${publisherAvatar(task)}" alt="">${memberBadge(task.publisherBenefitPlanId, "detailMember")}</button>
   <div><h2 id="detailTitle">${terms.title}</h2><p class="tags"><i class="tag" id="detailType">${terms.category}</i><i class="tag" id="detailSubtag">${terms.bountyName}</i></p></div>
 </div>
 <p class="baseline"><b class="money figure">+<em id="detailReward">${rewardText(task)}</em>元</b><small><span id="detailDone">${task.completedCount}</span>人已完成&nbsp; 剩余<span id="detailLeft">${task.availableSlots}</span>份</small></p>
 <dl class="stats boxed">
-  <div><dt>平均审核</dt><dd id="detailAverage">${terms.reviewLimitMinutes}分钟</dd></div>
-  <div><dt>人均用时</dt><dd><span id="detailUsage">6</span>分钟</dd></div>
+  <div><dt>平均审核</dt><dd id="detailAverage">${averageReview}</dd></div>
+  <div><dt>人均用时</dt><dd><span id="detailUsage">${usageMinutes}</span>分钟</dd></div>
   <div><dt>提交时间</dt><dd id="detailSubmitLimit">${hoursText(terms.submitLimitMinutes)}</dd></div>
 </dl>
 <p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${daysText(terms.reviewLimitMinutes)}内审核`}</span></p>

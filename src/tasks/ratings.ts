@@ -21,7 +21,9 @@ export interface ApplicationRating {
 const ratings = new Map<string, ApplicationRating>();
 const excluded = ["invalid", "revoked", "deleted", "rejected"];
 
-export const starsOf = (applicationId: string) => ratings.get(applicationId)?.stars;
+export const ratingOf = (applicationId: string) => ratings.get(applicationId);
+
+export const starsOf = (applicationId: string) => ratingOf(applicationId)?.stars;
 
 function rememberRating(rating: unknown) {
   const accepted = normalizeApplicationRating(rating);
