@@ -38,8 +38,8 @@ export function sampleApplications(): ServerApplication[] {
     ),
     played(11, 30, [29, "submit"], [27, "reject"], [20, "submit"], [18, "reject"]),
     played(7, 26, [25.5, "submit"], [25, "approve"]),
+    played(2, 45, [44.8, "cancel"]),
     played(7, 50, [49.5, "submit"], [49, "approve"]),
-    played(2, 52, [51.8, "cancel"]),
     played(3, 74, [73, "submit"], [72, "reject"], [48, "run_out"]),
   ];
 }

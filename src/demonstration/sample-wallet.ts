@@ -37,8 +37,11 @@ export function sampleWallet(): Wallet {
     ledger: [
       entry(25, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
       entry(30, "invite_reward", 2_00, { reason: "好友完成任务" }),
-      entry(33, "product_purchase", -5_00, { productId: "r10" }),
-      entry(34, "product_purchase", -45_00, { productId: "t10" }),
+      { ...entry(33, "product_purchase", -5_00, "10次"), wording: { title: "购买刷新包", status: "已支付" } },
+      {
+        ...entry(34, "product_purchase", -45_00, "10小时"),
+        wording: { title: "购买置顶包", status: "已支付" },
+      },
       entry(49, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
       entry(52, "benefit_reward", 60, { reason: "每日福利" }),
       entry(75, "task_end_refund", 36_80, { taskTitle: "简单投票助力" }),
