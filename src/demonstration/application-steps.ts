@@ -82,6 +82,15 @@ export function settle(application: ServerApplication, event: ApplicationEvent):
   return true;
 }
 
+/** Sets the deadline that is running, if one is. */
+export function moveDeadline(application: ServerApplication, to: Date) {
+  const running = (["reviewDeadline", "resubmitDeadline", "appealDeadline"] as const).find(
+    (name) => application[name],
+  );
+  const name = application.status === "doing" ? "submitDeadline" : running;
+  if (name) application[name] = to.toISOString();
+}
+
 /** The deadline now running */
 function dueAt({ status, ...application }: ServerApplication): Date | null {
   const { submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;

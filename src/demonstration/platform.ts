@@ -6,6 +6,7 @@ import { restoredStatus } from "../../rules/task-states";
 import { syncAll } from "../backend/synchronise";
 import { copyOf } from "../common/copy-of";
 import { sampleUser } from "./account";
+import { moveDeadline } from "./application-steps";
 import {
   changeTask,
   endTask,
@@ -20,7 +21,8 @@ import {
   submissionsOf,
 } from "./publisher";
 import { refuse, taskFor } from "./publisher-center";
-import { memberSignUp, takedown } from "./sample-publisher";
+import { takedown } from "./sample-publisher";
+import { memberSignUp } from "./sample-submissions";
 
 /** What a host page may do to the sample user's tasks in the place of the platform or of a member. */
 export const platformOutcomes = {
@@ -41,7 +43,7 @@ export const platformOutcomes = {
   korvelPublisherExpireRegistration: shown((submissionId: string) => {
     const submission = submissionOf(submissionId);
     refuse(submission.status !== "doing" && ONLY_DOING);
-    submission.submitDeadline = new Date().toISOString();
+    moveDeadline(submission, new Date());
     return move(submissionId, "run_out", ONLY_DOING);
   }),
   korvelPublisherAppealSubmission: shown(({ submissionId = "" }) =>

@@ -17,7 +17,7 @@ import { payFromBounty } from "./wallet";
 
 /** What the sample user has published, and what others have done with it. Every list has the newest first. */
 export interface Published {
-  version: 1;
+  demoSeedVersion: typeof SEED_VERSION;
   tasks: OwnTask[];
   submissions: ServerApplication[];
   blacklist: Reply<typeof ListBlacklist>["items"];
@@ -25,17 +25,19 @@ export interface Published {
 }
 
 const KEY = "korvel-publisher-system-v1";
+/** Records that began with other samples are replaced. */
+const SEED_VERSION = 9;
 const LOG_LINES = 100;
 let current: Published | undefined;
 
 export function published(): Published {
   if (current) return current;
   const stored = readStoredJson(KEY) as Partial<Published> | null;
-  const { tasks, submissions, blacklist, operations } = stored ?? {};
-  if (tasks?.every?.((task) => task?.applicationCounts) && submissions && blacklist && operations) {
-    current = { version: 1, tasks, submissions, blacklist, operations };
+  const { demoSeedVersion, tasks, submissions, blacklist, operations } = stored ?? {};
+  if (demoSeedVersion === SEED_VERSION && tasks && submissions && blacklist && operations) {
+    current = { demoSeedVersion, tasks, submissions, blacklist, operations };
   } else {
-    current = { version: 1, tasks: [], submissions: [], blacklist: [], operations: [] };
+    current = { demoSeedVersion: SEED_VERSION, tasks: [], submissions: [], blacklist: [], operations: [] };
     fillSamplePublisher(current);
   }
   savePublished();
@@ -53,12 +55,11 @@ export const submissionsOf = ({ id }: OwnTask) =>
 
 function recount(task: OwnTask) {
   const own = submissionsOf(task);
-  for (const name of openStatuses) {
+  for (const name of [...openStatuses, "approved"] as const) {
     task.applicationCounts[name] = own.filter(({ status }) => status === name).length;
   }
   const times = own.map(({ registeredAt }) => registeredAt).sort();
   const dayAgo = addHours(new Date(), -24).toISOString();
-  task.applicationCounts.approved = task.completedCount;
   task.availableSlots =
     task.totalSlots - task.completedCount - own.filter(({ status }) => isOpenStatus(status)).length;
   task.signUpsLastDay = times.filter((time) => time > dayAgo).length;

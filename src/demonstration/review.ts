@@ -5,7 +5,7 @@ import { showSubmitSuccess } from "../detail/submit-dialogs";
 import { isOpen, ownApplications } from "../tasks/applications";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
-import { settle } from "./application-steps";
+import { moveDeadline, settle } from "./application-steps";
 import { demonstrationTasks } from "./sample-tasks";
 import { applicationOf, saveWorkflow, workflow } from "./workflow";
 
@@ -80,10 +80,7 @@ function decide(
 
 function runOutNow(application: ServerApplication | undefined, status: ServerApplication["status"]): boolean {
   if (application?.status !== status) return false;
-  const now = new Date();
-  if (status === "pending") application.reviewDeadline = now.toISOString();
-  else if (application.locked) application.appealDeadline = now.toISOString();
-  else application.resubmitDeadline = now.toISOString();
+  moveDeadline(application, new Date());
   applyDeadlines();
   showChanges();
   return true;

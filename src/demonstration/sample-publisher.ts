@@ -1,18 +1,16 @@
-import type { ServerApplication } from "../../contract/applications";
 import type { Id, TaskCategory } from "../../contract/common";
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
-import type { ApplicationEvent } from "../../rules/applications";
 import { addHours } from "../../rules/deadlines";
 import { MICROS_PER_CENT } from "../../rules/money";
 import { slotsCharge } from "../../rules/task-charges";
 import { step } from "../../server/starting-data/sample/steps";
 import { newId } from "../backend/demonstration";
 import { sampleUser } from "./account";
-import { advance, newApplication } from "./application-steps";
 import { logOperation, type Published } from "./publisher";
+import { sampleSubmissions } from "./sample-submissions";
 import { payFromBounty } from "./wallet";
 
-/** The sample user's own tasks, one in every state, and the members who have signed up. All names are invented. */
+/** The sample user's own tasks, one in every state. All names are invented. */
 
 const FEE_BPS = 1500;
 const SEED_PAYMENT_CENTS = 836_51;
@@ -82,45 +80,25 @@ export function newOwnTask(values: Partial<OwnTask>): OwnTask {
   };
 }
 
-/** How a sign-up went: how many hours ago it began, then what happened, a twentieth of an hour apart. */
-const stories = {
-  doing: [0.2],
-  pending: [0.3, "submit"],
-  corrected: [0.4, "submit", "reject", "submit"],
-  approved: [0.5, "submit", "approve"],
-  paidLongAgo: [38, "submit", "approve"],
-  rejected: [0.6, "submit", "reject"],
-  finallyRejected: [0.6, ...thrice(), "run_out"],
-  appealRefused: [0.6, ...thrice(), "appeal", "refuse_appeal"],
-  notCorrected: [0.6, "submit", "reject", "run_out"],
-  cancelled: [2, "cancel"],
-  expired: [32, "run_out"],
-} satisfies Record<string, [number, ...ApplicationEvent[]]>;
-
-function thrice(): ApplicationEvent[] {
-  return ["submit", "reject", "submit", "reject", "submit", "reject"];
-}
-
 type Figures = [cents: number, slots: number, completed: number, views: number, hoursOld: number];
-type SignUps = Partial<Record<keyof typeof stories, number>>;
-type Sample = [id: string, TaskStatus, TaskCategory, names: string, Figures, SignUps?, Partial<OwnTask>?];
+type Sample = [id: string, TaskStatus, TaskCategory, names: string, Figures, note: string, Partial<OwnTask>?];
 
 const quick = { reviewMode: "quick", expeditedReview: true } as const;
 const OUTSIDE_CONTACT = "任务步骤含站外联系方式，并引导会员私下交易";
 
 // biome-ignore format: a table, one task a line
 const samples = (): Sample[] => [
-  ["ACTIVE_01", "active", "简单帮忙", "好友助力｜秒审 团圆拼购", [280, 60, 11, 286, 0.7], { doing: 8, pending: 7, corrected: 2, approved: 11, rejected: 2, finallyRejected: 3, appealRefused: 3, notCorrected: 1 }, quick],
-  ["ACTIVE_02", "active", "简单帮忙", "点赞收藏｜安卓 青苔笔记", [120, 100, 2, 513, 5], { approved: 2 }, { device: "android", reviewLimitMinutes: 180 }],
-  ["ACTIVE_03", "active", "网页注册", "网页注册｜限地区 远帆招聘", [550, 40, 1, 164, 12], { approved: 1 }, { ...quick, regionMode: "specified", regions: "福建省、浙江省、广东省" }],
-  ["FULL_01", "active", "电商相关", "收藏店铺｜满额 橙子集市", [180, 20, 17, 368, 20], { doing: 2, pending: 1 }],
-  ["PAUSED_RECENT", "paused", "电商相关", "浏览商品｜暂停 木棉优选", [80, 30, 1, 92, 28], { cancelled: 1 }, { pausedAt: hoursAgo(1) }],
-  ["PAUSED_READY", "paused", "简单帮忙", "投票助力｜可下架 拾光相册", [300, 50, 2, 201, 80], { paidLongAgo: 2, expired: 1 }, { pausedAt: hoursAgo(26) }],
-  ["REVIEW", "platform_review", "下载体验", "下载体验｜新版 晨风天气", [200, 20, 0, 0, 0.25], {}, { approvedAt: null }],
-  ["REJECTED", "rejected", "认证绑卡", "实名认证｜新户 稻穗记账", [400, 15, 0, 0, 30], {}, { approvedAt: null, refundedCents: 69_00, platformReason: "请写明参与条件，并删除诱导性表述" }],
-  ["DRAFT", "draft", "游戏试玩", "游戏试玩｜草稿 云端棋社", [600, 25, 0, 0, 2], {}, { approvedAt: null, rewardBudgetCents: 0, serviceFeeCents: 0 }],
-  ["ENDED", "ended", "简单帮忙", "问卷调查｜完成 小满问卷", [500, 10, 10, 148, 120], {}, { endedAt: hoursAgo(90) }],
-  ["VIOLATED", "violated", "网页注册", "注册领礼｜违规 蓝鲸商旅", [360, 20, 2, 126, 36], { doing: 1, pending: 1, approved: 2 }, { platformReason: OUTSIDE_CONTACT, violation: takedown("WG20260824001", OUTSIDE_CONTACT, 46) }],
+  ["ACTIVE_01", "active", "简单帮忙", "好友助力｜秒审 团圆拼购", [280, 60, 11, 286, 0.7], "各种状态的报名都在这里", quick],
+  ["ACTIVE_02", "active", "简单帮忙", "点赞收藏｜安卓 青苔笔记", [120, 100, 2, 513, 5], "仅限安卓，普通审核", { device: "android", reviewLimitMinutes: 180 }],
+  ["ACTIVE_03", "active", "网页注册", "网页注册｜限地区 远帆招聘", [550, 40, 1, 164, 12], "限定地区，快审", { ...quick, regionMode: "specified", regions: "福建省、浙江省、广东省" }],
+  ["FULL_01", "active", "电商相关", "收藏店铺｜满额 橙子集市", [180, 20, 17, 368, 20], "名额已满，可以加量"],
+  ["PAUSED_RECENT", "paused", "电商相关", "浏览商品｜暂停 木棉优选", [80, 30, 1, 92, 28], "24小时内有报名，暂不能下架", { pausedAt: hoursAgo(1) }],
+  ["PAUSED_READY", "paused", "简单帮忙", "投票助力｜可下架 拾光相册", [300, 50, 2, 201, 80], "可以下架退款", { pausedAt: hoursAgo(26) }],
+  ["REVIEW", "platform_review", "下载体验", "下载体验｜新版 晨风天气", [200, 20, 0, 0, 0.25], "等待平台审核", { approvedAt: null }],
+  ["REJECTED", "rejected", "认证绑卡", "实名认证｜新户 稻穗记账", [400, 15, 0, 0, 30], "平台驳回，可以修改后重新提交", { approvedAt: null, refundedCents: 69_00, platformReason: "请写明参与条件，并删除诱导性表述" }],
+  ["DRAFT", "draft", "游戏试玩", "游戏试玩｜草稿 云端棋社", [600, 25, 0, 0, 2], "尚未支付的草稿", { approvedAt: null, rewardBudgetCents: 0, serviceFeeCents: 0 }],
+  ["ENDED", "ended", "简单帮忙", "问卷调查｜完成 小满问卷", [500, 10, 10, 148, 120], "名额已全部完成", { endedAt: hoursAgo(90) }],
+  ["VIOLATED", "violated", "网页注册", "注册领礼｜违规 蓝鲸商旅", [360, 20, 2, 126, 36], "违规下架，可以整改或申诉", { platformReason: OUTSIDE_CONTACT, violation: takedown("WG20260824001", OUTSIDE_CONTACT, 46) }],
 ];
 
 export function takedown(
@@ -137,15 +115,8 @@ export function takedown(
 }
 
 export function fillSamplePublisher({ tasks, submissions }: Published) {
-  for (const sample of samples()) {
-    const task = sampleTask(sample);
-    tasks.push(task);
-    for (const [story, count] of Object.entries(sample[5] ?? {})) {
-      for (let made = 0; made < count; made++) {
-        submissions.push(played(task, submissions.length, stories[story as keyof SignUps]));
-      }
-    }
-  }
+  tasks.push(...samples().map(sampleTask));
+  submissions.push(...sampleSubmissions(tasks));
   tasks.sort((a, b) => b.createdAt.localeCompare(a.createdAt));
   const title = `预置 ${tasks.length} 个测试任务与 ${submissions.length} 条报名记录`;
   logOperation({ id: "", title }, "demo-seed");
@@ -156,7 +127,7 @@ export function fillSamplePublisher({ tasks, submissions }: Published) {
   }
 }
 
-function sampleTask([name, status, category, names, figures, , more]: Sample): OwnTask {
+function sampleTask([name, status, category, names, figures, privateNote, more]: Sample): OwnTask {
   const [cents, totalSlots, completedCount, viewCount, hoursOld] = figures;
   const [title = "", bountyName = ""] = names.split(" ");
   const id = `T_DEMO_${name}` as Id<"task">;
@@ -164,7 +135,7 @@ function sampleTask([name, status, category, names, figures, , more]: Sample): O
   const stepDetails = [
     step("url")(`从任务入口打开${bountyName}`, taskUrl),
     step("text")("按页面要求完成操作，并核对账号"),
-    step("screenshot")("上传完整的结果页截图", "完成页面截图"),
+    step("screenshot")("上传完整的结果页截图", "", "完成页面截图"),
   ];
   const { rewardCents, feeCents } = slotsCharge(cents, totalSlots, FEE_BPS);
   return newOwnTask({
@@ -189,34 +160,7 @@ function sampleTask([name, status, category, names, figures, , more]: Sample): O
     usedRewardCents: cents * completedCount,
     createdAt: hoursAgo(hoursOld),
     approvedAt: hoursAgo(hoursOld * 0.9),
-    privateNote: "交互测试任务",
+    privateNote,
     ...more,
   });
-}
-
-export function memberSignUp(
-  task: OwnTask,
-  publicId: string,
-  name: string,
-  at = new Date(),
-): ServerApplication {
-  const member = { memberId: publicId as Id<"user">, memberPublicId: publicId, memberName: name };
-  return { ...newApplication({ ...task }, at), ...member, proofFiles: [], payload: null };
-}
-
-function played(task: OwnTask, position: number, [hours, ...events]: [number, ...ApplicationEvent[]]) {
-  const publicId = String(688_021 + position * 137);
-  const begun = addHours(new Date(), -hours - position / 1000);
-  const submission = memberSignUp(task, publicId, `榕帆用户_${publicId.slice(2)}`, begun);
-  for (const [turn, event] of events.entries()) {
-    const at = addHours(begun, (turn + 1) / 20);
-    // A deadline that is to have passed is brought forward.
-    if (event === "run_out")
-      submission[submission.status === "doing" ? "submitDeadline" : "resubmitDeadline"] = at.toISOString();
-    advance(submission, event, at);
-    if (event === "reject") submission.rejectionReason = "截图未显示账号标识，请重新截取完整页面";
-    if (event === "submit")
-      submission.payload = { note: "已按步骤完成", stepValues: [], proofs: ["./logo.svg"] };
-  }
-  return submission;
 }
