@@ -10,14 +10,18 @@ import type {
   TaskConversation,
 } from "../../contract/conversations";
 import type { Reply } from "../../contract/endpoint";
+import type { ServerTask } from "../../contract/tasks";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
+import { addHours } from "../../rules/deadlines";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readOn, threadOf as shownThread } from "../chat/thread";
 import { readStoredJson, store } from "../common/storage";
 import { sampleUser } from "./account";
+import { logOperation, published, savePublished, submissionOf } from "./publisher";
+import { sampleMessages } from "./sample-submissions";
 import { taskOf } from "./tasks";
 
-/** Conversations without a server: the publisher answers once by itself. */
+/** Conversations without a server: a sample task's publisher answers once by himself, a member never. */
 export const chatAnswers = {
   "GET /conversations": (): Reply<typeof ListConversations> => ({
     items: threads().map(({ conversation }) => conversation),
@@ -25,7 +29,9 @@ export const chatAnswers = {
     total: threads().length,
     unreadCount: unreadCount(),
   }),
-  "POST /conversations": open,
+  "POST /conversations": ({ body }: Asked<typeof OpenConversation>): Reply<typeof OpenConversation> => ({
+    conversation: threadWith(body.taskId, body.peerId).conversation,
+  }),
   "GET /conversations/unread-count": (): Reply<typeof CountUnreadMessages> => ({
     count: unreadCount(),
   }),
@@ -49,9 +55,20 @@ let current: Thread[] | null = null;
 
 /** The one last used first */
 function threads(): Thread[] {
-  const stored = current ?? readStoredJson(THREADS_KEY);
+  if (current) return current;
+  const stored = readStoredJson(THREADS_KEY);
   current = Array.isArray(stored) ? stored : [];
+  if (!Array.isArray(stored)) addSampleMessages();
   return current;
+}
+
+function addSampleMessages() {
+  for (const [submissionId, side, text, hoursAgo] of sampleMessages) {
+    const { taskId, memberId } = submissionOf(submissionId);
+    const thread = threadWith(taskId, memberId);
+    const senderId = side === "member" ? thread.conversation.peer.id : sampleUser.id;
+    add(thread, senderId, "text", text, addHours(new Date(), -hoursAgo));
+  }
 }
 
 const unreadCount = () => threads().reduce((sum, { conversation }) => sum + conversation.unreadCount, 0);
@@ -64,40 +81,61 @@ function threadOf(id: string): Thread {
   return thread;
 }
 
-function open({ body }: Asked<typeof OpenConversation>): Reply<typeof OpenConversation> {
-  const known = threads().find(({ conversation }) => conversation.taskId === body.taskId);
-  if (known) return { conversation: known.conversation };
-  const task = taskOf(body.taskId);
+function threadWith(taskId: string, peerId: string | undefined): Thread {
+  const task = taskOf(taskId);
+  const peer = peerOf(task, peerId);
+  const known = threads().find(
+    ({ conversation }) => conversation.taskId === taskId && conversation.peer.id === peer.id,
+  );
+  if (known) return known;
   const now = new Date().toISOString();
   const conversation: TaskConversation = {
     id: newId<"conversation">(),
     taskId: task.id,
     taskTitle: task.title,
-    peer: {
-      id: task.publisherId,
-      publicId: task.publisherPublicId,
-      displayName: task.publisherDisplayName,
-      avatarUrl: task.publisherAvatarUrl,
-      verified: true,
-    },
+    peer,
     unreadCount: 0,
     createdAt: now,
     updatedAt: now,
   };
-  threads().unshift({ conversation, messages: [] });
+  const thread = { conversation, messages: [] };
+  threads().unshift(thread);
   save();
-  return { conversation };
+  return thread;
+}
+
+const signUpOf = (taskId: string, memberId: string | undefined) =>
+  published().submissions.find((signUp) => signUp.taskId === taskId && signUp.memberId === memberId);
+
+/** A member who has signed up for the sample user's task, else the task's publisher */
+function peerOf(task: ServerTask, peerId: string | undefined): TaskConversation["peer"] {
+  const { memberId, memberPublicId = "", memberName = "" } = signUpOf(task.id, peerId) ?? {};
+  if (memberId) {
+    return { id: memberId, publicId: memberPublicId, displayName: memberName, avatarUrl: "", verified: true };
+  }
+  return {
+    id: task.publisherId,
+    publicId: task.publisherPublicId,
+    displayName: task.publisherDisplayName,
+    avatarUrl: task.publisherAvatarUrl,
+    verified: true,
+  };
 }
 
 const REPLY = "收到，我会按照当前任务要求为你说明；请勿私下交易，完成后直接在任务页提交验证资料。";
 const REPLY_AFTER_MS = 700;
 
 function send({ id, body: { type, content } }: Asked<typeof SendMessage>): Reply<typeof SendMessage> {
-  if (type === "text" && hasBarredWord(content)) throw refusal(BARRED_WORDS_REFUSAL);
   const thread = threadOf(id);
+  const { taskId, peer } = thread.conversation;
+  const isToMember = signUpOf(taskId, peer.id) !== undefined;
+  if (type === "text" && hasBarredWord(content))
+    throw refusal(isToMember ? "请勿发送联系方式、验证码或私下交易信息" : BARRED_WORDS_REFUSAL);
   const message = add(thread, sampleUser.id, type, content);
-  const { peer } = thread.conversation;
-  if (type === "text") {
+  if (isToMember) {
+    logOperation(taskOf(taskId), "member-message", `向会员 ${peer.displayName} 发送任务消息`);
+    savePublished();
+  } else if (type === "text") {
     setTimeout(() => {
       if (thread.messages.some(({ senderId }) => senderId === peer.id)) return;
       add(thread, peer.id, "text", REPLY);
@@ -114,8 +152,9 @@ function add(
   senderId: Id<"user">,
   type: ConversationMessage["type"],
   content: string,
+  at = new Date(),
 ): ConversationMessage {
-  const createdAt = new Date().toISOString();
+  const createdAt = at.toISOString();
   const message = { id: newId<"message">(), senderId, type, content, createdAt };
   const { conversation, messages } = thread;
   messages.push(message);
