@@ -1,5 +1,6 @@
 import type { Area } from "../backend/area";
 import { addAnswers } from "../backend/demonstration";
+import { groupNames, listOf } from "../review/submissions";
 import { accountAnswers, signInSampleUser } from "./account";
 import { applicationAnswers, showKeptRatings } from "./applications";
 import { chatAnswers } from "./chat";
@@ -9,8 +10,9 @@ import { discoverActions, discoverAnswers } from "./discover";
 import { disputeAnswers } from "./disputes";
 import { fileAnswers } from "./files";
 import { growthAnswers } from "./growth";
+import { pauseActions } from "./pause-dialogs";
 import { personalActions, personalAnswers } from "./personal";
-import { planAnswers, startPlans } from "./plans";
+import { planAnswers, runScheduledTops, startPlans } from "./plans";
 import { platformOutcomes, startPublisherDeadlines } from "./platform";
 import { promotionAnswers, promotionOutcomes } from "./promotion";
 import { recordPublishOperation } from "./publish-quota";
@@ -28,13 +30,17 @@ import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
 export const demonstration: Area = {
   start: startDemonstration,
   // This area is listed first, so these take their controls from the other areas.
-  actions: [...personalActions, ...discoverActions],
+  actions: [...personalActions, ...discoverActions, ...pauseActions],
+  // Here they are few and cost no request, so a host finds the sign-ups before any list was opened.
+  read: () => Promise.all(groupNames.map((group) => listOf(undefined, group).read())),
   host: {
     ...outcomes,
     ...purchaseOutcomes,
     ...platformOutcomes,
     ...promotionOutcomes,
     korvelRecordPublishOperation: recordPublishOperation,
+    korvelProcessExpiryPauses: pauseExpiredTasks,
+    korvelProcessScheduledTops: runScheduledTops,
   },
 };
 
@@ -63,6 +69,6 @@ function startDemonstration() {
   showKeptRatings();
   startDeadlines();
   startPublisherDeadlines();
-  setInterval(pauseExpiredTasks, 1000);
+  setInterval(() => pauseExpiredTasks(), 1000);
   startPlans();
 }

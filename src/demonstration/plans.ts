@@ -6,7 +6,7 @@ import { type Asked, newId, refusal } from "../backend/demonstration";
 import { syncAll } from "../backend/synchronise";
 import { readStoredJson, store } from "../common/storage";
 import { pin, renew } from "./promotion";
-import { logOperation, ownTaskOf, published, savePublished } from "./publisher";
+import { announce, logOperation, ownTaskOf, published, savePublished } from "./publisher";
 import { refuse } from "./publisher-center";
 
 /** Plans without a server: they run while the page is open. */
@@ -50,13 +50,28 @@ export function startPlans() {
     endsAt: plan.endsAt && new Date(plan.endsAt),
     nextRunAt: new Date(plan.nextRunAt),
   }));
-  setInterval(runDuePlans, 1000);
+  setInterval(() => runDuePlans(plans, new Date()), 1000);
 }
 
-function runDuePlans() {
-  const now = new Date();
-  const before = JSON.stringify(plans);
-  for (const plan of plans) {
+/** For a host: carries out the top plans that are due at a time of its choice. */
+export function runScheduledTops(processedAt = Date.now()) {
+  const tops = plans.filter(({ type }) => type === "top");
+  const results = runDuePlans(tops, new Date(processedAt))
+    .filter(({ lastStatus }) => lastStatus !== "waiting")
+    .map(({ taskId, lastStatus: status, lastMessage: message }) =>
+      status === "success"
+        ? { taskId, status, source: "置顶库存", walletCost: 0 }
+        : { taskId, status, message },
+    );
+  if (results.length > 0) announce("scheduled-top-processed", { processedAt, results });
+  return results;
+}
+
+/** Gives those that were due. */
+function runDuePlans(some: Plan[], now: Date): Plan[] {
+  const before = JSON.stringify(some);
+  const due: Plan[] = [];
+  for (const plan of some) {
     const task = published().tasks.find(({ id }) => id === plan.taskId);
     if (!task || !plan.enabled) continue;
     if (task.status === "ended" || task.status === "violated") Object.assign(plan, planStates[task.status]);
@@ -67,12 +82,14 @@ function runDuePlans() {
         pin: (hours: number) => pin(task, hours, "定时置顶执行"),
         refresh: () => renew(task, "自动刷新"),
       };
-      Object.assign(plan, runPlan(plan, planned, now));
+      due.push(Object.assign(plan, runPlan(plan, planned, now)));
     }
   }
-  if (JSON.stringify(plans) === before) return;
-  save();
-  void syncAll();
+  if (JSON.stringify(some) !== before) {
+    save();
+    void syncAll();
+  }
+  return due;
 }
 
 function save() {

@@ -1,13 +1,17 @@
+import type { ApplicationStatus, ServerApplication } from "../../contract/applications";
 import type { OwnTask } from "../../contract/tasks";
-import { type ApplicationEvent, isOpenStatus } from "../../rules/applications";
+import { type ApplicationEvent, isOpenStatus, MOST_REJECTIONS } from "../../rules/applications";
 import { chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
+import { newId } from "../backend/demonstration";
 import { syncAll } from "../backend/synchronise";
 import { copyOf } from "../common/copy-of";
+import { forHost } from "../publisher/for-hosts";
 import { sampleUser } from "./account";
 import { moveDeadline } from "./application-steps";
 import {
+  announce,
   changeTask,
   endTask,
   leaveOffer,
@@ -26,17 +30,24 @@ import { memberSignUp } from "./sample-submissions";
 
 /** What a host page may do to the sample user's tasks in the place of the platform or of a member. */
 export const platformOutcomes = {
-  korvelPlatformReviewTask: shown(review),
-  korvelPlatformViolateTask: shown(takeDown),
-  korvelPlatformResolveTaskViolation: shown(rule),
+  korvelPlatformReviewTask: shown((taskId: string, { approved = false, reason = "" } = {}) => {
+    const task = forHost(review(taskId, approved, reason.trim()));
+    // A task that has been listed cannot be changed, so every review is that of a first publication.
+    announce("task-platform-reviewed", { task, approved: Boolean(approved), submissionType: "publish" });
+    return task;
+  }),
+  korvelPlatformViolateTask: shown((...given: Parameters<typeof takeDown>) => {
+    const task = forHost(takeDown(...given));
+    announce("task-violated", { task });
+    return task;
+  }),
+  korvelPlatformResolveTaskViolation: shown(({ taskId = "", decision = "uphold", note = "" }) => {
+    const task = forHost(rule(taskId, decision === "restore", note.trim()));
+    announce("task-violation-resolved", { task, decision });
+    return task;
+  }),
   korvelPublisherRegisterTask: shown(signUp),
-  korvelPublisherSubmit: shown(
-    ({ submissionId = "", payload: { text = "", evidence = [] as string[] } = {} }) => {
-      refuse(!text.trim() && evidence.length === 0 && "提交内容或证据至少填写一项");
-      const payload = { note: text.trim(), stepValues: [], proofs: evidence };
-      return Object.assign(move(submissionId, "submit", "当前记录不能提交"), { payload });
-    },
-  ),
+  korvelPublisherSubmit: shown(submit),
   korvelPublisherCancelRegistration: shown(({ submissionId = "" }) =>
     move(submissionId, "cancel", ONLY_DOING),
   ),
@@ -46,24 +57,20 @@ export const platformOutcomes = {
     moveDeadline(submission, new Date());
     return move(submissionId, "run_out", ONLY_DOING);
   }),
-  korvelPublisherAppealSubmission: shown(({ submissionId = "" }) =>
-    move(submissionId, "appeal", "只有第三次驳回后才能申诉"),
-  ),
-  korvelPlatformResolvePublisherAppeal: shown(({ submissionId = "", approved = false }) =>
-    move(submissionId, approved ? "win" : "refuse_appeal", "申诉不在平台复核状态"),
-  ),
+  korvelPublisherAppealSubmission: shown(appeal),
+  korvelPlatformResolvePublisherAppeal: shown(resolveAppeal),
   korvelProcessPublisherDeadlines: shown((timestamp: number = Date.now()) => {
     const closed = applyDeadlines(new Date(timestamp));
-    const idsOf = (wanted: string) => closed.filter(({ status }) => status === wanted).map(({ id }) => id);
     return {
-      expired: idsOf("expired"),
-      resubmitExpired: idsOf("resubmit_expired"),
-      autoApproved: idsOf("approved"),
+      expired: idsOf(closed, "expired"),
+      resubmitExpired: idsOf(closed, "resubmit_expired"),
+      autoApproved: idsOf(closed, "approved"),
     };
   }),
   korvelPublisherRecordView: shown((taskId: string) => ++ownTaskOf(taskId).viewCount),
 };
 
+const NO_APPEAL = "只有第三次驳回后才能申诉";
 const ONLY_DOING = "只有进行中的报名可以取消或超时";
 
 /** Keeps what the host has done, shows it, and gives the host a copy. */
@@ -82,8 +89,19 @@ export function startPublisherDeadlines() {
 }
 
 function applyDeadlines(now = new Date()) {
-  return published().submissions.filter((submission) => moveSubmission(submission, "run_out", now));
+  const closed = published().submissions.filter((submission) => moveSubmission(submission, "run_out", now));
+  for (const [status, event] of [
+    ["resubmit_expired", "publisher-resubmissions-expired"],
+    ["approved", "publisher-submissions-auto-approved"],
+  ] as const) {
+    const submissionIds = idsOf(closed, status);
+    if (submissionIds.length > 0) announce(event, { submissionIds, processedAt: now.getTime() });
+  }
+  return closed;
 }
+
+const idsOf = (submissions: ServerApplication[], wanted: ApplicationStatus) =>
+  submissions.filter(({ status }) => status === wanted).map(({ id }) => id);
 
 function move(id: string, event: ApplicationEvent, fault: string) {
   const submission = submissionOf(id);
@@ -91,11 +109,12 @@ function move(id: string, event: ApplicationEvent, fault: string) {
   return submission;
 }
 
-function signUp({ taskId = "", memberId = "", memberName = "会员" }) {
+function signUp({ taskId = "", memberId = "", memberName = "会员", memberRegion = "" }) {
   const task = taskFor(taskId, "pause", "任务未展示或已暂停");
   refuse(!memberId.trim() && "会员编号不能为空");
   refuse(memberId === sampleUser.id && "不能报名自己发布的任务");
   refuse(published().blacklist.some(({ id }) => id === memberId) && "该会员已被当前悬赏主限制报名");
+  refuse(!isInRegions(task, memberRegion) && "当前地区不符合任务限制");
   const earlier = submissionsOf(task).filter((submission) => submission.memberId === memberId);
   const open = earlier.find(({ status }) => isOpenStatus(status));
   if (open) return open;
@@ -107,13 +126,47 @@ function signUp({ taskId = "", memberId = "", memberName = "会员" }) {
   return submission;
 }
 
-function review(taskId: string, { approved = false, reason = "" } = {}): OwnTask {
+/** "浙江" and "浙江省杭州市" both lie in "浙江省". Whoever names no region is let in. */
+function isInRegions({ regionMode, regions }: OwnTask, region: string): boolean {
+  const allowed = regions.split(/[、,，;；\s]+/).filter(Boolean);
+  if (regionMode !== "specified" || allowed.length === 0) return true;
+  return allowed.some((name) => region.includes(name) || name.includes(region));
+}
+
+function submit({ submissionId = "", payload: { text = "", evidence = [] as string[] } = {} }) {
+  const payload = { note: text.trim(), stepValues: [], proofs: evidence.filter(Boolean) };
+  refuse(submissionOf(submissionId).rejectionCount === MOST_REJECTIONS && "两次复审机会已用完，只能申诉");
+  refuse(!payload.note && payload.proofs.length === 0 && "提交内容或证据至少填写一项");
+  return Object.assign(move(submissionId, "submit", "当前记录不能提交"), { payload });
+}
+
+function appeal({ submissionId = "", reason = "", evidence = [] as string[] }) {
+  const submission = submissionOf(submissionId);
+  refuse(!submission.appealDeadline && NO_APPEAL);
+  refuse(reason.trim().length < 10 && "申诉理由至少填写10个字");
+  refuse(evidence.length === 0 && "申诉必须上传证据");
+  const filed = { reason: reason.trim(), evidence, createdAt: new Date().toISOString(), reviewedAt: null };
+  move(submissionId, "appeal", NO_APPEAL).appeal = {
+    id: newId<"case">(),
+    status: "service_review",
+    ...filed,
+  };
+  return submission;
+}
+
+function resolveAppeal({ submissionId = "", approved = false }) {
+  const submission = move(submissionId, approved ? "win" : "refuse_appeal", "申诉不在平台复核状态");
+  submission.appeal &&= { ...submission.appeal, status: "resolved", reviewedAt: submission.reviewedAt };
+  return submission;
+}
+
+function review(taskId: string, approved: boolean, reason: string): OwnTask {
   const task = taskFor(taskId, "review", "任务不在平台审核状态");
   if (approved) {
     const listed = { status: "active", approvedAt: new Date().toISOString(), platformReason: "" } as const;
     return changeTask(task, listed, "platform-approved").task;
   }
-  refuse(!reason.trim() && "平台驳回必须填写原因");
+  refuse(!reason && "平台驳回必须填写原因");
   refundUnused(task);
   return changeTask(task, { status: "rejected", platformReason: reason }, "platform-rejected", reason).task;
 }
@@ -127,12 +180,11 @@ function takeDown(taskId: string, { reason = "", penalty = "", appealHours = APP
     .task;
 }
 
-function rule({ taskId = "", decision = "uphold", note = "" }): OwnTask {
+function rule(taskId: string, isRestored: boolean, note: string): OwnTask {
   const task = ownTaskOf(taskId);
   const { violation } = task;
   if (violation?.case.status !== "open") throw new Error("任务不在违规下架状态");
-  const isRestored = decision === "restore";
-  const resolution = note.trim() || (isRestored ? "平台复核通过，恢复任务展示" : "平台复核后维持违规下架");
+  const resolution = note || (isRestored ? "平台复核通过，恢复任务展示" : "平台复核后维持违规下架");
   for (const statement of violation.submissions.filter(({ status }) => status === "pending")) {
     Object.assign(statement, { status: isRestored ? "approved" : "rejected", resolution });
   }

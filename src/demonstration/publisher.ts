@@ -8,8 +8,10 @@ import { addHours } from "../../rules/deadlines";
 import { unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
 import { secondsLeft } from "../../rules/promotion";
 import { type Charge, unitRewardCents } from "../../rules/task-charges";
-import { newId, refusal } from "../backend/demonstration";
+import { newId, refusal, SEED_VERSION } from "../backend/demonstration";
+import { copyOf } from "../common/copy-of";
 import { readStoredJson, store } from "../common/storage";
+import { tellHost } from "../host/host-hooks";
 import { advance } from "./application-steps";
 import { moveStock } from "./commerce";
 import { fillSamplePublisher } from "./sample-publisher";
@@ -25,8 +27,6 @@ export interface Published {
 }
 
 const KEY = "korvel-publisher-system-v1";
-/** Records that began with other samples are replaced. */
-const SEED_VERSION = 9;
 const LOG_LINES = 100;
 let current: Published | undefined;
 
@@ -78,6 +78,9 @@ export function submissionOf(id: string): ServerApplication {
   if (!submission) throw refusal("提交记录不存在");
   return submission;
 }
+
+/** Tells the host of an outcome. */
+export const announce = (event: string, detail: object) => tellHost(`korvel:${event}`, copyOf(detail));
 
 /** Stores the next version of a task, with a line in the log. Gives the reply of a write. */
 export function changeTask(task: OwnTask, changes: Partial<OwnTask>, operation?: string, detail?: string) {

@@ -5,10 +5,15 @@ import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../c
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { type Asked, newId, refusal } from "../backend/demonstration";
+import { syncAll } from "../backend/synchronise";
 import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
+import { submissionForHost } from "../publisher/for-hosts";
+import { statusTexts } from "../publisher/own-tasks";
 import { proofAddress } from "../review/proofs";
 import {
+  announce,
+  changeTask,
   leaveOffer,
   logOperation,
   moveSubmission,
@@ -68,6 +73,7 @@ function review({ id, body }: OfSubmission) {
   const submission = submissionOf(id);
   if (submission.revision !== body.expectedRevision) throw refusal("审核记录已变化，请刷新后重试");
   if (body.decision === "reject" && body.reason.length < 2) throw refusal("请填写至少2个字的驳回原因");
+  const wasPending = submission.status === "pending";
   if (!moveSubmission(submission, body.decision)) {
     throw refusal(body.decision === "approve" ? "当前提交不能审核通过" : "只有待审核提交可以驳回");
   }
@@ -75,6 +81,7 @@ function review({ id, body }: OfSubmission) {
     Object.assign(submission, { rejectionReason: body.reason, rejectionEvidence: body.evidence });
     savePublished();
   }
+  if (wasPending) announce("publisher-submission-reviewed", submissionForHost(submission));
   return { application: withFiles(submission) };
 }
 
@@ -85,6 +92,7 @@ function approveMany({ body: { items } }: Asked<typeof ApproveSubmissions>) {
   });
   if (!isAsSeen) throw refusal("部分审核记录已变化，请刷新后重试");
   for (const { id } of items) moveSubmission(submissionOf(id), "approve");
+  announce("publisher-submissions-bulk-approved", { submissionIds: items.map(({ id }) => id) });
   return { updatedCount: items.length };
 }
 
@@ -129,14 +137,25 @@ function changeSettings({ id, body }: Asked<typeof ChangeTaskSettings>) {
   return { settings: settingsOf(id) };
 }
 
-export function pauseExpiredTasks() {
-  const now = new Date().toISOString();
-  for (const [id, kept] of Object.entries(allKept())) {
-    if (!kept?.settings.expiryPauseAt || kept.settings.expiryPauseAt > now) continue;
-    const task = published().tasks.find((task) => task.id === id && task.status === "active");
-    keep(id, { settings: { ...kept.settings, expiryPauseAt: null, ...(task && { expiryPausedAt: now }) } });
-    if (task) leaveOffer(task, { status: "paused", pausedAt: now }, "task-expiry-pause");
+/** A set pause is carried out once and then ends, also when its task was not on offer at that time. */
+export function pauseExpiredTasks(processedAt = Date.now()) {
+  const now = new Date(processedAt).toISOString();
+  const kept = allKept();
+  const results = published().tasks.flatMap((task) => {
+    const settings = kept[task.id]?.settings;
+    if (!settings?.expiryPauseAt || settings.expiryPauseAt > now) return [];
+    const { id: taskId, status: taskStatus } = task;
+    const pauses = taskStatus === "active";
+    keep(taskId, { settings: { ...settings, expiryPauseAt: null, ...(pauses && { expiryPausedAt: now }) } });
+    if (pauses) leaveOffer(task, { status: "paused", pausedAt: now }, "task-expiry-pause", "到期自动暂停");
+    else changeTask(task, {}, "task-expiry-pause-skip", `到期时任务状态为${statusTexts[taskStatus]}`);
+    return pauses ? { taskId, status: "paused" } : { taskId, status: "skipped", taskStatus };
+  });
+  if (results.length > 0) {
+    announce("task-expiry-paused", { processedAt, results });
+    void syncAll();
   }
+  return results;
 }
 
 function approvalTimes(taskId: string, startAt: string | null, endAt: string | null): string[] {

@@ -3,6 +3,7 @@ import type { OwnTask } from "../../contract/tasks";
 import { unitRewardCents } from "../../rules/task-charges";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { api } from "../backend/api";
+import { SEED_VERSION } from "../backend/demonstration";
 import { refresh, remote } from "../backend/remote";
 import { copyOf } from "../common/copy-of";
 import { serverNow } from "../common/server-time";
@@ -36,7 +37,7 @@ export const announceState = () => tellHost("korvel:publisher-state-changed", pu
 const timeOf = (iso: string | null) => (iso ? Date.parse(iso) : 0);
 
 /** Hosts count in yuan and milliseconds. */
-function forHost(task: OwnTask) {
+export function forHost(task: OwnTask) {
   return {
     ...task,
     realBackend: !__DEMONSTRATION__,
@@ -76,7 +77,7 @@ export function takeSubmissionsFrom(source: typeof knownSubmissions) {
   knownSubmissions = source;
 }
 
-const submissionForHost = (submission: ServerApplication) => ({
+export const submissionForHost = (submission: ServerApplication) => ({
   ...submission,
   memberId: submission.memberPublicId,
   memberInternalId: submission.memberId,
@@ -90,7 +91,7 @@ const submissionForHost = (submission: ServerApplication) => ({
 function publisherState() {
   return copyOf({
     version: 1,
-    demoSeedVersion: 0,
+    demoSeedVersion: __DEMONSTRATION__ ? SEED_VERSION : 0,
     tasks: knownOwnTasks().map(forHost),
     submissions: knownSubmissions().map(submissionForHost),
     ...ownTaskCounts.value.listed,

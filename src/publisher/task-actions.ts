@@ -1,9 +1,7 @@
 import type { OwnTask } from "../../contract/tasks";
-import { isAhead } from "../../rules/hall";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { byId, onInside } from "../common/dom";
-import { serverNow } from "../common/server-time";
 import { notify } from "../shell/toast";
 import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
 import { dropOwnTask, ownTask, takeOwnTask } from "./own-tasks";
@@ -11,6 +9,7 @@ import { yuan } from "./parts";
 import { closeDialog, shownDialog, typedInDialog } from "./publisher-dialog";
 import {
   delistDialog,
+  isRecommended,
   noteDialog,
   onTask,
   openTaskDialog,
@@ -64,8 +63,7 @@ export function changeStatus(task: OwnTask, operation: "pause" | "resume") {
 
 /** A pause can be undone, but the recommendation that it ends is lost. */
 function pauseOrAsk(task: OwnTask) {
-  const isRecommended = isAhead(task.recommendationUntil, serverNow());
-  return isRecommended ? openTaskDialog(task, "暂停任务", pauseDialog) : pause(task);
+  return isRecommended(task) ? openTaskDialog(task, "暂停任务", pauseDialog) : pause(task);
 }
 
 async function pause(task: OwnTask) {

@@ -1,10 +1,12 @@
 import type { OwnTask } from "../../contract/tasks";
 import { addHours } from "../../rules/deadlines";
+import { isAhead } from "../../rules/hall";
 import { unusedFunds } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { refresh } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
+import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
 import { isQuick } from "../tasks/tasks";
 import { ownTask, ownTaskSource, statusTexts, taskOf } from "./own-tasks";
@@ -25,9 +27,11 @@ export function openTaskDialog(task: OwnTask, title: string, content: (task: Own
   void refresh(ownTaskSource(task.id));
 }
 
+export const isRecommended = (task: OwnTask) => isAhead(task.recommendationUntil, serverNow());
+
 export function pauseDialog(task: OwnTask): Markup {
   return html`<p>暂停后任务将不再对外展示，也不会接收新的报名；当前进行中和待审核订单不受影响，仍需按原规则处理。</p>
-<p class="note">该任务正在推荐展示（至 ${shortTimeText(task.recommendationUntil)}）。暂停会同时结束推荐，剩余天数不退回。</p>
+${isRecommended(task) && html`<p class="note">该任务正在推荐展示（至 ${shortTimeText(task.recommendationUntil)}）。暂停会同时结束推荐，剩余天数不退回。</p>`}
 ${dialogButtons(confirmButton(task, "confirm-pause-task", "确认暂停"))}`;
 }
 
