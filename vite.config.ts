@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { defineConfig, type Plugin } from "vite";
+import { demonstrationTexts } from "./src/demonstration/texts.ts";
 
 declare global {
   /** True only in the build without a server; code behind it is left out of the shipped one. */
@@ -13,7 +14,7 @@ export default defineConfig(({ mode }) => {
   return {
     base: "./",
     define: { __DEMONSTRATION__: JSON.stringify(demonstration) },
-    plugins: [includes(), classicScript()],
+    plugins: [includes(), classicScript(), demonstration && reworded(demonstrationTexts)],
     css: { postcss: { plugins: [{ postcssPlugin: "spelled-out-selectors", Rule: spellOut }] } },
     build: {
       outDir: demonstration ? "dist-demo" : "dist",
@@ -73,6 +74,26 @@ function contentOf(pattern: string): string {
     .sort()
     .map((path) => readFileSync(path, "utf8"))
     .join("");
+}
+
+/** Replaces texts in the app's sources. One that is no longer there has been edited, and stops the build. */
+function reworded(texts: [string, string][]): Plugin {
+  const missing = new Set(texts.map(([text]) => text));
+  return {
+    name: "reworded",
+    apply: "build",
+    transform: {
+      filter: { id: /\/src\/.*\.ts$/ },
+      handler(source) {
+        for (const text of missing) if (source.includes(text)) missing.delete(text);
+        return texts.reduce((code, [text, other]) => code.split(text).join(other), source);
+      },
+    },
+    buildEnd(error) {
+      if (!error && missing.size > 0)
+        this.error(`Texts to replace were not found: ${[...missing].join(" | ")}`);
+    },
+  };
 }
 
 /** A page opened from a phone's own files may load neither modules nor anything marked `crossorigin`. */

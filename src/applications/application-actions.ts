@@ -33,7 +33,7 @@ async function cancelApplication() {
     return { ...application, status: "cancelled" };
   });
   await closeOnAnswer(cancelling, closeApplicationsCancel);
-  notify(__DEMONSTRATION__ ? "报名已取消，名额已退回" : "报名已取消，名额已由后端释放");
+  notify("报名已取消，名额已由后端释放");
 }
 
 async function ratePublisher() {
@@ -51,7 +51,7 @@ async function ratePublisher() {
     const rated = await closeOnAnswer(writeOn(taskId, rate), closeApplicationRating);
     rememberOwnRating(rated, stars, tags);
     paidApplications.change((items) => items.map((item) => (item.id === rated.id ? rated : item)));
-    notify(__DEMONSTRATION__ ? "评价成功" : "评价已提交到真实后端");
+    notify("评价已提交到真实后端");
   } finally {
     void refresh(paidApplications);
   }

@@ -56,7 +56,7 @@ export function deadlineText(application: ServerApplication, now = serverNow()):
       : "补交期限已结束，正在释放名额";
   }
   if (status === "pending") return reviewDeadline ? `审核剩余 ${countdownText(reviewDeadline, now)}` : "";
-  if (status === "approved") return __DEMONSTRATION__ ? "奖励已进入收益钱包" : "奖励已进入真实钱包";
+  if (status === "approved") return "奖励已进入真实钱包";
   if (appealDeadline) return appealTimeText(appealDeadline, now);
   if (status !== "doing" || Date.parse(submitDeadline) <= now) return "";
   return `请在 ${countdownText(submitDeadline, now)} 内完成并提交`;
@@ -69,9 +69,7 @@ export function hintText(application: ServerApplication, rating?: ApplicationRat
   }
   if (status === "doing") return "请按任务步骤完成并在截止时间前提交真实凭证。";
   if (status === "pending") {
-    return __DEMONSTRATION__
-      ? "资料已提交，悬赏主超时未处理时系统将按规则自动审核通过。"
-      : "凭证已写入后端，等待悬赏主审核。";
+    return "凭证已写入后端，等待悬赏主审核。";
   }
   if (__DEMONSTRATION__ && rating) return `已评价：${rating.stars}星 · ${rating.tags.join("、")}`;
   if (status === "approved") return `奖励已结算：¥${yuanText(paid ?? 0)}`;

@@ -10,7 +10,7 @@ import { notify } from "../shell/toast";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
 import { type CommerceDialog, closeDialog, closeDialogAbout, shownDialog } from "./commerce-dialog";
-import { products } from "./offers";
+import { paidPlans, products } from "./offers";
 
 type Order = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
 
@@ -39,8 +39,16 @@ export async function purchase(dialog: CommerceDialog, order: Order, askAgain: (
     throw error;
   }
   closeDialogAbout(order.productId);
-  notify(`${isOutside ? "支付已由服务端确认" : "购买成功"}，真实权益与任务价格已经同步`);
+  notify(boughtText(order));
   void readWhatIsOwned();
+}
+
+function boughtText({ productId, paymentMethod }: Order): string {
+  const isOutside = paymentMethod === "external";
+  if (!__DEMONSTRATION__)
+    return `${isOutside ? "支付已由服务端确认" : "购买成功"}，真实权益与任务价格已经同步`;
+  if (!paidPlans().some((plan) => plan.productId === productId)) return "购买成功，库存已入账";
+  return isOutside ? "会员已开通" : "会员已开通，悬赏钱包已扣款";
 }
 
 /** The prices that a worker sees follow his membership. */

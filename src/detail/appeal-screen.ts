@@ -115,7 +115,7 @@ export async function fileAppeal() {
     return { ...application, status: "appealed", appealDeadline: null, appeal: filed };
   });
   if (opened === appeal) scrollAppealToTop();
-  notify(__DEMONSTRATION__ ? "申诉提交成功，请等待平台复核" : "订单争议已建立，悬赏主须在24小时内辩诉");
+  notify("订单争议已建立，悬赏主须在24小时内辩诉");
 }
 
 /** A sign-up that is rejected once more, or has run out so, may still name an earlier appeal. */

@@ -107,7 +107,7 @@ async function keepChosenPicture() {
     const application = applicationById(applicationId);
     if (!application || !canEditProof(application)) return;
     keepStep(application, step, picture);
-    notify(__DEMONSTRATION__ ? "图片已压缩" : "图片已压缩，提交时将写入后端");
+    notify("图片已压缩，提交时将写入后端");
   } catch (error) {
     notify((error as Error).message);
   } finally {

@@ -26,7 +26,7 @@ async function toggleFavorite() {
   const isKept = isFavorite();
   const route = isKept ? "DELETE /tasks/:id/favorite" : "PUT /tasks/:id/favorite";
   await writeOrCheck(api(route, { id: task.id }), favorites, () => isFavorite() !== isKept);
-  notify(isKept ? "已取消收藏" : __DEMONSTRATION__ ? "任务已收藏" : "任务已收藏到真实账号");
+  notify(isKept ? "已取消收藏" : "任务已收藏到真实账号");
   void refresh(favorites);
 }
 

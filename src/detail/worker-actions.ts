@@ -66,7 +66,7 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
     );
     return reply.application;
   });
-  notify(__DEMONSTRATION__ ? "报名成功，请在倒计时结束前完成并提交" : "报名成功，记录已写入后端");
+  notify("报名成功，记录已写入后端");
   if (isStillHere()) showSteps();
   requestQrCodes(task);
   return application;

@@ -23,7 +23,7 @@ async function followStoreOwner() {
   const owner = storeOwner();
   if (!owner) return;
   const follows = await toggleFollow(owner);
-  notify(follows ? (__DEMONSTRATION__ ? "关注成功" : "关注关系已保存到真实后端") : "已取消关注");
+  notify(follows ? "关注关系已保存到真实后端" : "已取消关注");
   void readStore();
 }
 
@@ -42,7 +42,7 @@ async function likePost(postId: string) {
   discoverPosts.set(
     discoverPosts.value.map((other) => (other.id === postId ? { ...other, ...liked } : other)),
   );
-  notify(post.likedByMe ? "已取消点赞" : __DEMONSTRATION__ ? "已点赞" : "点赞已保存到真实后端");
+  notify(post.likedByMe ? "已取消点赞" : "点赞已保存到真实后端");
 }
 
 async function writeComment(control: HTMLElement) {

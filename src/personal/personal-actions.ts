@@ -40,7 +40,7 @@ async function saveNickname() {
   profile.set((await api("PATCH /profile", { body: { displayName } })).profile);
   if (isStillHere()) closePersonalDialog();
   void readPerson();
-  showToast(__DEMONSTRATION__ ? "昵称已更新" : "昵称已保存到真实账号");
+  showToast("昵称已保存到真实账号");
 }
 
 async function saveAvatar(picker: HTMLInputElement) {
@@ -49,7 +49,7 @@ async function saveAvatar(picker: HTMLInputElement) {
   const avatarUrl = await dataUrlOf(await shrinkPicture(picture));
   const changed = await api("PATCH /profile", { body: { avatarUrl } });
   profile.set(changed.profile);
-  showToast(__DEMONSTRATION__ ? "头像已更新" : "头像已保存到真实账号");
+  showToast("头像已保存到真实账号");
 }
 
 /** The SMS that was last sent to the new number */

@@ -68,9 +68,8 @@ const timesOf = ({ range }: ExportPage) => ({
   endAt: timeOfField(range?.end ?? ""),
 });
 
-const pictureNote = __DEMONSTRATION__
-  ? "验证图会直接存入 .xlsx 文件，点击蓝色“打开验证图”即可在表格内部查看对应原图。"
-  : "文件由服务器生成，点击 .xlsx 中蓝色的“打开验证图”即可查看对应原图；文件和验证图链接 24 小时内有效。";
+const pictureNote =
+  "文件由服务器生成，点击 .xlsx 中蓝色的“打开验证图”即可查看对应原图；文件和验证图链接 24 小时内有效。";
 
 function drawPage(page: ExportPage, range: { start: string; end: string }): Markup {
   const { task, isAgreed, isWorking, rowCount, history } = page;
