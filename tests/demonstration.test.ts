@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
-import { build } from "vite";
 import { readWorkbook } from "../rules/workbook/workbook-testing";
+import { buildDemonstration } from "./helpers/demonstration";
 import { goBack, openTab, press } from "./helpers/journey";
 import { field, isTold, records } from "./helpers/money-steps";
 import { choose } from "./helpers/pictures";
@@ -19,7 +19,7 @@ declare global {
 // One after the other, because they share one build.
 test.describe.configure({ mode: "default" });
 
-test.beforeAll(() => build({ mode: "demonstration", logLevel: "warn" }));
+test.beforeAll(() => buildDemonstration("dist-demo"));
 
 /** The app as a file of the phone's own, which is how a phone shell opens it. */
 test.beforeEach(async ({ page }) => {
@@ -249,6 +249,7 @@ test("a membership is bought, a plan pins a task at its time, and a pause gives 
   await press(page, "开通月度会员 · ¥59.00");
   await press(page, /^悬赏钱包/);
   await press(page, "确认钱包支付");
+  await expect(page.getByText("会员已开通，悬赏钱包已扣款")).toBeAttached();
   await goBack(page);
   await expect(page.locator("#mineTopHours")).toHaveText("11");
 
@@ -263,6 +264,7 @@ test("a membership is bought, a plan pins a task at its time, and a pause gives 
   await expect(lastOf("top")).toHaveText("置顶中");
   await page.clock.fastForward("20:00");
   await lastOf("pause").click();
+  await press(page, "确认暂停");
   await goBack(page);
   await expect(page.locator("#mineTopHours")).toHaveText("10.6");
   // The pin took the gifted hour, whose rest lapses with the membership.

@@ -1,0 +1,171 @@
+import { pathToFileURL } from "node:url";
+import { expect, type Page, test } from "@playwright/test";
+import { buildDemonstration } from "./helpers/demonstration";
+import { press } from "./helpers/journey";
+
+// One after the other, because they share one build. The other demonstration journeys have their own.
+test.describe.configure({ mode: "default" });
+
+const outDir = "test-results/demonstration-publisher";
+const MORNING = new Date("2027-01-05T10:00:00+08:00").getTime();
+const HOUR_MS = 3_600_000;
+const BUSY = "T_DEMO_ACTIVE_01";
+
+test.beforeAll(() => buildDemonstration(outDir));
+
+test.beforeEach(async ({ page }) => {
+  await page.clock.install({ time: MORNING });
+  await page.goto(pathToFileURL(`${outDir}/index.html`).href);
+});
+
+/** Calls a global function as the page's host does. */
+const call = (page: Page, name: string, ...given: unknown[]) =>
+  page.evaluate(`${name}(...${JSON.stringify(given)})`);
+
+/** From now on, gives the details of these events in the order in which they came. */
+async function listen(page: Page, ...names: string[]) {
+  const heard = await page.evaluateHandle((names) => {
+    const details: [string, unknown][] = [];
+    for (const name of names) {
+      addEventListener(`korvel:${name}`, (event) => {
+        if (event instanceof CustomEvent) details.push([name, event.detail]);
+      });
+    }
+    return details;
+  }, names);
+  return () => heard.jsonValue();
+}
+
+const card = (page: Page, id: string) => page.locator(`article[data-task-id="${id}"]`);
+
+test("six hours later every list of the samples still has records, and each member his own messages", async ({
+  page,
+}) => {
+  await call(page, "korvelOpenPublisherReviewFilter", "approved");
+  await expect(page.getByText("系统超时自动通过")).toHaveCount(4);
+  await page.clock.fastForward(6 * HOUR_MS);
+  await expect(page.locator("[data-review-filter]")).toHaveText([
+    "进行中 3",
+    "待审核 4",
+    "已通过 25",
+    "未通过 2",
+  ]);
+
+  const messages = page.locator(".kvl-real-message");
+  await call(page, "korvelOpenPublisherSubmission", "S_DEMO_LIVE_D01");
+  await page.getByLabel("消息内容").fill("截结果页即可");
+  await page.locator("[data-member-message-send]").click();
+  await expect(page.locator("#publisherToast")).toHaveText("消息已发送给会员");
+  await page.clock.fastForward(1000);
+  await expect(messages).toHaveText([/截哪一个页面/, /截结果页即可/]);
+  await call(page, "korvelOpenPublisherSubmission", "S_DEMO_LIVE_D02");
+  await expect(messages).toHaveText([/请带上账号标识/, /做完马上提交/]);
+});
+
+test("pausing and resuming ask first, and a task whose time has come leaves the open list", async ({
+  page,
+}) => {
+  const heard = await listen(page, "task-expiry-paused");
+  await call(page, "korvelOpenPublisherTaskFilter", "active");
+  await card(page, BUSY).getByText("暂停").click();
+  await press(page, "确认暂停");
+  await expect(page.locator("#publisherToast")).toHaveText("任务已暂停，不再对外展示");
+  await page.locator('[data-task-filter="paused"]').click();
+  await card(page, BUSY).getByText("开启").click();
+  await press(page, "确认恢复");
+  await page.locator('[data-task-filter="active"]').click();
+
+  // Nothing else is due this soon, so no other change reads the list again.
+  const pauseAt = (id: string, at: number) =>
+    call(page, "korvelApi", `/publisher/tasks/${id}/settings`, {
+      method: "PUT",
+      body: { expiryPauseAt: new Date(at).toISOString() },
+    });
+  const soon = MORNING + 5 * 60_000;
+  await pauseAt(BUSY, soon);
+  await pauseAt("T_DEMO_PAUSED_READY", MORNING + HOUR_MS);
+  await page.clock.pauseAt(soon - 2000);
+  await expect(card(page, BUSY)).toBeVisible();
+  await page.clock.runFor(4000);
+  await expect(card(page, BUSY)).toBeHidden();
+
+  const skipped = [{ taskId: "T_DEMO_PAUSED_READY", status: "skipped", taskStatus: "paused" }];
+  expect(await call(page, "korvelProcessExpiryPauses", MORNING + HOUR_MS)).toEqual(skipped);
+  expect(await heard()).toMatchObject([
+    ["task-expiry-paused", { results: [{ taskId: BUSY, status: "paused" }] }],
+    ["task-expiry-paused", { processedAt: MORNING + HOUR_MS, results: skipped }],
+  ]);
+});
+
+test("a host's member is held to the regions, and his appeal needs a reason and evidence", async ({
+  page,
+}) => {
+  const member = { taskId: "T_DEMO_ACTIVE_03", memberId: "700001" };
+  const signUp = (memberRegion: string) =>
+    page.evaluate<string>(`korvelPublisherRegisterTask(${JSON.stringify({ ...member, memberRegion })}).id`);
+  await expect(signUp("北京市")).rejects.toThrow("当前地区不符合任务限制");
+  const submissionId = await signUp("浙江省杭州市");
+  for (let round = 0; round < 3; round++) {
+    await call(page, "korvelPublisherSubmit", { submissionId, payload: { text: "已完成" } });
+    await call(page, "korvelPublisherReviewSubmission", { submissionId, approved: false, reason: "不清晰" });
+  }
+
+  const appeal = (reason: string, evidence: string[]) =>
+    call(page, "korvelPublisherAppealSubmission", { submissionId, reason, evidence });
+  const reason = "我已按要求完成了任务";
+  await expect(appeal(reason.slice(1), ["证据.png"])).rejects.toThrow("申诉理由至少填写10个字");
+  await expect(appeal(reason, [])).rejects.toThrow("申诉必须上传证据");
+  expect(await appeal(reason, ["证据.png"])).toMatchObject({ status: "appealed", appeal: { reason } });
+});
+
+test("a host hears of every outcome, once", async ({ page }) => {
+  const [later, taskId] = [MORNING + 7.5 * HOUR_MS, "T_DEMO_REVIEW"];
+  const startsAt = new Date(MORNING + HOUR_MS).toISOString();
+  const plan = { type: "top", startsAt, repeatMode: "once", durationHours: 2 };
+  await call(page, "korvelApi", `/publisher/tasks/${BUSY}/schedule-plans`, { method: "POST", body: plan });
+  const samples = (ids: string) => ({ submissionIds: ids.split(" ").map((id) => `S_DEMO_${id}`) });
+  const acts: [name: string, given: unknown[], told: Record<string, object>][] = [
+    [
+      "korvelPublisherReviewSubmission",
+      [{ submissionId: "S_DEMO_A02", approved: true }],
+      { "publisher-submission-reviewed": { id: "S_DEMO_A02", status: "approved" } },
+    ],
+    [
+      "korvelPublisherBulkApprove",
+      [samples("A03 A08 A09")],
+      { "publisher-submissions-bulk-approved": samples("A03 A08 A09") },
+    ],
+    [
+      "korvelProcessPublisherDeadlines",
+      [later],
+      {
+        "publisher-resubmissions-expired": { ...samples("A18"), processedAt: later },
+        "publisher-submissions-auto-approved": { ...samples("A16 A17 FULL_P01"), processedAt: later },
+      },
+    ],
+    [
+      "korvelProcessScheduledTops",
+      [later],
+      { "scheduled-top-processed": { processedAt: later, results: [{ taskId: BUSY, status: "success" }] } },
+    ],
+    [
+      "korvelPlatformReviewTask",
+      [taskId, { approved: true }],
+      { "task-platform-reviewed": { task: { status: "active" }, approved: true, submissionType: "publish" } },
+    ],
+    [
+      "korvelPlatformViolateTask",
+      [taskId, { reason: "含站外联系方式" }],
+      { "task-violated": { task: { status: "violated", violationReason: "含站外联系方式" } } },
+    ],
+    [
+      "korvelPlatformResolveTaskViolation",
+      [{ taskId, decision: "restore" }],
+      { "task-violation-resolved": { task: { status: "active" }, decision: "restore" } },
+    ],
+  ];
+  const told = acts.flatMap(([, , events]) => Object.entries(events));
+  const heard = await listen(page, ...told.map(([name]) => name));
+  for (const [name, given] of acts) await call(page, name, ...given);
+  expect(await heard()).toMatchObject(told);
+});

@@ -1,0 +1,8 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+
+/** In a process of its own: a build sets NODE_ENV to "production", which later journeys would inherit. */
+export async function buildDemonstration(outDir: string) {
+  const options = ["--mode", "demonstration", "--outDir", outDir, "--logLevel", "warn"];
+  await promisify(execFile)(process.execPath, ["node_modules/vite/bin/vite.js", "build", ...options]);
+}
