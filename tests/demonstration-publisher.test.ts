@@ -168,4 +168,11 @@ test("a host hears of every outcome, once", async ({ page }) => {
   const heard = await listen(page, ...told.map(([name]) => name));
   for (const [name, given] of acts) await call(page, name, ...given);
   expect(await heard()).toMatchObject(told);
+
+  // Of two calls in a row, the second shows too.
+  await call(page, "korvelOpenPublisherTaskFilter", "violated");
+  await page.evaluate(
+    `korvelPublisherRecordView("${taskId}"); korvelPlatformViolateTask("${taskId}", { reason: "再次违规" })`,
+  );
+  await expect(card(page, taskId)).toBeVisible();
 });

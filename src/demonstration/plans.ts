@@ -3,10 +3,9 @@ import type { AddSchedulePlan, ChangeSchedulePlan, PlanFields } from "../../cont
 import { type RunningPlan, runPlan } from "../../rules/plan-runs";
 import { firstRunAfter, planStates, roomFault, scheduleOf, TOO_LATE_TO_RESUME } from "../../rules/plans";
 import { type Asked, newId, refusal } from "../backend/demonstration";
-import { syncAll } from "../backend/synchronise";
 import { readStoredJson, store } from "../common/storage";
 import { pin, renew } from "./promotion";
-import { announce, logOperation, ownTaskOf, published, savePublished } from "./publisher";
+import { announce, logOperation, ownTaskOf, published, savePublished, showPublished } from "./publisher";
 import { refuse } from "./publisher-center";
 
 /** Plans without a server: they run while the page is open. */
@@ -87,7 +86,7 @@ function runDuePlans(some: Plan[], now: Date): Plan[] {
   }
   if (JSON.stringify(some) !== before) {
     save();
-    void syncAll();
+    showPublished();
   }
   return due;
 }

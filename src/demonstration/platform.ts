@@ -5,7 +5,6 @@ import { chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
 import { newId } from "../backend/demonstration";
-import { syncAll } from "../backend/synchronise";
 import { copyOf } from "../common/copy-of";
 import { forHost } from "../publisher/for-hosts";
 import { sampleUser } from "./account";
@@ -21,6 +20,7 @@ import {
   refundUnused,
   refundUpheld,
   savePublished,
+  showPublished,
   submissionOf,
   submissionsOf,
 } from "./publisher";
@@ -78,14 +78,14 @@ export function shown<Given extends unknown[]>(act: (...given: Given) => unknown
   return (...given: Given): unknown => {
     const result = act(...given);
     savePublished();
-    void syncAll();
+    showPublished();
     return copyOf(result);
   };
 }
 
 export function startPublisherDeadlines() {
   applyDeadlines();
-  setInterval(() => applyDeadlines().length > 0 && syncAll(), 1000);
+  setInterval(() => applyDeadlines().length > 0 && showPublished(), 1000);
 }
 
 function applyDeadlines(now = new Date()) {

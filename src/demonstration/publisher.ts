@@ -9,6 +9,7 @@ import { unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
 import { secondsLeft } from "../../rules/promotion";
 import { type Charge, unitRewardCents } from "../../rules/task-charges";
 import { newId, refusal, SEED_VERSION } from "../backend/demonstration";
+import { syncAll } from "../backend/synchronise";
 import { copyOf } from "../common/copy-of";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
@@ -77,6 +78,11 @@ export function submissionOf(id: string): ServerApplication {
   const submission = published().submissions.find((submission) => submission.id === id);
   if (!submission) throw refusal("提交记录不存在");
   return submission;
+}
+
+/** After a change that the app has not asked for. Twice, because a reading that is under way has missed it. */
+export function showPublished() {
+  void syncAll().then(syncAll);
 }
 
 /** Tells the host of an outcome. */

@@ -5,7 +5,6 @@ import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../c
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { type Asked, newId, refusal } from "../backend/demonstration";
-import { syncAll } from "../backend/synchronise";
 import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/for-hosts";
@@ -20,6 +19,7 @@ import {
   ownTaskOf,
   published,
   savePublished,
+  showPublished,
   submissionOf,
   submissionsOf,
 } from "./publisher";
@@ -153,7 +153,7 @@ export function pauseExpiredTasks(processedAt = Date.now()) {
   });
   if (results.length > 0) {
     announce("task-expiry-paused", { processedAt, results });
-    void syncAll();
+    showPublished();
   }
   return results;
 }
