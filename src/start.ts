@@ -3,6 +3,7 @@ import type { Area } from "./backend/area";
 import { startSynchronisation, syncAll } from "./backend/synchronise";
 import { byId, onInside } from "./common/dom";
 import { followInputMethod } from "./common/draw";
+import { followNumberFields } from "./common/typed-amounts";
 import { publishHostInterface } from "./host/host-interface";
 import { rememberBlankPage } from "./shell/blank-page";
 import { startBrowserBack } from "./shell/browser-back";
@@ -19,6 +20,7 @@ import { startTabs } from "./shell/tabs";
 /** Starts the frame, then the areas in it, then reads what they show. */
 export function startApp(areas: Area[]) {
   followInputMethod();
+  followNumberFields();
   startPreview();
   startTabs();
   startLists();

@@ -79,6 +79,8 @@ test("price and slots are raised for the sum on the button, and the task is paus
   await press(page, "加价");
   await expect(page.locator("#publisherPriceAffected")).toHaveText("8 份");
   await expect(dialog(page)).toContainText("普通用户 · 15%");
+  await page.keyboard.type("0,2");
+  await expect(page.locator("#publisherPriceNew")).toHaveText("¥2.20");
   await page.locator("#publisherIncreasePrice").fill("2.01");
   await expect(button(page, "请输入 0.10–2.00 元")).toBeDisabled();
   await page.locator("#publisherIncreasePrice").fill("0.495");

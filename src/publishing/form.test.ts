@@ -17,6 +17,8 @@ test("the entry address follows the step that it came from, and no other", () =>
 test.each([
   ["0.095", "10.9", "0.10", 10],
   ["１。５", "1,000", "1.50", 1000],
+  ["1，5", "10,5", "1.50", 10],
+  ["0,125", "10", "0.13", 10],
   ["1e3", "-10", "0.00", 0],
 ])("%s × %s is sent as %s × %i", (unitReward, quantity, sentReward, totalSlots) => {
   expect(bodyOf({ ...newForm("其他"), unitReward, quantity })).toMatchObject({

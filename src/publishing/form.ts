@@ -6,7 +6,7 @@ import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
 import { randomHex } from "../backend/api";
 import { requestKey } from "../backend/keyed-writes";
-import { plainAmount } from "../wallet/typed-amounts";
+import { plainAmount } from "../common/typed-amounts";
 
 export interface Step extends StepDetail {
   key: string;

@@ -1,9 +1,9 @@
 import type { WalletType } from "../../contract/wallet";
 import { centsOfYuanText, withdrawalFeeCents, yuanText } from "../../rules/money";
 import { html, type Markup } from "../common/markup";
+import { plainAmount, type TypedAmount } from "../common/typed-amounts";
 import { payoutMethods } from "./payout-methods";
 import { type PublisherRecharge, publisherRecharge } from "./publisher-recharge";
-import { plainAmount, type TypedAmount } from "./typed-amounts";
 import { balanceText, wallet } from "./wallet";
 
 export type FormKind = "withdraw" | "recharge" | "bounty-withdraw" | "transfer";

@@ -1,0 +1,41 @@
+/**
+ * An amount as people write and paste it, "¥ 1,000.50" or "１２。５", without what only adorns it. A comma that
+ * does not group thousands is a decimal point: some keyboards have no other.
+ */
+export function plainAmount(text: string): string {
+  return text
+    .normalize("NFKC")
+    .replace(/[\s¥元]/g, "")
+    .replace(/^[1-9]\d{0,2}(,\d{3})+(?!\d)/, (grouped) => grouped.replace(/,/g, ""))
+    .replace(/[,。]/, ".");
+}
+
+export interface TypedAmount {
+  text: string;
+  /** All that was typed, where the field shows less: in "12,5" the 5 is cents, in "12,500" it is not. */
+  typed?: string;
+  /** Something after the whole yuan was left out. */
+  isPastYuan?: boolean;
+}
+
+/** What a field for whole yuan holds after an input; `inserted` is what that input has put in. */
+export function wholeYuan(earlier: TypedAmount, value: string, inserted: string | null): TypedAmount {
+  const isAppended = earlier.text !== "" && value === `${earlier.text}${inserted}`;
+  const typed = isAppended ? `${earlier.typed ?? earlier.text}${inserted}` : value;
+  const [, yuan = "", rest = ""] = /^(\d*)(.*)/.exec(plainAmount(typed)) ?? [];
+  // An empty field would leave nothing to delete for a new beginning.
+  const text = yuan || (rest.startsWith(".") ? "0" : "");
+  return { text, typed, isPastYuan: text !== "" && rest !== "" };
+}
+
+/** A browser's number field drops a comma and keeps the digits after it, which makes 2 of "0,2". */
+export function followNumberFields() {
+  document.addEventListener("beforeinput", (event) => {
+    const { target, data, cancelable } = event;
+    const isNumberField = target instanceof HTMLInputElement && target.type === "number";
+    if (!isNumberField || !cancelable || !data || !/[,，。]/.test(data)) return;
+    event.preventDefault();
+    // Such a field tells no script where its caret is.
+    document.execCommand("insertText", false, plainAmount(data));
+  });
+}
