@@ -291,13 +291,14 @@ test("the floating button stays where it was dragged to, and a drag is no tap", 
   const page = await open();
   const ball = page.locator("#publisherFloatingCreate");
   await ball.hover();
+  const size = await ball.boundingBox();
   await page.mouse.down();
   await page.mouse.move(0, 0, { steps: 3 });
   await page.mouse.up();
   await expect(page.locator("#publisherPageTitle")).toHaveText("管理悬赏");
   await page.reload();
   await host(page, "korvelOpenPublisherTaskFilter('draft')");
-  expect(await ball.boundingBox()).toMatchObject({ x: 10, y: 62 });
+  expect(await ball.boundingBox()).toEqual({ ...size, x: 10, y: 62 });
   await ball.click();
   await expect(ball).toBeHidden();
 });

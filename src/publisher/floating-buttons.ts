@@ -81,7 +81,9 @@ function placeAt(wanted: { x: number; y: number }) {
   const inside = (fraction: number) => Math.min(1, Math.max(0, fraction));
   const [x, y] = [inside(wanted.x), inside(wanted.y)];
   const { left, top, width, height } = room();
-  Object.assign(ball().style, { left: `${left + x * width}px`, top: `${top + y * height}px` });
+  // Held at its first corner as well, it would stretch between the two.
+  const loose = { right: "auto", bottom: "auto" };
+  Object.assign(ball().style, { ...loose, left: `${left + x * width}px`, top: `${top + y * height}px` });
   return { x, y };
 }
 
