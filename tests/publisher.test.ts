@@ -61,6 +61,18 @@ const dialog = (page: Page) => page.locator("#publisherDialog");
 const chip = (page: Page, status: string) => page.locator(`[data-task-filter="${status}"]`);
 const host = (page: Page, call: string) => page.evaluate(call);
 
+/** Looks under the finger in the moment in which the dialog has closed: a real second tap may come late. */
+function whatSecondTapHits() {
+  const isApp = new Promise<boolean>((resolve) => {
+    document.addEventListener("pointerdown", ({ target, clientX, clientY }) => {
+      const layer = target instanceof Element && target.closest(".dialog");
+      const look = () => resolve(document.elementFromPoint(clientX, clientY)?.closest(".screen") !== null);
+      if (layer) new MutationObserver(look).observe(layer, { attributeFilter: ["class"] });
+    });
+  });
+  return { isApp };
+}
+
 test("price and slots are raised for the sum on the button, and the task is paused and resumed", async ({
   db,
   newMember,
@@ -104,8 +116,10 @@ test("price and slots are raised for the sum on the button, and the task is paus
     await expect(button(page, label)).toBeEnabled({ enabled: typed === "2.9" });
   }
   await expectUsable(page, "增加名额");
+  const hit = await page.evaluateHandle(whatSecondTapHits);
   await press(page, "确认支付 ¥5.75");
   await expect(cards(page)).toContainText("悬赏名额：12 个");
+  expect(await hit.evaluate(({ isApp }) => isApp)).toBe(false);
   expect(await balance()).toBe(100_00 - 4_03 - 5_75);
 
   await press(page, "暂停");

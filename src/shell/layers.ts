@@ -1,6 +1,7 @@
 import { closest, hide, isShown, show } from "../common/dom";
 import { moved } from "./place";
 import { redrawNow } from "./redraw";
+import { catchSecondTap } from "./second-tap";
 
 /** What is open over the tabs, the topmost last: screens, sheets and dialogs. What is opened last lies on top. */
 let open: HTMLElement[] = [];
@@ -34,6 +35,8 @@ export function liftLayer(layer: HTMLElement): () => void {
 
 export function closeLayer(layer: HTMLElement) {
   const wasOnTop = topLayer() === layer;
+  const card = layer.matches(".dialog, .sheet") && layer.firstElementChild;
+  if (wasOnTop && card) catchSecondTap(card);
   hide(layer);
   if (!open.includes(layer)) return;
   for (const inner of open) if (layer.contains(inner)) hide(inner);
@@ -46,12 +49,17 @@ export function closeAllLayers() {
   for (const layer of [...open].reverse()) closeLayer(layer);
 }
 
-/** A sheet or dialog closes by a tap beside it and by the controls named. */
+/** A sheet or dialog closes by the controls named, and by a tap beside it unless that would drop written text. */
 export function closesBy(layer: HTMLElement, controls: string, close = () => closeLayer(layer)) {
   layer.addEventListener("click", ({ target }) => {
-    if (target === layer || closest(target, controls)) close();
+    const isBeside = target === layer && !holdsText(layer);
+    if (isBeside) catchSecondTap(layer);
+    if (isBeside || closest(target, controls)) close();
   });
 }
+
+const holdsText = (layer: HTMLElement) =>
+  [...layer.querySelectorAll("textarea")].some(({ value }) => value.trim() !== "");
 
 export const openLayers = () => open.filter(isShown);
 export const topLayer = () => openLayers().pop();
