@@ -55,6 +55,10 @@ test("a task is refreshed, pinned and given quick review, one right after the ot
   await row.click();
   await expect(worker.getByText("30分钟内必审核")).toBeVisible();
 
+  await press(page, "快审中");
+  await goBack(page);
+  await expect(page.locator("#publisherDialog")).toBeHidden();
+
   await publisher.post(`/publisher/tasks/${task.id}/pause`, { expectedVersion: 4 });
   await press(page, "快审中");
   await press(page, "保存设置");

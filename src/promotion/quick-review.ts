@@ -35,7 +35,7 @@ ${rule("审", "每日 07:00–23:00 生效", "仅对开启或调整后新报名�
 <fieldset><legend class="fine">快审核时限</legend>${quickReviewLimits.map(limit)}</fieldset>
 <div class="stats boxed">${effects.map(([where, what]) => html`<div><b>${where}</b><small>${what}</small></div>`)}</div>
 ${tip("发布任务时只设置普通审核时限，不提供快审选项。未开启快审时，订单按发布时填写的普通审核时限连续计时。")}
-${isOn ? html`<div class="actions even">${dangerButton("quick-review-disable", task, "关闭快审")}${save}</div>` : dialogButtons(save)}`;
+${dialogButtons(html`${isOn && dangerButton("quick-review-disable", task, "关闭快审")}${save}`)}`;
 }
 
 const dangerButton = (name: string, { id }: OwnTask, label: string) =>

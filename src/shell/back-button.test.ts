@@ -42,7 +42,7 @@ test("pressed again and again it leads home one layer at a time", () => {
 test.each([
   [
     "an unlisted dialog by its words",
-    `<div role="dialog"><button>去提现</button><button>取消</button></div>`,
+    `<div role="dialog"><button>关闭快审</button><button>取消报名</button><button>取消</button></div>`,
     "取消",
   ],
   [

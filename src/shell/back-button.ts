@@ -38,11 +38,11 @@ function isNamedSo(element: HTMLElement): boolean {
   );
 }
 
+/** What is written on it must be the word alone: "关闭快审" and "取消报名" do more than close. */
 function closesDialog(button: HTMLElement): boolean {
-  const label = [button.getAttribute("aria-label"), button.textContent, button.id, button.className]
-    .join(" ")
-    .toLowerCase();
-  return ["关闭", "取消", "返回", "close", "cancel"].some((word) => label.includes(word));
+  const names = [button.getAttribute("aria-label"), button.id, button.className].join(" ");
+  const text = button.textContent?.trim() ?? "";
+  return /^(关闭|取消|返回.*)$/.test(text) || /关闭|取消|返回|close|cancel/i.test(names);
 }
 
 /** "返回悬赏列表顶部" only scrolls. */
