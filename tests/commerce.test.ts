@@ -27,6 +27,8 @@ test("a membership is bought from the balance and renewed by Alipay", async ({ d
   const [provider] = await Promise.all([page.waitForEvent("popup"), press(page, "前往支付宝")]);
   await provider.getByRole("link", { name: "支付成功" }).click();
   await expect(provider.getByText("所购权益已生效")).toBeVisible();
+  // The first question after the return is lost.
+  await page.route("**/reconcile", (route) => route.abort(), { times: 1 });
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await isTold(page, "支付已由服务端确认，权益与任务价格已同步");
   await expect(button(page, "续费季度会员 · ¥169.00")).toBeVisible();

@@ -3,7 +3,7 @@ import { serverNow } from "../common/server-time";
 import { api, syncSystemSettings } from "./api";
 import type { Area } from "./area";
 import { settleDoubts } from "./keyed-writes";
-import { forgetOutsideSteps, startOutsideSteps } from "./outside-steps";
+import { askAboutOutsideSteps, forgetOutsideSteps, startOutsideSteps } from "./outside-steps";
 import { refresh, remote } from "./remote";
 import { saveSession, session } from "./session";
 
@@ -12,7 +12,7 @@ export const account: Area = {
   start: startOutsideSteps,
   readPublic: syncSystemSettings,
   read: () => Promise.all([syncOwnUser(), refresh(profile, ownCommerce, membershipPlans), settleDoubts()]),
-  readNews: settleDoubts,
+  readNews: () => Promise.all([settleDoubts(), askAboutOutsideSteps()]),
   forget: forgetOutsideSteps,
   hostState: () => {
     const { membership, inventory = [], ...others } = ownCommerce.value ?? {};

@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+
+vi.mock("./session", () => ({ session: () => ({}) }));
 
 const KEY = "korvel-pending-external-actions-v1";
 const HOUR_MS = 3_600_000;
@@ -35,4 +37,25 @@ test("after a reload only steps that can still end are asked for", async () => {
     "p2",
     "v2",
   ]);
+});
+
+test("an open payment is asked for a few times after the return, and from then on with the news", async () => {
+  vi.useFakeTimers();
+  const steps = await import("./outside-steps");
+  const show = vi.fn();
+  const check = vi.fn(async (): Promise<typeof show | null> => null);
+  steps.forgetOutsideSteps();
+  steps.checkOutsideSteps("topup", check);
+  steps.startOutsideSteps();
+  steps.addOutsideStep({ kind: "topup", paymentId: "p1", productId: "", returningToPublisher: false });
+  dispatchEvent(new Event("focus"));
+  await vi.advanceTimersByTimeAsync(HOUR_MS);
+  expect(check).toHaveBeenCalledTimes(4);
+
+  check.mockResolvedValue(show);
+  for (const _news of [1, 2]) {
+    steps.askAboutOutsideSteps();
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+  }
+  expect([check.mock.calls.length, show.mock.calls.length]).toEqual([5, 1]);
 });

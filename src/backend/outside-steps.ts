@@ -36,22 +36,30 @@ const KEY = "korvel-pending-external-actions-v1";
 const DAY_MS = 86_400_000;
 const FIVE_MINUTES_MS = 300_000;
 const PAUSE_MS = 700;
+/** A question may be lost, or come before the provider knows. Who sees no outcome pays again. */
+const REPEAT_AFTER_MS = [2_000, 4_000, 8_000];
 
 let steps = readSteps();
 let isChecking = false;
+let repeats: number[] = [];
 
 /** Looks for the outcome of steps whenever the app is in front again. */
 export function startOutsideSteps() {
-  addEventListener("focus", plan);
-  addEventListener("pageshow", plan);
-  document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && plan());
+  addEventListener("focus", askAfterReturn);
+  addEventListener("pageshow", askAfterReturn);
+  document.addEventListener("visibilitychange", () => document.hidden || askAfterReturn());
+}
+
+function askAfterReturn() {
+  repeats = [...REPEAT_AFTER_MS];
+  askAboutOutsideSteps();
 }
 
 export function addOutsideStep(step: Payment | Verification) {
   const added = { ...step, openedAt: Date.now(), lastCheckedAt: 0 };
   keep([...steps.filter((earlier) => nameOf(earlier) !== nameOf(added)), added]);
   // Nobody has left the app for a verification, so nobody comes back from it either.
-  if (step.kind === "real-name") plan();
+  if (step.kind === "real-name") askAfterReturn();
 }
 
 /** A payment may be ordered again; of verifications only the last one counts. */
@@ -63,8 +71,8 @@ export function forgetOutsideSteps() {
 
 let planned = 0;
 
-/** Providers need a moment after each question, and after the step was opened. */
-function plan() {
+/** Also with the news, for as long as one is open. Providers need a moment after an opening or a question. */
+export function askAboutOutsideSteps() {
   if (steps.length === 0 || !session()) return;
   const last = Math.max(...steps.flatMap(({ openedAt, lastCheckedAt }) => [openedAt, lastCheckedAt]));
   const pause = Math.min(PAUSE_MS, last + PAUSE_MS - Date.now());
@@ -74,7 +82,7 @@ function plan() {
 
 async function checkNow() {
   // The answer on its way may be older than the user's return.
-  if (isChecking) return plan();
+  if (isChecking) return askAboutOutsideSteps();
   isChecking = true;
   const due = steps;
   for (const step of due) step.lastCheckedAt = Date.now();
@@ -85,6 +93,9 @@ async function checkNow() {
   const ended = due.filter((step, position) => outcomes[position] && steps.includes(step));
   keep(steps.filter((step) => !ended.includes(step)));
   for (const step of ended) outcomes[due.indexOf(step)]?.();
+  const pause = repeats.shift();
+  // An outcome is told only to somebody who is looking.
+  if (pause) setTimeout(() => document.hidden || askAboutOutsideSteps(), pause);
 }
 
 function keep(next: OutsideStep[]) {
