@@ -1,3 +1,5 @@
+import type { OwnTask } from "../contract/tasks";
+
 export const HOUR_SECONDS = 3600;
 
 /** Of top time that is bought or granted */
@@ -8,6 +10,18 @@ export const toolNames = { refresh: "刷新包", top: "置顶包", expedite: "�
 export const MOST_TOP_HOURS = 72;
 
 export const TOP_TIME_SHORT = "可用置顶时长不足";
+
+export const ONLY_ACTIVE_TASKS = "只有展示中的任务可以使用推广工具";
+
+/** Why nobody would see what stock is spent on; null for a task that is on offer. */
+export function promotionObstacle(
+  { status, availableSlots }: Pick<OwnTask, "status" | "availableSlots">,
+  isInDisplayHours = true,
+): string | null {
+  if (status !== "active") return ONLY_ACTIVE_TASKS;
+  if (availableSlots <= 0) return "任务名额已满，大厅暂不展示，请加量后再推广";
+  return isInDisplayHours ? null : "任务当前不在展示时段，请在展示时段内推广";
+}
 
 export function areTopHours(hours: number | null | undefined): hours is number {
   return typeof hours === "number" && Number.isInteger(hours) && hours >= 1 && hours <= MOST_TOP_HOURS;

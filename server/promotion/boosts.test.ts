@@ -12,6 +12,7 @@ const server = await openTestServer();
 
 const HOUR_MS = 3_600_000;
 const inChina = (time: string) => new Date(`2031-03-10T${time}+08:00`);
+const hours = (mode: string) => ({ displaySchedule: { enabled: true, mode, start: "10:00", end: "10:59" } });
 const listed = async (query = ""): Promise<string[]> =>
   (await server.ask("GET", `/tasks${query}`)).json().items.map(({ id }: { id: string }) => id);
 
@@ -94,6 +95,26 @@ test.each([
   expect((await ann.mine()).topSeconds).toBe(3600);
 });
 
+test.each([
+  { isFull: true, reason: "名额已满", recommend: 1 },
+  // Days of recommendation outlast the hours in which a task is not shown.
+  { isFull: false, reason: "不在展示时段", recommend: 0 },
+])("no stock is spent on a task that nobody sees: $reason", async ({ isFull, reason, recommend }) => {
+  setClock(inChina("12:00"));
+  const ann = await newPromoter(server);
+  await ann.buy("membership-monthly");
+  await server.db.transaction((tx) =>
+    giveStock(tx, { userId: ann.user.id, type: "recommend", reason: "correction" }, 1),
+  );
+  if (isFull) for (let slot = 0; slot < 10; slot++) await (await workerOn(server, ann.user, ann.id)).signUp();
+  else await ann.settings(hours("daily"));
+  for (const type of ["refresh", "top"])
+    expect((await ann.boost(type, { durationHours: 1 })).error?.message).toContain(reason);
+  await ann.operate("recommendation", { days: 1 });
+  expect(await ann.mine()).toMatchObject({ free: 1, top: 1, recommend });
+  expect((await ann.boost("expedite")).task.expeditedReview).toBe(true);
+});
+
 test("quick review holds for who signs up afterwards, and can be switched off during a pause", async () => {
   setClock(inChina("11:50"));
   const ann = await newPromoter(server);
@@ -131,8 +152,6 @@ test("days of recommendation follow each other and do not come back", async () =
   expect(stopped.json().task.recommendationUntil).toBeNull();
   expect((await ann.mine()).recommend).toBe(1);
 });
-
-const hours = (mode: string) => ({ displaySchedule: { enabled: true, mode, start: "10:00", end: "10:59" } });
 
 test.each([
   { setting: { expiryPauseAt: inChina("11:00").toISOString() }, before: true, status: "paused", back: 9 },

@@ -1,7 +1,14 @@
-import { eq } from "drizzle-orm";
+import { and, eq } from "drizzle-orm";
 import { TOP_HOURS_FAULT } from "../../contract/choices";
 import { BoostTask, RecommendTask, StopRecommendation } from "../../contract/promotion";
-import { areTopHours, HOUR_SECONDS, prolonged, TOP_TIME_SHORT } from "../../rules/promotion";
+import {
+  areTopHours,
+  HOUR_SECONDS,
+  ONLY_ACTIVE_TASKS,
+  prolonged,
+  promotionObstacle,
+  TOP_TIME_SHORT,
+} from "../../rules/promotion";
 import { clock } from "../base/clock";
 import { conflict, invalid, Refusal } from "../base/refusal";
 import type { Tx } from "../database/connection";
@@ -13,6 +20,7 @@ import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { ownDeadlinesFirst } from "../publisher/deadlines";
 import { recordTaskOperation } from "../records/audit";
+import { isDisplayedAt } from "../tasks/on-offer";
 import { changeTask, checkVersion, lockOwnTask } from "../tasks/own-task";
 import { ownTaskReply } from "../tasks/own-task-reply";
 import { causeOf, pin } from "../tasks/promotion-effects";
@@ -34,8 +42,9 @@ interface Boost {
 
 export async function boost(tx: Tx, { user, params, body, origin }: Asked<typeof BoostTask>) {
   const task = await lockOwnTask(tx, params.id, user.id);
-  const endsQuickReview = body.type === "expedite" && body.enabled === false;
-  if (!(endsQuickReview && task.status === "paused")) checkActive(task);
+  const endsQuickReviewInPause = body.enabled === false && task.status === "paused";
+  if (body.type !== "expedite") checkOnOffer(task, await isInDisplayHours(tx, task));
+  else if (task.status !== "active" && !endsQuickReviewInPause) throw conflict(ONLY_ACTIVE_TASKS);
   checkVersion(task, body.expectedVersion);
   const { changes, operation, detail } = await { refresh, top, expedite }[body.type](tx, task, body);
   await changeTask(tx, task, changes);
@@ -80,7 +89,8 @@ function expedite(
 
 export async function recommend(tx: Tx, { user, params, body, origin }: Asked<typeof RecommendTask>) {
   const task = await lockOwnTask(tx, params.id, user.id);
-  checkActive(task);
+  // Days of recommendation outlast the hours in which a task is not shown.
+  checkOnOffer(task);
   await spend(tx, task, "推荐时长不足", ({ take }) => take(causeOf(task, "recommend", "use"), body.days));
   const seconds = body.days * 24 * HOUR_SECONDS;
   await recommendUntil(tx, task, prolonged(task.recommendationUntil, seconds, clock.now()));
@@ -99,8 +109,13 @@ function recommendUntil(tx: Tx, { id }: Task, recommendationUntil: Date | null) 
   return tx.update(tasks).set({ recommendationUntil }).where(eq(tasks.id, id));
 }
 
-function checkActive({ status }: Task) {
-  if (status !== "active") throw conflict("只有展示中的任务可以使用推广工具");
+function checkOnOffer(...task: Parameters<typeof promotionObstacle>) {
+  const obstacle = promotionObstacle(...task);
+  if (obstacle) throw conflict(obstacle);
+}
+
+async function isInDisplayHours(tx: Tx, { id }: Task) {
+  return (await tx.$count(tasks, and(eq(tasks.id, id), isDisplayedAt(clock.now())))) > 0;
 }
 
 async function spend<Taken>(tx: Tx, task: Task, shortage: string, take: (stock: Stock) => Taken | null) {

@@ -2,6 +2,7 @@ import type { Id } from "../../contract/common";
 import type { AddSchedulePlan, ChangeSchedulePlan, PlanFields } from "../../contract/promotion";
 import { type RunningPlan, runPlan } from "../../rules/plan-runs";
 import { firstRunAfter, planStates, roomFault, scheduleOf, TOO_LATE_TO_RESUME } from "../../rules/plans";
+import { promotionObstacle } from "../../rules/promotion";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { pin, renew } from "./promotion";
@@ -76,7 +77,7 @@ function runDuePlans(some: Plan[], now: Date): Plan[] {
     if (task.status === "ended" || task.status === "violated") Object.assign(plan, planStates[task.status]);
     else if (plan.nextRunAt <= now) {
       const planned = {
-        isListed: task.status === "active" && task.availableSlots > 0,
+        isListed: !promotionObstacle(task),
         toppedUntil: new Date(task.toppedUntil ?? 0),
         pin: (hours: number) => pin(task, hours, "定时置顶执行"),
         refresh: () => renew(task, "自动刷新"),

@@ -1,7 +1,14 @@
 import { quickReviewLimits, TOP_HOURS_FAULT } from "../../contract/choices";
 import type { BoostTask, RecommendTask } from "../../contract/promotion";
 import type { OwnTask } from "../../contract/tasks";
-import { areTopHours, HOUR_SECONDS, prolonged, TOP_TIME_SHORT } from "../../rules/promotion";
+import {
+  areTopHours,
+  HOUR_SECONDS,
+  ONLY_ACTIVE_TASKS,
+  prolonged,
+  promotionObstacle,
+  TOP_TIME_SHORT,
+} from "../../rules/promotion";
 import type { Asked } from "../backend/demonstration";
 import { moveStock } from "./commerce";
 import { shown } from "./platform";
@@ -15,7 +22,7 @@ export const promotionAnswers = {
     return body.type === "top" ? topByHand(id, body.durationHours) : refreshByHand(id);
   },
   "POST /publisher/tasks/:id/recommendation"({ id, body: { days } }: Asked<typeof RecommendTask>) {
-    const task = activeTask(id);
+    const task = taskOnOffer(id);
     refuse(!moveStock(task, "recommend", -days, "") && "推荐时长不足");
     return changeTask(task, { recommendationUntil: longer(task.recommendationUntil, days * 24) });
   },
@@ -32,7 +39,11 @@ export const promotionOutcomes = {
   ),
 };
 
-const activeTask = (id: string) => taskFor(id, "pause", "只有展示中的任务可以使用推广工具");
+function taskOnOffer(id: string) {
+  const task = ownTaskOf(id);
+  refuse(promotionObstacle(task));
+  return task;
+}
 
 const longer = (until: string | null, hours: number) =>
   prolonged(new Date(until ?? 0), hours * HOUR_SECONDS, new Date()).toISOString();
@@ -51,13 +62,13 @@ export function renew(task: OwnTask, what: string): boolean {
 }
 
 function refreshByHand(id: string) {
-  const task = activeTask(id);
+  const task = taskOnOffer(id);
   refuse(!renew(task, "任务刷新") && "刷新次数不足，请购买刷新包");
   return changeTask(task, {}, "task-refresh");
 }
 
 function topByHand(id: string, hours = 0) {
-  const task = activeTask(id);
+  const task = taskOnOffer(id);
   refuse(!areTopHours(hours) && TOP_HOURS_FAULT);
   refuse(!pin(task, hours, "任务置顶") && TOP_TIME_SHORT);
   return changeTask(task, {}, "task-top", `${hours}小时`);
@@ -72,7 +83,7 @@ function setQuickReview(id: string, enabled = true, minutes = 60) {
       "task-quick-review-disable",
     );
   }
-  const task = activeTask(id);
+  const task = taskFor(id, "pause", ONLY_ACTIVE_TASKS);
   const quickReviewLimitMinutes = quickReviewLimits.find((offered) => offered === minutes) ?? 60;
   const operation = task.expeditedReview ? "task-quick-review-update" : "task-quick-review-enable";
   return changeTask(task, { expeditedReview: true, reviewMode: "quick", quickReviewLimitMinutes }, operation);
