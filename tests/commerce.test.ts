@@ -15,7 +15,7 @@ test("a membership is bought from the balance and renewed by Alipay", async ({ d
   await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
   const page = await openMine(await openApp(buyer));
   await walkThrough(page, [
-    ["选择会员套餐", /查看权益/],
+    ["赠送的置顶时长在本次开通的会员期结束时失效", /查看权益/],
     ["支付后余额", "开通月度会员 · ¥59.00", /^悬赏钱包/],
     ["生效中", "确认钱包支付"],
   ]);
@@ -62,6 +62,7 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
   const page = await openMine(await openApp(buyer));
   await walkThrough(page, [
     ["立即用于我的任务", /^置顶包/],
+    ["自到账起365天内有效"],
     ["当前置顶包库存不足", "立即置顶"],
   ]);
   await press(page, "先购买置顶包");

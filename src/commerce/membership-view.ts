@@ -32,7 +32,7 @@ function offer() {
   return html`<section class="card"><header class="head"><h2>选择会员套餐</h2><small>价格与权益支持后台配置</small></header>
 <div class="tiles">${paidPlans().map((plan) => planCard(plan, plan === shown))}</div></section>
 <section class="card rows"><header class="head"><h2>${shown.name}权益</h2><small>${shown.durationDays}天</small></header>${benefitRows(shown.benefits)}</section>
-<p class="fine">${notices.membership} 会员到期后自动恢复普通用户权益，已购买的刷新和置顶库存不受影响。</p>`;
+<p class="fine">${notices.membership} 会员到期后自动恢复普通用户权益，已购买的刷新和置顶库存不受影响。赠送的置顶时长在本次开通的会员期结束时失效，续费不顺延。</p>`;
 }
 
 function planCard(

@@ -1,5 +1,6 @@
 import type { MembershipPlan, Product } from "../../contract/commerce";
 import { yuanText } from "../../rules/money";
+import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
 import { membershipPlans } from "../backend/account";
 import { api } from "../backend/api";
 import { remote } from "../backend/remote";
@@ -48,5 +49,5 @@ export const notices = __DEMONSTRATION__
   : {
       membership: "会员价格与权益均读取后台当前生效版本；购买后按订单快照发放，续费从当前有效期之后顺延。",
       refresh: "刷新包按次计入真实账户库存，只有本人处于展示中的任务可以消耗。",
-      top: "置顶包按小时计入真实账户库存，任务按实际选择时长扣减并到期结束。",
+      top: `置顶包按小时计入真实账户库存，任务按实际选择时长扣减并到期结束。购买的时长自到账起${TOP_TIME_LASTS_DAYS}天内有效，会员赠送的时长随当期会员到期失效，先到期的先使用。`,
     };
