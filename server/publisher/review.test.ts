@@ -90,7 +90,10 @@ test("many submissions are approved together or not at all", async () => {
   expect(items[0].actor.publicId).toBe(order.publisher.publicId);
 });
 
-test("what the clock has approved meanwhile counts as done in a batch", async () => {
+test.each([
+  { by: "the clock", isByClock: true },
+  { by: "another window", isByClock: false },
+])("what $by has approved meanwhile counts as done in a batch", async ({ isByClock }) => {
   const order = await openOrder(server);
   const other = await workerOn(server, order.publisher, order.task.id);
   const items = [];
@@ -98,13 +101,14 @@ test("what the clock has approved meanwhile counts as done in a batch", async ()
     await signUp();
     await submit();
     items.push({ id: (await own()).id, expectedRevision: 1 });
-    advanceClock(40 * 60_000);
+    if (isByClock) advanceClock(40 * 60_000);
   }
-  const body = { items, idempotencyKey: "both" };
-  const reply = await order.publisher.ask("POST", "/publisher/applications/batch-review", body);
+  const approve = (body: object) => order.publisher.ask("POST", "/publisher/applications/batch-review", body);
+  if (!isByClock) await approve({ items: items.slice(0, 1), idempotencyKey: "first" });
+  const reply = await approve({ items, idempotencyKey: "both" });
   expect(reply.json()).toEqual({ updatedCount: 2 });
   expect([await income(order), await income(other)]).toEqual([180, 180]);
-  expect([(await order.own()).autoApproved, (await other.own()).autoApproved]).toEqual([true, false]);
+  expect([(await order.own()).autoApproved, (await other.own()).autoApproved]).toEqual([isByClock, false]);
 });
 
 test("a rejection needs a reason, and the revision that the publisher saw", async () => {

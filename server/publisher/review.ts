@@ -84,9 +84,9 @@ async function approveMany(tx: Tx, { user, body }: Asked<typeof ApproveSubmissio
   const orders = await lockOrders(tx, [...expected.keys()]);
   const own = orders.filter(({ task }) => task.publisherId === user.id);
   if (own.length < expected.size) throw notFound("提交记录不存在");
-  // What the clock has approved while the publisher looked at it has come out as he wants it.
-  const isAsSeen = ({ application: { id, revision, status, autoApproved } }: Order) =>
-    revision === expected.get(id) && (status === "pending" || autoApproved);
+  // What the clock or another window has approved while the publisher looked at it has come out as he wants it.
+  const isAsSeen = ({ application: { id, revision, status } }: Order) =>
+    revision === expected.get(id) && (status === "pending" || status === "approved");
   const waiting = own.filter(({ application }) => application.status === "pending");
   if (waiting.length === 0 || !own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
   await settle(tx, waiting, user.id);
