@@ -147,6 +147,7 @@ test("a batch and everything: exactly what a dialog has counted is paid", async 
   }).toPass({ intervals: [50], timeout: 20_000 });
   await oldest.getByRole("button", { name: "查看记录" }).click();
   await expectProofsOf(page, "会员2");
+  await expect(button(page, "下一条待审核记录")).toBeDisabled();
   await goBack(page);
   await expect(oldest).toBeInViewport();
 });
@@ -230,4 +231,12 @@ test("a second window and a bad line: no rejection is overturned unseen, and wha
   await press(page, "通过选中项 (1)");
   await press(page, "通过选中订单");
   await isTold(page, "已通过 1 条真实审核记录");
+
+  // Whether more are waiting cannot be read.
+  const [last] = await handIn(db, task.id, ["第四位", "第五位"]);
+  await page.unrouteAll();
+  await page.route("**/publisher/tasks/*/applications?*", (route) => route.abort());
+  await page.evaluate(`korvelOpenPublisherSubmission("${last}")`);
+  await approve(page);
+  await expect(page.locator("#publisherToast")).toHaveText("审核通过，真实结算已完成");
 });

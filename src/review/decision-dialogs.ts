@@ -98,12 +98,13 @@ async function carryOut(submission: Submission, dialog: Dialog, decision: () => 
   const view = publisherPage.shown();
   const page = submissionPages.shown();
   const decided = await decide(submission, await decision());
-  await findNext(decided);
+  const isQueueKnown = await findNext(decided);
   closeDialog(dialog);
   if (!isInFront(view)) {
     page?.record.set(decided);
     return "";
   }
   closeDialog();
-  return advance(decided).advanced ? "，已自动进入下一条" : "，本任务待审核已处理完";
+  if (advance(decided).advanced) return "，已自动进入下一条";
+  return isQueueKnown ? "，本任务待审核已处理完" : "";
 }

@@ -1,4 +1,3 @@
-import { refresh } from "../backend/remote";
 import { publisherPage } from "../publisher/publisher-page";
 import { setOut } from "../shell/place";
 import { showToast } from "../shell/toast";
@@ -9,9 +8,14 @@ import { openTaskReviews } from "./task-reviews";
 const othersWaiting = (reviewed: Submission) =>
   queueOf(reviewed).items.filter(({ id }) => id !== reviewed.id);
 
-/** Before it is said that nothing waits any more, the server is asked. */
-export async function findNext(reviewed: Submission) {
-  if (othersWaiting(reviewed).length === 0) await refresh(queueOf(reviewed));
+/** Before it is said that nothing waits any more, the server is asked. False when it could not be. */
+export async function findNext(reviewed: Submission): Promise<boolean> {
+  try {
+    if (othersWaiting(reviewed).length === 0) await queueOf(reviewed).read();
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Opens the task's oldest other submission that waits, or else its list. */

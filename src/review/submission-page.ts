@@ -65,7 +65,7 @@ export function openSubmission(id: string, listed = listedSubmission(id)) {
       kind: "submission",
       id,
       title: "任务审核",
-      headButton: () => pager,
+      headButton: () => pager(opened.record.value),
       draw: () => whenRead(opened.record, () => html`${withRecord((record) => drawPage(record, opened))}`),
       foot: () => opened.record.value && dock(opened.record.value, opened),
       read,
@@ -87,8 +87,12 @@ async function loadAhead() {
   if (shownSubmission()?.id === shown.id) await Promise.all(ahead.map(loadProofs));
 }
 
-const pager = html`<button type="button" class="pager prev" data-review-navigate="prev" aria-label="上一条待审核记录">${icon("back", "small")}</button>
-<button type="button" class="pager next" data-review-navigate="next" aria-label="下一条待审核记录">${icon("next", "small")}</button>`;
+/** It turns among those that wait, so it leads nowhere from a decided one. */
+function pager(submission: Submission | undefined): Markup {
+  const state = submission?.status !== "pending" && html`disabled`;
+  return html`<button type="button" class="pager prev" data-review-navigate="prev" aria-label="上一条待审核记录" ${state}>${icon("back", "small")}</button>
+<button type="button" class="pager next" data-review-navigate="next" aria-label="下一条待审核记录" ${state}>${icon("next", "small")}</button>`;
+}
 
 function drawPage(submission: Submission, { news }: Opened): Markup {
   const { status, rejectionCount, taskSnapshot, registeredAt, submittedAt } = submission;
