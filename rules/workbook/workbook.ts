@@ -75,11 +75,14 @@ const pictureSheetName = (number: number) => `验证图${number}`;
 /** A sheet with more is called damaged. Further addresses stand in their cells as text. */
 const MOST_LINKS = 65_530;
 
+/** In characters: a time has 19. */
+const wideColumns: Record<string, number> = { 提交说明: 26, 提交时间: 20, 审核时间: 20 };
+
 /** Adds to `toWeb` the addresses that its links name. */
 async function* tableSheet(batches: Workbook["rows"], proofColumns: number, toWeb: string[]) {
   const titles = headers(proofColumns);
   const firstProof = titles.length - proofColumns;
-  const widths = titles.map((title, at) => (at >= firstProof ? 20 : title === "提交说明" ? 26 : 16));
+  const widths = titles.map((title, at) => (at >= firstProof ? 20 : (wideColumns[title] ?? 16)));
   yield `${sheetStart(widths)}<row r="1">${cell(0, 1, PRIVACY_LINE)}</row>`;
   yield row(
     2,
