@@ -343,4 +343,5 @@ test("notices, rules, blacklist, overview and data can be used by everybody", as
     [/^¥2.30$/, "发布数据"],
     ["暂无黑名单", /^移出$/],
   ]);
+  await expect(page.getByText(/^(加入|移出)黑名单$/)).toHaveText(["移出黑名单", "加入黑名单"]);
 });

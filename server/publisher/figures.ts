@@ -75,34 +75,35 @@ function figuresByTask(db: Database, publisherId: Id<"user">) {
     .orderBy(desc(tasks.id));
 }
 
-/** The last lines of each task's log come from the index, and the last of those are taken. */
+/** The last lines about each task and about none come from the index, and the last of those are taken. */
 function lastOperations(db: Database, publisherId: Id<"user">) {
-  const ofTask = lastLines(db, sql`${tasks.id}::text`, LAST_OPERATIONS).as("of_task");
+  const ofTask = lastLines(db, "task", sql`${tasks.id}::text`, LAST_OPERATIONS).as("of_task");
   const ids = db
     .select({ id: ofTask.id })
     .from(tasks)
     .crossJoinLateral(ofTask)
     .where(ownedBy(publisherId))
-    .orderBy(desc(ofTask.id))
+    .unionAll(lastLines(db, "publisher", publisherId, LAST_OPERATIONS))
+    .orderBy(desc(sql`id`))
     .limit(LAST_OPERATIONS);
   return readLog(db, ids);
 }
 
 async function listOperations(db: Database, { user, params, query }: Asked<typeof ListTaskOperations>) {
   const task = await findOwnTask(db, params.id, user.id);
-  return { items: await readLog(db, lastLines(db, task.id, limitOf(query))) };
+  return { items: await readLog(db, lastLines(db, "task", task.id, limitOf(query))) };
 }
 
 /**
  * Asked for as a range, so that only the task's own index gives the order. With "=" the planner may read the whole
  * history backwards instead, once a few tasks have written most of it.
  */
-function lastLines(db: Database, taskId: Id<"task"> | SQL, limit: number) {
+function lastLines(db: Database, about: "task" | "publisher", itsId: string | SQL, limit: number) {
   const { entityType, entityId, source, id } = audit;
   return db
     .select({ id })
     .from(audit)
-    .where(and(eq(entityType, "task"), between(entityId, taskId, taskId), eq(source, "task_operation")))
+    .where(and(eq(entityType, about), between(entityId, itsId, itsId), eq(source, "task_operation")))
     .orderBy(desc(entityId), desc(id))
     .limit(limit);
 }

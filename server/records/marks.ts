@@ -30,8 +30,12 @@ export async function hasRoomFor(tx: Tx, userId: Id<"user">, type: Mark["type"],
   return (await tx.$count(marks, and(markedBy(userId, type), ne(marks.targetId, targetId)))) < MOST_MARKS;
 }
 
+/** False when there was no such mark. */
 export async function unmark(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {
-  await tx.delete(marks).where(and(markedBy(userId, type), eq(marks.targetId, targetId)));
+  const { rowCount } = await tx
+    .delete(marks)
+    .where(and(markedBy(userId, type), eq(marks.targetId, targetId)));
+  return Boolean(rowCount);
 }
 
 export function markedBy(userId: Id<"user">, type: Mark["type"]) {

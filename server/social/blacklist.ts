@@ -1,4 +1,5 @@
 import { and, desc, eq, gte } from "drizzle-orm";
+import type { Id } from "../../contract/common";
 import { BarMember, ListBlacklist, ReadmitMember } from "../../contract/stores";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
@@ -7,6 +8,7 @@ import { marks, users } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
+import { record } from "../records/audit";
 import { mark, markedBy, unmark } from "../records/marks";
 import { findUser } from "../records/users";
 import { barredSince } from "../tasks/sign-up";
@@ -36,10 +38,25 @@ async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>
 async function barMember(tx: Tx, { user, params, body }: Asked<typeof BarMember>) {
   if ((await findUser(tx, params.id)).id === user.id) throw conflict("不能拉黑自己");
   await mark(tx, user.id, "blacklist", params.id, body.reason);
+  await logOperation(tx, user.id, "member-blacklist", params.id);
   return {};
 }
 
 async function readmitMember(tx: Tx, { user, params }: Asked<typeof ReadmitMember>) {
-  await unmark(tx, user.id, "blacklist", params.id);
+  if (await unmark(tx, user.id, "blacklist", params.id))
+    await logOperation(tx, user.id, "member-unblacklist", params.id);
   return {};
+}
+
+/** A line of the publisher's log that belongs to no task. It outlives the member's account, so it has no name. */
+async function logOperation(tx: Tx, publisherId: Id<"user">, action: string, memberId: Id<"user">) {
+  const { publicId } = await findUser(tx, memberId);
+  await record(tx, {
+    source: "task_operation",
+    entityType: "publisher",
+    entityId: publisherId,
+    action,
+    actorId: publisherId,
+    detail: { text: `会员 ${publicId}` },
+  });
 }

@@ -21,6 +21,7 @@ import {
   changeTask,
   endTask,
   leaveOffer,
+  logOperation,
   ownTaskOf,
   payForTask,
   published,
@@ -56,18 +57,20 @@ export const centerAnswers = {
   "POST /publisher/tasks/:id/violation/appeal": fileStatement("appeal"),
   "GET /blacklist": () => ({ items: published().blacklist }),
   "PUT /blacklist/:id"({ id, body: { reason } }: Asked<typeof BarMember>) {
-    const displayName = published().submissions.find(({ memberId }) => memberId === id)?.memberName ?? id;
     readmit(id);
     published().blacklist.unshift({
       id,
       publicId: id,
-      displayName,
+      displayName: memberNameOf(id),
       reason,
       createdAt: new Date().toISOString(),
     });
-    savePublished();
+    logAboutMember(id, "member-blacklist");
   },
-  "DELETE /blacklist/:id": ({ id }: Asked<typeof BarMember>) => readmit(id),
+  "DELETE /blacklist/:id"({ id }: Asked<typeof BarMember>) {
+    readmit(id);
+    logAboutMember(id, "member-unblacklist");
+  },
 };
 
 export function refuse(fault: string | null | false) {
@@ -187,5 +190,12 @@ function fileStatement(submissionType: ViolationSubmission["submissionType"]) {
 
 function readmit(memberId: string) {
   published().blacklist = published().blacklist.filter(({ id }) => id !== memberId);
+}
+
+const memberNameOf = (id: string) =>
+  published().submissions.find(({ memberId }) => memberId === id)?.memberName ?? id;
+
+function logAboutMember(id: string, operation: string) {
+  logOperation({ id: "", title: memberNameOf(id) }, operation, id);
   savePublished();
 }

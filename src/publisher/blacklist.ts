@@ -6,7 +6,7 @@ import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
-import type { View } from "../shell/views";
+import { readShownViews, type View } from "../shell/views";
 import { emptyState } from "./parts";
 
 /** The members who may not sign up for the user's tasks, the last barred first */
@@ -17,7 +17,7 @@ export const isBlacklisted = (userId: string | undefined) => blacklist.value.som
 export async function unblock(userId: string) {
   await writeOrCheck(api("DELETE /blacklist/:id", { id: userId }), blacklist, () => !isBlacklisted(userId));
   blacklist.set(blacklist.value.filter(({ id }) => id !== userId));
-  void refresh(blacklist);
+  void refresh(blacklist, { read: readShownViews });
 }
 
 export const blacklistActions: Action[] = [
