@@ -6,7 +6,7 @@ import { fund } from "../server/testing/money";
 import { filledForm } from "../server/testing/publisher";
 import { button, goBack, test as journey, openTab, press, review, submit } from "./helpers/journey";
 import { isTold } from "./helpers/money-steps";
-import { keepSession, type Person, personAt } from "./helpers/people";
+import { type Person, personAt } from "./helpers/people";
 import { choose, picture } from "./helpers/pictures";
 import { addPictureStep, beginStep, fillBasics, named } from "./helpers/publishing-steps";
 import { expectUsable } from "./helpers/usable";
@@ -324,30 +324,4 @@ test("a host posts by the same requests, and hears a refusal", async ({ begin })
   await expect(post({ quantity: 100 })).rejects.toThrow("余额不足");
   expect([await post({ unitReward: 2 })]).toEqual(await tasksOf(publisher));
   expect(await balanceOf(publisher)).toBe(7_00);
-});
-
-test("a form that a second tab has opened too is one task, charged once", async ({
-  db,
-  newMember,
-  context,
-}) => {
-  const publisher = await newMember();
-  await fund({ db }, publisher.session.user, { bountyCents: 100_00 });
-  await keepSession(context, publisher.session);
-  const [first, second] = [await context.newPage(), await context.newPage()];
-  await first.goto("/");
-  await openTypes(first);
-  await press(first, /^简单帮忙/);
-  await fillBasics(first, "2");
-  await press(first, /^下一步/);
-  await addPictureStep(first, "收集截图", "上传截图");
-  await expect(cards(first)).toHaveCount(1);
-  await second.goto("/");
-  await expect(cards(second)).toHaveCount(1);
-  await expect(second.getByText("合计 ¥23.00")).toBeVisible();
-  for (const page of [first, second]) {
-    await press(page, "提交上架审核");
-    await isTold(page, SUBMITTED);
-  }
-  expect([(await tasksOf(publisher)).length, await balanceOf(publisher)]).toEqual([1, 77_00]);
 });

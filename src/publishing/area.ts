@@ -5,11 +5,11 @@ import { startFaults } from "./faults";
 import { forHosts } from "./for-hosts";
 import { startForm } from "./form-screen";
 import { startIdentityGate } from "./identity-gate";
-import { forgetForms } from "./kept-forms";
+import { followOtherTabs, forgetForms } from "./kept-forms";
 import { startNameLibrary } from "./name-library";
 import { startRegionPicker } from "./region-picker";
 import { startStepSheets } from "./step-sheets";
-import { returnFromRecharge, submitAction } from "./submission";
+import { finishSentElsewhere, returnFromRecharge, submitAction } from "./submission";
 import { openTypePage, startTypePage } from "./type-page";
 import { copyAction, forgetResuming, resumeForm, startCorrecting } from "./ways-in";
 
@@ -24,6 +24,7 @@ export const publishing: Area = {
     startRegionPicker();
     startStepSheets();
     startCorrecting();
+    followOtherTabs(finishSentElsewhere);
     whenPublisherRechargeEnds(returnFromRecharge);
   },
   actions: [submitAction, copyAction],

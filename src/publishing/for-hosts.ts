@@ -46,7 +46,7 @@ type Input = Partial<NonNullable<ReturnType<typeof readForm>> & { totalSlots: nu
 
 /** Saves or submits a task without the screen, by the form's own checks and requests. */
 async function createTask(input: Input = {}, { submit = false, id = "" } = {}): Promise<OwnTask> {
-  const form = { ...formOfInput(input), taskId: id };
+  const form: PublishForm = { ...formOfInput(input), taskId: id, mode: id ? "edit" : "create" };
   if (!submit) return saveDraft({ ...form, title: form.title.trim() || "未命名草稿" });
   const fault = submissionFault(form);
   if (fault) throw new Error(fault.message);

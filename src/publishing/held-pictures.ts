@@ -20,10 +20,10 @@ export function holdPicture(blob: Blob): string {
   return name;
 }
 
-export async function restorePictures(isWanted: () => boolean) {
+export async function restorePictures(isWanted: (name: string) => boolean) {
   for (const stored of await readDrafts(PREFIX)) {
     const { name, blob } = Object(stored);
-    if (blob instanceof Blob && isWanted()) held.set(name, { blob, address: URL.createObjectURL(blob) });
+    if (blob instanceof Blob && isWanted(name)) held.set(name, { blob, address: URL.createObjectURL(blob) });
   }
 }
 

@@ -1,7 +1,9 @@
+import { ownUserId } from "../backend/account";
 import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { store } from "../common/storage";
 import { redraw } from "../shell/redraw";
 import { newForm, type PublishForm } from "./form";
-import { dropPicturesBut, forgetPictures, restorePictures, shownAddress } from "./held-pictures";
+import { dropPicturesBut, forgetPictures, isHeld, restorePictures, shownAddress } from "./held-pictures";
 
 /** The user's unfinished forms, by name. They stay on the device until they are sent or he signs out. */
 let forms = new Map<string, PublishForm>();
@@ -46,6 +48,7 @@ export function keep(form: PublishForm, changes: Partial<PublishForm> = {}) {
   Object.assign(form, changes);
   if (!isKept(form)) return;
   void keepDraft(PREFIX + form.name, form);
+  tellOtherTabs(form);
   dropUnusedPictures();
   redraw();
 }
@@ -58,7 +61,41 @@ export function dropForm(form: PublishForm) {
   if (!isKept(form)) return;
   forms.delete(form.name);
   void dropDraft(PREFIX + form.name);
+  // One that was changed is dropped only when it has been sent.
+  tellOtherTabs(form, { isSent: true });
   dropUnusedPictures();
+}
+
+const NEWS_KEY = "korvel-publish-form-news-v1";
+
+/** The browser tells a change of its storage to all other tabs, also on phones that have no other way to. */
+function tellOtherTabs(form: PublishForm, { isSent = false } = {}) {
+  if (!form.isChanged) return;
+  store(NEWS_KEY, JSON.stringify({ userId: ownUserId(), form, isSent }));
+  store(NEWS_KEY, null);
+}
+
+/** A tab with an older copy of a form would store it over the newer one, or bring back one that is paid for. */
+export function followOtherTabs(whenSent: (form: PublishForm) => void) {
+  addEventListener("storage", async ({ key, newValue }) => {
+    if (key !== NEWS_KEY || !newValue) return;
+    const { userId, form, isSent } = JSON.parse(newValue);
+    if (userId === ownUserId()) await keptForms();
+    if (userId !== ownUserId() || !isForm(form)) return;
+    const own = forms.get(form.name);
+    if (!isSent) await takeOver(form, own ?? newForm(form.category));
+    else if (own) whenSent(own);
+  });
+}
+
+/** Where the publisher is in it, and the step that he is editing, stay each tab's own. */
+async function takeOver(newer: PublishForm, own: PublishForm) {
+  const { isOpen, stage, editedStep } = own;
+  forms.set(newer.name, Object.assign(own, newer, { isOpen, stage, editedStep }));
+  const isMissing = (name: string) =>
+    isKept(own) && isHeld(name) && !shownAddress(name) && own.steps.some(({ asset }) => asset === name);
+  if (own.steps.some(({ asset }) => isMissing(asset))) await restorePictures(isMissing);
+  redraw();
 }
 
 function dropUnusedPictures() {

@@ -56,13 +56,35 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
 
 /** The task, if a submission whose reply was lost has been carried out. */
 export async function submittedUnheard(form: PublishForm): Promise<OwnTask | null> {
-  if (!form.isInDoubt || !form.taskId) return null;
-  const task = await readOwnTask(form.taskId);
-  return allows(task, "submit") ? null : task;
+  const task = form.isInDoubt ? await readTaskOf(form) : null;
+  return task && !allows(task, "submit") ? task : null;
+}
+
+/** Null when the form has no draft, also when that was deleted elsewhere. */
+async function readTaskOf(form: PublishForm): Promise<OwnTask | null> {
+  try {
+    return form.taskId ? await readOwnTask(form.taskId) : null;
+  } catch (error) {
+    if (!isRefusal(error) || error.status !== 404 || form.mode === "edit") throw error;
+    leaveTask(form);
+    return null;
+  }
+}
+
+/** From now on the form makes a new task. */
+const leaveTask = (form: PublishForm) =>
+  keep(form, { taskId: "", draftKey: newDraftKey(), isInDoubt: false });
+
+/** What he has typed here may be another task, or the same one: only the publisher knows. */
+function refuseAsSentElsewhere(form: PublishForm): never {
+  leaveTask(form);
+  throw new Error("该表单已在另一个页面提交过，请先查看“待上架”；再次提交将发布一个新任务");
 }
 
 async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask> {
-  if (form.taskId) return edit(form, await readOwnTask(form.taskId), onProgress);
+  const draft = await readTaskOf(form);
+  if (draft && !allows(draft, "edit") && form.mode !== "edit") refuseAsSentElsewhere(form);
+  if (draft) return edit(form, draft, onProgress);
   const isRepeated = form.unanswered !== null;
   const task = await create(form, onProgress);
   // The form may have changed since the first attempt.
@@ -89,25 +111,17 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
     // What a proxy finds too large never arrives, and repeating it would keep out the smaller form.
     const isTooLarge = error instanceof ApiError && error.status === 413;
     if (isRefusal(error) || isTooLarge) keep(form, { unanswered: null });
-    if (!isRefusal(error) || error.code !== "IDEMPOTENCY_KEY_REUSED") throw error;
-    keep(form, { draftKey: newDraftKey() });
-    throw new Error("该表单已在另一个页面提交过，请先查看“待上架”；再次提交将发布一个新任务");
+    if (isRefusal(error) && error.code === "IDEMPOTENCY_KEY_REUSED") refuseAsSentElsewhere(form);
+    throw error;
   }
 }
 
 async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: OnProgress): Promise<OwnTask> {
   const sent = bodyOf(form);
   const asSeen = { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
-  try {
-    const body = { ...(await withPictures(sent)), ...asSeen };
-    const { task } = await api("PATCH /publisher/tasks/:id", { id, body, onProgress });
-    return takeReply(form, sent, task);
-  } catch (error) {
-    // Its draft was deleted elsewhere: the next press makes another.
-    if (isRefusal(error) && error.status === 404 && form.mode !== "edit")
-      keep(form, { taskId: "", draftKey: newDraftKey() });
-    throw error;
-  }
+  const body = { ...(await withPictures(sent)), ...asSeen };
+  const { task } = await api("PATCH /publisher/tasks/:id", { id, body, onProgress });
+  return takeReply(form, sent, task);
 }
 
 async function withPictures(body: TaskBody): Promise<TaskBody> {

@@ -67,17 +67,25 @@ export async function settleDoubt(form: PublishForm) {
 
 function finish(form: PublishForm, task: OwnTask) {
   if (!isKept(form)) return;
-  const isOpen = openedForm() === form;
-  dropForm(form);
-  // A form that has been paid for must not stay where it could be changed.
-  if (isOpen) {
-    for (const id of ["publisherStepLayer", "publisherNameLayer", "publisherRegionLayer"])
-      closeLayer(byId(id));
-    publisherPage.close();
-    openMyTasks("platform_review");
-  }
+  putAway(form);
   notify("任务已提交平台审核，可在“待上架”列表查看");
   tellOfSubmission(task);
+}
+
+export function finishSentElsewhere(form: PublishForm) {
+  const wasOpen = openedForm() === form;
+  putAway(form);
+  if (wasOpen) notify("该任务已在另一个页面提交，可在“待上架”列表查看");
+}
+
+/** A form that has been paid for must not stay where it could be changed. */
+function putAway(form: PublishForm) {
+  const isOpen = openedForm() === form;
+  dropForm(form);
+  if (!isOpen) return;
+  for (const id of ["publisherStepLayer", "publisherNameLayer", "publisherRegionLayer"]) closeLayer(byId(id));
+  publisherPage.close();
+  openMyTasks("platform_review");
 }
 
 export function tellOfSubmission(task: OwnTask) {
