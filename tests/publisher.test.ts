@@ -216,6 +216,10 @@ test("a takedown is answered with remediation and appeal, and the task comes bac
   await press(page, "违规下架 1");
   await expect(cards(page)).toContainText(`违规编号${(await violation()).case.caseNo}`);
 
+  await page.setViewportSize({ width: 360, height: 640 });
+  await press(page, "提交申诉");
+  await expect(page.locator("#mineSheetClose")).toBeInViewport();
+  await goBack(page);
   await press(page, "提交整改");
   await expectUsable(page, "违规处置");
   await field(page, "整改说明").fill("已删除全部站外联系方式");
@@ -233,6 +237,8 @@ test("a takedown is answered with remediation and appeal, and the task comes bac
   await expect(button(page, "整改审核中")).toBeDisabled();
   await expect(button(page, "提交申诉")).toBeHidden();
   await expectUsable(page, "违规下架");
+  await press(page, /^打开任务管理中心/);
+  await expect(page.locator(".publisher-center-violation")).toContainText("处置状态整改资料审核中");
 
   await host(page, "korvelOpenPublisherCenter()");
   await press(page, "私有备注");

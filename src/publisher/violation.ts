@@ -43,23 +43,35 @@ const kinds = {
 const isOffered = (violation: Violation, kind: Kind) =>
   !statementObstacle(violation, kind, new Date(serverNow()));
 
-/** A takedown in three lines, for a card */
-export function violationFacts({ violation }: OwnTask): Markup {
+const penaltyText = ({ case: { status, penalty } }: Violation) => `${caseTexts[status]} · ${penalty}`;
+
+const appealTexts = { pending: "申诉处理中", approved: "申诉已通过", rejected: "申诉未通过" };
+
+/** How far the publisher's answers to a takedown have come */
+export function answerText(violation: Violation): string {
+  if (isRemedied(violation)) return "整改资料审核中";
+  const appeal = violation.submissions.find(({ submissionType }) => submissionType === "appeal");
+  if (appeal) return appealTexts[appeal.status];
+  return violation.case.status === "open" ? "可提交整改或申诉" : caseTexts[violation.case.status];
+}
+
+const isRemedied = ({ submissions }: Violation) =>
+  submissions.some(({ submissionType, status }) => submissionType === "remediation" && status === "pending");
+
+/** A takedown in three lines */
+export function violationFacts({ violation }: OwnTask, stateText = penaltyText): Markup {
   if (!violation) return html``;
-  const { caseNo, penalty, status, fundStatus } = violation.case;
-  return html`<dl class="bill publisher-facts"><div><dt>违规编号</dt><dd>${caseNo}</dd></div><div><dt>处置状态</dt><dd>${caseTexts[status]} · ${penalty}</dd></div><div><dt>资金状态</dt><dd>${fundTexts[fundStatus]}</dd></div></dl>`;
+  const { caseNo, fundStatus } = violation.case;
+  return html`<dl class="bill publisher-facts"><div><dt>违规编号</dt><dd>${caseNo}</dd></div><div><dt>处置状态</dt><dd>${stateText(violation)}</dd></div><div><dt>资金状态</dt><dd>${fundTexts[fundStatus]}</dd></div></dl>`;
 }
 
 export function violationButtons(task: OwnTask): Markup[] {
   const { violation } = task;
   if (!violation) return [];
-  const isRemedied = violation.submissions.some(
-    ({ submissionType, status }) => submissionType === "remediation" && status === "pending",
-  );
   return [
     taskButton(task, "violation-detail", "查看处置"),
     isOffered(violation, "remediation") && taskButton(task, "violation-remediate", "提交整改"),
-    isRemedied &&
+    isRemedied(violation) &&
       html`<button type="button" data-task-action="violation-remediate" data-task-id="${task.id}" disabled>整改审核中</button>`,
     isOffered(violation, "appeal") && taskButton(task, "violation-appeal", "提交申诉"),
   ].filter((button) => button !== false);
