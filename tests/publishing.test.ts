@@ -222,6 +222,7 @@ test("lost replies make neither a second draft nor a second charge", async ({ be
       { times: 1 },
     );
 
+  await page.route("**/writes/*", (route) => route.abort());
   await loseReply("**/api/v1/tasks");
   await press(page, "提交上架审核");
   await isTold(page, "无法连接后端");
@@ -252,6 +253,8 @@ test("a rejected listing is corrected and sent again; ended, it is published ane
   await expect(heading(page)).toHaveText("修改悬赏（下载体验）");
   await expect(page.getByLabel("提交时间").locator(":checked")).toHaveText("原设置 · 0.5小时");
   await named(page, "unitReward").fill("0.2");
+  // One press is enough, although the reply to the change is lost.
+  await page.route("**/publisher/tasks/*", (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await press(page, "下一步：设置步骤");
   await press(page, "提交上架审核");
   await isTold(page, SUBMITTED);
@@ -272,6 +275,13 @@ test("a rejected listing is corrected and sent again; ended, it is published ane
   await expect(heading(page)).toHaveText("克隆悬赏（下载体验）");
   await named(page, "quantity").fill("30");
   await goBack(page);
+  // Its draft is deleted on another phone.
+  await expect.poll(statuses).toEqual(["draft", "ended"]);
+  const draft = (await tasksOf(publisher)).find(({ status }) => status === "draft");
+  await page.request.delete(`/api/v1/publisher/tasks/${draft?.id}`, {
+    headers: { Authorization: `Bearer ${publisher.session.token}` },
+    failOnStatusCode: true,
+  });
   await press(page, "重新发布");
   await press(page, "下一步：设置步骤");
   await press(page, "提交上架审核");

@@ -110,7 +110,7 @@ function checkRepetition(id: string) {
 }
 
 /** The questions overlap, so that one that hangs does not hold up the next. */
-function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
+export function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
   if (!isUnanswered(failure)) return Promise.reject(failure);
   return new Promise((resolve, reject) => {
     let isKnown = false;

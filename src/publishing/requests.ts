@@ -1,8 +1,8 @@
 import type { TaskBody } from "../../contract/publishing";
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
-import { ApiError, api, isRefusal } from "../backend/api";
-import { requestKey } from "../backend/keyed-writes";
+import { ApiError, api, isRefusal, type Sent } from "../backend/api";
+import { requestKey, storedReply } from "../backend/keyed-writes";
 import type { OnProgress } from "../backend/progress";
 import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
 import { bodyOf, newDraftKey, type PublishForm } from "./form";
@@ -19,6 +19,10 @@ function inTurn<Result>(form: PublishForm, run: () => Promise<Result>): Promise<
   running.set(form, result);
   return result;
 }
+
+/** A form keeps its keys itself, for all tabs and over a reload; a lost reply is asked for like any other. */
+const replyTo = <Reply>(key: string, request: Sent<Reply>) =>
+  request.catch((error) => storedReply<Reply>(key, error));
 
 export const saveDraft = (form: PublishForm) => inTurn(form, () => save(form));
 
@@ -42,7 +46,7 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
       keep(form, { isInDoubt: true });
       const idempotencyKey = requestKey("publisher-task-submit-review");
       const body = { ...asCharged, expectedVersion: version, idempotencyKey };
-      const { task } = await api("POST /tasks/:id/submit-review", { id, body });
+      const { task } = await replyTo(idempotencyKey, api("POST /tasks/:id/submit-review", { id, body }));
       takeOwnTask(task);
       return task;
     } catch (error) {
@@ -56,19 +60,9 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
 
 /** The task, if a submission whose reply was lost has been carried out. */
 export async function submittedUnheard(form: PublishForm): Promise<OwnTask | null> {
-  const task = form.isInDoubt ? await readTaskOf(form) : null;
-  return task && !allows(task, "submit") ? task : null;
-}
-
-/** Null when the form has no draft, also when that was deleted elsewhere. */
-async function readTaskOf(form: PublishForm): Promise<OwnTask | null> {
-  try {
-    return form.taskId ? await readOwnTask(form.taskId) : null;
-  } catch (error) {
-    if (!isRefusal(error) || error.status !== 404 || form.mode === "edit") throw error;
-    leaveTask(form);
-    return null;
-  }
+  if (!form.isInDoubt || !form.taskId) return null;
+  const task = await readOwnTask(form.taskId);
+  return allows(task, "submit") ? null : task;
 }
 
 /** From now on the form makes a new task. */
@@ -82,9 +76,17 @@ function refuseAsSentElsewhere(form: PublishForm): never {
 }
 
 async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask> {
-  const draft = await readTaskOf(form);
-  if (draft && !allows(draft, "edit") && form.mode !== "edit") refuseAsSentElsewhere(form);
-  if (draft) return edit(form, draft, onProgress);
+  if (form.taskId) {
+    const draft = await readOwnTask(form.taskId);
+    if (!allows(draft, "edit") && form.mode !== "edit") refuseAsSentElsewhere(form);
+    try {
+      return await edit(form, draft, onProgress);
+    } catch (error) {
+      if (!isRefusal(error) || error.status !== 404 || form.mode === "edit") throw error;
+      // Its draft was deleted elsewhere.
+      leaveTask(form);
+    }
+  }
   const isRepeated = form.unanswered !== null;
   const task = await create(form, onProgress);
   // The form may have changed since the first attempt.
@@ -102,10 +104,8 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
   const content = await withPictures(attempt.body);
   keep(form, { unanswered: attempt });
   try {
-    const { task } = await api("POST /tasks", {
-      body: { ...content, intent, ...(sourceTaskId && { sourceTaskId }), idempotencyKey },
-      onProgress,
-    });
+    const body = { ...content, intent, ...(sourceTaskId && { sourceTaskId }), idempotencyKey } as const;
+    const { task } = await replyTo(idempotencyKey, api("POST /tasks", { body, onProgress }));
     return takeReply(form, attempt.body, task);
   } catch (error) {
     // What a proxy finds too large never arrives, and repeating it would keep out the smaller form.
@@ -120,7 +120,10 @@ async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: On
   const sent = bodyOf(form);
   const asSeen = { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
   const body = { ...(await withPictures(sent)), ...asSeen };
-  const { task } = await api("PATCH /publisher/tasks/:id", { id, body, onProgress });
+  const { task } = await replyTo(
+    body.idempotencyKey,
+    api("PATCH /publisher/tasks/:id", { id, body, onProgress }),
+  );
   return takeReply(form, sent, task);
 }
 
