@@ -44,7 +44,7 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
   );
   const channel = (value: string, name: string, note: string) =>
     html`<button type="button" ${choice(chosen.channel === value)} data-membership-channel="${value}"><b>${name}</b><small>${note}</small></button>`;
-  return html`<p class="fine">请选择支付方式。支付宝支付仍按原流程发起，悬赏钱包支付会在${__DEMONSTRATION__ ? "本地" : "服务端"}余额校验通过后立即开通。</p>
+  return html`<p class="fine">请选择支付方式。支付宝支付仍按原流程发起，悬赏钱包支付会在服务端余额校验通过后立即开通。</p>
 <div class="tiles">${channel("alipay", "支付宝", "跳转支付宝完成支付")}${channel("bounty_wallet", "悬赏钱包", `余额 ¥${balanceText("bounty")}`)}</div>
 <div class="bill">${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
 ${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
