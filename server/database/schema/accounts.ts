@@ -92,6 +92,8 @@ export const challenges = pgTable(
     phone: text(),
     userId: id<"user">().references(() => users.id),
     secretHash: bytes().notNull(),
+    /** Of a captcha: the SMS that it was spent on. Of a proof: the SMS whose code gave it. */
+    smsId: id<"challenge">(),
     status: text().notNull().default("pending"),
     tries: count(),
     expiresAt: at().notNull(),

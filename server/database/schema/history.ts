@@ -18,6 +18,7 @@ export const audit = pgTable(
         "inventory_adjustment",
         "membership_adjustment",
         "ticket_event",
+        "account_change",
       ],
     }).notNull(),
     action: text().notNull(),
