@@ -4,5 +4,6 @@ import { asRead } from "./visible-text";
 export function nicknameFault(name: string): string | null {
   const read = asRead(name);
   if (read === "") return "昵称须为2—12个字符";
-  return /官方|客服|管理员|\d{7}/.test(read) ? "昵称不能冒充平台身份或包含联系方式" : null;
+  const withoutPunctuation = read.replace(/[\p{P}\p{S}]/gu, "");
+  return /官方|客服|管理员|\d{7}/.test(withoutPunctuation) ? "昵称不能冒充平台身份或包含联系方式" : null;
 }

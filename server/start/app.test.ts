@@ -59,6 +59,9 @@ test.each([
   ["accents on nothing", "\u0301\u0301", "NICKNAME_INVALID"],
   ["the platform's words, parted invisibly", "官\u200b方客\u2060服", "NICKNAME_INVALID"],
   ["the platform's words, parted by blanks", "官 方客\u3000服", "NICKNAME_INVALID"],
+  ["the platform's words, parted by punctuation", "官.方、客·服", "NICKNAME_INVALID"],
+  ["the platform's words, parted by symbols", "客★服~小榕", "NICKNAME_INVALID"],
+  ["harmless punctuation", "小榕·^_^", "小榕·^_^"],
   ["a radical for a character", "官\u2f45小榕", "NICKNAME_INVALID"],
   ["a number in wide digits", "１３８ ００００", "NICKNAME_INVALID"],
 ])("a name with %s", async (_what, displayName, outcome) => {
