@@ -173,7 +173,7 @@ test("a request needs the password, cools off, waits for money that came meanwhi
   });
   const withdraw = async ({ ask }: TestUser) =>
     (await ask("DELETE", `/account/deletion/${deletion.id}`)).statusCode;
-  expect([await withdraw(stranger), await withdraw(user), await withdraw(user)]).toEqual([404, 200, 409]);
+  expect([await withdraw(stranger), await withdraw(user), await withdraw(user)]).toEqual([404, 200, 200]);
   await sweepAfter(2);
   expect(await standing()).toMatchObject({ status: "cancelled", blockers: [] });
 });

@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, lte, sql } from "drizzle-orm";
+import { and, desc, eq, inArray, lte, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../contract/privacy";
 import { chinaClock, chinaDay } from "../../rules/china-time";
@@ -59,10 +59,11 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
 
 async function withdraw(tx: Tx, { user, params }: Asked<typeof WithdrawDeletion>) {
   const isOwn = and(eq(deletions.id, params.id), eq(deletions.userId, user.id));
+  // One that is withdrawn already counts too: the reply to the first press may have been lost.
   const [withdrawn] = await tx
     .update(deletions)
     .set({ status: "cancelled", blockers: [] })
-    .where(and(isOwn, isOpen))
+    .where(and(isOwn, ne(deletions.status, "executed")))
     .returning();
   if (withdrawn) return { deletion: deletionReply(withdrawn) };
   throw (await tx.$count(deletions, isOwn)) > 0 ? conflict("该注销申请已经结束") : notFound("注销申请不存在");
