@@ -206,4 +206,6 @@ test("names, numbers and accounts leave the server only masked", async () => {
   ];
   const seen = replies.map(({ body }) => body).join() + JSON.stringify(kept);
   for (const secret of Object.values(secrets)) expect(seen).not.toContain(secret);
+  // Nor does a browser keep them after the sign-out.
+  for (const { headers } of replies) expect(headers["cache-control"]).toBe("no-store");
 });

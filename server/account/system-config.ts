@@ -7,11 +7,7 @@ import { read } from "../http/transact";
 import { systemSettings } from "../records/configuration";
 
 export const systemConfigRoutes: Routes = async (app) => {
-  answer(app, ReadSystemConfig, read(readConfig), {
-    ...anyone,
-    // The app asks right before a guarded write: an older answer would let it through.
-    onRequest: async (_request, reply) => void reply.header("Cache-Control", "no-store"),
-  });
+  answer(app, ReadSystemConfig, read(readConfig), anyone);
 };
 
 async function readConfig(db: Database, _asked: Asked<typeof ReadSystemConfig, Visitor>) {

@@ -84,6 +84,8 @@ const protection = {
 };
 
 async function api(app: FastifyInstance) {
+  // Payees and phone numbers must not stay in a browser's cache after the sign-out. Files set their own rule.
+  app.addHook("onRequest", async (_request, reply) => void reply.header("Cache-Control", "no-store"));
   checkAccess(app);
   checkRequests(app);
   await app.register(rateLimit, {
