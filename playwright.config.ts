@@ -11,7 +11,12 @@ export default defineConfig({
   // A whole server with the sample data. Its log holds the codes that people would get by SMS.
   webServer: {
     command: "mkdir -p test-results && exec node --import tsx server/main.ts > test-results/server.log 2>&1",
-    env: { PORT: String(port), DATA_DIR: "test-results/journey-data", PROCESSES: "2" },
+    env: {
+      PORT: String(port),
+      DATA_DIR: "test-results/journey-data",
+      PROCESSES: "2",
+      TRUST_PROXY: "127.0.0.1",
+    },
     url: `${address}/health`,
     gracefulShutdown: { signal: "SIGTERM", timeout: 5000 },
     timeout: 60_000,

@@ -21,16 +21,17 @@ const nobodysPassword = `${Buffer.alloc(16).toString("base64")}:${Buffer.alloc(3
 const incorrect = () => new Refusal("PASSWORD_INCORRECT", "当前密码不正确", { status: 400 });
 
 /** Compares a password outside any transaction. The write that follows begins with `lockChecked`. */
-export function checkPassword(
+export async function checkPassword(
   db: Database,
   { phone, password }: { phone: string; password: string },
   from: From,
   refusal = incorrect,
 ): Promise<Checked> {
-  // The counting too waits for the turn: many right passwords at once must not look like many guesses.
+  const { settings } = from;
+  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, from);
+  await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));
+  // Guesses are counted within the turn: many right passwords at once must not look like many guesses.
   return inTurn(async () => {
-    const { settings } = from;
-    const { ofBoth, ofAddress, ofAccount } = limitsOf(phone, from);
     const account = await db.query.users.findFirst({
       columns: { id: true, passwordHash: true },
       where: eq(users.phone, phone),
@@ -60,17 +61,24 @@ export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal
 
 /** Whoever has set a new password need not wait for the wrong ones before it. */
 export async function forgetWrongPasswords(tx: Tx, phone: string, from: From) {
-  const { ofBoth, ofAccount } = limitsOf(phone, from);
-  for (const { what } of [ofBoth, ofAccount]) await forgetAttempts(tx, what, from.settings);
+  const { ofAny, ofBoth, ofAccount } = limitsOf(phone, from);
+  for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, from.settings);
 }
 
-/** How many wrong passwords are borne. */
+/** How many passwords are compared: `ofAny` counts all, the others the wrong ones. */
 function limitsOf(phone: string, { networkAddress }: From) {
   const quarterHour = {
     until: addMinutes(clock.now(), 15),
     refusal: (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`,
   };
   return {
+    // Right passwords cost as much, and one account could fill the queue with them.
+    ofAny: {
+      what: `sign-in:${phone}:${networkAddress}`,
+      count: 15,
+      until: quarterHour.until,
+      refusal: (seconds: number) => `操作过于频繁，请${Math.ceil(seconds / 60)}分钟后再试`,
+    },
     ofBoth: { what: `password:${phone}:${networkAddress}`, count: 10, ...quarterHour },
     // An address could try the same few passwords with every number there is.
     ofAddress: { what: `passwords:${networkAddress}`, count: 200, ...quarterHour },

@@ -1,4 +1,5 @@
 import { randomInt } from "node:crypto";
+import { setTimeout } from "node:timers/promises";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
 import { advanceClock } from "../base/clock";
@@ -82,13 +83,32 @@ test("of many who sign in at once, two at a time are checked and nobody is turne
   let most = 0;
   derivations.before = async () => {
     most = Math.max(most, derivations.running);
-    await new Promise((done) => setTimeout(done, 30));
+    await setTimeout(30);
   };
   const replies = await Promise.all(
     [...others, ...Array(15).fill(one)].map(({ phone }) => logIn(phone, password)),
   );
   expect(new Set(replies)).toEqual(new Set(["signed in"]));
   expect(most).toBeLessThanOrEqual(2);
+});
+
+test("one account holds at most 15 places in the queue, also with the right password", async () => {
+  const { phone } = await newAccount();
+  let letThrough = () => {};
+  const held = new Promise<void>((done) => {
+    letThrough = done;
+  });
+  derivations.before = () => held;
+  const replies = Array.from({ length: 16 }, () => logIn(phone, password));
+  // The refusal comes while the queue stands still.
+  const first = await Promise.race([...replies, setTimeout(10_000, "no answer")]).finally(letThrough);
+  expect(first).toBe("RATE_LIMITED");
+  expect((await Promise.all(replies)).filter((reply) => reply === "signed in")).toHaveLength(15);
+  expect(await logIn(phone, password, "203.0.113.99")).toBe("signed in");
+
+  const smsVerificationToken = await proofOf(phone, "reset_password");
+  await server.ask("POST", "/auth/password/reset", { phone, newPassword: password, smsVerificationToken });
+  expect(await logIn(phone, password)).toBe("signed in");
 });
 
 test("a password that is replaced while it is compared opens no session", async () => {

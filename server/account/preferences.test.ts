@@ -54,6 +54,18 @@ test("what the clock causes twice is sent once, and without the words of other u
   expect(String(log.mock.calls)).not.toContain("thief");
 });
 
+test("ten security warnings a day come by SMS, and all of them in the app", async () => {
+  setClock(inChina("04T23:00"));
+  const user = await server.newUser();
+  const warn = () =>
+    server.db.transaction((tx) => notifyUser(tx, user.id, { ...warning, title: "消息", body: "" }));
+  for (let warned = 0; warned < 12; warned++) await warn();
+  expect((await user.ask("GET", "/notifications")).json().items).toHaveLength(12);
+  expect(await sentAt("05T00:01")).toBe(10);
+  await warn();
+  expect(await sentAt("05T00:02")).toBe(1);
+});
+
 test.each([{ quietHoursStart: "22:00" }, { ...night, quietHoursEnd: "24:00" }, { timezone: "Asia/Nowhere" }])(
   "%j is not saved",
   async (chosen) => {

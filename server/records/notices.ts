@@ -1,8 +1,10 @@
-import { and, eq, inArray, ne } from "drizzle-orm";
+import { and, count, eq, gt, gte, inArray, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { MessageType, Severity } from "../../contract/notifications";
+import { startOfChinaDay } from "../../rules/china-time";
 import { afterQuietHours } from "../../rules/preferences";
 import { clock } from "../base/clock";
+import { idsSince } from "../base/ids";
 import type { Tx } from "../database/connection";
 import { notices, textMessages, users } from "../database/schema";
 
@@ -50,10 +52,36 @@ export async function notifyUsers(tx: Tx, events: (Notice & { userId: Id<"user">
           .returning({ key: notices.key })
       : [];
   const keys = new Set(written.map(({ key }) => key));
+  const warned = told.filter(({ type }) => type === "security").map(({ userId }) => userId);
+  const warnedEnough = await warnedTooOften(tx, warned);
   const texts = told
     .filter(({ key }) => !key || keys.has(key))
+    .filter(({ type, userId }) => type !== "security" || !warnedEnough.includes(userId))
     .flatMap((event) => textMessageOf(event, event.reader) ?? []);
   if (texts.length > 0) await tx.insert(textMessages).values(texts);
+}
+
+/** Anybody can cause warnings about an account of their own, and each SMS costs money. */
+const SECURITY_SMS_A_DAY = 10;
+
+async function warnedTooOften(tx: Tx, ids: Id<"user">[]) {
+  if (ids.length === 0) return [];
+  const today = startOfChinaDay(clock.now());
+  const rows = await tx
+    .select({ userId: notices.userId })
+    .from(notices)
+    .where(
+      and(
+        inArray(notices.userId, ids),
+        eq(notices.channel, "user"),
+        gte(notices.id, idsSince(today)),
+        gte(notices.createdAt, today),
+        eq(notices.type, "security"),
+      ),
+    )
+    .groupBy(notices.userId)
+    .having(gt(count(), SECURITY_SMS_A_DAY));
+  return rows.map(({ userId }) => userId);
 }
 
 type Reader = Pick<typeof users.$inferSelect, "id" | "phone" | "preferences">;
