@@ -9,11 +9,13 @@ import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
-import type { Asked } from "../http/asked";
+import type { Asked, SignedInUser } from "../http/asked";
+import { countAttempt, endOfToday } from "../http/attempts";
 import { avatarAddress } from "../http/picture-address";
 import { read, transact } from "../http/transact";
-import { notifyAdministrators } from "../records/notices";
+import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
+import { checkRecentSignIn } from "./sessions";
 
 export const payoutBindingRoutes: Routes = async (app) => {
   answer(app, ListBindings, read(listBindings));
@@ -51,26 +53,40 @@ const bindingReply = ({ id, type, status, accountMasked, reason }: Binding): Pay
   reason,
 });
 
+/** Nobody may find out by trying which Alipay accounts belong to users. */
+const TRIES_A_DAY = 10;
+
 async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<typeof BindAlipay>) {
   const { identityStatus } = await lockUser(tx, user.id);
   if (identityStatus !== "verified") throw new Refusal("REAL_NAME_REQUIRED", "请先完成实名认证");
-  const current = await tx.query.payoutBindings.findFirst({
-    where: and(eq(payoutBindings.userId, user.id), eq(payoutBindings.type, "alipay")),
-  });
-  const isSame = current?.accountDigest.equals(accountDigest(account, settings));
-  if (current && isSame && current.status !== "rejected") return { binding: bindingReply(current) };
+  const current = await currentBinding(tx, user, "alipay");
+  if (current?.accountDigest.equals(accountDigest(account, settings)))
+    return { binding: bindingReply(current) };
+  if (current) await checkRecentSignIn(tx, user);
+  const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
+  await countAttempt(tx, `bind-alipay:${user.id}`, limit, settings);
   await checkAlipayFree(tx, user.id, account, settings);
   return { binding: bindingReply(await submitAlipay(tx, user.id, account, settings)) };
 }
 
+/** The account that a new one would replace. A rejected one counts as none. */
+export function currentBinding(tx: Tx, user: SignedInUser, type: Binding["type"]) {
+  const { userId, status } = payoutBindings;
+  return tx.query.payoutBindings.findFirst({
+    where: and(eq(userId, user.id), eq(payoutBindings.type, type), ne(status, "rejected")),
+  });
+}
+
+/** The refusal keeps the count of the attempt. */
 export async function checkAlipayFree(tx: Tx, userId: Id<"user">, account: string, settings: Settings) {
   if (!(await isTaken(tx, userId, "alipay", account, settings))) return;
-  throw new Refusal("ALIPAY_ACCOUNT_IN_USE", "该支付宝账号已绑定其他账号");
+  throw new Refusal("ALIPAY_ACCOUNT_IN_USE", "该支付宝账号已绑定其他账号", { keepsChanges: true });
 }
 
 /** An administrator decides whether the account belongs to the verified person. */
 export async function submitAlipay(tx: Tx, userId: Id<"user">, account: string, settings: Settings) {
   const binding = await replaceBinding(tx, userId, { type: "alipay", status: "pending", account }, settings);
+  await warnOfNewPayee(tx, userId, `你的账号提交了新的支付宝收款账户 ${binding.accountMasked}`);
   await notifyAdministrators(tx, {
     type: "binding",
     title: "收款账户待审核",
@@ -79,6 +95,16 @@ export async function submitAlipay(tx: Tx, userId: Id<"user">, account: string, 
     entityId: binding.id,
   });
   return binding;
+}
+
+/** It goes out by SMS too, so `news` quotes nothing that a stranger could have written, such as a nickname. */
+export function warnOfNewPayee(tx: Tx, userId: Id<"user">, news: string) {
+  return notifyUser(tx, userId, {
+    type: "security",
+    severity: "warning",
+    title: "收款账户变更提醒",
+    body: `${news}。如非本人操作，请立即修改密码并联系客服。`,
+  });
 }
 
 /** Whether a payout account is already another user's. */

@@ -1,5 +1,7 @@
-import { eq } from "drizzle-orm";
+import { and, eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
+import type { MessageType } from "../../contract/notifications";
+import { advanceClock } from "../base/clock";
 import { audit, idempotency, notices, payoutBindings, users } from "../database/schema";
 import { findUser } from "../records/users";
 import { jpegAddress } from "../testing/pictures";
@@ -25,6 +27,8 @@ const verify = (user: TestUser, values: object = {}, idempotencyKey = "real-name
   });
 const profileOf = async (user: TestUser) => (await user.ask("GET", "/profile")).json().profile;
 const bindingsOf = async (user: TestUser) => (await user.ask("GET", "/profile/bindings")).json().items;
+const toldOf = ({ id }: TestUser, type: MessageType) =>
+  server.db.query.notices.findMany({ where: and(eq(notices.userId, id), eq(notices.type, type)) });
 const bindAlipay = (user: TestUser, account: string) =>
   user.ask("PUT", "/profile/bindings/alipay", { account });
 
@@ -62,7 +66,7 @@ test.each([
   expect(reply.json().verification.status).toBe(status);
   expect(await profileOf(user)).toMatchObject({ realNameStatus: status, realNameMasked: masked });
   expect((await bindingsOf(user))[0]?.status).toBe(alipay);
-  expect((await user.ask("GET", "/notifications")).json().items[0]?.severity).toBe(news);
+  expect((await toldOf(user, "identity"))[0]?.severity).toBe(news);
 });
 
 test("who comes back after a deletion is the same person, who only inherits the number is not", async () => {
@@ -95,6 +99,22 @@ test("one identity and one payout account serve one user, also when two ask at o
   await verify(other);
   expect(codeOf(await verify(other, {}, "again"))).toBe("REAL_NAME_VERIFIED");
   expect(codeOf(await bindAlipay(other, alipayAccount))).toBe("ALIPAY_ACCOUNT_IN_USE");
+});
+
+test.each([
+  {
+    way: "a real name",
+    newUser: () => server.newUser(),
+    ask: (user: TestUser, alipayAccount: string) => verify(user, { alipayAccount }),
+  },
+  { way: "a binding", newUser: verifiedUser, ask: bindAlipay },
+])("$way tells ten times a day whether an Alipay account is a user's", async ({ newUser, ask }) => {
+  const alipayAccount = newAlipay();
+  await verifiedUser({ alipayAccount });
+  const user = await newUser();
+  const codes = [];
+  for (let tries = 0; tries < 11; tries++) codes.push(codeOf(await ask(user, alipayAccount)));
+  expect(codes).toEqual([...Array(10).fill("ALIPAY_ACCOUNT_IN_USE"), "RATE_LIMITED"]);
 });
 
 test("an administrator decides a waiting real name once, with every effect", async () => {
@@ -182,6 +202,28 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
   await server.db.update(payoutBindings).set({ nameChecked: true }).where(eq(payoutBindings.id, binding.id));
   await (await startWechat(user)).agree("晓风二号");
   expect(await bindingsOf(user)).toMatchObject([{ externalRealNameStatus: "unverified" }]);
+});
+
+test("an old sign-in binds a first payout account but replaces none, and the owner hears of each", async () => {
+  const user = await verifiedUser();
+  advanceClock(16 * 60_000);
+  const account = newAlipay();
+  await bindAlipay(user, account);
+  await (await startWechat(user)).agree("thief.example");
+  const replies = [
+    await bindAlipay(user, account),
+    await bindAlipay(user, newAlipay()),
+    await user.ask("POST", `${WECHAT}/bind/start`, {}),
+  ];
+  expect(replies.map(codeOf)).toEqual([undefined, "SIGN_IN_AGAIN", "SIGN_IN_AGAIN"]);
+
+  const again = await server.signIn(user);
+  await bindAlipay(again, newAlipay());
+  await (await startWechat(again)).agree("本人");
+  const told = await toldOf(user, "security");
+  expect(told).toHaveLength(4);
+  // They go out by SMS too, under the platform's name.
+  expect(JSON.stringify(told)).not.toContain("thief");
 });
 
 test("names, numbers and accounts leave the server only masked", async () => {

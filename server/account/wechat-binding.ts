@@ -20,7 +20,8 @@ import type { Storage } from "../outside/storage";
 import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
 import { lockUser } from "../records/users";
 import { isAnswer, isChallengeId, isExpired, lockChallenge, openChallenge } from "./challenges";
-import { isTaken, replaceBinding } from "./payout-bindings";
+import { currentBinding, isTaken, replaceBinding, warnOfNewPayee } from "./payout-bindings";
+import { checkRecentSignIn } from "./sessions";
 
 const PATH = "/auth/wechat/official-account";
 const VALID_MINUTES = 10;
@@ -59,6 +60,7 @@ export const wechatBindingRoutes: Routes = async (app) => {
 async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof StartWechatBinding>) {
   const channel = wechatChannel(settings);
   await endWechatRequests(tx, user.id);
+  if (await currentBinding(tx, user, "wechat")) await checkRecentSignIn(tx, user);
   const secret = randomBytes(24).toString("base64url");
   const id = await openChallenge(tx, "wechat", { userId: user.id, secret, minutes: VALID_MINUTES }, settings);
   const authorizationUrl = channel.authorizationUrl(`${origin}/api/v1${PATH}/callback`, `${id}.${secret}`);
@@ -146,6 +148,7 @@ async function finish(
     settings,
   );
   await releaseReplacedAvatars(tx, userId);
+  await warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信收款账户");
   await end("completed");
   return endings.completed;
 }
