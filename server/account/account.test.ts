@@ -3,7 +3,7 @@ import { and, eq, sql } from "drizzle-orm";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
 import { advanceClock } from "../base/clock";
-import { attempts, cases, inviteRelations, notices, users, versions } from "../database/schema";
+import { attempts, audit, cases, inviteRelations, notices, users, versions } from "../database/schema";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
@@ -55,7 +55,10 @@ test("a newcomer registers with a proved number, is signed in and can sign in ag
   expect(codeOf(old)).toBe("AGREEMENT_VERSION_INVALID");
   const { user } = (await server.ask("POST", "/auth/register", body)).json();
   // The reply may have been lost: the app sends the same again.
-  expect(codeOf(await server.ask("POST", "/auth/register", body))).toBe("PHONE_REGISTERED");
+  expect((await server.ask("POST", "/auth/register", body)).json().error).toMatchObject({
+    code: "PHONE_REGISTERED",
+    message: "注册已成功，请直接登录",
+  });
   expect(user).toMatchObject({ phone: `137****${phone.slice(-4)}`, membership: { active: false } });
   const relation = await server.db.query.inviteRelations.findFirst({
     where: eq(inviteRelations.userId, user.id),
@@ -97,8 +100,18 @@ test("a captcha is spent by a wrong answer and by its SMS, but not by a number t
   expect(codeOf(early)).toBe("RATE_LIMITED");
   expect(early.json().error.message).toMatch(/^请 (60|59) 秒后再获取验证码$/);
   advanceClock(60_000);
-  expect((await ask()).json().retryAfterSeconds).toBe(60);
+  const { smsChallengeId, retryAfterSeconds } = (await ask()).json();
+  expect(retryAfterSeconds).toBe(60);
+
+  // The reply may have been lost: only the very same request learns it again.
+  log.mockClear();
+  advanceClock(70_000);
+  expect((await ask()).json()).toEqual({ smsChallengeId, retryAfterSeconds: 1 });
+  expect(codeOf(await ask({ phone: newPhone() }))).toBe("CAPTCHA_USED");
+  expect(codeOf(await ask({ captchaCode: "0000" }))).toBe("CAPTCHA_USED");
+  advanceClock(4 * 60_000);
   expect(codeOf(await ask())).toBe("CAPTCHA_USED");
+  expect(readLog("短信验证码")).toBeUndefined();
 
   const other = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json().captchaId;
   const right = readLog("图形验证码");
@@ -153,11 +166,31 @@ test("a password is reset without telling who has an account, and ends all sessi
     "SMS_VERIFICATION_EXPIRED",
   );
   expect((await server.ask("POST", "/auth/password/reset", body)).json()).toEqual({});
-  expect(codeOf(await server.ask("POST", "/auth/password/reset", body))).toBe("SMS_VERIFICATION_EXPIRED");
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
   expect((await user.ask("POST", "/auth/logout")).statusCode).toBe(200);
   const login = await server.ask("POST", "/auth/login", { phone, password: "rongfan-2026" });
   expect(login.statusCode).toBe(200);
+
+  // The reply may have been lost: the same again is answered in the same way, and ends no newer session.
+  const newer = await server.signIn(user);
+  expect((await server.ask("POST", "/auth/password/reset", body)).json()).toEqual({});
+  expect((await newer.ask("GET", "/auth/me")).statusCode).toBe(200);
+});
+
+test("an SMS code sets one password, however many tokens it has given", async () => {
+  const [phone, purpose] = [newPhone(), "reset_password"] as const;
+  await server.newUser({ phone });
+  const { smsChallengeId } = (await sendCode(server.ask, phone, purpose)).json();
+  const code = { phone, purpose, smsChallengeId, smsCode: readLog("短信验证码") };
+  const verify = () => server.ask("POST", "/auth/sms/verify", code);
+  const tokens = [(await verify()).json(), (await verify()).json()];
+  const reset = async (token: object, newPassword: string) =>
+    codeOf(await server.ask("POST", "/auth/password/reset", { phone, newPassword, ...token }));
+
+  const atOnce = await Promise.all(tokens.map((token, n) => reset(token, `password-${n}`)));
+  expect(atOnce.sort()).toEqual(["SMS_VERIFICATION_EXPIRED", undefined]);
+  for (const token of tokens) expect(await reset(token, "a-later-one")).toBe("SMS_VERIFICATION_EXPIRED");
+  expect(codeOf(await verify())).toBe("SMS_CHALLENGE_EXPIRED");
 });
 
 test("ten wrong passwords from one address make the number wait, whether it has an account or not", async () => {
@@ -199,6 +232,27 @@ test("a new phone is proved by its user, replaces the old one and ends the other
   expect((await user.ask("POST", "/profile/phone", body)).statusCode).toBe(200);
   expect((await user.ask("GET", "/auth/me")).json().user.phone).toBe(`137****${phone.slice(-4)}`);
   expect(log.mock.lastCall?.[0]).toContain(`安全提醒 137****${oldPhone.slice(-4)}`);
+
+  // The reply may have been lost: the same again succeeds and is no second change.
+  expect((await user.ask("POST", "/profile/phone", body)).statusCode).toBe(200);
+  expect(await server.db.select().from(audit).where(eq(audit.entityId, user.id))).toMatchObject([
+    { action: "phone-change", actorId: user.id },
+  ]);
+});
+
+test("a token from a sign-in of more than 15 minutes ago neither begins nor ends a change of the phone", async () => {
+  const [user, phone] = [await server.newUser(), newPhone()];
+  advanceClock(14 * 60_000);
+  const body = { phone, smsVerificationToken: await prove(user.ask, phone, "change_phone") };
+  advanceClock(2 * 60_000);
+  const refused = [
+    await sendCode(user.ask, newPhone(), "change_phone"),
+    await user.ask("POST", "/profile/phone", body),
+  ];
+  expect(refused.map((reply) => [reply.statusCode, codeOf(reply)])).toEqual(
+    Array(2).fill([403, "SIGN_IN_AGAIN"]),
+  );
+  expect((await (await server.signIn(user)).ask("POST", "/profile/phone", body)).statusCode).toBe(200);
 });
 
 test("a changed password gives a new token and tells the user; other sessions stay unless ended", async () => {

@@ -7,7 +7,7 @@ import type { Tx } from "../database/connection";
 import { challenges } from "../database/schema";
 import type { Asked, Visitor } from "../http/asked";
 import { captchaPicture, newCaptchaCode } from "./captcha-picture";
-import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
+import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 
 const LIFE_MINUTES = 5;
 
@@ -45,10 +45,21 @@ export async function useCaptcha(tx: Tx, { captchaId, captchaCode, purpose }: An
   if (captcha.usedAt) throw refused("CAPTCHA_USED", "图形验证码已使用，请重新输入");
   if (isExpired(captcha)) throw refused("CAPTCHA_EXPIRED", "图形验证码已过期，请重新输入");
   await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, captcha.id));
-  if (!isAnswer(captchaCode.toUpperCase(), captcha, settings)) {
+  if (!isRight(captchaCode, captcha, settings)) {
     throw refused("CAPTCHA_INVALID", "图形验证码不正确，请重新输入");
   }
+  return captcha.id;
 }
+
+/** The SMS for which this very answer has been given before */
+export async function smsSentFor(tx: Tx, { captchaId, captchaCode }: Answer, settings: Settings) {
+  const captcha = await lockChallenge(tx, "captcha", captchaId);
+  if (!captcha?.smsId || !isRight(captchaCode, captcha, settings)) return undefined;
+  return lockChallenge(tx, "sms", captcha.smsId);
+}
+
+const isRight = (typed: string, captcha: Challenge, settings: Settings) =>
+  isAnswer(typed.toUpperCase(), captcha, settings);
 
 const refused = (code: string, message: string) =>
   new Refusal(code, message, { status: 400, keepsChanges: true });

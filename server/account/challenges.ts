@@ -13,13 +13,14 @@ import { challenges } from "../database/schema";
  * The steps that prove a phone number (captcha, SMS code, proof) and the binding of a WeChat account. Each is a
  * secret that lives for minutes, is bound to what it was made for, and is known to the database only by its digest.
  */
-type Challenge = typeof challenges.$inferSelect;
+export type Challenge = typeof challenges.$inferSelect;
 type Type = Challenge["type"];
 
 interface NewChallenge {
   purpose?: ProofPurpose;
   phone?: string;
   userId?: Id<"user"> | null;
+  smsId?: Id<"challenge">;
   secret: string;
   minutes: number;
 }
@@ -29,7 +30,7 @@ export async function openChallenge(
   type: Type,
   { secret, minutes, ...boundTo }: NewChallenge,
   settings: Settings,
-): Promise<string> {
+): Promise<Id<"challenge">> {
   const id = newId<"challenge">();
   const expiresAt = addMinutes(clock.now(), minutes);
   await tx

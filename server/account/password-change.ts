@@ -27,14 +27,18 @@ type Reset = Asked<typeof ResetPassword, Visitor>;
 const proofOf = ({ body }: Reset) =>
   ({ token: body.smsVerificationToken, purpose: "reset_password", phone: body.phone }) as const;
 
-/** Only who has proved the number gets the processor's time for a password. */
+/** Only who has proved the number gets the processor's time for a password. Null: it is set already. */
 async function prepareReset(db: Database, asked: Reset) {
   const { usedAt } = await inTransaction(db, (tx) => lockProof(tx, proofOf(asked), asked.settings));
-  if (usedAt) throw unusable();
-  return hashPassword(asked.body.newPassword);
+  const { phone, newPassword: password } = asked.body;
+  if (!usedAt) return hashPassword(password);
+  // The reply may have been lost: a spent token sets nothing, but confirms the password that is in force.
+  await checkPassword(db, { phone, password }, asked, unusable);
+  return null;
 }
 
-async function resetPassword(tx: Tx, asked: Reset, newHash: string) {
+async function resetPassword(tx: Tx, asked: Reset, newHash: string | null) {
+  if (newHash === null) return {};
   const { phone } = asked.body;
   const isFirstUse = await useProof(tx, proofOf(asked), asked.settings);
   const user = await tx.query.users.findFirst({

@@ -49,7 +49,10 @@ async function logIn(phone: string, password: string, remoteAddress = "127.0.0.1
 
 async function proofOf(phone: string, purpose: ProofPurpose) {
   const proof = { purpose, phone, userId: null, secret: "secret", minutes: 10 };
-  return `${await server.db.transaction((tx) => openChallenge(tx, "phone_proof", proof, server.settings))}.secret`;
+  return server.db.transaction(async (tx) => {
+    const smsId = await openChallenge(tx, "sms", proof, server.settings);
+    return `${await openChallenge(tx, "phone_proof", { ...proof, smsId }, server.settings)}.secret`;
+  });
 }
 
 test("no connection to the database waits for a password, and none is derived for a false proof", async () => {

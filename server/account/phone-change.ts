@@ -8,11 +8,12 @@ import { users } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import { type Asked, askedOf } from "../http/asked";
 import { smsChannel } from "../outside/sms";
+import { record } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
 import { unusable, useProof } from "./phone-proof";
-import { endSessions } from "./sessions";
+import { checkRecentSignIn, endSessions } from "./sessions";
 import { hasAccount } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
@@ -22,9 +23,11 @@ export const phoneChangeRoutes: Routes = async (app) => {
 /** The old number always hears of it, but only of a change that is stored; a message that fails undoes nothing. */
 async function changeAndWarn(db: Database, asked: Asked<typeof ChangePhone>) {
   const sendSms = smsChannel(asked.settings);
-  const { oldPhone, news } = await inTransaction(db, (tx) => changePhone(tx, asked));
-  if (oldPhone) {
-    await sendSms(oldPhone, "安全提醒", news).catch((error) => console.error("warning not sent:", error));
+  const change = await inTransaction(db, (tx) => changePhone(tx, asked));
+  if (change?.oldPhone) {
+    await sendSms(change.oldPhone, "安全提醒", change.news).catch((error) =>
+      console.error("warning not sent:", error),
+    );
   }
   return {};
 }
@@ -32,8 +35,12 @@ async function changeAndWarn(db: Database, asked: Asked<typeof ChangePhone>) {
 async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof ChangePhone>) {
   const { phone, smsVerificationToken: token } = body;
   const proof = { token, purpose: "change_phone", phone, userId: user.id } as const;
-  if (!(await useProof(tx, proof, settings))) throw unusable();
+  const isFirstUse = await useProof(tx, proof, settings);
   const account = await lockUser(tx, user.id);
+  // The reply to this very change may have been lost.
+  if (!isFirstUse && account.phone === phone) return null;
+  if (!isFirstUse) throw unusable();
+  await checkRecentSignIn(tx, user);
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
   if (await hasAccount(tx, phone)) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
 
@@ -42,6 +49,14 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
     .set(await withPhone(tx, account, phone, settings))
     .where(eq(users.id, user.id));
   await endSessions(tx, user.id, { except: user.sessionId });
+  await record(tx, {
+    source: "account_change",
+    action: "phone-change",
+    entityType: "user",
+    entityId: user.id,
+    actorId: user.id,
+    detail: { sessionId: user.sessionId },
+  });
   const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系客服。`;
   await notifyUser(tx, user.id, {
     type: "security",

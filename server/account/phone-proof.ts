@@ -15,8 +15,9 @@ import { countAttempt, endOfToday } from "../http/attempts";
 import { transact, transactAfter } from "../http/transact";
 import { smsChannel } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
-import { createCaptcha, drawCaptcha, useCaptcha } from "./captcha";
-import { isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
+import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
+import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
+import { checkRecentSignIn } from "./sessions";
 import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
@@ -38,7 +39,14 @@ async function sendCode(
   const { phone, purpose } = body;
   const userId = await provingUser(tx, purpose, user);
   const sendSms = smsChannel(settings);
-  await useCaptcha(tx, body, settings);
+  // The reply to the same request may have been lost, while its SMS has arrived.
+  const sent = await smsSentFor(tx, body, settings);
+  if (isOpen(sent, { phone, purpose, userId })) {
+    const secondsSince = Math.floor((clock.now().getTime() - sent.createdAt.getTime()) / 1000);
+    // The app takes 0 for a full minute.
+    return { smsChallengeId: sent.id, retryAfterSeconds: Math.max(1, SECONDS_BETWEEN - secondsSince) };
+  }
+  const captchaId = await useCaptcha(tx, body, settings);
   await checkRhythm(tx, { phone, device: deviceId ?? networkAddress, address: networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
@@ -48,6 +56,7 @@ async function sendCode(
     { purpose, phone, userId, secret, minutes: CODE_MINUTES },
     settings,
   );
+  await tx.update(challenges).set({ smsId: smsChallengeId }).where(eq(challenges.id, captchaId));
   // The reply must not tell who has an account, so a number without one is answered in the same way.
   if (purpose !== "reset_password" || (await hasAccount(tx, phone))) {
     await sendSms(phone, "短信验证码", secret);
@@ -60,7 +69,17 @@ async function provingUser(tx: Tx, purpose: ProofPurpose, user: Visitor): Promis
   if (purpose === "register") await checkSwitch(tx, "registrationEnabled");
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
+  await checkRecentSignIn(tx, user);
   return user.id;
+}
+
+type Subject = Pick<Challenge, "phone" | "purpose" | "userId">;
+
+const isAbout = (challenge: Challenge, { phone, purpose, userId }: Subject) =>
+  challenge.phone === phone && challenge.purpose === purpose && challenge.userId === userId;
+
+function isOpen(sms: Challenge | undefined, subject: Subject): sms is Challenge {
+  return !!sms && isAbout(sms, subject) && sms.tries < CODE_TRIES && !sms.usedAt && !isExpired(sms);
 }
 
 type From = { phone: string; device: string; address: string };
@@ -78,14 +97,12 @@ async function checkRhythm(tx: Tx, { phone, device, address }: From, settings: S
   for (const { what, ...limit } of limits) await countAttempt(tx, what, { ...limit, refusal }, settings);
 }
 
-/** The right code gives a new token each time, because the app asks again after a refused one. */
+/** Until it is spent, the right code gives a new token each time: a reply may have been lost. */
 async function verifyCode(tx: Tx, { user, body, settings }: Asked<typeof VerifySmsCode, Visitor>) {
   const { phone, purpose } = body;
   const userId = await provingUser(tx, purpose, user);
   const sms = await lockChallenge(tx, "sms", body.smsChallengeId);
-  const isOpen =
-    sms?.phone === phone && sms.purpose === purpose && sms.userId === userId && sms.tries < CODE_TRIES;
-  if (!isOpen || isExpired(sms)) {
+  if (!isOpen(sms, { phone, purpose, userId })) {
     throw new Refusal("SMS_CHALLENGE_EXPIRED", "短信验证码已失效，请重新获取", { status: 400 });
   }
   if (!isAnswer(body.smsCode, sms, settings)) {
@@ -96,7 +113,7 @@ async function verifyCode(tx: Tx, { user, body, settings }: Asked<typeof VerifyS
     throw new Refusal("SMS_CODE_INVALID", "短信验证码不正确", { status: 400, keepsChanges: true });
   }
   const secret = randomBytes(24).toString("base64url");
-  const bound = { purpose, phone, userId, secret, minutes: TOKEN_MINUTES };
+  const bound = { purpose, phone, userId, smsId: sms.id, secret, minutes: TOKEN_MINUTES };
   const id = await openChallenge(tx, "phone_proof", bound, settings);
   return { smsVerificationToken: `${id}.${secret}` };
 }
@@ -109,24 +126,26 @@ interface Use {
 }
 
 /**
- * Spends a verification token. A refusal later in the same transaction leaves it unspent. Gives false when the
- * token was right but has been spent already: the reply to its first use may have been lost.
+ * Spends a verification token, and with it the SMS code and its other tokens. A refusal later in the same
+ * transaction leaves them unspent. Gives false when the token was right but has been spent already: the reply to
+ * its first use may have been lost.
  */
 export async function useProof(tx: Tx, use: Use, settings: Settings): Promise<boolean> {
-  const proof = await lockProof(tx, use, settings);
-  if (proof.usedAt) return false;
-  await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, proof.id));
+  const sms = await lockProof(tx, use, settings);
+  if (sms.usedAt) return false;
+  await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, sms.id));
   return true;
 }
 
-/** Refuses a token as `useProof` does, and spends nothing. */
+/** Refuses a token as `useProof` does and spends nothing. Gives its SMS, which tells whether it is spent. */
 export async function lockProof(tx: Tx, { token, purpose, phone, userId }: Use, settings: Settings) {
   const [id = "", secret = ""] = token.split(".");
   const proof = await lockChallenge(tx, "phone_proof", id);
-  const isMeant = proof?.phone === phone && proof.purpose === purpose && proof.userId === (userId ?? null);
+  const isMeant = proof && isAbout(proof, { phone, purpose, userId: userId ?? null });
   if (!isMeant || !isAnswer(secret, proof, settings)) throw unusable();
-  if (!proof.usedAt && isExpired(proof)) throw unusable();
-  return proof;
+  const sms = await lockChallenge(tx, "sms", proof.smsId ?? "");
+  if (!sms || (!sms.usedAt && isExpired(proof))) throw unusable();
+  return sms;
 }
 
 export const unusable = () =>

@@ -23,7 +23,7 @@ type Registration = Asked<typeof Register, Visitor>;
 const proofOf = ({ body }: Registration) =>
   ({ token: body.smsVerificationToken, purpose: "register", phone: body.phone }) as const;
 
-const registered = () => new Refusal("PHONE_REGISTERED", "该手机号已注册，请直接登录");
+const registered = (message = "该手机号已注册，请直接登录") => new Refusal("PHONE_REGISTERED", message);
 
 /** Only who may register gets the processor's time for a password. */
 async function checkAndHash(db: Database, asked: Registration) {
@@ -32,7 +32,9 @@ async function checkAndHash(db: Database, asked: Registration) {
     await checkSwitch(tx, "registrationEnabled");
     checkVersions(asked.body);
     const { usedAt } = await lockProof(tx, proofOf(asked), asked.settings);
-    if (usedAt || (await hasAccount(tx, phone))) throw registered();
+    // The reply to this very registration was lost.
+    if (usedAt) throw registered("注册已成功，请直接登录");
+    if (await hasAccount(tx, phone)) throw registered();
   });
   return hashPassword(password);
 }
