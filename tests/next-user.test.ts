@@ -31,8 +31,12 @@ test("nothing of one user stays in the page for the next", async ({ db, newMembe
   await late;
   await openTab(page, "任务大厅");
 
+  // The hall behind the gate would show the task's title, as to any visitor.
+  const hall = /\/api\/v1\/tasks(\?|$)/;
+  await page.route(hall, (route) => route.abort());
   await page.evaluate("korvelRealApi.logout()");
   expect((await page.content()).match(/731\.59|整理旧书清单/g)).toBeNull();
+  await page.unroute(hall);
   await page.getByLabel("手机号", { exact: true }).first().fill(phone);
   await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
   await page.locator(".kvl-auth-submit").first().click();

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { expect, type Page } from "@playwright/test";
+import { expect, type Page, type Route } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
 import { PASSWORD } from "../server/starting-data/sample";
 import { fund } from "../server/testing/money";
@@ -116,8 +116,16 @@ test("a device is signed out from the list, and a new password signs no open pag
   await expect(secondPage.locator("#kvlAuthGate")).toBeHidden();
   await page.reload();
   await openSetting(page, /^退出当前账号/);
+  // The device forgets the account while the line stands still.
+  const signOut = new Promise<Route>((held) => void page.route("**/auth/logout", held));
   await press(page, "确认退出");
   await gateSays(page, "已退出当前账号");
+  expect(await page.evaluate('localStorage.getItem("korvel-real-auth-v1")')).toBeNull();
+  await (await signOut).fetch();
+  await (await signOut).abort();
+  await gateSays(page, /^本机已退出，服务器会话撤销失败/);
+  await sync(secondPage);
+  await gateSays(secondPage, "登录已失效，请重新登录");
 });
 
 test("after a change of the password without an answer, the gate names the new one", async ({

@@ -113,8 +113,9 @@ export async function send(
   watchers: Watchers = {},
 ): Promise<unknown> {
   if (__DEMONSTRATION__) return answer(method, path, typeof body === "string" ? JSON.parse(body) : body);
-  await checkSwitch(method, path, body);
+  // Before the first wait: a request is sent as whoever asked for it, also if they sign out meanwhile.
   const sender = session();
+  await checkSwitch(method, path, body);
   const token = sender?.token;
   const { response, payload } = await reach(
     apiBase + path,

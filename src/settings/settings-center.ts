@@ -167,7 +167,8 @@ export function startSettings() {
 export function logOut() {
   closeLayer(logoutDialog());
   servicePage.close();
-  return logoutCurrentAccount();
+  // Not awaited: on a stalled line the button would still be busy for whoever signs in next.
+  void logoutCurrentAccount();
 }
 
 function openConsole() {

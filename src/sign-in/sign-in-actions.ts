@@ -92,18 +92,19 @@ function enter(next: AuthSession) {
   setAuthMode("login");
 }
 
-/** Signs out on this device in any case, and tells whether the server has ended the session too. */
+/** Signs out on this device at once, and tells whether the server has ended the session too. */
 export async function logoutCurrentAccount(): Promise<{ serverRevoked: boolean; error: unknown }> {
   const request = session() ? api("POST /auth/logout") : Promise.resolve();
+  void dropOwnDrafts();
+  saveSession(null);
+  forgetUser();
+  showAuth("已退出当前账号", "news");
+  void syncPublic();
   const error: unknown = await request.then(
     () => null,
     (reason) => reason,
   );
-  void dropOwnDrafts();
-  saveSession(null);
-  forgetUser();
-  if (error) showAuth("本机已退出，服务器会话撤销失败；请重新登录后在登录设备管理中撤销该设备");
-  else showAuth("已退出当前账号", "news");
-  void syncPublic();
+  if (error && !session())
+    setStatus("本机已退出，服务器会话撤销失败；请重新登录后在登录设备管理中撤销该设备");
   return { serverRevoked: !error, error };
 }
