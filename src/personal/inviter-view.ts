@@ -1,6 +1,7 @@
 import type { CommissionReason } from "../../contract/invites";
 import { invite } from "../backend/invitation";
 import { html, type Markup } from "../common/markup";
+import { whenRead } from "../shell/lists";
 import { explanation } from "./personal-forms";
 
 /** What is missing for the inviter to earn, and where the user completes it */
@@ -12,7 +13,9 @@ const missing: Partial<Record<CommissionReason, { text: string; view: string }>>
 };
 
 /** Who invited the user, whether that person earns by it, and what the user can do about it. */
-export function inviterView(): Markup {
+export const inviterView = () => whenRead(invite, relation);
+
+function relation(): Markup {
   const { invitation, commissionEligibility: commission } = invite.value ?? {};
   const status = invitation?.relationStatus ?? "unbound";
   const isBound = status === "bound";

@@ -5,7 +5,7 @@ import { remote } from "../backend/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { isSmsCountingDown, smsButtonText } from "../demonstration/sms-countdown";
-import { whenRead } from "../shell/lists";
+import { together, whenRead } from "../shell/lists";
 import { payoutAccount } from "./payout-accounts";
 
 /** The picture to copy characters from. Each SMS needs a new one. */
@@ -64,7 +64,9 @@ function wechatAccount(): Markup {
   ${explanation("绑定说明", "公众号授权会获取本人微信账号、昵称和头像；微信实名不由公众号返回，将在微信提现时由微信支付使用平台实名姓名进行一致性校验。实际到账还需商户“商家转账”通道已开通。")}`;
 }
 
-export const alipayView = () => whenRead(bindings, alipayAccount);
+const payee = together(profile, bindings);
+
+export const alipayView = () => whenRead(payee, alipayAccount);
 
 function alipayAccount(): Markup {
   const { status, name, reason } = payoutAccount("alipay");

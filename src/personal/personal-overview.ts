@@ -5,12 +5,15 @@ import { session } from "../backend/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { whenRead } from "../shell/lists";
 import { avatarOf } from "../tasks/publishers";
 import { payoutAccount } from "./payout-accounts";
 
 const nickname = () => profile.value?.displayName ?? session()?.user.displayName ?? "";
 
-export function overview(): Markup {
+export const overview = () => whenRead(profile, summary);
+
+function summary(): Markup {
   const person = profile.value;
   const user = session()?.user;
   const verified = person?.realNameStatus === "verified";
@@ -33,7 +36,7 @@ export function overview(): Markup {
       "inviter",
       "我的邀请人",
       "查看推广关系与奖励归属",
-      html`<b>${invite.value?.invitation.inviterId ?? "官方"}</b>`,
+      html`<b>${invite.value ? (invite.value.invitation.inviterId ?? "官方") : "--"}</b>`,
     ),
     html`<button type="button" class="row" data-phase6-security-open><span>密码与登录设备<small>修改密码、查看和撤销登录会话</small></span><b>安全管理</b>${icon("next", "small")}</button>`,
   ])}
