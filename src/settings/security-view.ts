@@ -92,5 +92,6 @@ async function endOtherSessions() {
   if (!confirm("确认退出除当前设备外的全部登录会话吗？")) return;
   const { revokedCount } = await api("POST /auth/sessions/revoke-others");
   sessions.set(sessions.value.filter(({ current }) => current));
-  notify(`已退出 ${revokedCount} 台其他设备`);
+  // None is left after a first press whose reply was lost.
+  notify(revokedCount > 0 ? `已退出 ${revokedCount} 台其他设备` : "其他设备均已退出登录");
 }
