@@ -3,17 +3,13 @@ import { expect, type Page, type Route } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
 import { PASSWORD } from "../server/starting-data/sample";
 import { fund } from "../server/testing/money";
-import { button, goBack, openTab, press, test } from "./helpers/journey";
+import { field, gateSays, isTold, nextCaptcha } from "./helpers/account-steps";
+import { goBack, loseReply, openTab, press, test } from "./helpers/journey";
 import { codeFor, newPhone, type Person, personAt, signIn } from "./helpers/people";
 import { expectUsable, walkThrough } from "./helpers/usable";
 
 const NEW_PASSWORD = " another password ";
 
-const field = (page: Page, label: string) =>
-  page.getByLabel(label, { exact: true }).filter({ visible: true }).last();
-const isTold = (page: Page, text: string | RegExp) => expect(page.locator(".toast.show")).toHaveText(text);
-const gateSays = (page: Page, text: string | RegExp) =>
-  expect(page.locator("#kvlAuthStatus")).toHaveText(text);
 const sync = (page: Page) => page.evaluate("korvelRealApi.sync()");
 const isRefused = ({ get }: Person) => expect(get("/auth/me")).rejects.toThrow("登录已失效");
 
@@ -23,10 +19,6 @@ async function openSetting(page: Page, name: RegExp) {
   await press(page, /^设置中心/);
   await press(page, name);
 }
-
-/** The server carries the request out, and the page never hears of it. */
-const loseReply = (page: Page, address: string) =>
-  page.route(address, (route) => route.fetch().then(() => route.abort()), { times: 1 });
 
 async function changePassword(page: Page) {
   await field(page, "当前密码").fill(PASSWORD);
@@ -43,26 +35,24 @@ test("who has lost the password is back in, also over a bad line, and whoever ha
   const phone = newPhone();
   const intruder = await openApp(await newMember({ phone }));
   const status = page.locator("[data-phase6-reset-status]");
-  const nextCaptcha = async (step: () => Promise<unknown>) => {
-    const [reply] = await Promise.all([page.waitForResponse("**/auth/captcha"), step()]);
-    await expect(button(page, "刷新图形验证码").last()).toBeEnabled();
-    return codeFor(`图形验证码 ${(await reply.json()).captchaId}`);
-  };
 
   await page.goto("/");
   await field(page, "手机号").fill(phone);
-  await nextCaptcha(() => press(page, "忘记密码？"));
+  await nextCaptcha(page, () => press(page, "忘记密码？"));
   await expectUsable(page, "重置登录密码");
   await page.locator("#kvlResetCaptcha").fill("----");
-  const captchaCode = await nextCaptcha(() => press(page, "获取验证码"));
+  const captchaCode = await nextCaptcha(page, () => press(page, "获取验证码"));
   await expect(status).toHaveText(/图形验证码.*(不正确|错误)/);
   await page.locator("#kvlResetCaptcha").fill(captchaCode);
+  await loseReply(page, "**/auth/sms/send");
+  await press(page, "获取验证码");
+  await expect(status).toHaveText(/无法连接/);
   await press(page, "获取验证码");
   await expect(status).toHaveText("验证码已发送，请注意查收");
 
   // Back closes the panel, not the gate, and the SMS still counts afterwards.
   await goBack(page);
-  await nextCaptcha(() => press(page, "忘记密码？"));
+  await nextCaptcha(page, () => press(page, "忘记密码？"));
   await field(page, "短信验证码").fill(await codeFor(`短信验证码 ${maskAccount(phone)}`));
   await field(page, "新密码").fill(NEW_PASSWORD);
   await field(page, "确认新密码").fill(NEW_PASSWORD);
@@ -94,6 +84,8 @@ test("a device is signed out from the list, and a new password signs no open pag
   await press(page, "退出");
   await isTold(page, "该设备已退出登录");
   await isRefused(elsewhere);
+  await press(page, "退出其他设备");
+  await isTold(page, "其他设备均已退出登录");
 
   const another = await personAt(`${baseURL}`, phone);
   const secondPage = await context.newPage();

@@ -2,27 +2,31 @@ import { maskAccount } from "../../rules/masks";
 import { isPhone } from "../../rules/phones";
 import { profile, syncOwnUser } from "../backend/account";
 import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
+import { api, isUnanswered } from "../backend/api";
 import { invite } from "../backend/invitation";
 import { keyedWrite } from "../backend/keyed-writes";
 import { addOutsideStep, checkOutsideSteps } from "../backend/outside-steps";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { byId } from "../common/dom";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
+import { logoutCurrentAccount } from "../sign-in/sign-in-actions";
 import { payoutAccount } from "./payout-accounts";
-import { captcha } from "./personal-forms";
+import { captcha, phoneProof } from "./personal-forms";
 import { closePersonalDialog, personalPage, readIdentity } from "./personal-screen";
+import { offerSignIn } from "./sign-in-again";
 
 /** What users change about themselves. */
 export const personalActions: Action[] = [
   { control: '[data-personal-dialog="save-nickname"]', run: saveNickname },
   { control: "#personalAvatarUpload", on: "change", run: (picker) => saveAvatar(picker as HTMLInputElement) },
-  { control: '[data-personal-action="send-code"]', run: sendCode },
-  { control: '[data-personal-action="save-phone"]', run: changePhone },
-  { control: '[data-personal-action="save-alipay"]', run: saveAlipay },
+  { control: '[data-personal-action="send-code"]', run: () => sendCode().catch(offerSignIn) },
+  { control: '[data-personal-action="save-phone"]', run: () => changePhone().catch(offerSignIn) },
+  { control: '[data-personal-action="save-alipay"]', run: () => saveAlipay().catch(offerSignIn) },
+  { control: '[data-personal-dialog="sign-out"]', run: () => void logoutCurrentAccount() },
   { control: '[data-personal-action="real-name"]', run: verifyRealName },
   { control: '[data-personal-action="bind-inviter"]', run: bindInviter },
   { control: '[data-personal-action="invite-risk-appeal"]', run: appealDeviceCase },
@@ -52,25 +56,23 @@ async function saveAvatar(picker: HTMLInputElement) {
   showToast("头像已保存到真实账号");
 }
 
-/** The SMS that was last sent to the new number */
-let smsChallengeId = "";
-const purpose = "change_phone";
-
 async function sendCode() {
   const phone = textOf("personalPhoneInput");
   const captchaField = byId<HTMLInputElement>("personalPhoneCaptchaCode");
   const captchaCode = captchaField.value.trim();
   if (!isPhone(phone) || !captchaCode) return showToast("请先填写新手机号和图形验证码");
-  try {
-    ({ smsChallengeId } = await api("POST /auth/sms/send", {
-      body: { phone, captchaId: captcha.value?.captchaId ?? "", captchaCode, purpose },
-    }));
-    showToast("短信验证码已发送");
-  } catch (error) {
+  function replaceCaptcha() {
     captchaField.value = "";
+    captcha.forget();
     void refresh(captcha);
-    throw error;
   }
+  await phoneProof.send({ phone, captchaId: captcha.value?.captchaId ?? "", captchaCode }).catch((error) => {
+    // Without an answer it stays: with the same captcha the next press learns of an SMS that was sent.
+    if (!isUnanswered(error)) replaceCaptcha();
+    throw error;
+  });
+  replaceCaptcha();
+  showToast("短信验证码已发送");
 }
 
 async function changePhone() {
@@ -78,11 +80,14 @@ async function changePhone() {
   const smsCode = textOf("personalPhoneCode");
   if (!isPhone(phone) || !smsCode) return showToast("请填写正确手机号和短信验证码");
   const isStillHere = markPlace();
-  const { smsVerificationToken } = await api("POST /auth/sms/verify", {
-    body: { phone, smsChallengeId, smsCode, purpose },
-  });
-  await api("POST /profile/phone", { body: { phone, smsVerificationToken } });
-  if (profile.value) profile.set({ ...profile.value, phoneMasked: maskAccount(phone) });
+  const [before, phoneMasked] = [profile.value?.phoneMasked, maskAccount(phone)];
+  // Two numbers may be masked alike. Then only a second press finds out.
+  const isChanged = () => before !== phoneMasked && profile.value?.phoneMasked === phoneMasked;
+  await phoneProof.use(phone, smsCode, (smsVerificationToken) =>
+    writeOrCheck(api("POST /profile/phone", { body: { phone, smsVerificationToken } }), profile, isChanged),
+  );
+  phoneProof.forget();
+  if (profile.value) profile.set({ ...profile.value, phoneMasked });
   if (isStillHere()) personalPage.back();
   void readPerson();
   showToast("手机号已安全更换");

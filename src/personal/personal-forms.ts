@@ -2,6 +2,7 @@ import { profile } from "../backend/account";
 import { api } from "../backend/api";
 import { bindings } from "../backend/payout-bindings";
 import { remote } from "../backend/remote";
+import { smsProof } from "../backend/sms-proof";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { isSmsCountingDown, smsButtonText } from "../demonstration/sms-countdown";
@@ -10,6 +11,8 @@ import { payoutAccount } from "./payout-accounts";
 
 /** The picture to copy characters from. Each SMS needs a new one. */
 export const captcha = remote(() => api("POST /auth/captcha", { body: { purpose: "change_phone" } }), null);
+
+export const phoneProof = smsProof("change_phone");
 
 export function phoneView(): Markup {
   return html`<section class="card">

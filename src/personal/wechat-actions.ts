@@ -13,10 +13,11 @@ import {
   readIdentity,
   showsPersonalDialog,
 } from "./personal-screen";
+import { offerSignIn } from "./sign-in-again";
 
 /** The user agrees in WeChat, here or on another phone, while the app asks the server how it went. */
 export const wechatActions: Action[] = [
-  { control: '[data-personal-action="start-wechat-oauth"]', run: startBinding },
+  { control: '[data-personal-action="start-wechat-oauth"]', run: () => startBinding().catch(offerSignIn) },
 ];
 
 interface Request {

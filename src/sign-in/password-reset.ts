@@ -38,12 +38,9 @@ const unbuilt = () => panel().querySelector("template");
 /** An SMS that has come meanwhile still counts: another one would be refused for a minute. */
 function open() {
   const template = unbuilt();
-  if (template) {
-    template.replaceWith(template.content);
-    proof.start();
-  }
+  template?.replaceWith(template.content);
   if (!field("phone").value) field("phone").value = gateField("phone").value;
-  field("captchaCode").required = !proof.isSmsSent();
+  field("captchaCode").required = !proof.mayHaveSms();
   openLayer(panel());
   void proof.loadCaptcha();
 }

@@ -1,5 +1,6 @@
 import { isPhone } from "../../rules/phones";
 import { ApiError, api } from "../backend/api";
+import { smsProof } from "../backend/sms-proof";
 import { statusMessage } from "../common/problem";
 
 /** A form with the fields `phone`, `captchaCode` and `smsCode`. */
@@ -12,25 +13,13 @@ interface ProofForm {
   tell: (message: string, kind?: "problem" | "news") => void;
 }
 
-const isOfKind = (error: unknown, kind: string) => error instanceof ApiError && error.code.startsWith(kind);
-
 /** How a visitor proves a phone number: captcha, SMS code, token, use. */
 export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: ProofForm) {
+  const sms = smsProof(purpose);
   let captchaId = "";
-  let sms: { id: string; phone: string } | null = null;
-  let token = "";
   let countdown: number | undefined;
 
   const typed = (name: string) => field(name).value.trim();
-
-  function start() {
-    // Another number or code has to be proved anew.
-    for (const name of ["phone", "smsCode"]) {
-      field(name).addEventListener("input", () => {
-        token = "";
-      });
-    }
-  }
 
   async function loadCaptcha() {
     const picture = captchaButton().firstElementChild as HTMLImageElement;
@@ -68,18 +57,16 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
     tell("正在发送短信验证码…", "news");
     smsButton().textContent = "正在发送…";
     try {
-      const sent = await api("POST /auth/sms/send", { body: { phone, captchaId, captchaCode, purpose } });
-      if (!sent.smsChallengeId) throw new Error("短信验证返回格式不正确");
-      sms = { id: sent.smsChallengeId, phone };
-      captchaId = token = "";
+      const secondsToWait = await sms.send({ phone, captchaId, captchaCode });
+      captchaId = "";
       // A captcha serves one SMS: with the code on its way, the form can go without.
       field("captchaCode").required = false;
       tell("验证码已发送，请注意查收", "news");
-      countDown(sent.retryAfterSeconds || 60);
+      countDown(secondsToWait);
     } catch (error) {
       countDown(0);
       // The next try needs another picture. Why this one failed stays to be read.
-      if (isOfKind(error, "CAPTCHA_")) await loadCaptcha();
+      if (error instanceof ApiError && error.code.startsWith("CAPTCHA_")) await loadCaptcha();
       tell(statusMessage(error));
     }
   }
@@ -91,44 +78,20 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
     if (seconds > 0) countdown = window.setTimeout(() => countDown(seconds - 1), 1000);
   }
 
-  async function verify(): Promise<string> {
-    const [phone, smsCode] = [typed("phone"), typed("smsCode")];
-    if (!smsCode || sms?.phone !== phone) throw new Error("请先获取并输入短信验证码");
-    const { smsVerificationToken } = await api("POST /auth/sms/verify", {
-      body: { phone, smsChallengeId: sms.id, smsCode, purpose },
-    });
-    if (!smsVerificationToken) throw new Error("短信验证结果无效，请重新获取验证码");
-    return smsVerificationToken;
-  }
-
-  /** A token that was kept may have been spent by a request whose reply was lost: the same code gives another. */
-  async function use<Reply>(send: (smsVerificationToken: string) => Promise<Reply>): Promise<Reply> {
-    const wasKept = token !== "";
-    token ||= await verify();
-    try {
-      return await send(token);
-    } catch (error) {
-      if (!isOfKind(error, "SMS_")) throw error;
-      token = "";
-      if (!wasKept) throw error;
-      return use(send);
-    }
-  }
-
   function forget() {
-    captchaId = token = "";
-    sms = null;
+    captchaId = "";
+    sms.forget();
     countDown(0);
   }
 
   return {
-    start,
     loadCaptcha,
     sendSms,
-    use,
+    use: <Reply>(write: (token: string) => Promise<Reply>) =>
+      sms.use(typed("phone"), typed("smsCode"), write),
     forget,
     stopCountdown: () => countDown(0),
     hasCaptcha: () => captchaId !== "",
-    isSmsSent: () => sms !== null,
+    mayHaveSms: sms.mayBeSent,
   };
 }

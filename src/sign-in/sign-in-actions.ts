@@ -2,7 +2,7 @@ import type { AuthSession } from "../../contract/account";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import { isPhone } from "../../rules/phones";
 import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
+import { ApiError, api } from "../backend/api";
 import { dropOwnDrafts } from "../backend/drafts";
 import { saveSession, session } from "../backend/session";
 import { forgetUser, syncAll, syncPublic } from "../backend/synchronise";
@@ -36,13 +36,11 @@ export const signInActions: Action[] = [
   { control: "#kvlAuthForm", on: "submit", run: submit },
 ];
 
-export const startSignInForm = proof.start;
-
 const phoneText = () => gateField("phone").value.trim();
 
 /** Registration begins with a picture, once the form is in view. */
 export function prepareRegistration() {
-  const needsCaptcha = gateMode() === "register" && !proof.isSmsSent();
+  const needsCaptcha = gateMode() === "register" && !proof.mayHaveSms();
   if (needsCaptcha && isShown(gate()) && !proof.hasCaptcha()) void proof.loadCaptcha();
   gateField("captchaCode").required = needsCaptcha;
 }
@@ -61,6 +59,7 @@ async function submit() {
     const account = { phone: phoneText(), password: gateField("password").value };
     enter(registers ? await register(account) : await api("POST /auth/login", { body: account }));
   } catch (error) {
+    if (error instanceof ApiError && error.code === "PHONE_REGISTERED") return leadToSignIn(error.message);
     return setStatus(statusMessage(error));
   }
   await syncAll();
@@ -80,6 +79,14 @@ function register(account: { phone: string; password: string }): Promise<AuthSes
       },
     }),
   );
+}
+
+/** Number and password stay filled in: after a lost reply they are those of the new account. */
+function leadToSignIn(message: string) {
+  proof.forget();
+  gateField("smsCode").value = "";
+  setAuthMode("login");
+  setStatus(message, "news");
 }
 
 /** Whoever was signed in before leaves nothing behind, and the form keeps no password for the next. */

@@ -3,7 +3,7 @@ import { byId, fieldOf, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { closeLayer, openLayer } from "../shell/layers";
 import { legalSections, legalTexts } from "./agreements";
-import { prepareRegistration, startSignInForm } from "./sign-in-actions";
+import { prepareRegistration } from "./sign-in-actions";
 
 /** The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
 type Mode = "login" | "register";
@@ -21,7 +21,6 @@ export function startSignInGate() {
   onInside(gate(), "click", "[data-auth-mode]", ({ dataset }) => setAuthMode(dataset.authMode as Mode));
   onInside(gate(), "click", "[data-auth-legal]", ({ dataset }) => showAuthLegal(dataset.authLegal ?? ""));
   onInside(gate(), "click", "[data-auth-legal-close]", hideAuthLegal);
-  startSignInForm();
   gateField("inviteCode").defaultValue = invitedBy;
   setAuthMode(invitedBy ? "register" : "login");
 }

@@ -1,0 +1,55 @@
+import type { ProofPurpose } from "../../contract/account";
+import { ApiError, api, isUnanswered } from "./api";
+
+interface SmsRequest {
+  phone: string;
+  captchaId: string;
+  captchaCode: string;
+}
+
+/** The requests that prove a phone number: an SMS for a captcha, a token for its code, and the token's use. */
+export function smsProof(purpose: ProofPurpose) {
+  let sms: { id: string; phone: string } | null = null;
+  /** Its SMS may have arrived. The same request again gives that one's id and sends no other. */
+  let unanswered: SmsRequest | null = null;
+  /** A write whose reply was lost has spent the code: only the same token is answered again. */
+  let verified: { phone: string; smsCode: string; token: string } | null = null;
+
+  /** Gives the seconds until the next SMS may be asked for. */
+  async function send(request: SmsRequest): Promise<number> {
+    const sent = await api("POST /auth/sms/send", { body: { ...request, purpose } }).catch((error) => {
+      if (isUnanswered(error)) unanswered = request;
+      else if (unanswered?.captchaId === request.captchaId) unanswered = null;
+      throw error;
+    });
+    if (!sent.smsChallengeId) throw new Error("短信验证返回格式不正确");
+    forget();
+    sms = { id: sent.smsChallengeId, phone: request.phone };
+    return sent.retryAfterSeconds || 60;
+  }
+
+  async function tokenFor(phone: string, smsCode: string): Promise<string> {
+    if (verified?.phone === phone && verified.smsCode === smsCode) return verified.token;
+    if (smsCode && unanswered?.phone === phone) await send(unanswered);
+    if (!smsCode || sms?.phone !== phone) throw new Error("请先获取并输入短信验证码");
+    const { smsVerificationToken: token } = await api("POST /auth/sms/verify", {
+      body: { phone, smsChallengeId: sms.id, smsCode, purpose },
+    });
+    if (!token) throw new Error("短信验证结果无效，请重新获取验证码");
+    verified = { phone, smsCode, token };
+    return token;
+  }
+
+  async function use<Reply>(phone: string, smsCode: string, write: (token: string) => Promise<Reply>) {
+    return write(await tokenFor(phone, smsCode)).catch((error) => {
+      if (error instanceof ApiError && error.code.startsWith("SMS_")) verified = null;
+      throw error;
+    });
+  }
+
+  function forget() {
+    sms = unanswered = verified = null;
+  }
+
+  return { send, use, forget, mayBeSent: () => sms !== null || unanswered !== null };
+}

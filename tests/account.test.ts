@@ -1,0 +1,103 @@
+import { expect, type Page } from "@playwright/test";
+import { eq } from "drizzle-orm";
+import { addMinutes } from "../rules/deadlines";
+import { maskAccount } from "../rules/masks";
+import { sessions } from "../server/database/schema";
+import { PASSWORD } from "../server/starting-data/sample";
+import { field, gateSays, isTold, nextCaptcha } from "./helpers/account-steps";
+import { goBack, loseReply, openTab, press, test } from "./helpers/journey";
+import { beginRegistration, codeFor, newPhone } from "./helpers/people";
+import { expectUsable } from "./helpers/usable";
+
+const smsTo = (phone: string) => codeFor(`短信验证码 ${maskAccount(phone)}`);
+
+async function openPersonalPage(page: Page) {
+  await openTab(page, "我的");
+  await page.getByRole("button", { name: "个人信息" }).click();
+}
+
+test("a newcomer whose replies are lost registers with the SMS that came, and is led to the sign-in", async ({
+  page,
+}) => {
+  const phone = newPhone();
+  const captchaId = await beginRegistration(page, phone);
+  await field(page, "图形验证码").fill(await codeFor(`图形验证码 ${captchaId}`));
+  await loseReply(page, "**/auth/sms/send");
+  await press(page, "获取验证码");
+  await gateSays(page, /无法连接/);
+
+  await field(page, "短信验证码").fill(await smsTo(phone));
+  await page.getByLabel("我已阅读并同意").check();
+  await loseReply(page, "**/auth/register");
+  await Promise.all([page.waitForRequest("**/auth/register"), press(page, "注册并登录")]);
+  await gateSays(page, /无法连接/);
+  await press(page, "注册并登录");
+  await gateSays(page, "注册已成功，请直接登录");
+  await expect(page.locator(".kvl-auth-submit")).toHaveText("登录");
+  await page.locator(".kvl-auth-submit").click();
+  await expect(page.locator("#kvlAuthGate")).toBeHidden();
+});
+
+test("the phone is changed after a new sign-in, also when the replies are lost", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const [oldPhone, phone] = [newPhone(), newPhone()];
+  const member = await newMember({ phone: oldPhone });
+  const createdAt = addMinutes(new Date(), -16);
+  await db.update(sessions).set({ createdAt }).where(eq(sessions.userId, member.session.user.id));
+  const page = await openApp(member);
+  async function fillIn() {
+    await openPersonalPage(page);
+    const captchaCode = await nextCaptcha(page, () => press(page, /^登录手机/));
+    await field(page, "新手机号").fill(phone);
+    await field(page, "图形验证码").fill(captchaCode);
+  }
+
+  await fillIn();
+  await press(page, "获取验证码");
+  await expect(page.getByRole("dialog")).toContainText("为保障账号安全，请退出并重新登录后再操作");
+  await expectUsable(page, "需要重新登录");
+  await press(page, "退出并重新登录");
+  await field(page, "手机号").fill(oldPhone);
+  await field(page, "密码").fill(PASSWORD);
+  await page.locator(".kvl-auth-submit").click();
+  await isTold(page, /^登录成功/);
+
+  await fillIn();
+  await loseReply(page, "**/auth/sms/send");
+  await press(page, "获取验证码");
+  await isTold(page, /无法连接/);
+  // The same captcha learns of the first SMS. Then it is spent, and makes room for another.
+  await nextCaptcha(page, () => press(page, "获取验证码"));
+  await isTold(page, "短信验证码已发送");
+  await expect(field(page, "图形验证码")).toHaveValue("");
+
+  await field(page, "短信验证码").fill(await smsTo(phone));
+  await loseReply(page, "**/profile/phone");
+  await press(page, "确认更换手机号");
+  await isTold(page, "手机号已安全更换");
+  await expect(page.locator('[data-personal-action="phone"]')).toContainText(maskAccount(phone));
+});
+
+test("the personal page tells nothing as a fact that it could not read", async ({ newMember, openApp }) => {
+  const page = await openApp(await newMember());
+  const body = page.locator("#personalPageBody");
+  for (const address of ["**/api/v1/profile", "**/invites/mine"]) {
+    await page.route(address, (route) => route.abort());
+  }
+  await page.reload();
+  await openPersonalPage(page);
+  await expect(body).toHaveText(/^无法连接.*重新加载$/);
+
+  await page.unroute("**/api/v1/profile");
+  await press(page, "重新加载");
+  await expect(body).toContainText("已实名");
+  await expect(body).not.toContainText("官方");
+  await press(page, /^我的邀请人/);
+  await expect(body).toHaveText(/^无法连接.*重新加载$/);
+  await page.unroute("**/invites/mine");
+  await goBack(page);
+  await expect(body).toContainText("官方");
+});
