@@ -46,7 +46,7 @@ export const growthInvariants: Record<string, SQL> = {
       SELECT sum(("rankTo" - "rankFrom" + 1) * "rewardCents") AS cents
       FROM jsonb_array_elements((
         SELECT data FROM versions WHERE type = 'reward_boards' AND effective_at <= closing.created_at
-        ORDER BY effective_at DESC, version DESC LIMIT 1
+        ORDER BY version DESC LIMIT 1
       )) rules, jsonb_to_recordset(rules -> 'tiers') tier ("rankFrom" int, "rankTo" int, "rewardCents" int)
       WHERE rules ->> 'activityType' = p.board
     ) pool`,

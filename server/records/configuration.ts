@@ -7,7 +7,10 @@ import { Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { versions } from "../database/schema";
 
-/** Everything configured is kept in versions; in force is the latest whose time has come. */
+/**
+ * Everything configured is kept in versions. In force is the highest version whose time has come, so that a later
+ * save overtakes a plan that it corrects.
+ */
 export async function configuration<Value>(db: Database | Tx, type: string, key = ""): Promise<Value | null> {
   const [found] = await versionInForce(db, type, key);
   return (found?.data as Value | undefined) ?? null;
@@ -23,7 +26,7 @@ export function versionInForce(
     .select({ data: versions.data })
     .from(versions)
     .where(and(eq(versions.type, type), eq(versions.key, key), lte(versions.effectiveAt, now)))
-    .orderBy(desc(versions.effectiveAt), desc(versions.version))
+    .orderBy(desc(versions.version))
     .limit(1);
 }
 
@@ -40,7 +43,7 @@ export async function configurations<Value>(db: Database | Tx, type: string): Pr
     .selectDistinctOn([versions.key], { key: versions.key, data: versions.data })
     .from(versions)
     .where(and(eq(versions.type, type), lte(versions.effectiveAt, clock.now())))
-    .orderBy(versions.key, desc(versions.effectiveAt), desc(versions.version));
+    .orderBy(versions.key, desc(versions.version));
   return new Map(rows.map(({ key, data }) => [key, data as Value]));
 }
 

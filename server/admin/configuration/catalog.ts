@@ -63,6 +63,8 @@ async function addProductVersion(
 ) {
   if (type === "membership" && !durationDays) throw invalid("会员套餐必须填写有效天数");
   if (type !== "membership" && durationDays) throw invalid("只有会员套餐可以填写有效天数");
+  if (type === "membership" && quantity !== 1)
+    throw invalid("会员套餐的发放份数只能为1，时长请用有效天数设置");
   const version = (before?.version ?? 0) + 1;
   const data = { type, name, version, enabled, priceCents, quantity, durationDays, sortOrder, metadata };
   await addVersion(

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { addHours } from "../../../rules/deadlines";
 import { setClock } from "../../base/clock";
+import { configuration } from "../../records/configuration";
 import { openTestServer } from "../../testing/server";
 
 const server = await openTestServer();
@@ -36,12 +37,44 @@ test("of two who save one product one wins, and a planned price waits for its ti
   expect(await price()).toBe(600);
 });
 
+test("a later save overtakes what was planned for its time or after it", async () => {
+  const inHours = (hours: number) => addHours(new Date(), hours).toISOString();
+  const plan = { ...terms, durationDays: 365 };
+  const tier = (await get("/admin/membership-benefits")).items.at(-1).latest;
+  const saves = [
+    { cents: 5_99, effectiveAt: inHours(12) },
+    { cents: 599_00, effectiveAt: undefined },
+    { cents: 6_99, effectiveAt: inHours(48) },
+    { cents: 699_00, effectiveAt: inHours(36) },
+  ];
+  for (const [done, { cents, effectiveAt }] of saves.entries()) {
+    const save = { effectiveAt, expectedVersion: 1 + done };
+    await write("PATCH", "/products/membership-yearly", { ...plan, ...save, priceCents: cents });
+    await write("PATCH", "/membership-benefits/yearly", { ...tier, ...save, description: `${cents}` });
+  }
+  for (const [hours, cents, scheduled] of [
+    [24, 599_00, [{ priceCents: 699_00 }]],
+    [60, 699_00, []],
+  ] as const) {
+    setClock(addHours(new Date(), hours));
+    const sold = (await get("/membership-plans", member)).items.at(-1);
+    expect(sold).toMatchObject({ priceCents: cents, benefits: { description: `${cents}` } });
+    expect(await configuration(server.db, "product", "membership-yearly")).toMatchObject({
+      priceCents: cents,
+    });
+    const { items } = await get("/admin/products");
+    const listed = items.find(({ id }: { id: string }) => id === "membership-yearly");
+    expect(listed).toMatchObject({ current: { priceCents: cents }, scheduled });
+  }
+});
+
 test.each([
   [{ id: "refresh-25", type: "refresh_pack" }, "PRODUCT_ID_IN_USE"],
   [{ id: "weekly", type: "membership", durationDays: 7 }, "PRODUCT_ID_INVALID"],
   [{ id: "membership-free", type: "membership", durationDays: 7 }, "PRODUCT_ID_INVALID"],
   [{ id: "membership-top", type: "top_pack" }, "PRODUCT_ID_INVALID"],
   [{ id: "membership-daily", type: "membership" }, "INPUT_INVALID"],
+  [{ id: "membership-twice", type: "membership", durationDays: 7, quantity: 2 }, "INPUT_INVALID"],
   [{ id: "top-2", type: "top_pack", effectiveAt: "2099-13-01T00:00:00Z" }, "INPUT_INVALID"],
   [{ id: "top-2", type: "top_pack", metadata: { "a\0": 1 } }, "INPUT_INVALID"],
   [{ id: "top-3", type: "top_pack", metadata: { password: "\0" } }, "ok"],

@@ -63,17 +63,23 @@ export async function addVersion(
 export async function readVersioned<Data>(db: Database, type: string) {
   const { key, version, effectiveAt } = versions;
   const now = clock.now();
-  const firstOfEach = (group: (typeof key | typeof effectiveAt)[], order: SQL[], among?: SQL) =>
+  const isOfType = eq(versions.type, type);
+  const highestOfEach = (among?: SQL) =>
+    db.selectDistinctOn([key]).from(versions).where(and(isOfType, among)).orderBy(asc(key), desc(version));
+  const [latest, current, planned] = await Promise.all([
+    highestOfEach(),
+    highestOfEach(lte(effectiveAt, now)),
     db
-      .selectDistinctOn(group)
+      .select()
       .from(versions)
-      .where(and(eq(versions.type, type), among))
-      .orderBy(...group.map((column) => asc(column)), ...order);
-  const [latest, current, scheduled] = await Promise.all([
-    firstOfEach([key], [desc(version)]),
-    firstOfEach([key], [desc(effectiveAt), desc(version)], lte(effectiveAt, now)),
-    firstOfEach([key, effectiveAt], [desc(version)], gt(effectiveAt, now)),
+      .where(and(isOfType, gt(effectiveAt, now)))
+      .orderBy(asc(effectiveAt)),
   ]);
+  const isOvertaken = (plan: Row) =>
+    [...current, ...planned].some(
+      (row) => row.key === plan.key && row.version > plan.version && row.effectiveAt <= plan.effectiveAt,
+    );
+  const scheduled = planned.filter((plan) => !isOvertaken(plan));
   const shown = (row: Row) => ({ ...(row.data as Data), effectiveAt: plannedTime(row) });
   return latest.map((newest) => {
     const own = (rows: Row[]) => rows.filter((row) => row.key === newest.key).map(shown);

@@ -42,7 +42,7 @@ export const audit = pgTable(
   ],
 );
 
-/** Everything configured. In force is the latest `effectiveAt` that has passed. Append-only. */
+/** Everything configured. In force is the highest version whose `effectiveAt` has passed. Append-only. */
 export const versions = pgTable(
   "versions",
   {

@@ -83,12 +83,13 @@ function editor(product: Product) {
   const { id, latest, current } = product;
   if (!latest) return html``;
   const { name, type, version, enabled } = latest;
+  const isOnSale = current?.enabled ?? false;
   const isPlan = type === "membership";
   const fields = fieldsOf(`${id} ${version}`);
-  return html`<section class="kvl-admin-product ${enabled && "on-sale"}" data-id="${id}">${cardHead({
+  return html`<section class="kvl-admin-product ${isOnSale && "on-sale"}" data-id="${id}">${cardHead({
     title: name,
     note: `${id} · ${typeNames[type]} · 最新 v${version}`,
-    tag: enabled ? "销售中" : "已停用",
+    tag: isOnSale ? "销售中" : current ? "已停用" : "尚未生效",
   })}
 <form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}">${[
     fields.input("套餐名称", "name", name, limits.name),
