@@ -87,6 +87,9 @@ test("who binds an inviter late brings nothing for his past, no packet, but his 
   await buy(veteran, "membership-monthly");
   await doTask(below, 1_00, veteran);
   expect(await post(veteran, "/invites/bind", { inviterPublicId: inviter.publicId })).toBe(200);
+  const reason = async () =>
+    (await inviter.ask("GET", "/invites/friends?level=1")).json().items[0].qualificationReasonCode;
+  expect(await reason()).toBe("TASK_REWARD_NOT_ABOVE_MINIMUM");
   await withdraw(veteran);
   await buy(veteran, "membership-monthly");
   await doTask(below, 1_00, veteran);
@@ -99,6 +102,24 @@ test("who binds an inviter late brings nothing for his past, no packet, but his 
   expect(items).toEqual([
     { level: 2, publicId: below.publicId, displayName: expect.any(String), boundAt: expect.any(String) },
   ]);
+  await doTask(veteran, 5_00);
+  expect([await reason(), (await stateOf(inviter)).growth.completedLevel1Count]).toEqual([
+    "FIRST_WITHDRAWAL_OUTSIDE_PERIOD",
+    0,
+  ]);
+});
+
+test("what a friend does while his relation waits for an appeal counts once it is accepted", async () => {
+  const [inviter, deviceId] = [await newFriend(), "a-second-hand-phone"];
+  await newFriend(undefined, { deviceId });
+  const friend = await newFriend(inviter, { deviceId });
+  await prove(friend);
+  await doTask(friend, 2_00);
+  await withdraw(friend);
+  const { riskCaseId } = (await stateOf(friend)).invitation;
+  await post(friend, `/invites/risk-cases/${riskCaseId}/appeal`, { reason: "这台手机是家人转让给我的" });
+  await more.decideDevice(friend, "approve");
+  expect((await stateOf(inviter)).growth.completedLevel1Count).toBe(1);
 });
 
 test("a person who deletes the account and comes back, known only once verified, earns nobody anything twice", async () => {

@@ -24,6 +24,19 @@ export const deviceOf = sql<"own" | "duplicate" | "under_review">`coalesce((
   FROM cases c WHERE c.user_id = users.id AND c.type = 'device' AND c.status <> 'resolved' LIMIT 1
 ), 'own')`;
 
+/**
+ * Of the query's `invite_relations`: when the relation was asked for. Nothing before it counts. One that needed an
+ * appeal was asked for when its case was opened.
+ */
+export const askedAt = sql<Date | null>`least(invite_relations.bound_at, (
+  SELECT min(c.created_at) FROM cases c WHERE c.user_id = invite_relations.user_id AND c.type = 'device'
+))`.mapWith(inviteRelations.boundAt);
+
+/** The part of a period in which a friend's deeds count. */
+export function sinceAsked({ askedAt }: { askedAt: Date | null }, { start, end }: Span): Span {
+  return { start: askedAt && askedAt > start ? askedAt : start, end };
+}
+
 const binding = (type: string) =>
   sql`SELECT FROM payout_bindings b WHERE b.user_id = users.id AND b.type = ${type} AND b.status = 'verified'`;
 
@@ -32,6 +45,7 @@ export function readFriends(db: Database | Tx, ids: Id<"user">[]) {
   return db
     .select({
       relation: inviteRelations,
+      askedAt,
       publicId: users.publicId,
       personId: users.personId,
       standing: standingOf,
@@ -64,13 +78,16 @@ export function commissionObstacle(friend: Friend): CommissionReason | null {
   return missingProof(friend);
 }
 
-/** Those of the users who had a task income in the period that is large enough. */
+/** Those of the users who had a large enough task income in the period, after asking for their inviter. */
 export async function withIncome(db: Database | Tx, ids: Id<"user">[], period: Span) {
   const isLarge = sql`${ledger.amountCents} > ${QUALIFYING_INCOME_CENTS}`;
   const rows = await db
     .selectDistinct({ id: ledger.userId })
     .from(ledger)
-    .where(and(inArray(ledger.userId, ids), isCountedIncome(period), isLarge));
+    .innerJoin(inviteRelations, eq(inviteRelations.userId, ledger.userId))
+    .where(
+      and(inArray(ledger.userId, ids), isCountedIncome(period), gte(ledger.createdAt, askedAt), isLarge),
+    );
   return new Set(rows.map(({ id }) => id));
 }
 
@@ -86,7 +103,7 @@ export function qualification(friend: Friend, period: Span, hasIncome: boolean):
   if (friend.device === "duplicate") return "OLD_REGISTRATION_DEVICE";
   if (!hasIncome) return "TASK_REWARD_NOT_ABOVE_MINIMUM";
   if (!firstWithdrawalAt) return "FIRST_WITHDRAWAL_NOT_PAID";
-  if (!isWithin(firstWithdrawalAt, period)) return "FIRST_WITHDRAWAL_OUTSIDE_PERIOD";
+  if (!isWithin(firstWithdrawalAt, sinceAsked(friend, period))) return "FIRST_WITHDRAWAL_OUTSIDE_PERIOD";
   return lastingQualification(friend);
 }
 

@@ -8,7 +8,7 @@ import { type CountedFriend, inviteRelations, leaderApplications, rankings, user
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
-import { deviceOf } from "./friend-facts";
+import { askedAt, deviceOf, sinceAsked } from "./friend-facts";
 import { isClosed } from "./open-months";
 import { leaderTerms } from "./programme";
 import { claimByKey, claimStatus, findReward, holdReason, type NewReward } from "./rewards";
@@ -38,7 +38,7 @@ async function subsidisedFriends(db: Database | Tx, leaderId: Id<"user">, month:
   const { userId, inviterId, boundAt, eligibleFrom, provedAt, firstWithdrawalAt, newcomerDoneAt } =
     inviteRelations;
   const rows = await db
-    .select({ id: userId, firstWithdrawalAt, newcomerDoneAt })
+    .select({ id: userId, askedAt, firstWithdrawalAt, newcomerDoneAt })
     .from(inviteRelations)
     .innerJoin(users, eq(users.id, userId))
     .innerJoin(leaderApplications, eq(leaderApplications.userId, inviterId))
@@ -55,8 +55,8 @@ async function subsidisedFriends(db: Database | Tx, leaderId: Id<"user">, month:
   const friends = rows.map(
     (row): CountedFriend => ({
       id: row.id,
-      ...(isWithin(row.firstWithdrawalAt, span) && { withdrawalCents }),
-      ...(isWithin(row.newcomerDoneAt, span) && { newcomerCents }),
+      ...(isWithin(row.firstWithdrawalAt, sinceAsked(row, span)) && { withdrawalCents }),
+      ...(isWithin(row.newcomerDoneAt, sinceAsked(row, span)) && { newcomerCents }),
     }),
   );
   return friends.filter((friend) => subsidyCents([friend]) > 0);

@@ -101,7 +101,7 @@ export async function growthOn(server: TestServer) {
   const withdraw = async (user: TestUser) => (await askForPayout(user))();
 
   /** Brings the inviter a red packet, 0.14 of commission and 2.00 for the withdrawal. */
-  async function qualifiedFriend(inviter: TestUser) {
+  async function qualifiedFriend(inviter?: TestUser) {
     const friend = await newFriend(inviter);
     await prove(friend);
     await doTask(friend, 2_00);
