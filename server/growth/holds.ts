@@ -48,7 +48,8 @@ function without(reward: Reward, friendId: Id<"user">): Reward | null {
   const { friends = [], leastFriends = 1 } = reward.detail;
   const others = friends.filter(({ id }) => id !== friendId);
   const amountCents = reward.type === "leader_subsidy" ? subsidyCents(others) : reward.amountCents;
-  if (others.length < leastFriends || amountCents === 0) return null;
+  const qualified = others.filter(({ isUnqualified }) => !isUnqualified);
+  if (qualified.length < leastFriends || amountCents === 0) return null;
   return { ...reward, amountCents, detail: { ...reward.detail, friends: others } };
 }
 

@@ -1,4 +1,4 @@
-import { and, eq, isNull, max, min } from "drizzle-orm";
+import { and, eq, isNotNull, max, min, type SQL } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { RewardConfiguration } from "../../contract/rewards";
 import { chinaDay, chinaMonth } from "../../rules/china-time";
@@ -8,12 +8,13 @@ import { yuanText } from "../../rules/money";
 import { claimWindow, monthAfter, monthBefore } from "../../rules/months";
 import { clock } from "../base/clock";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
-import { closedMonths, qualifiedFriends, rankings } from "../database/schema";
+import { type CountedFriend, closedMonths, qualifiedFriends, rankings, users } from "../database/schema";
+import { friendsOf } from "./friend-facts";
 import { holdIfReviewed } from "./holds";
 import { takeMonth } from "./open-months";
 import { payRewards } from "./payouts";
 import { boardRules, rulesOf } from "./programme";
-import { scoreOf, tidyBoards, topOf } from "./rankings";
+import { raiseScores, scoreOf, tidyBoards, topOf } from "./rankings";
 import { prizeKey } from "./reward-boards";
 import { addRewards, type NewReward, tellOfReward } from "./rewards";
 import { subsidiesOf } from "./subsidies";
@@ -38,6 +39,7 @@ export async function closeMonth(tx: Tx, period: string): Promise<boolean> {
   if (!(await takeMonth(tx, period))) return false;
   const [closing] = await tx.insert(closedMonths).values({ period }).onConflictDoNothing().returning();
   if (!closing) return true;
+  await countHeldFriends(tx, period);
   await tidyBoards(tx, period);
 
   const boards = await boardRules(tx);
@@ -46,13 +48,16 @@ export async function closeMonth(tx: Tx, period: string): Promise<boolean> {
     paidAtOnce.push(...(await awardPrizes(tx, rulesOf(boards, board), period)));
   }
   const promotion = rulesOf(boards, "promotion");
+  const leastFriends = leastRanked(promotion);
   for (const prize of await awardPrizes(tx, promotion, period)) {
-    const friends = await countedFriends(tx, prize.userId, period);
-    const detail = { ...prize.detail, friends, leastFriends: leastRanked(promotion) };
-    await offer(tx, { ...prize, detail }, period);
+    const friends = (await friendsAtClosing(tx, friendsOf(prize.userId, period))).map(({ id }) => ({ id }));
+    await offer(tx, { ...prize, detail: { ...prize.detail, friends, leastFriends } }, period);
   }
-  for (const subsidy of await subsidiesOf(tx, period, leastRanked(promotion)))
-    await offer(tx, subsidy, period);
+  for (const subsidy of await subsidiesOf(tx, period, leastFriends)) {
+    const qualified = await friendsAtClosing(tx, friendsOf(subsidy.userId, period));
+    const isPlaceCertain = qualified.filter(({ heldAt }) => !heldAt).length >= leastFriends;
+    await offer(tx, isPlaceCertain ? subsidy : restingOnPlace(subsidy, qualified, leastFriends), period);
+  }
   const prizes = await addRewards(tx, paidAtOnce);
   await payRewards(
     tx,
@@ -86,12 +91,31 @@ async function awardPrizes(tx: Tx, rules: RewardConfiguration, period: string): 
   return prizes;
 }
 
-function countedFriends(tx: Tx, userId: Id<"user">, month: string) {
-  const { friendId, inviterId, period, heldAt } = qualifiedFriends;
+/** A suspended or banned friend may be held too, but would not count whatever the review finds. */
+function friendsAtClosing(tx: Tx, which: SQL | undefined) {
+  const { friendId, inviterId, qualifiedAt, heldAt } = qualifiedFriends;
   return tx
-    .select({ id: friendId })
+    .select({ id: friendId, inviterId, qualifiedAt, heldAt })
     .from(qualifiedFriends)
-    .where(and(eq(inviterId, userId), eq(period, month), isNull(heldAt)));
+    .innerJoin(users, eq(users.id, friendId))
+    .where(and(which, eq(users.status, "active")));
+}
+
+/** Friends under review count for the final rank. What it wins is held until the review is decided. */
+async function countHeldFriends(tx: Tx, month: string) {
+  const isHeld = and(eq(qualifiedFriends.period, month), isNotNull(qualifiedFriends.heldAt));
+  for (const { inviterId, qualifiedAt } of await friendsAtClosing(tx, isHeld)) {
+    await raiseScores(tx, month, [{ board: "promotion", userId: inviterId, metric: 1 }], qualifiedAt);
+  }
+}
+
+/** A subsidy needs a place on the board. Where that depends on held friends, the subsidy does too. */
+function restingOnPlace(subsidy: NewReward, qualified: CountedFriend[], leastFriends: number): NewReward {
+  const friends = new Map<Id<"user">, CountedFriend>();
+  for (const friend of subsidy.detail?.friends ?? [])
+    friends.set(friend.id, { ...friend, isUnqualified: true });
+  for (const { id } of qualified) friends.set(id, { ...friends.get(id), id, isUnqualified: false });
+  return { ...subsidy, detail: { ...subsidy.detail, friends: [...friends.values()], leastFriends } };
 }
 
 /** Lays a reward out for its owner to claim. */

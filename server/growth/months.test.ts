@@ -2,7 +2,8 @@ import { sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { RewardBoard } from "../../contract/rewards";
 import { addHours, addMinutes } from "../../rules/deadlines";
-import { users } from "../database/schema";
+import { clock } from "../base/clock";
+import { leaderApplications, users } from "../database/schema";
 import { lockOrder } from "../tasks/locks";
 import { settle } from "../tasks/settle";
 import { growthOn } from "../testing/growth";
@@ -149,6 +150,8 @@ test("an assessment counts the friends of its own days; a leader's subsidy those
   await more.qualifiedFriends(leader, 2);
   expect(await activate()).toBe(200);
   const [doubted] = await more.qualifiedFriends(leader, 4);
+  const veteran = await more.qualifiedFriend();
+  expect(await post(veteran, "/invites/bind", { inviterPublicId: leader.publicId })).toBe(200);
   const subsidy = async () => (await stateOf(leader)).leaderSubsidyPeriods[0];
   expect(await subsidy()).toMatchObject({
     periodKey: month,
@@ -171,14 +174,18 @@ test("an assessment counts the friends of its own days; a leader's subsidy those
 });
 
 test.each([
-  { decision: "approve", paid: [10], packets: 1 },
-  { decision: "reject", paid: [], packets: 0 },
+  { decision: "approve", prize: "claimed", subsidy: "claimed", paid: [10, 100], small: 2 },
+  { decision: "reject", prize: "rejected", subsidy: "unavailable", paid: [], small: 0 },
 ] as const)(
-  "a friend held past the month's end: $decision pays $paid yuan, with the packet or without",
-  async ({ decision, paid, packets }) => {
-    const { end } = await beginMonth();
+  "a friend held past the month's end: $decision pays $paid yuan, with subsidy and packet or without",
+  async ({ decision, prize, subsidy, paid, small }) => {
+    const { month, end } = await beginMonth();
     const inviter = await newFriend();
-    const [friend] = (await more.qualifiedFriends(inviter, 3)) as [TestUser];
+    const [friend] = (await more.qualifiedFriends(inviter, 2)) as [TestUser];
+    // The held friend brings no subsidy himself: it needs him for the place on the board.
+    const leading = { status: "active", target: 0, endsAt: clock.now(), activatedAt: clock.now() } as const;
+    await db.insert(leaderApplications).values({ userId: inviter.id, ...leading });
+    await more.qualifiedFriend(inviter);
     const earned = (await creditsOf(inviter)).length;
     await more.signInOn(inviter, friend);
     await doTask(friend, 5_00);
@@ -191,12 +198,17 @@ test.each([
     expect(await post(inviter, "/growth-rewards/3/claim")).toBe(held.reason);
 
     await closeAfter(end);
+    expect(await stateOf(inviter)).toMatchObject({ promotionReward: held, leaderSubsidyPeriods: [held] });
     await more.decideDevice(friend, decision);
-    const credits = (await creditsOf(inviter)).slice(earned);
-    expect([credits.filter((cents) => cents > 9_90).map((cents) => cents / 100), credits.length]).toEqual([
-      paid,
-      paid.length + packets,
-    ]);
+    await post(inviter, `/invites/leader-subsidies/${month}/claim`);
+    await post(inviter, `/leaderboards/rewards/promotion/${month}/claim`);
+    expect(await stateOf(inviter)).toMatchObject({
+      promotionReward: { status: prize },
+      leaderSubsidyPeriods: [{ status: subsidy }],
+    });
+    const credits = (await creditsOf(inviter)).slice(earned).sort((a, b) => a - b);
+    expect(credits.filter((cents) => cents > 9_90).map((cents) => cents / 100)).toEqual(paid);
+    expect(credits).toHaveLength(paid.length + small);
   },
 );
 

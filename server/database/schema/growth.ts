@@ -54,6 +54,8 @@ export interface CountedFriend {
   id: Id<"user">;
   withdrawalCents?: number;
   newcomerCents?: number;
+  /** Brings a subsidy, but is not one of the `leastFriends` who keep the leader on the board. */
+  isUnqualified?: boolean;
 }
 
 export interface RewardDetail {
