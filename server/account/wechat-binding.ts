@@ -124,6 +124,10 @@ async function finish(
   settings: Settings,
 ): Promise<Words> {
   const [id = "", secret = ""] = state.split(".");
+  const found = isChallengeId(id)
+    ? await tx.query.challenges.findFirst({ where: eq(challenges.id, id) })
+    : null;
+  if (found?.userId) await lockUser(tx, found.userId);
   const request = await lockChallenge(tx, "wechat", id);
   if (!request?.userId || !isAnswer(secret, request, settings)) return endings.expired;
   const { userId } = request;
@@ -134,7 +138,6 @@ async function finish(
     await end("failed");
     return endings.failed;
   }
-  await lockUser(tx, userId);
   if (await isTaken(tx, userId, "wechat", account.openId, settings)) {
     await end("failed");
     return ["微信绑定未完成", "该微信已绑定其他榕帆集账号"];

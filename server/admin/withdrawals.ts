@@ -17,7 +17,7 @@ import { move } from "../ledger/move";
 import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { notifyUser } from "../records/notices";
-import { whoColumns } from "../records/users";
+import { lockUser, whoColumns } from "../records/users";
 
 export const withdrawalReviewRoutes: Routes = async (app) => {
   answer(app, ListWithdrawalRequests, read(listRequests), administrator);
@@ -113,6 +113,8 @@ const noticeSubjects = { income: "withdrawal", bounty: "bounty_withdrawal" };
 
 async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
   const { id, userId, wallet, amountCents, feeCents } = row;
+  // For the payout account, whose name check is stored below.
+  await lockUser(tx, userId);
   await move(tx, userId, {
     wallet,
     kind: "withdrawal_paid",

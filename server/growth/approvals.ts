@@ -11,6 +11,7 @@ import { keepMonthOpen } from "./open-months";
 import { inviteProgramme } from "./programme";
 import { mayStillQualify } from "./qualified-friends";
 import { raiseScores } from "./rankings";
+import { lockRelations } from "./relation";
 import { addRewards } from "./rewards";
 
 /** An approved sign-up with its money. */
@@ -38,31 +39,45 @@ export async function onSharedDevices(tx: Tx, orders: Order[]): Promise<Set<Id<"
   return new Set(rows.map(({ id }) => id));
 }
 
+/** A statement takes 65,535 values, fewer than the rows of some thousand approvals have. */
+export function inPortions(approvals: Approval[], size = 500): Approval[][] {
+  const length = Math.ceil(approvals.length / size);
+  return Array.from({ length }, (_, position) => approvals.slice(position * size, (position + 1) * size));
+}
+
 /** All that follows from payouts which are in the ledger: the boards, commissions, and friends who qualify. */
 export async function countApprovals(tx: Tx, approvals: Approval[], now: Date) {
-  await addToBoards(tx, approvals, now);
   const firstOfTask = approvals.filter(({ task }) => task.completedCount === 0);
   const publishers = new Set(firstOfTask.map(({ task }) => task.publisherId));
   const invited = await readInvited(tx, [
     ...approvals.map(({ application }) => application.memberId),
     ...publishers,
   ]);
-  await addCommissions(tx, approvals, invited);
-  for (const { relation } of invited) {
-    const { userId } = relation;
-    if (publishers.has(userId)) {
-      await earnByPublishing(
-        tx,
-        userId,
-        firstOfTask.map(({ application }) => application.id),
-      );
-    }
-    const hasIncome = approvals.some(
-      ({ application, counts, incomeCents }) =>
-        application.memberId === userId && counts && incomeCents > QUALIFYING_INCOME_CENTS,
-    );
-    if (hasIncome && (await mayStillQualify(tx, relation, now))) await updateEligibility(tx, userId);
+  for (const some of inPortions(approvals)) {
+    await addToBoards(tx, some, now);
+    await addCommissions(tx, some, invited);
   }
+
+  const invitedPublishers = invited.map(({ relation }) => relation.userId).filter((id) => publishers.has(id));
+  const qualifying = await mayQualifyBy(tx, approvals, invited, now);
+  await lockRelations(tx, [...invitedPublishers, ...qualifying]);
+  const firstIds = firstOfTask.map(({ application }) => application.id);
+  for (const userId of invitedPublishers) await earnByPublishing(tx, userId, firstIds);
+  for (const userId of qualifying) await updateEligibility(tx, userId);
+}
+
+/** The workers for whom one of these incomes may be all that was missing. */
+async function mayQualifyBy(tx: Tx, approvals: Approval[], invited: Invited[], now: Date) {
+  const large = approvals.filter(
+    ({ counts, incomeCents }) => counts && incomeCents > QUALIFYING_INCOME_CENTS,
+  );
+  const earners = new Set(large.map(({ application }) => application.memberId));
+  const userIds: Id<"user">[] = [];
+  for (const { relation } of invited) {
+    if (earners.has(relation.userId) && (await mayStillQualify(tx, relation, now)))
+      userIds.push(relation.userId);
+  }
+  return userIds;
 }
 
 async function addToBoards(tx: Tx, approvals: Approval[], reachedAt: Date) {

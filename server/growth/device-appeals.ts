@@ -16,7 +16,7 @@ import { whoColumns } from "../records/users";
 import { dropEarnings } from "./earnings";
 import { updateEligibility } from "./eligibility";
 import { decideHolds, holdRewards } from "./holds";
-import { isInvitedBy, lockRelation, makeRelation } from "./relation";
+import { isInvitedBy, lockForBinding, makeRelation } from "./relation";
 
 /** Appeals of users who were registered on a duplicate device, for the administrators' queue. */
 export const deviceAppeals = { type: "device" as const, waiting: waitingAppeals, decide: decideAppeal };
@@ -107,8 +107,8 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
   const ending = { status: decision === "approve" ? "resolved" : "rejected", resolution } as const;
   await updateCase(tx, device, isLast ? { ...ending, decidedBy: user.id, decidedAt: now } : {});
   if (decision === "approve") await liftRestriction(tx, device);
-  else if (isLast) await dropEarnings(tx, device.userId);
   await updateEligibility(tx, device.userId);
+  if (decision === "reject" && isLast) await dropEarnings(tx, device.userId);
   await decideHolds(tx, device.userId, decision === "approve");
 
   await notifyUser(tx, device.userId, {
@@ -131,11 +131,10 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
 
 /** The user gets the inviter they came with. A relation that existed already only earns again. */
 async function liftRestriction(tx: Tx, { userId, targetId }: Case) {
-  const { status } = await lockRelation(tx, userId);
-  if (status === "pending_review") {
-    const inviterId = targetId as Id<"user"> | null;
-    assert(inviterId, "a device case without the inviter wanted");
-    if (await isInvitedBy(tx, inviterId, userId)) throw conflict("原邀请人已是该用户邀请的好友，无法绑定");
-    await makeRelation(tx, userId, inviterId, "appeal");
-  }
+  const inviterId = targetId as Id<"user"> | null;
+  assert(inviterId, "a device case without the inviter wanted");
+  const { status } = await lockForBinding(tx, userId, inviterId);
+  if (status !== "pending_review") return;
+  if (await isInvitedBy(tx, inviterId, userId)) throw conflict("原邀请人已是该用户邀请的好友，无法绑定");
+  await makeRelation(tx, userId, inviterId, "appeal");
 }

@@ -4,6 +4,7 @@ import { only, type Tx } from "../database/connection";
 import { cases, inviteRelations, sessions, users } from "../database/schema";
 import { notifyUser } from "../records/notices";
 import { fileAppeal } from "./device-appeals";
+import { lockRelations } from "./relation";
 
 type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;
 
@@ -44,6 +45,10 @@ export async function reviewFriendsOn(tx: Tx, deviceId: string, inviterId: Id<"u
     .where(
       and(eq(users.deviceId, deviceId), eq(inviteRelations.inviterId, inviterId), notExists(standingCase)),
     );
+  await lockRelations(
+    tx,
+    friends.map(({ id }) => id),
+  );
   for (const friend of friends) {
     const device = await openDeviceCase(tx, friend.id, inviterId);
     await fileAppeal(tx, device, {

@@ -19,7 +19,7 @@ import {
 import { keepMonthOpen } from "./open-months";
 import { inviteProgramme } from "./programme";
 import { lockRelation } from "./relation";
-import { addRewards, changeReward, findReward, type NewReward } from "./rewards";
+import { addRewards, changeReward, findReward, lockRewards, type NewReward, rejectRewards } from "./rewards";
 
 /*
  * What a friend does earns their inviters a waiting reward in the same transaction, at the rates of that moment.
@@ -100,6 +100,7 @@ async function earnOnce(tx: Tx, userId: Id<"user">, { cents, isFirst, ...earning
 }
 
 export async function earnByNewcomer(tx: Tx, userId: Id<"user">, now: Date) {
+  await lockRelation(tx, userId);
   await keepMonthOpen(tx, chinaMonth(now));
   await tx.update(inviteRelations).set({ newcomerDoneAt: now }).where(eq(inviteRelations.userId, userId));
   await earnOnce(tx, userId, {
@@ -187,7 +188,7 @@ const waitsFor = (friendId: Id<"user">) =>
 
 /** The friend has become eligible. Only now it is certain who they are: perhaps somebody who has earned this before. */
 export async function releaseEarnings(tx: Tx, friendId: Id<"user">, personId: Id<"user">) {
-  for (const reward of await tx.select().from(rewards).where(waitsFor(friendId)).for("no key update")) {
+  for (const reward of await lockRewards(tx, waitsFor(friendId))) {
     const key = reward.key.replace(/[^:]+$/, personId);
     const isUsed = key !== reward.key && (await findReward(tx, key));
     await changeReward(tx, reward, isUsed ? { status: "rejected" } : { key, availableAt: clock.now() });
@@ -196,5 +197,5 @@ export async function releaseEarnings(tx: Tx, friendId: Id<"user">, personId: Id
 
 /** The friend can never become eligible. */
 export async function dropEarnings(tx: Tx, friendId: Id<"user">) {
-  await tx.update(rewards).set({ status: "rejected", updatedAt: clock.now() }).where(waitsFor(friendId));
+  await rejectRewards(tx, waitsFor(friendId));
 }

@@ -1,10 +1,10 @@
-import { and, asc, eq, inArray, or, sql } from "drizzle-orm";
+import { and, eq, inArray, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import { inviteRelations, rewards, users } from "../database/schema";
 import { deviceOf } from "./friend-facts";
-import { changeReward, claimStatus, type Reward, tellOfReward } from "./rewards";
+import { changeReward, claimStatus, lockRewards, type Reward, tellOfReward } from "./rewards";
 import { subsidyCents } from "./subsidies";
 
 /* While the platform reviews a friend's device, the red packets, prizes and subsidies that rest on them are held. */
@@ -92,17 +92,13 @@ function lockResting(tx: Tx, friendId: Id<"user">, statuses: Reward["status"][])
     .from(inviteRelations)
     .where(eq(inviteRelations.userId, friendId));
   const isNamed = sql`${rewards.detail} -> 'friends' @> ${JSON.stringify([{ id: friendId }])}::jsonb`;
-  return tx
-    .select()
-    .from(rewards)
-    .where(
-      and(
-        inArray(rewards.userId, inviter),
-        inArray(rewards.type, ["red_packet", "ranking", "leader_subsidy"]),
-        inArray(rewards.status, statuses),
-        or(eq(rewards.friendId, friendId), isNamed),
-      ),
-    )
-    .orderBy(asc(rewards.id))
-    .for("no key update");
+  return lockRewards(
+    tx,
+    and(
+      inArray(rewards.userId, inviter),
+      inArray(rewards.type, ["red_packet", "ranking", "leader_subsidy"]),
+      inArray(rewards.status, statuses),
+      or(eq(rewards.friendId, friendId), isNamed),
+    ),
+  );
 }

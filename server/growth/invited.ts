@@ -10,7 +10,7 @@ import { countAttempt, endOfToday } from "../http/attempts";
 import { transact } from "../http/transact";
 import { appealDeviceCase } from "./device-appeals";
 import { bindInviter, findInviter } from "./inviter";
-import { isInvitedBy, lockRelation } from "./relation";
+import { isInvitedBy, lockForBinding, lockRelation } from "./relation";
 
 /** What a user does about who invited them. */
 export const invitedRoutes: Routes = async (app) => {
@@ -27,7 +27,7 @@ async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>)
   if (!inviter) throw refusal("该用户号不存在或不可用");
   if (inviter.id === user.id) throw refusal("不能绑定自己为邀请人");
 
-  const relation = await lockRelation(tx, user.id);
+  const relation = await lockForBinding(tx, user.id, inviter.id);
   // The reply to an earlier try with the same number may have been lost.
   if ((await wantedInviter(tx, relation)) === inviter.id) return stateOf(tx, user.id);
   if (relation.status === "bound") throw refusal("邀请关系已建立，不能更改");

@@ -1,4 +1,4 @@
-import { and, desc, eq, lte } from "drizzle-orm";
+import { and, desc, eq, inArray, lte } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ActivateLeader, ApplyAsLeader, type LeaderApplication } from "../../contract/invites";
 import { addHours } from "../../rules/deadlines";
@@ -57,10 +57,13 @@ export async function passAssessment(tx: Tx, { id, userId }: Assessment) {
 /** Those whose time is over, of one user or of all. */
 export async function endAssessments(db: Database | Tx, userId?: Id<"user">) {
   const isOver = and(eq(leaderApplications.status, "assessing"), lte(leaderApplications.endsAt, clock.now()));
-  await db
-    .update(leaderApplications)
-    .set({ status: "expired" })
-    .where(and(isOver, userId && eq(leaderApplications.userId, userId)));
+  const over = db
+    .select({ id: leaderApplications.id })
+    .from(leaderApplications)
+    .where(and(isOver, userId && eq(leaderApplications.userId, userId)))
+    // Who applies anew needs his old one ended; the sweep can come back.
+    .for("no key update", userId ? {} : { skipLocked: true });
+  await db.update(leaderApplications).set({ status: "expired" }).where(inArray(leaderApplications.id, over));
 }
 
 export async function readLeaderApplication(

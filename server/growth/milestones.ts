@@ -10,6 +10,7 @@ import { monthSpan } from "../../rules/months";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
+import { lockWallets } from "../database/locks";
 import { qualifiedFriends, rewards } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -58,6 +59,7 @@ async function claimMilestone(tx: Tx, { user, params }: Asked<typeof ClaimMilest
   if (!tier) throw conflict("该奖励档位不存在或已停用");
   if (tier.status === "in_progress") throw conflict("本月推广达标好友人数不足");
   if (tier.status === "pending_review") throw conflict(tier.reason);
+  await lockWallets(tx, [user.id]);
   const [reward] = await addRewards(tx, [rewardOf(user.id, month, tier)]);
   if (!reward) throw conflict("奖励已领取");
   await credit(tx, reward, now);
@@ -93,8 +95,6 @@ export async function makeUpMilestone(tx: Tx, userId: Id<"user">, month: string,
   const { end } = monthSpan(month);
   if (heldAt >= end || addHours(clock.now(), 24) <= end) return;
   const countedInMonth = or(isNull(qualifiedFriends.heldAt), gte(qualifiedFriends.heldAt, end));
-  // Two friends released at once must not both see the other one held.
-  await tx.select().from(qualifiedFriends).where(friendsOf(userId, month)).for("no key update");
   const friends = await tx.$count(qualifiedFriends, and(friendsOf(userId, month), countedInMonth));
   const tier = withTarget(await growthTiers(tx), friends);
   if (tier) await addRewards(tx, [rewardOf(userId, month, tier)]);

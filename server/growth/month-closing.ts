@@ -12,7 +12,6 @@ import { type CountedFriend, closedMonths, qualifiedFriends, rankings, users } f
 import { friendsOf } from "./friend-facts";
 import { holdIfReviewed } from "./holds";
 import { takeMonth } from "./open-months";
-import { payRewards } from "./payouts";
 import { boardRules, rulesOf } from "./programme";
 import { raiseScores, scoreOf, tidyBoards, topOf } from "./rankings";
 import { prizeKey } from "./reward-boards";
@@ -43,9 +42,9 @@ export async function closeMonth(tx: Tx, period: string): Promise<boolean> {
   await tidyBoards(tx, period);
 
   const boards = await boardRules(tx);
-  const paidAtOnce: NewReward[] = [];
+  // The sweep of due rewards pays these next. Here it would wait for wallets whose holders wait for the month.
   for (const board of ["task", "game"] as const) {
-    paidAtOnce.push(...(await awardPrizes(tx, rulesOf(boards, board), period)));
+    await addRewards(tx, await awardPrizes(tx, rulesOf(boards, board), period));
   }
   const promotion = rulesOf(boards, "promotion");
   const leastFriends = leastRanked(promotion);
@@ -58,11 +57,6 @@ export async function closeMonth(tx: Tx, period: string): Promise<boolean> {
     const isPlaceCertain = qualified.filter(({ heldAt }) => !heldAt).length >= leastFriends;
     await offer(tx, isPlaceCertain ? subsidy : restingOnPlace(subsidy, qualified, leastFriends), period);
   }
-  const prizes = await addRewards(tx, paidAtOnce);
-  await payRewards(
-    tx,
-    prizes.map(({ id }) => id),
-  );
   return true;
 }
 

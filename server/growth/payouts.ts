@@ -39,17 +39,19 @@ export async function payDueRewards(db: Database, userId?: Id<"user">) {
 /** Those of them that still wait. */
 export async function payRewards(tx: Tx, ids: Id<"reward">[]) {
   await lockSharedOrders(tx, ids);
+  const isWaiting = and(inArray(rewards.id, ids), eq(rewards.status, "waiting"));
+  const owners = await tx.select({ id: rewards.userId }).from(rewards).where(isWaiting);
+  await lockWallets(
+    tx,
+    owners.map(({ id }) => id),
+  );
   const waiting = await tx
     .select({ reward: rewards, standing: standingOf })
     .from(rewards)
     .innerJoin(users, eq(users.id, rewards.userId))
-    .where(and(inArray(rewards.id, ids), eq(rewards.status, "waiting")))
+    .where(isWaiting)
     .orderBy(asc(rewards.id))
     .for("no key update", { of: rewards });
-  await lockWallets(
-    tx,
-    waiting.map(({ reward }) => reward.userId),
-  );
   for (const { reward, standing } of waiting) {
     if (standing === "suspended") continue;
     const { orderId } = reward.detail;
@@ -83,6 +85,11 @@ async function lockSharedOrders(tx: Tx, ids: Id<"reward">[]) {
 export async function endClaimWindows(db: Database, userId?: Id<"user">) {
   const now = clock.now();
   const isOpen = or(eq(rewards.status, "pending"), eq(rewards.status, "claimable"));
+  const ended = db
+    .select({ id: rewards.id })
+    .from(rewards)
+    .where(and(isOpen, lte(rewards.expiresAt, now), userId && eq(rewards.userId, userId)))
+    .for("no key update", { skipLocked: true });
   await db
     .update(rewards)
     .set({
@@ -90,5 +97,5 @@ export async function endClaimWindows(db: Database, userId?: Id<"user">) {
       availableAt: now,
       updatedAt: sql`${rewards.expiresAt}`,
     })
-    .where(and(isOpen, lte(rewards.expiresAt, now), userId && eq(rewards.userId, userId)));
+    .where(inArray(rewards.id, ended));
 }

@@ -50,7 +50,7 @@ export async function mayStillQualify(tx: Tx, relation: typeof inviteRelations.$
   return (await tx.$count(leaderApplications, and(assessedWith(inviterId, boundAt), isRunning))) > 0;
 }
 
-/** For a friend whose relation is locked. */
+/** For a friend whose relation is locked, and with it the inviter's: his friends are counted one at a time. */
 export async function updateQualification(tx: Tx, friend: Friend, inviterId: Id<"user">) {
   const { boundAt, firstWithdrawalAt } = friend.relation;
   if (!boundAt || !firstWithdrawalAt) return;

@@ -103,14 +103,17 @@ export async function placeOf(
 
 /** Takes accounts that are not active off a month's boards, brings restored ones back, and sets the marks anew. */
 export async function tidyBoards(tx: Tx, period: string) {
-  const isActive = sql`(${users.status} = 'active')`;
+  const { userId, listed } = rankings;
+  const outdated = tx
+    .select({ board: rankings.board, userId })
+    .from(rankings)
+    .innerJoin(users, eq(users.id, userId))
+    .where(and(eq(rankings.period, period), sql`${listed} <> (${users.status} = 'active')`))
+    .for("no key update", { of: rankings, skipLocked: true });
   await tx
     .update(rankings)
-    .set({ listed: isActive })
-    .from(users)
-    .where(
-      and(eq(rankings.period, period), eq(users.id, rankings.userId), sql`${rankings.listed} <> ${isActive}`),
-    );
+    .set({ listed: sql`NOT ${listed}` })
+    .where(and(eq(rankings.period, period), sql`(${rankings.board}, ${userId}) IN ${outdated}`));
   await tx.delete(rankMarks).where(eq(rankMarks.period, period));
   for (const board of rankings.board.enumValues) {
     await tx.execute(sql`

@@ -21,6 +21,8 @@ import {
   claimStatus,
   credit,
   holdReason,
+  lockClaim,
+  lockRewards,
   type Reward,
   tellOfReward,
 } from "./rewards";
@@ -90,11 +92,7 @@ function packetReply(packet: Reward, now: Date): LoginRedPacket {
 
 async function reveal(tx: Tx, { user, params }: Asked<typeof RevealRedPacket>) {
   const now = clock.now();
-  const [packet] = await tx
-    .select()
-    .from(rewards)
-    .where(and(eq(rewards.id, params.id), eq(rewards.userId, user.id), eq(rewards.type, "red_packet")))
-    .for("no key update");
+  const packet = await lockClaim(tx, user.id, and(eq(rewards.id, params.id), eq(rewards.type, "red_packet")));
   if (!packet?.friendId) throw notFound("红包不存在");
   const refusal = (message: string, refused: Reward) =>
     new Refusal("STATE_CONFLICT", message, {
@@ -120,11 +118,10 @@ function reject(tx: Tx, packet: Reward) {
 /** The friend is banned. What was paid stays paid. */
 export async function withdrawRedPacket(tx: Tx, friendId: Id<"user">) {
   const isAffected = inArray(rewards.status, ["pending", "pending_review", "claimed"]);
-  const [packet] = await tx
-    .select()
-    .from(rewards)
-    .where(and(eq(rewards.friendId, friendId), eq(rewards.type, "red_packet"), isAffected))
-    .for("no key update");
+  const [packet] = await lockRewards(
+    tx,
+    and(eq(rewards.friendId, friendId), eq(rewards.type, "red_packet"), isAffected),
+  );
   if (packet?.status === "claimed") await changeReward(tx, packet, { status: "frozen" });
   else if (packet) await reject(tx, packet);
 }

@@ -1,4 +1,4 @@
-import { and, desc, eq } from "drizzle-orm";
+import { and, asc, desc, eq, inArray, or, type SQL, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
 import type { InviteProgramState, InviteRelation } from "../../contract/invites";
@@ -70,9 +70,7 @@ export async function makeRelation(
   source: NonNullable<InviteRelation["relationBindingSource"]>,
 ) {
   // The inviter may be getting an inviter at this moment.
-  const above = await only(
-    tx.select().from(inviteRelations).where(eq(inviteRelations.userId, inviterId)).for("share"),
-  );
+  const above = await lockRelation(tx, inviterId);
   await tx
     .update(inviteRelations)
     .set({ status: "bound", inviterId, level2Id: above.inviterId, source, boundAt: clock.now() })
@@ -80,20 +78,48 @@ export async function makeRelation(
   await tx.update(inviteRelations).set({ level2Id: inviterId }).where(eq(inviteRelations.inviterId, userId));
 }
 
-/** The user's place in the programme, which every change of it waits for. */
-export function lockRelation(tx: Tx, userId: Id<"user">) {
-  return only(tx.select().from(inviteRelations).where(eq(inviteRelations.userId, userId)).for("update"));
+/** With their inviters', whose rows guard all that is counted for an inviter. */
+function lockWithInviters(tx: Tx, which: SQL | undefined) {
+  const { userId, inviterId } = inviteRelations;
+  const ids = tx
+    .select({ id: sql`unnest(ARRAY[${userId}, ${inviterId}])` })
+    .from(inviteRelations)
+    .where(which);
+  return tx
+    .select()
+    .from(inviteRelations)
+    .where(inArray(userId, ids))
+    .orderBy(asc(userId))
+    .for("no key update");
 }
 
+/** A write that will change several users' places in the programme locks them all at once. */
+export async function lockRelations(tx: Tx, userIds: Id<"user">[]) {
+  return userIds.length > 0 ? lockWithInviters(tx, inArray(inviteRelations.userId, userIds)) : [];
+}
+
+/** The user's place in the programme, which every change of it waits for. */
+export function lockRelation(tx: Tx, userId: Id<"user">) {
+  return only(lockRelations(tx, [userId]).then((rows) => rows.filter((row) => row.userId === userId)));
+}
+
+const ONE_BINDING_AT_A_TIME = 7_264_020;
+
 /**
- * Whether a user has been invited by another, directly or through others. The whole line stays locked: two
+ * All that changes when an existing user gets an inviter, his friends' second level too. One binding at a time:
  * people who bind each other at the same moment would otherwise close a circle.
  */
+export async function lockForBinding(tx: Tx, userId: Id<"user">, inviterId: Id<"user">) {
+  await tx.execute(sql`SELECT pg_advisory_xact_lock(${ONE_BINDING_AT_A_TIME})`);
+  const isFriend = eq(inviteRelations.inviterId, userId);
+  await lockWithInviters(tx, or(inArray(inviteRelations.userId, [userId, inviterId]), isFriend));
+  return lockRelation(tx, userId);
+}
+
+/** Whether a user has been invited by another, directly or through others. Ask after `lockForBinding`. */
 export async function isInvitedBy(tx: Tx, userId: Id<"user">, inviterId: Id<"user">): Promise<boolean> {
-  for (let next: Id<"user"> | null = userId; next; ) {
-    const relation: Awaited<ReturnType<typeof lockRelation>> = await lockRelation(tx, next);
-    if (relation.inviterId === inviterId) return true;
-    next = relation.inviterId;
-  }
-  return false;
+  const { inviterId: above } = await only(
+    tx.select().from(inviteRelations).where(eq(inviteRelations.userId, userId)),
+  );
+  return above !== null && (above === inviterId || isInvitedBy(tx, above, inviterId));
 }

@@ -70,7 +70,12 @@ async function listConfigurations(db: Database, _asked: Asked<typeof ListRewardC
 }
 
 function claimPrize(tx: Tx, { user, params }: Asked<typeof ClaimPromotionPrize>) {
-  return claimByKey(tx, prizeKey("promotion", params.periodKey, user.id), "该月没有可领取的推广榜奖励");
+  return claimByKey(
+    tx,
+    user.id,
+    prizeKey("promotion", params.periodKey, user.id),
+    "该月没有可领取的推广榜奖励",
+  );
 }
 
 /** What the user has won on last month's promotion board. */

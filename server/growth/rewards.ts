@@ -1,8 +1,9 @@
-import { eq } from "drizzle-orm";
+import { and, asc, eq, type SQL } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
+import { lockWallets } from "../database/locks";
 import { rewards } from "../database/schema";
 import { move } from "../ledger/move";
 import { notifyUser } from "../records/notices";
@@ -23,6 +24,25 @@ export async function addRewards(tx: Tx, rows: NewReward[]): Promise<Reward[]> {
 
 export function findReward(db: Database | Tx, key: string): Promise<Reward | undefined> {
   return db.query.rewards.findFirst({ where: eq(rewards.key, key) });
+}
+
+export function lockRewards(tx: Tx, which: SQL | undefined) {
+  return tx.select().from(rewards).where(which).orderBy(asc(rewards.id)).for("no key update");
+}
+
+/** A reward that its owner claims, locked after the wallet that it goes to. */
+export async function lockClaim(
+  tx: Tx,
+  userId: Id<"user">,
+  which: SQL | undefined,
+): Promise<Reward | undefined> {
+  await lockWallets(tx, [userId]);
+  const [reward] = await lockRewards(tx, and(eq(rewards.userId, userId), which));
+  return reward;
+}
+
+export async function rejectRewards(tx: Tx, which: SQL | undefined) {
+  for (const reward of await lockRewards(tx, which)) await changeReward(tx, reward, { status: "rejected" });
 }
 
 export async function changeReward(tx: Tx, reward: Reward, changes: Partial<Reward>): Promise<Reward> {
@@ -68,9 +88,9 @@ export function claimObstacle(reward: Reward, now: Date): string | null {
 }
 
 /** Pays the prize or subsidy that a month's closing has made. */
-export async function claimByKey(tx: Tx, key: string, missing: string) {
+export async function claimByKey(tx: Tx, userId: Id<"user">, key: string, missing: string) {
   const now = clock.now();
-  const [reward] = await tx.select().from(rewards).where(eq(rewards.key, key)).for("no key update");
+  const reward = await lockClaim(tx, userId, eq(rewards.key, key));
   if (!reward) throw conflict(missing);
   const obstacle = claimObstacle(reward, now);
   if (obstacle !== null) throw conflict(obstacle);

@@ -1,11 +1,11 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import { rewards, users } from "../database/schema";
 import { updateEligibility } from "./eligibility";
 import { standingOf } from "./friend-facts";
 import { withdrawRedPacket } from "./red-packets";
+import { rejectRewards } from "./rewards";
 
 /** Follows every suspension, ban, restoration and deletion, once its status and its audit record are stored. */
 export async function standingChanged(tx: Tx, userId: Id<"user">) {
@@ -15,8 +15,5 @@ export async function standingChanged(tx: Tx, userId: Id<"user">) {
   );
   if (standing === "banned") await withdrawRedPacket(tx, userId);
   if (standing !== "banned" && standing !== "deleted") return;
-  await tx
-    .update(rewards)
-    .set({ status: "rejected", updatedAt: clock.now() })
-    .where(and(eq(rewards.userId, userId), eq(rewards.status, "waiting")));
+  await rejectRewards(tx, and(eq(rewards.userId, userId), eq(rewards.status, "waiting")));
 }

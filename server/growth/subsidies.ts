@@ -21,7 +21,7 @@ export const subsidyRoutes: Routes = async (app) => {
 const keyOf = (userId: Id<"user">, month: string) => `leader_subsidy:${month}:${userId}`;
 
 function claimSubsidy(tx: Tx, { user, params }: Asked<typeof ClaimLeaderSubsidy>) {
-  return claimByKey(tx, keyOf(user.id, params.periodKey), "该月没有可领取的掌门人补贴");
+  return claimByKey(tx, user.id, keyOf(user.id, params.periodKey), "该月没有可领取的掌门人补贴");
 }
 
 export function subsidyCents(friends: CountedFriend[]): number {

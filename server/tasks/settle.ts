@@ -14,15 +14,12 @@ import {
   tasks,
   users,
 } from "../database/schema";
-import { type Approval, countApprovals, onSharedDevices } from "../growth/approvals";
+import { type Approval, countApprovals, inPortions, onSharedDevices } from "../growth/approvals";
 import { move } from "../ledger/move";
 import { record, taskOperation } from "../records/audit";
 import { notifyUsers } from "../records/notices";
 import { refundUpheld } from "./task-funds";
 import { endTask } from "./task-status";
-
-/** A statement takes 65,535 values, fewer than the rows of some thousand approvals have. */
-const BOOKED_AT_ONCE = 500;
 
 /**
  * Approves locked sign-ups and pays their members: every approval, by whomever, goes through here.
@@ -41,13 +38,12 @@ export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   const approvals = orders.map((order) => approvalOf(order, !shared.has(order.application.id)));
   // One moment for ledger and boards, which at the turn of a month would otherwise disagree.
   const now = clock.now();
-  for (let start = 0; start < approvals.length; start += BOOKED_AT_ONCE) {
-    const some = approvals.slice(start, start + BOOKED_AT_ONCE);
+  for (const some of inPortions(approvals)) {
     for (const approval of some) await pay(tx, approval, !actorId, now);
-    await countApprovals(tx, some, now);
     await tx.insert(revenue).values(some.flatMap(earnings));
     await tellOfApproval(tx, some, actorId);
   }
+  await countApprovals(tx, approvals, now);
   for (const task of changedTasks) {
     const { completedCount, autoApprovedCount, pastSubmissionCount, usedRewardCents } = task;
     await tx

@@ -149,6 +149,7 @@ export async function growthOn(server: TestServer) {
   }
 
   return {
+    administrator,
     ...{ post, travel, beginMonth, newFriend, bindAccount, prove, handIn, doTask, askForPayout, withdraw },
     ...{ qualifiedFriend, qualifiedFriends, stateOf, creditsOf, signInOn, decideDevice, changeProgramme },
   };

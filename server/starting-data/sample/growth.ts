@@ -70,7 +70,7 @@ export function tellGrowth(tx: Tx, stage: Stage, { worker, leader, administrator
     await activateLeader(tx, await asked<typeof ActivateLeader>(user(leader), id, { idempotencyKey }));
   });
   onDay(20, () => fillBoards(members.slice(0, 6)));
-  on(addHours(end, 0.02), () => closeMonth(tx, month));
+  on(addHours(end, 0.02), () => closeMonth(tx, month).then(payWaiting));
   on(addHours(claimWindow(month).end, -6), async () => {
     for (const reward of await withStatus("claimable")) await credit(tx, reward);
   });
@@ -104,6 +104,10 @@ export function tellGrowth(tx: Tx, stage: Stage, { worker, leader, administrator
       tx,
       await asked<typeof ReviewWithdrawal>(user(administrator), withdrawal.id, paid),
     );
+    await payWaiting();
+  }
+
+  async function payWaiting() {
     const earned = await withStatus("waiting");
     await payRewards(
       tx,
