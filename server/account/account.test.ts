@@ -76,6 +76,20 @@ test("a newcomer registers with a proved number, is signed in and can sign in ag
   const other = (await server.ask("POST", "/auth/register", again)).json().user;
   const risk = await server.db.query.cases.findFirst({ where: eq(cases.userId, other.id) });
   expect(risk).toMatchObject({ type: "device", targetId: inviter.id });
+
+  // Whose invitation has failed is told where to appeal, or to bind.
+  const third = newPhone();
+  const mistyped = registration(third, await prove(server.ask, third, "register"), {
+    inviterPublicId: "000000",
+  });
+  const lost = (await server.ask("POST", "/auth/register", mistyped)).json().user;
+  const toldTo = ({ id }: typeof user) =>
+    server.db.query.notices.findMany({ where: and(eq(notices.userId, id), eq(notices.channel, "user")) });
+  expect(await Promise.all([user, other, lost].map(toldTo))).toMatchObject([
+    [],
+    [{ entityType: "device_case", body: expect.stringContaining("申诉") }],
+    [{ entityType: "device_case", body: expect.stringMatching(/000000.*绑定/) }],
+  ]);
 });
 
 test.each([

@@ -2,7 +2,7 @@ import { Register } from "../../contract/account";
 import { Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { bindInviter, findInviter } from "../growth/inviter";
+import { bindNewcomer } from "../growth/inviter";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
@@ -46,8 +46,6 @@ async function register(tx: Tx, asked: Registration, passwordHash: string) {
 
   const user = await createUser(tx, { phone, passwordHash, deviceId: asked.deviceId }, asked.settings);
   await recordAgreements(tx, user.id, accepted, "注册确认");
-  // An unknown number never stops a registration.
-  const inviter = inviterPublicId && (await findInviter(tx, inviterPublicId));
-  if (inviter) await bindInviter(tx, user, inviter.id, "registration");
+  if (inviterPublicId) await bindNewcomer(tx, user, inviterPublicId);
   return newAuthSession(tx, user.id, asked);
 }

@@ -2,6 +2,7 @@ import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { Tx } from "../database/connection";
 import { inviteRelations, users } from "../database/schema";
+import { notifyUser } from "../records/notices";
 import { isDuplicateDevice, openDeviceCase } from "./duplicate-devices";
 import { updateEligibility } from "./eligibility";
 import { makeRelation } from "./relation";
@@ -14,6 +15,23 @@ export async function findInviter(tx: Tx, publicId: string): Promise<User | unde
     .from(users)
     .where(and(eq(users.publicId, publicId), eq(users.status, "active")));
   return inviter;
+}
+
+/** An invitation that fails never stops a registration: a notice leads to where it can be put right. */
+export async function bindNewcomer(tx: Tx, user: User, inviterPublicId: string) {
+  const inviter = await findInviter(tx, inviterPublicId);
+  if (inviter && (await bindInviter(tx, user, inviter.id, "registration")) === "bound") return;
+  const [why, remedy] = inviter
+    ? ["本设备注册过其他账号，或邀请人曾在本设备登录", "提交申诉"]
+    : [`邀请码 ${inviterPublicId} 不存在或不可用`, "重新绑定"];
+  await notifyUser(tx, user.id, {
+    type: "system",
+    severity: "warning",
+    title: "邀请关系未建立",
+    body: `${why}。可在“我的—个人信息—我的邀请人”中${remedy}，你自己的任务收入不受影响。`,
+    entityType: "device_case",
+    entityId: user.id,
+  });
 }
 
 /**
@@ -35,4 +53,5 @@ export async function bindInviter(
     ? openDeviceCase(tx, user.id, inviterId)
     : makeRelation(tx, user.id, inviterId, askedBy));
   await updateEligibility(tx, user.id);
+  return isDuplicate ? "pending_review" : "bound";
 }
