@@ -24,7 +24,6 @@ export async function holdIfReviewed(tx: Tx, reward: Reward): Promise<boolean> {
   if (!hold) return false;
   await changeReward(tx, reward, { status: "pending_review", detail: { ...reward.detail, hold } });
   await tellOfReward(tx, reward, {
-    severity: "warning",
     title: "奖励暂缓发放",
     body: `${reward.detail.reason}：${hold}。`,
   });
@@ -69,7 +68,6 @@ async function release(tx: Tx, reward: Reward) {
 async function refuse(tx: Tx, reward: Reward, hold: string) {
   await changeReward(tx, reward, { status: "rejected", detail: { ...reward.detail, hold } });
   await tellOfReward(tx, reward, {
-    severity: "warning",
     title: "奖励未通过核验",
     body: `${reward.detail.reason}：${hold}。`,
   });

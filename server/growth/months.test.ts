@@ -124,6 +124,8 @@ test("a milestone is claimed once in its month, the promotion prize once in the 
   expect(await post(inviter, prize)).toBe("该月没有可领取的推广榜奖励");
 
   await closeAfter(end);
+  const [notice] = (await sleeper.ask("GET", "/notifications")).json().items;
+  expect(notice).toMatchObject({ title: "有奖励待领取", severity: "warning" });
   expect(await post(sleeper, milestone)).toBe("本月推广达标好友人数不足");
   await travel(addHours(end, 119.9));
   expect(await twice(prize)).toEqual([200, "奖励已领取"]);

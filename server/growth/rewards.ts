@@ -98,10 +98,12 @@ export async function claimByKey(tx: Tx, userId: Id<"user">, key: string, missin
   return {};
 }
 
-type News = Pick<Parameters<typeof notifyUser>[2], "title" | "body" | "severity" | "startsDeadline" | "key">;
+type News = Pick<Parameters<typeof notifyUser>[2], "title" | "body" | "startsDeadline" | "key">;
 
 /** The notice leads to the page on which rewards of its type are claimed; "paid" leads to the wallet. */
 export function tellOfReward(tx: Tx, to: { userId: Id<"user">; type: Reward["type"] | "paid" }, news: News) {
   const about = { type: "wallet", entityType: "reward", entityId: to.type } as const;
-  return notifyUser(tx, to.userId, { severity: "success", ...about, ...news });
+  // The app labels a success "已完成", which only money in the wallet is.
+  const severity = to.type === "paid" ? "success" : "warning";
+  return notifyUser(tx, to.userId, { severity, ...about, ...news });
 }
