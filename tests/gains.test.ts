@@ -1,8 +1,32 @@
 import { expect } from "@playwright/test";
+import { eq } from "drizzle-orm";
+import { inviteRelations } from "../server/database/schema";
 import { recharge } from "../server/starting-data/sample/people";
 import { goBack as back, button, openTab, press, test } from "./helpers/journey";
 import { isTold } from "./helpers/money-steps";
 import { expectUsable, walkThrough } from "./helpers/usable";
+
+test("a member with an inviter is told of the exception before he pays, and why it has come true", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const [inviter, member] = await Promise.all([newMember(), newMember()]);
+  const { id } = member.session.user;
+  await member.post("/invites/bind", { inviterPublicId: inviter.session.user.publicId });
+  await db.transaction((tx) => recharge(tx, id, 499_00));
+  const page = await openApp(member);
+  async function buy() {
+    await db.update(inviteRelations).set({ eligibleFrom: new Date() }).where(eq(inviteRelations.userId, id));
+    await member.post("/product-orders", { productId: "membership-yearly", paymentMethod: "wallet" });
+    await inviter.post("/invites/reconcile", {});
+  }
+  await walkThrough(page, [
+    [/^你有邀请人/, "我的", "官方活动", /^年费会员费用返还/],
+    ["开通年度会员 · ¥499.00", "立即开通年费会员"],
+    [/^该订单不能返还$/, buy, back, "官方活动", /^年费会员费用返还/],
+  ]);
+});
 
 test("a yearly member gets the fee back once, and 我的收益 counts it or shows no figure", async ({
   db,

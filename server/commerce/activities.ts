@@ -1,4 +1,4 @@
-import { and, desc, eq, gt, or, sql } from "drizzle-orm";
+import { and, desc, eq, gt, ne, or, sql } from "drizzle-orm";
 import {
   ListActivities,
   type OfficialActivity,
@@ -12,7 +12,7 @@ import { yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
 import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { memberships, productOrders, rewards, wallets } from "../database/schema";
+import { inviteRelations, memberships, productOrders, rewards, wallets } from "../database/schema";
 import { isRefunded, refundKey } from "../holdings/refunded-orders";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -107,7 +107,13 @@ async function refundState(
   const activity = await configuration<OfficialActivity>(db, "official_activity", activityId);
   if (!activity) throw notFound("活动已更新，请返回活动列表重试");
   const { bountyCents } = await only(db.select().from(wallets).where(eq(wallets.userId, userId)));
-  const state = { activity, order: order ? orderReply(order) : null, bountyBalanceCents: bountyCents };
+  const inviterShare = await inviterShareOf(db, userId, order);
+  const state = {
+    activity,
+    inviterShare,
+    order: order ? orderReply(order) : null,
+    bountyBalanceCents: bountyCents,
+  };
 
   const isOwn = and(
     eq(rewards.userId, userId),
@@ -126,26 +132,36 @@ async function refundState(
       eligibility: { eligible: false, refunded: true, message: "已返还至悬赏余额" },
     };
   }
-  const obstacle = earlier ? "你已通过此前的账号参与过本活动" : await obstacleTo(db, activity, order);
+  const obstacle = earlier ? "你已通过此前的账号参与过本活动" : await obstacleTo(db, state, order);
   return {
     ...state,
     eligibility: { eligible: !obstacle, refunded: false, message: obstacle ?? "已找到可返还订单" },
   };
 }
 
-async function obstacleTo(db: Database | Tx, { status }: OfficialActivity, order: Order | undefined) {
+async function obstacleTo(
+  db: Database | Tx,
+  { activity: { status }, inviterShare }: Pick<OfficialRefundState, "activity" | "inviterShare">,
+  order: Order | undefined,
+) {
   if (status !== "active") return status === "upcoming" ? "活动尚未开始" : "活动已结束";
   const isLive = and(eq(memberships.planId, PLAN), gt(memberships.expiresAt, clock.now()));
   if (!order || !(await db.$count(memberships, and(eq(memberships.userId, order.userId), isLive)))) {
     return "未找到当前有效的年费会员权益";
   }
   if (await isRefunded(db, order.id)) return "该订单已在其他活动中返还";
-  const isPaidShare = and(
-    eq(rewards.friendId, order.userId),
-    eq(rewards.status, "claimed"),
-    hasDetail("orderId", order.id),
-  );
-  return (await db.$count(rewards, isPaidShare)) ? "该订单已产生推广奖励，不参与返还" : undefined;
+  return inviterShare === "paid" ? "该订单已产生推广奖励，不参与返还" : undefined;
+}
+
+async function inviterShareOf(
+  db: Database | Tx,
+  userId: Id<"user">,
+  order: Order | undefined,
+): Promise<OfficialRefundState["inviterShare"]> {
+  const isPaid = and(eq(rewards.friendId, userId), eq(rewards.status, "claimed"));
+  if (order && (await db.$count(rewards, and(isPaid, hasDetail("orderId", order.id))))) return "paid";
+  const isInvited = and(eq(inviteRelations.userId, userId), ne(inviteRelations.status, "unbound"));
+  return (await db.$count(inviteRelations, isInvited)) ? "possible" : "none";
 }
 
 const rewardKey = async (db: Database | Tx, activityId: string, userId: Id<"user">) =>

@@ -46,7 +46,7 @@ export function startActivities() {
     openService({ kind: "official-activity-announcement", title: "活动公告", draw: drawAnnouncement }),
   );
   onInside(page, "click", "[data-kvl-official-invite]", () => leaveFor("invite"));
-  onInside(page, "click", "[data-kvl-official-membership]", () => leaveFor("membership"));
+  onInside(page, "click", "[data-kvl-official-membership]", () => leaveFor("yearly-membership"));
 }
 
 function leaveFor(entry: string) {

@@ -51,7 +51,7 @@ function drawActivity(state: OfficialRefundState): Markup {
     ? ["已返还", "success ok"]
     : eligible
       ? ["可返还", "eligible active"]
-      : ["待满足", ""];
+      : [state.inviterShare === "paid" ? "不可返还" : "待满足", ""];
   return html`${activityHead(state.activity, "年费会员专属活动")}
 ${stepsCard("参与流程", "仅当前有效的年费会员可参与", {
   开通年费会员权益: "从活动详情进入会员权益页面完成年费会员开通",
@@ -61,7 +61,9 @@ ${stepsCard("参与流程", "仅当前有效的年费会员可参与", {
 ${termsCard(
   "只有当前有效的年费会员可以参与；每个账号在本活动中只能返还一次。",
   "会员订单必须为平台已支付的真实年费会员订单，返还后会员权益继续有效。",
+  "已为邀请人产生推广奖励的订单不参与返还。",
 )}
+${state.inviterShare === "possible" && !refunded && html`<p class="note">你有邀请人：首次付费开通会员的订单可能立即产生推广奖励，产生后该订单的费用不能返还。</p>`}
 <button type="button" class="btn wide ${eligible || refunded ? "soft" : "primary"}" data-kvl-official-membership>立即开通年费会员</button>
 <section class="card stack">
   ${cardHead("费用返还", "读取当前账号的年费会员支付订单", html`<i class="pill ${tone}" id="kvlOfficialRefundBadge">${mark}</i>`)}
@@ -69,7 +71,13 @@ ${termsCard(
 </section>`;
 }
 
-function refundBlock({ eligibility, order, refund, bountyBalanceCents }: OfficialRefundState): Markup {
+function refundBlock({
+  eligibility,
+  inviterShare,
+  order,
+  refund,
+  bountyBalanceCents,
+}: OfficialRefundState): Markup {
   if (refund) {
     return html`${standing("success", "费用已返还", eligibility.message)}
 ${orderLine(refund.order, "已返还悬赏余额")}
@@ -80,6 +88,7 @@ ${orderLine(refund.order, "已返还悬赏余额")}
 ${orderLine(order, "可返还至悬赏余额")}
 <button type="button" class="btn primary wide" data-kvl-official-refund-confirm>确认返还至悬赏余额</button>`;
   }
+  if (inviterShare === "paid") return standing("locked", "该订单不能返还", eligibility.message);
   return html`${standing("locked", "仅年费会员可参与", eligibility.message)}
 <p class="fine">开通年费会员并产生真实支付订单后，系统会自动读取可返还金额。</p>
 <button type="button" class="btn wide" data-kvl-official-membership>查看年费会员</button>`;

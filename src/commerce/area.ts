@@ -9,7 +9,7 @@ import { closeDialog, shownDialog } from "./commerce-dialog";
 import { commercePage, openCommercePage, startCommercePage } from "./commerce-screen";
 import { readsForHosts } from "./for-hosts";
 import type { PackKind } from "./holdings";
-import { forgetChoices, products } from "./offers";
+import { chosen, forgetChoices, products } from "./offers";
 import { followPurchases } from "./purchases";
 import { askForUse } from "./use-dialog";
 
@@ -25,6 +25,10 @@ export const commerce: Area = {
   })),
   entries: {
     membership: () => openCommercePage("membership"),
+    "yearly-membership"() {
+      chosen.plan = "yearly";
+      openCommercePage("membership");
+    },
     "refresh-pack": () => openCommercePage("refresh"),
     "top-pack": () => openCommercePage("top"),
   },
