@@ -328,10 +328,16 @@ test("the carousel begins again only for other posters, and they lead where they
       last,
     );
   await setBanners("甲");
+  // A finger that has left does not hold it; the mouse that rests on it below does.
+  await page.getByRole("button", { name: "切换到第2张海报" }).tap();
+  await page.clock.runFor(5000);
+  await expect(shown).toHaveAccessibleName("公告");
   await press(page, "切换到第2张海报");
   await setBanners("甲");
   await expect(shown).toHaveAccessibleName("甲");
   await setBanners("乙");
+  await expect(shown).toHaveAccessibleName("公告");
+  await page.clock.runFor(5000);
   await expect(shown).toHaveAccessibleName("公告");
   await shown.click();
   await expect(page.locator("#announcementPage")).toBeVisible();

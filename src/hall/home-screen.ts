@@ -18,8 +18,12 @@ export function startHome() {
     drawEntries();
   });
 
+  // Not `:hover`, which on a touch screen stays on after a tap.
+  let isPointedAt = false;
+  carousel.addEventListener("pointerenter", () => (isPointedAt = true));
+  carousel.addEventListener("pointerleave", () => (isPointedAt = false));
   restart = startRotation(4500, () => {
-    if (!carousel.matches(":hover")) showPoster(position + 1);
+    if (!isPointedAt) showPoster(position + 1);
   });
   const turnTo = (next: number) => {
     showPoster(next);

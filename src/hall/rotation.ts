@@ -1,7 +1,7 @@
 import { topLayer } from "../shell/layers";
 import { currentTab } from "../shell/tabs";
 
-/** Turns something on again and again while the home screen is in front. The result begins the period anew. */
+/** A carousel's timer: calls `next` while the home screen is in front. The function it returns restarts the timer. */
 export function startRotation(everyMs: number, next: () => void): () => void {
   let timer = 0;
   const restart = () => {
