@@ -214,6 +214,8 @@ export const InviteProgramState = Type.Object({
   }),
   /** at most one: last month's while it can be claimed, else the running month's */
   leaderSubsidyPeriods: Type.Array(LeaderSubsidyPeriod),
+  /** what a leader is paid for each friend's first withdrawal, and for each one's newcomer missions */
+  leaderSubsidyRates: Type.Object({ withdrawalCents: Cents, newcomerCents: Cents }),
   /** of the month before; null without a prize */
   promotionReward: nullable(PromotionReward),
   loginRedPacket: LoginRedPacketState,

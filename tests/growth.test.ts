@@ -234,8 +234,8 @@ test("everybody can use the growth pages, and back leads to where they were", as
       .where(eq(leaderApplications.userId, member.session.user.id));
   await walkThrough(page, [
     ["需绑定微信", /^新人福利$/],
-    ["今日进度", /^每日福利$/],
-    ["本期游戏收入 0.00", goBack, /^任务奖励$/, "游戏奖励榜"],
+    ["今日进度", bindWechat, /^每日福利$/],
+    ["距离上榜还差 20.00", goBack, /^任务奖励$/, "游戏奖励榜"],
     ["奖金次月1日自动到账", /^规则$/],
     ["游戏奖励榜 · 上期榜单", goBack, goBack, /^任务奖励$/, "上期榜单"],
     ["十重福利，一次看清", goBack, goBack, openHub],
@@ -245,7 +245,8 @@ test("everybody can use the growth pages, and back leads to where they were", as
     ["暂无二级好友", goBack, "查看我的推广好友", /^二级好友/],
     ["实用技巧", goBack, /^推广攻略/],
     ["适合人群", goBack, /^推广案例/],
-    ["剩余 30 天", goBack, /^福利九/, "申请掌门人"],
+    ["首次提现到账的人数计算，每人1元", goBack, /^福利九/],
+    ["剩余 30 天", "申请掌门人"],
     [/^领取时间：.*-05 23:59；/, passAssessment, goBack, /^福利九/, "立即开通掌门人"],
     ["暂未进入榜单", goBack, /^福利七.*440元/, "查看推广榜单"],
     ["当前裂变收益", "裂变奖励"],
@@ -262,6 +263,21 @@ test("everybody can use the growth pages, and back leads to where they were", as
   await press(page, /^二级好友/);
   await expect(field(page, "二级好友下级 ID")).toHaveValue("");
 });
+
+/** From the newcomer's page and back, which then asks for it no more. */
+async function bindWechat(page: Page) {
+  // A hidden page reads no news, which would bring it too within half a minute.
+  await page.evaluate('Object.defineProperty(document, "hidden", { value: true, configurable: true })');
+  await press(page, "去绑定");
+  const started = page.waitForResponse("**/bind/start");
+  await press(page, "微信授权绑定");
+  const state = new URL((await (await started).json()).authorizationUrl).searchParams.get("state");
+  await page.request.get(`/api/v1/auth/wechat/official-account/callback?state=${state}&code=${newPhone()}`);
+  await isTold(page, "微信授权绑定成功");
+  await goBack(page);
+  await expect(page.getByText("需绑定微信")).toHaveCount(0);
+  await page.evaluate("delete document.hidden");
+}
 
 async function openHub(page: Page) {
   await openTab(page, "我的");

@@ -14,7 +14,7 @@ import { countLevel } from "./friends";
 import { readLeaderApplication } from "./leaders";
 import { readMilestones } from "./milestones";
 import { endClaimWindows, payDueRewards } from "./payouts";
-import { boardRules, inviteProgramme, rulesOf } from "./programme";
+import { boardRules, inviteProgramme, leaderTerms, rulesOf } from "./programme";
 import { placeOf } from "./rankings";
 import { readRedPackets } from "./red-packets";
 import { readRelation } from "./relation";
@@ -65,6 +65,7 @@ async function readInvites(db: Database, asked: Asked<typeof ReadInvites>): Prom
       rewardQualifiedCount: growth.completedLevel1Count,
     },
     leaderSubsidyPeriods: activatedAt ? [await readSubsidy(db, id, new Date(activatedAt), now)] : [],
+    leaderSubsidyRates: await leaderTerms(db),
     promotionReward,
     loginRedPacket: { maximumReward: configuration.loginPacketMaximumCents / 100, ...packets },
     leaderApplication,

@@ -25,7 +25,7 @@ export const tiers: ConfiguredGrowthTier[] = [
   { targetCount: 100, rewardCents: 800_00, enabled: true, sortOrder: 4 },
 ];
 
-const leaders: LeaderTerms = { targetCount: 10, withdrawalCents: 100, newcomerCents: 100 };
+export const leaders: LeaderTerms = { targetCount: 10, withdrawalCents: 100, newcomerCents: 100 };
 
 export const invitations: FirstVersion[] = [
   { type: "invite_program", data: program },

@@ -7,7 +7,7 @@ import { addHours } from "../../rules/deadlines";
 import { milestoneStatus, prizeOf } from "../../rules/growth";
 import { claimWindow, isWithin, monthBefore } from "../../rules/months";
 import { missions } from "../../server/starting-data/benefit-missions";
-import { program, tiers } from "../../server/starting-data/invitations";
+import { leaders, program, tiers } from "../../server/starting-data/invitations";
 import { boards } from "../../server/starting-data/reward-boards";
 import { type Asked, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
@@ -202,6 +202,7 @@ function invitations(): InviteProgramState {
       rank: 6,
       rewardQualifiedCount: QUALIFIED_FRIENDS,
     },
+    leaderSubsidyRates: leaders,
     leaderSubsidyPeriods: [
       {
         periodKey,

@@ -50,7 +50,7 @@ function content({ id, title, reward }: InviteBenefit, state: InviteProgramState
       return html`${[
         ["下级好友购买会员奖励对应金额的", rateText(offer.publisherMembershipLevel1Bps), "每位好友一次"],
         [
-          "下级好友首次悬赏上架一次性奖励",
+          "下级好友首次审核通过任务单奖励",
           promisedText(offer.publisherFirstBountyLevel1Cents),
           "每位好友一次",
         ],

@@ -108,7 +108,12 @@ function shares({ programConfiguration: { configuration } }: InviteProgramState)
   ];
 }
 
-function contests({ growth, leaderApplication, programConfiguration }: InviteProgramState): InviteBenefit[] {
+function contests({
+  growth,
+  leaderApplication,
+  leaderSubsidyRates: rates,
+  programConfiguration,
+}: InviteProgramState): InviteBenefit[] {
   const { leaderAssessmentDays } = programConfiguration.configuration;
   return [
     {
@@ -154,8 +159,8 @@ function contests({ growth, leaderApplication, programConfiguration }: InvitePro
       conditions: [
         `申请后${leaderAssessmentDays}天内新增${leaderApplication.targetLevel1Count}名推广达标好友即通过考核，申请前的邀请不计入；未通过可重新申请。`,
         "通过考核后须手动开通；补贴只统计开通之后、当月新绑定且完成三方实名的一级好友。",
-        "提现人数补贴：按上述好友中，当月终身首次提现到账的人数计算。",
-        "新人福利补贴：按上述好友中，当月领完全部新人福利的人数计算。",
+        `提现人数补贴：按上述好友中，当月终身首次提现到账的人数计算，每人${promisedText(rates.withdrawalCents)}。`,
+        `新人福利补贴：按上述好友中，当月领完全部新人福利的人数计算，每人${promisedText(rates.newcomerCents)}。`,
       ],
     },
   ];

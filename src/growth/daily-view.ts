@@ -18,6 +18,7 @@ import {
   rewardsCents,
 } from "./missions";
 import { progressBar } from "./parts";
+import { conditions } from "./rule-texts";
 
 export const dailyView: View = {
   kind: "daily",
@@ -51,7 +52,7 @@ function dailyPage() {
   <header class="head"><h3>今日进度</h3><small>已完成 ${done.length}/${all.length}</small></header>
   <ol class="growth-goals">${all.map(missionRow)}</ol>
 </section>
-<p class="growth-footnote">任务、奖励和领取状态均直接读取真实后端，每日状态由服务端重置。</p>`;
+<p class="growth-footnote">任务、奖励和领取状态均直接读取真实后端，每日状态由服务端重置。${conditions.countedTasks}</p>`;
 }
 
 function countdown() {

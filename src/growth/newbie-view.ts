@@ -10,6 +10,7 @@ import { together, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { missionButton, missions, newcomerMissions, progressText, rewardsCents } from "./missions";
 import { actionButton, lockedButton, progressBar, promisedText } from "./parts";
+import { conditions } from "./rule-texts";
 
 const shown = together(missions, profile);
 
@@ -40,7 +41,7 @@ function newbiePage() {
   <header class="head"><h3>新人福利任务</h3><small>${done}/${all.length} · 共${yuanText(rewardsCents(all))}元</small></header>
   <ol class="growth-goals">${all.map((mission) => missionRow(mission, isOver))}</ol>
 </section>
-<p class="growth-footnote">三项按顺序完成；任务和提现进度每日重置，奖励资格、有效期和领取状态均以真实后端记录为准。</p>
+<p class="growth-footnote">三项按顺序完成；任务和提现进度每日重置，奖励资格、有效期和领取状态均以真实后端记录为准。${conditions.countedTasks}</p>
 <section class="card stack">
   <header class="head"><h3>新人进阶</h3><small>当前完成 ${done}/${all.length}</small></header>
   ${stages([true, done >= 1, done >= 2, done >= all.length])}

@@ -69,8 +69,8 @@ function runningBoard() {
   return html`<section class="card growth-hero leader-summary">
   <small>${headline}</small>
   <h2>本期${metricName} ${yuanText(metric)}</h2>
-  <strong>当前排名 第${rank ?? 0}名</strong>
-  <p>距离上一名还差 ${yuanText(gap)}</p>
+  <strong>${rank ? `当前排名 第${rank}名` : "暂未进入榜单"}</strong>
+  <p>${rank === 1 ? "当前位列榜首" : `距离${rank ? "上一名" : "上榜"}还差 ${yuanText(gap)}`}</p>
   ${actionButton("hall", "立即做任务")}
 </section>
 ${rankingTable(board, metricName)}`;

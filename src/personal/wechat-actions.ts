@@ -1,6 +1,7 @@
 import type { Action } from "../backend/actions";
 import { ApiError, api } from "../backend/api";
 import { session } from "../backend/session";
+import { readAnew } from "../backend/synchronise";
 import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
 import { markPlace } from "../shell/place";
@@ -10,7 +11,6 @@ import {
   closePersonalDialog,
   openPersonalDialog,
   personalPage,
-  readIdentity,
   showsPersonalDialog,
 } from "./personal-screen";
 import { offerSignIn } from "./sign-in-again";
@@ -73,7 +73,8 @@ async function statusOf({ id }: Request) {
 function finish({ dialog }: Request) {
   if (showsPersonalDialog(dialog)) closePersonalDialog();
   if (personalPage.shown()?.kind === "wechat") personalPage.back();
-  else void readIdentity();
+  // Also the page beneath may have asked for the binding, as the newcomer's missions do.
+  void readAnew();
   showToast("微信授权绑定成功");
 }
 
