@@ -24,8 +24,9 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   const editor = page.locator('[data-product-id="refresh-999"]');
   await send(editor, { priceYuan: "300", effectiveAt: "2099-01-01T09:30" }, "商品配置新版本已保存");
   await expect(editor).toHaveAttribute("data-version", "2");
+  await editor.getByLabel("允许新购买").uncheck();
   await send(editor, { sortOrder: "98" });
-  await expect(editor.locator("..")).toContainText(/最新 v3.*当前生效 v1 · 立即生效未来版本1个/s);
+  await expect(editor.locator("..")).toContainText(/最新 v3.*销售中.*当前生效 v1 · 立即生效未来版本1个/s);
   expect((await member.get("/products")).items).toContainEqual(
     expect.objectContaining({ id: "refresh-999", priceCents: 21_990 }),
   );
