@@ -179,6 +179,12 @@ test("a password is reset without telling who has an account, and ends all sessi
   expect(codeOf(await server.ask("POST", "/auth/register", registration(phone, smsVerificationToken)))).toBe(
     "SMS_VERIFICATION_EXPIRED",
   );
+  const victim = newPhone();
+  await server.newUser({ phone: victim });
+  for (const forged of [{ phone: victim }, { smsVerificationToken: `${smsVerificationToken}x` }]) {
+    const reply = await server.ask("POST", "/auth/password/reset", { ...body, ...forged });
+    expect(codeOf(reply)).toBe("SMS_VERIFICATION_EXPIRED");
+  }
   expect((await server.ask("POST", "/auth/password/reset", body)).json()).toEqual({});
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
   expect((await user.ask("POST", "/auth/logout")).statusCode).toBe(200);
@@ -235,7 +241,10 @@ test("a new phone is proved by its user, replaces the old one and ends the other
   const user = await server.newUser({ phone: oldPhone });
   await server.db.update(users).set({ preferences: sql`preferences || '{"securitySmsEnabled": false}'` });
   const stranger = await server.newUser({ phone: newPhone() });
-  const smsVerificationToken = await prove(user.ask, phone, "change_phone");
+  const { smsChallengeId } = (await sendCode(user.ask, phone, "change_phone")).json();
+  const code = { phone, purpose: "change_phone", smsChallengeId, smsCode: readLog("短信验证码") };
+  expect(codeOf(await stranger.ask("POST", "/auth/sms/verify", code))).toBe("SMS_CHALLENGE_EXPIRED");
+  const { smsVerificationToken } = (await user.ask("POST", "/auth/sms/verify", code)).json();
   const body = { phone, smsVerificationToken };
   expect(codeOf(await stranger.ask("POST", "/profile/phone", body))).toBe("SMS_VERIFICATION_EXPIRED");
 

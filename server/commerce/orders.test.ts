@@ -81,6 +81,7 @@ test("paid outside, a membership is delivered once and as it was ordered", async
   const buyer = await newPromoter(server, 0);
   const { payment } = await buyer.buy("membership-halfyear", outside);
   await changeProduct("membership-halfyear", { enabled: false, durationDays: 100, sortOrder: 0 });
+  expect((await buyer.buy("membership-halfyear", outside)).error.code).toBe("PRODUCT_UNAVAILABLE");
   expect((await buyer.mine()).planId).toBe("free");
   await Promise.all([pay(payment.id), pay(payment.id), sweep()]);
   const member = await buyer.mine();

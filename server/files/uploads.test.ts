@@ -65,6 +65,8 @@ test("nothing passes for a picture that it is not", async () => {
   expect((await hollow.confirm()).json().file.scanStatus).toBe("rejected");
   const exchanged = await upload("image/png", bytesOf("image/png"), Buffer.from("other"));
   expect(exchanged.content.statusCode).toBe(400);
+  const dataUrl = `data:image/png;base64,${png.toString("base64")}`;
+  await worker.ask("PUT", `/files/${exchanged.fileId}/content`, { uploadToken: "guessed", dataUrl });
   expect((await exchanged.confirm()).statusCode).toBe(409);
 });
 

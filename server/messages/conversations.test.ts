@@ -93,6 +93,9 @@ test("a read mark covers what was shown and never moves back", async () => {
     expect(await unread(publisher)).toEqual([left]);
   }
   expect(await unread(worker)).toEqual([1]);
+  const elsewhere = await newConversation();
+  const foreign = (await send(elsewhere.worker, elsewhere.id, "五")).json().message;
+  expect((await read(foreign.id)).statusCode).toBe(404);
 });
 
 test("conversations come in pages that hold while others write, with the sums of all", async () => {

@@ -25,6 +25,8 @@ test("notifications come in pages and are read one by one or all at once", async
 
   const { id } = first.items[0];
   expect((await other.ask("POST", `/notifications/${id}/read`, {})).statusCode).toBe(404);
+  const allOfOther = await other.ask("POST", "/notifications/read-all", { throughId: id });
+  expect(allOfOther.json()).toEqual({ updatedCount: 0 });
   const { readAt } = (await user.ask("POST", `/notifications/${id}/read`, {})).json().notification;
   expect((await user.ask("POST", `/notifications/${id}/read`, {})).json().notification.readAt).toBe(readAt);
   expect(titles(await page("status=read"))).toBe("五");

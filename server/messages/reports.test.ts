@@ -66,7 +66,8 @@ test("the report of a conversation accuses its other side", async () => {
   await signUp();
   const opened = await member.ask("POST", "/conversations", { taskId: task.id, peerId: publisher.id });
   const about = { targetType: "conversation", targetId: opened.json().conversation.id, category: "辱骂骚扰" };
-  for (const user of [publisher, member]) {
+  // A stranger's report of it is not taken.
+  for (const user of [publisher, member, await server.newUser()]) {
     const evidence = [await uploadEvidence(user)];
     await user.ask("POST", "/reports", {
       ...about,

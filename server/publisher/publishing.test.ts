@@ -1,8 +1,10 @@
 import { afterEach, expect, test } from "vitest";
 import type { TaskBody } from "../../contract/publishing";
 import { publishingFault } from "../../rules/publishing-checks";
+import { picturePath } from "../http/picture-address";
 import { findMismatches } from "../ledger/invariants";
 import { fund } from "../testing/money";
+import { uploadedProof } from "../testing/orders";
 import { filledForm, newDraft, newListing, screenshot } from "../testing/publisher";
 import { openTestServer } from "../testing/server";
 
@@ -122,7 +124,10 @@ test("a copy names its source's pictures whatever the host, and outlives it; oth
   const { pathname } = new URL(await pictureOf(source));
   const copy = (asset: string) =>
     source.create({ intent: "clone", sourceTaskId: source.id, stepDetails: [{ ...screenshot, asset }] });
-  for (const foreign of ["https://example.com/a.png", await pictureOf(await newDraft(server))]) {
+  const stranger = await newDraft(server);
+  expect((await stranger.create({ intent: "clone", sourceTaskId: source.id })).statusCode).toBe(404);
+  const ownProof = picturePath(await uploadedProof(server.db, source.publisher.id));
+  for (const foreign of ["https://example.com/a.png", await pictureOf(stranger), ownProof]) {
     expect((await copy(foreign)).json().error.message).toBe("请重新上传第1步的图片");
   }
   const { task } = (await copy(`https://elsewhere.example${pathname}`)).json();

@@ -67,14 +67,15 @@ test("many submissions are approved together or not at all", async () => {
     await signUp();
     await submit();
   }
-  const approveBoth = async (expectedRevision: number) =>
-    order.publisher.ask("POST", "/publisher/applications/batch-review", {
+  const approveBoth = async (expectedRevision: number, user = order.publisher) =>
+    user.ask("POST", "/publisher/applications/batch-review", {
       items: [
         { id: (await order.own()).id, expectedRevision: 1 },
         { id: (await other.own()).id, expectedRevision },
       ],
       idempotencyKey: randomUUID(),
     });
+  expect((await approveBoth(1, order.worker)).statusCode).toBe(404);
   expect((await approveBoth(0)).json().error.message).toBe("部分审核记录已变化，请刷新后重试");
   expect(await income(order)).toBe(0);
   expect((await approveBoth(1)).json()).toEqual({ updatedCount: 2 });

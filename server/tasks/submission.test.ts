@@ -56,6 +56,8 @@ test("a submission that lacks something is refused and changes nothing", async (
   const own = await uploadedProof(server.db, order.worker.id);
   const infected = await uploadedProof(server.db, order.worker.id);
   await server.db.update(files).set({ scanStatus: "rejected" }).where(eq(files.id, infected));
+  const ofReport = await uploadedProof(server.db, order.worker.id);
+  await server.db.update(files).set({ purpose: "report_evidence" }).where(eq(files.id, ofReport));
   const foreign = await uploadedProof(server.db, order.publisher.id);
   const badPhone = [values[0], { stepNumber: 3, value: "12812345678" }];
   for (const [body, message] of [
@@ -64,6 +66,7 @@ test("a submission that lacks something is refused and changes nothing", async (
     [{ proofs: [own], stepValues: badPhone }, "请在第3步填写正确的手机号"],
     [{ proofs: [], stepValues: values }, "请按步骤要求上传全部验证图"],
     [{ proofs: [infected], stepValues: values }, "验证图无效或已被使用，请重新上传"],
+    [{ proofs: [ofReport], stepValues: values }, "验证图无效或已被使用，请重新上传"],
     [{ proofs: [own, foreign], stepValues: values }, "验证图无效或已被使用，请重新上传"],
   ] as const) {
     expect((await order.submit(body)).json().error).toEqual({ code: "INPUT_INVALID", message });

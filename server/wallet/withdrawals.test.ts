@@ -31,7 +31,7 @@ test.each([
 
 test("money only goes to the verified user's own verified account", async () => {
   const user = await newPayee(server, { incomeCents: 10_000 });
-  const other = await newPayee(server, {}, { status: "pending" });
+  const other = await newPayee(server, {});
   const ask = (bindingId: string) =>
     user.ask("POST", "/wallet/withdrawals", {
       walletType: "income",

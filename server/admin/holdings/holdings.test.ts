@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { addHours } from "../../../rules/deadlines";
+import { users, versions } from "../../database/schema";
+import { configuration } from "../../records/configuration";
 import { openTestServer } from "../../testing/server";
 
 const server = await openTestServer();
@@ -37,11 +40,18 @@ test("a stock is corrected once from what was seen, and its row then leads the l
   const rows = pages.flatMap(({ items }) => items).map((row) => `${row.user.id} ${row.type} ${row.quantity}`);
   expect(rows.slice(0, 2)).toEqual([`${user.id} top 1`, `${newer.id} refresh 0`]);
   expect([rows.length, new Set(rows).size, pages[0].total]).toEqual([12, 12, 12]);
+  const gone = await server.newUser();
+  await server.db.update(users).set({ status: "deleted" }).where(eq(users.id, gone.id));
+  const gift = { userId: gone.id, type: "top", expectedQuantity: 0, delta: 1 };
+  expect(await adjust("/inventory", gift)).toBe("STATE_CONFLICT");
 });
 
 test("a membership is set, extended and ended, each from the revision seen", async () => {
   const user = await server.newUser();
   const expiresAt = addHours(new Date(), 24);
+  const monthly = await configuration<object>(server.db, "product", "membership-monthly");
+  const stopped = { key: "membership-monthly", version: 2, data: { ...monthly, enabled: false } };
+  await server.db.insert(versions).values({ type: "product", ...stopped });
   const steps: [revision: number, object, outcome: string, status: string][] = [
     [0, { action: "extend", days: 3 }, "STATE_CONFLICT", "free"],
     [
@@ -51,6 +61,7 @@ test("a membership is set, extended and ended, each from the revision seen", asy
       "free",
     ],
     [0, { action: "set_plan", planId: "free", expiresAt }, "INPUT_INVALID", "free"],
+    [0, { action: "set_plan", planId: "monthly", expiresAt }, "INPUT_INVALID", "free"],
     [0, { action: "set_plan", planId: "yearly", expiresAt: new Date(0) }, "INPUT_INVALID", "free"],
     [0, { action: "set_plan", planId: "yearly", expiresAt }, "ok", "active"],
     [0, { action: "expire" }, "MEMBERSHIP_VERSION_CONFLICT", "active"],
