@@ -211,7 +211,7 @@ test("what happened meanwhile shows after an hour in the pocket, and when the ne
 });
 
 test("a synchronisation takes away nothing that is typed or chosen", async ({ begin }) => {
-  const { page } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
+  const { page, worker } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
   await takeTask(page);
   await choosePicture(page, 1);
   const field = page.getByLabel("第2步需要填写的信息");
@@ -219,8 +219,17 @@ test("a synchronisation takes away nothing that is typed or chosen", async ({ be
   await page.evaluate("korvelRealApi.sync()");
   await page.keyboard.type("01");
   await expect(field).toHaveValue("1001");
+  // Chinese is typed as letters first, and a word is chosen for them.
+  const inputMethod = await page.context().newCDPSession(page);
+  await inputMethod.send("Input.imeSetComposition", { text: "chaoyang", selectionStart: 8, selectionEnd: 8 });
+  await page.evaluate("korvelRealApi.sync()");
+  await inputMethod.send("Input.insertText", { text: "朝阳区" });
+  await page.evaluate("new Promise((resolve) => setTimeout(resolve))");
+  await page.keyboard.type("8");
   await expect(page.getByRole("button", { name: "上传第1步验证图" })).toContainText("验证图已上传");
   await handIn(page);
+  const { submission } = await worker.get(`/applications/${(await ownApplication(worker)).id}`);
+  expect(submission.stepValues).toMatchObject([{ value: "1001朝阳区8" }]);
 });
 
 const SUBMITTED = "提交成功，手机号已脱敏并进入审核";

@@ -66,11 +66,14 @@ test.each([
   expect(select.value).toBe(chosen);
 });
 
-test("nothing is drawn around a field while it composes", async () => {
+test("nothing is drawn around a field while it composes, and letters given up do not come back", async () => {
   const { element, field } = container(html`<input name="search">旧`);
   field().dispatchEvent(new Event("compositionstart", { bubbles: true }));
-  draw(element, html`<input name="search">新`);
+  field().value = "chaoyang";
+  draw(element, html`<input name="search" value="chaoyang">新`);
+  field().value = "";
   expect(element.textContent).toBe("旧");
   field().dispatchEvent(new Event("compositionend", { bubbles: true }));
   await expect.poll(() => element.textContent).toBe("新");
+  expect(field().value).toBe("");
 });

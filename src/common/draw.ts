@@ -40,6 +40,8 @@ export function setAside(container: Element): () => void {
 
 let composing: Element | null = null;
 const waiting = new Map<Element, Markup>();
+/** While the drawings that waited for it are made: they may hold its half-typed word. */
+let composed: Element | null = null;
 
 /** Chinese is typed in several strokes a word, and a field that is touched meanwhile keeps the letters too. */
 export function followInputMethod() {
@@ -48,12 +50,17 @@ export function followInputMethod() {
   });
   for (const type of ["compositionend", "focusout"]) {
     document.addEventListener(type, () => {
-      composing = null;
       // Some browsers write the word into the field only after this event.
-      if (waiting.size > 0)
-        setTimeout(() => new Map(waiting).forEach((markup, container) => void draw(container, markup)));
+      if (waiting.size > 0) setTimeout(drawWaiting, 0, composing);
+      composing = null;
     });
   }
+}
+
+function drawWaiting(field: Element | null) {
+  composed = field;
+  for (const [container, markup] of [...waiting]) draw(container, markup);
+  composed = null;
 }
 
 function patchChildren(parent: Element, wanted: ParentNode) {
@@ -146,7 +153,7 @@ function isChanged(field: Field): boolean {
     return field.selectedIndex !== Math.max(0, drawnAsChosen);
   }
   if (isChoice(field)) return field.checked !== field.defaultChecked;
-  return field.value !== field.defaultValue;
+  return field === composed || field.value !== field.defaultValue;
 }
 
 function takeOver(successor: Field, field: Field) {

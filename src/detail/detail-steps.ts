@@ -7,7 +7,7 @@ import { copyText } from "../shell/copy";
 import { whenRead } from "../shell/lists";
 import { openPicture } from "../shell/picture-viewer";
 import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
-import { redrawNow } from "../shell/redraw";
+import { redraw, redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
 import { applicationById } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
@@ -121,9 +121,9 @@ function typeValue(field: HTMLInputElement) {
     const digits = field.value.replace(/\D/g, "").slice(0, 11);
     if (digits !== field.value) field.value = digits;
   }
-  // The draft keeps it, so that the next drawing need not save it from the field.
-  field.defaultValue = field.value;
   if (shown.application) keepStep(shown.application, Number(field.dataset.infoStep), field.value);
+  // Once it is drawn from the draft, the text no longer counts as the field's own and cannot pass to another task.
+  redraw();
 }
 
 function stepItem(step: StepDetail, number: number): Markup {
