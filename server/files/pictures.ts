@@ -1,6 +1,7 @@
 import assert from "node:assert";
 import { createHash } from "node:crypto";
-import { and, eq, inArray, notExists } from "drizzle-orm";
+import { posix } from "node:path";
+import { and, eq, inArray, notExists, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { newSecretId } from "../base/ids";
 import { invalid } from "../base/refusal";
@@ -89,6 +90,18 @@ export async function storeContent(
   });
   await storage.write(id, bytes);
   return id;
+}
+
+/** Whether pictures that have just arrived show what a record holds already. */
+export async function areSamePictures(tx: Tx, keptPaths: string[], arrived: Id<"file">[]): Promise<boolean> {
+  const digestsOf = async (ids: string[]) => {
+    const rows = await tx.select({ sha256: files.sha256 }).from(files).where(sql`${files.id} IN ${ids}`);
+    return rows
+      .map(({ sha256 }) => sha256.toString("hex"))
+      .sort()
+      .join();
+  };
+  return (await digestsOf(keptPaths.map((path) => posix.basename(path)))) === (await digestsOf(arrived));
 }
 
 /**

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
 import { users } from "../database/schema";
 import { openOrder } from "../testing/orders";
-import { jpegAddress } from "../testing/pictures";
+import { jpegAddress, otherJpegAddress } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
@@ -19,11 +19,11 @@ async function openDispute() {
     await order.reject();
   }
   const { dispute } = (await order.appeal()).json();
-  const argue = (user: TestUser, statement: string) =>
+  const argue = (user: TestUser, statement: string, picture = jpegAddress) =>
     user.ask("POST", `/order-disputes/${dispute.id}/arguments`, {
       statement,
-      evidence: [jpegAddress],
-      idempotencyKey: statement,
+      evidence: [picture],
+      idempotencyKey: crypto.randomUUID(),
     });
   return { ...order, dispute, argue };
 }
@@ -40,12 +40,7 @@ test("both sides speak twice, then the platform decides", async () => {
     status: "awaiting_defense",
     defenseDeadline: dispute.defenseDeadline,
   });
-  const repeated = await worker.ask("POST", `/order-disputes/${dispute.id}/arguments`, {
-    statement: "请看第二张截图",
-    evidence: [jpegAddress],
-    idempotencyKey: "another key",
-  });
-  expect(repeated.json().dispute.myTurnsUsed).toBe(1);
+  expect((await argue(worker, "请看第二张截图")).json().dispute.myTurnsUsed).toBe(1);
 
   const answer = (await argue(publisher, "截图不是本次任务的")).json().dispute;
   expect(answer).toMatchObject({
@@ -56,7 +51,8 @@ test("both sides speak twice, then the platform decides", async () => {
   });
   expect(Date.parse(answer.defenseDeadline)).toBeGreaterThan(Date.parse(dispute.defenseDeadline));
   expect(answer.arguments.map(({ side }: { side: string }) => side)).toEqual(["other", "mine"]);
-  await argue(worker, "时间与订单一致");
+  // The same words with another picture are no repeat.
+  expect((await argue(worker, "请看第二张截图", otherJpegAddress)).json().dispute.myTurnsUsed).toBe(2);
   expect((await argue(worker, "第三次")).json().error.message).toBe("你的2次辩诉机会已经用完");
   expect((await administrator.ask("GET", "/admin/appeals")).json().items).toEqual([]);
   expect((await argue(publisher, "仍不认可")).json().dispute.status).toBe("service_review");

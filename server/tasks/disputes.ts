@@ -9,7 +9,7 @@ import { clock } from "../base/clock";
 import { conflict, invalid, notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, caseStatements, cases } from "../database/schema";
-import { keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
+import { areSamePictures, keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
@@ -105,7 +105,8 @@ async function argue(
   const side = sideOf(locked, user.id);
   const statements = await readStatements(tx, [dispute.id]);
   const own = statements.filter((statement) => statement.side === side);
-  if (own.at(-1)?.text === body.statement) return reply();
+  const last = own.at(-1);
+  if (last?.text === body.statement && (await areSamePictures(tx, last.evidence, pictures))) return reply();
   if (own.length >= MOST_STATEMENTS) throw conflict("你的2次辩诉机会已经用完");
   if (!arguingStatuses.includes(dispute.status) || !dispute.deadline) throw conflict("该申诉已不能继续辩诉");
   const turn = own.length + 1;

@@ -15,6 +15,9 @@ export const onePixel = {
 /** A picture as it travels inside a request. */
 export const jpegAddress = `data:image/jpeg;base64,${onePixel["image/jpeg"]}`;
 
+/** The same with another shade of grey */
+export const otherJpegAddress = jpegAddress.replace("VN//2Q==", "WN//2Q==");
+
 export const bytesOf = (type: keyof typeof onePixel) => Buffer.from(onePixel[type], "base64");
 
 /** Announces a file and sends its content, as the app does before it asks for the check. */
