@@ -44,6 +44,8 @@ export const OrderDispute = Type.Object({
     }),
   ),
   resolution: Type.String(),
+  /** The platform has accepted the appeal: the case is over, and the order went back to the publisher's review. */
+  returnedToReview: Type.Boolean(),
 });
 export type OrderDispute = Static<typeof OrderDispute>;
 

@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { DisputeStatus } from "../../contract/disputes";
 import { type ApplicationEvent, standingAfter } from "../../rules/applications";
+import { chinaClock, chinaDay } from "../../rules/china-time";
 import { arguingStatuses, type Side } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
@@ -71,17 +72,36 @@ export async function endDispute(
   const next = standingAfter(event, application, now);
   if (!next || dispute.decidedAt) throw conflict("该申诉已经结束");
   const ended = await updateCase(tx, dispute, { ...ending, decidedBy: actorId ?? null, decidedAt: now });
-  if (next.status === "approved") await settle(tx, [locked], actorId);
-  else if (next.status === "pending") {
+  if (next.status === "pending" && next.dueAt) {
     await tx
       .update(applications)
       .set({ ...next, reviewedAt: now })
       .where(eq(applications.id, application.id));
-  } else await close(tx, locked, next.status);
+    await tellOfNewReview(tx, { ...locked, dispute: ended }, next.dueAt);
+    return ended;
+  }
+  if (next.status === "approved") await settle(tx, [locked], actorId);
+  else await close(tx, locked, next.status);
   for (const userId of [dispute.userId, task.publisherId]) {
     if (userId !== actorId) await notifyParty(tx, ended, userId, "订单申诉已结束", ending.resolution);
   }
   return ended;
+}
+
+/** The case is over, but the order is not: the publisher's time for the review runs anew. */
+async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDispute, dueAt: Date) {
+  const until = `${chinaDay(dueAt)} ${chinaClock(dueAt)}`;
+  const reason = `平台意见：${dispute.resolution}`;
+  const news = `「${task.title}」已退回悬赏主重新审核，${until} 前未处理将自动通过。\n${reason}`;
+  await notifyParty(tx, dispute, dispute.userId, "申诉成立，订单重新审核", news);
+  await notifyUser(tx, task.publisherId, {
+    type: "task",
+    title: "申诉成立，请重新审核订单",
+    body: `「${task.title}」的一笔订单已退回待审核，请在 ${until} 前处理，逾期将自动审核通过。\n${reason}`,
+    entityType: "application",
+    entityId: application.id,
+    startsDeadline: true,
+  });
 }
 
 /** While a dispute is open, its news is something to answer in time. */

@@ -87,5 +87,6 @@ export function disputeReply(row: Row, viewerId: Id<"user">, origin: string): Or
       createdAt: createdAt.toISOString(),
     })),
     resolution: dispute.resolution,
+    returnedToReview: dispute.detail.decision === "approve",
   };
 }

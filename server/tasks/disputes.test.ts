@@ -1,5 +1,6 @@
-import { inArray, sql } from "drizzle-orm";
+import { eq, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
+import { chinaClock } from "../../rules/china-time";
 import { advanceClock } from "../base/clock";
 import { users } from "../database/schema";
 import { openOrder } from "../testing/orders";
@@ -10,6 +11,14 @@ const server = await openTestServer();
 const administrator = await server.newUser({ role: "admin" });
 
 const hours = (count: number) => advanceClock(count * 3_600_000);
+
+const noticesOf = async (user: TestUser) => (await user.ask("GET", "/notifications")).json().items;
+
+const switchNoticesOff = ({ id }: TestUser) =>
+  server.db
+    .update(users)
+    .set({ preferences: sql`preferences || '{"inAppEnabled": false}'` })
+    .where(eq(users.id, id));
 
 async function openDispute() {
   const order = await openOrder(server);
@@ -73,26 +82,31 @@ test("both sides speak twice, then the platform decides", async () => {
   const decide = (decision: string) =>
     administrator.ask("POST", `/admin/appeals/${dispute.id}/review`, { decision, resolution: "证据充分" });
   expect((await worker.ask("POST", `/admin/appeals/${dispute.id}/review`, {})).statusCode).toBe(403);
+  await switchNoticesOff(publisher);
   expect((await decide("approve")).statusCode).toBe(200);
   expect((await decide("approve")).statusCode).toBe(200);
   expect((await decide("reject")).json().error.message).toMatch(
     /^已由榕帆用户_\d{4}于 [-\d]{10} \d\d:\d\d 审核通过$/,
   );
   const { items: disputes } = (await worker.ask("GET", "/order-disputes?direction=sent")).json();
-  expect(disputes).toMatchObject([{ status: "resolved", resolution: "证据充分" }]);
-  expect(await own()).toMatchObject({ status: "pending", locked: false, rejectionCount: 3 });
+  expect(disputes).toMatchObject([{ status: "resolved", resolution: "证据充分", returnedToReview: true }]);
+  const application = await own();
+  expect(application).toMatchObject({ status: "pending", locked: false, rejectionCount: 3 });
+  expect((await noticesOf(worker))[0].body).toContain("重新审核");
+  expect((await noticesOf(publisher))[0]).toMatchObject({
+    type: "task",
+    body: expect.stringContaining(`${chinaClock(new Date(`${application.reviewDeadline}`))} 前`),
+    data: { entityType: "application", entityId: application.id },
+  });
 });
 
 test("who has switched notices off still hears of what starts a deadline, and of nothing else", async () => {
   const order = await openOrder(server);
-  await server.db
-    .update(users)
-    .set({ preferences: sql`preferences || '{"inAppEnabled": false}'` })
-    .where(inArray(users.id, [order.worker.id, order.publisher.id]));
+  for (const user of [order.worker, order.publisher]) await switchNoticesOff(user);
   const { signUp, submit, reject, appeal } = order;
   for (const step of [signUp, submit, reject, submit, reject, submit, reject, appeal]) await step();
   const heardBy = async (user: TestUser) =>
-    (await user.ask("GET", "/notifications")).json().items.map(({ title }: { title: string }) => title);
+    (await noticesOf(user)).map(({ title }: { title: string }) => title);
   expect(await heardBy(order.worker)).toEqual(Array(3).fill("任务审核未通过"));
   expect(await heardBy(order.publisher)).toEqual(["收到订单申诉"]);
 });

@@ -48,6 +48,7 @@ function openDispute({ id, body }: Asked<typeof OpenDispute>): Reply<typeof Open
     publisherName: task.publisherDisplayName,
     arguments: [],
     resolution: "",
+    returnedToReview: false,
   };
   workflow().disputes.unshift(dispute);
   const { status, reason } = dispute;

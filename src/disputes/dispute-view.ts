@@ -102,6 +102,9 @@ const notice = (title: string, text: string, tone = "") =>
 const outcomeOf = (dispute: OrderDispute) =>
   dispute.resolution || (stageOf(dispute) === "auto_resolved" ? AUTOMATIC_RESULT : "");
 
+const endingText = ({ returnedToReview }: OrderDispute) =>
+  returnedToReview ? "订单已退回重新审核" : "订单已处理";
+
 function timeline(dispute: OrderDispute): Markup {
   const event = (title: string, note: string, text: string, pictures: string[] = []) =>
     html`<li><b>${title}</b><small class="dispute-time">${note}</small><p class="lines">${text}</p>${pictureTiles(pictures, "截图证据")}</li>`;
@@ -116,10 +119,13 @@ ${dispute.arguments.map(({ side, turnNumber, createdAt, statement, evidence }) =
     evidence,
   ),
 )}
-${outcome && event("订单已处理", stageOf(dispute) === "auto_resolved" ? "系统自动判定" : "平台处理记录", outcome)}`;
+${outcome && event(endingText(dispute), stageOf(dispute) === "auto_resolved" ? "系统自动判定" : "平台处理记录", outcome)}`;
 }
 
 function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
+  if (dispute.returnedToReview) {
+    return notice("申诉成立，订单已退回悬赏主重新审核", dispute.resolution, "info");
+  }
   if (hasEnded(dispute))
     return notice("案件已经结束", outcomeOf(dispute) || "处理结果以平台记录为准。", "info");
   const mine = turnsLeft(dispute.myTurnsUsed);
@@ -146,7 +152,8 @@ function fileLine({ screenshot, file }: OpenedDispute): string {
 }
 
 function givingIn(dispute: OrderDispute): Markup {
-  if (hasEnded(dispute)) return html`<button type="button" class="btn wide" disabled>订单已处理</button>`;
+  if (hasEnded(dispute))
+    return html`<button type="button" class="btn wide" disabled>${endingText(dispute)}</button>`;
   const [action, text] =
     dispute.currentRole === "publisher" ? ["approve", "重新审核通过订单"] : ["abandon", "放弃并退回任务名额"];
   return html`<button type="button" class="btn wide" data-kvl-order-dispute-action="${action}">${text}</button>`;
