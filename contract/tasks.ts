@@ -124,6 +124,8 @@ const ViewerDone = Type.Object({
 export const ServerTask = Type.Object({
   ...TaskSnapshot.properties,
   viewerDone: Type.Optional(ViewerDone),
+  /** Of a task read by itself: its publisher shows it at other hours, so its slots are not offered now. */
+  outsideHours: Type.Optional(Type.Boolean()),
   ...Type.Partial(OwnersPart).properties,
 });
 export type ServerTask = Static<typeof ServerTask>;

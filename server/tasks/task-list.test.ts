@@ -106,7 +106,8 @@ test.each([
   const { worker, publisher, task } = await openOrder(server, change);
   const { store } = (await worker.ask("GET", `/users/${publisher.id}/store`)).json();
   expect(store).toMatchObject({ tasks: [{ availableSlots: 0 }], openTaskCount: 0 });
-  expect((await worker.ask("GET", `/tasks/${task.id}`)).json().task.availableSlots).toBe(0);
+  const { availableSlots, outsideHours } = (await worker.ask("GET", `/tasks/${task.id}`)).json().task;
+  expect([availableSlots, outsideHours]).toEqual([0, "displayFrom" in change]);
 });
 
 test.each([

@@ -1,7 +1,8 @@
 import { gzipSync } from "node:zlib";
-import { and, eq, exists, inArray, isNotNull, or } from "drizzle-orm";
+import { and, eq, exists, inArray, isNotNull, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { ListTasks, ReadTask } from "../../contract/tasks";
+import { clock } from "../base/clock";
 import { notFound } from "../base/refusal";
 import { sharedReads } from "../base/shared-read";
 import { type Database, only, type Tx } from "../database/connection";
@@ -13,6 +14,7 @@ import { type Asked, askedOf, type SignedInUser, type Visitor } from "../http/as
 import { read } from "../http/transact";
 import { deadlinesFirst } from "./deadlines";
 import { readHallPage } from "./hall-order";
+import { isDisplayedAt } from "./on-offer";
 import { ownTaskReply } from "./own-task-reply";
 import {
   forViewer,
@@ -67,10 +69,10 @@ function pageBytes(items: Awaited<ReturnType<typeof forViewer>>, nextBefore: str
 }
 
 async function readTask(db: Database, { user, params, origin }: Asked<typeof ReadTask>) {
-  const { id, publisherId } = await findTask(db, user, params.id);
+  const { id, publisherId, outsideHours } = await findTask(db, user, params.id);
   if (publisherId === user.id) return { task: await ownTaskReply(db, id, origin) };
   const rows = await selectTasks(db).where(eq(tasks.id, id));
-  return { task: await only(viewedTasks(db, rows, user, origin)) };
+  return { task: { ...(await only(viewedTasks(db, rows, user, origin))), outsideHours } };
 }
 
 /** A task that is or was on offer */
@@ -94,7 +96,11 @@ export async function findTask(db: Database | Tx, user: SignedInUser, id: Id<"ta
   const mayKnow =
     user.role === "admin" ? undefined : or(isPublic, eq(tasks.publisherId, user.id), exists(ownSignUp));
   const [task] = await db
-    .select({ id: tasks.id, publisherId: tasks.publisherId })
+    .select({
+      id: tasks.id,
+      publisherId: tasks.publisherId,
+      outsideHours: sql<boolean>`NOT ${isDisplayedAt(clock.now())}`,
+    })
     .from(tasks)
     .where(and(eq(tasks.id, id), mayKnow));
   if (!task) throw notFound("任务不存在");

@@ -50,6 +50,7 @@ export function openApplyState() {
       done: whyDone(task),
       taskStatus: task.status,
       slotsLeft: task.availableSlots,
+      isOutsideHours: task.outsideHours === true,
       hasExpired: hasExpired(task.id),
     },
     serverNow(),

@@ -26,6 +26,7 @@ test.each<[Partial<ApplySituation>, string, string | null]>([
   [{}, "立即报名", "signUp"],
   [{ hasExpired: true }, "重新报名", "signUp"],
   [{ slotsLeft: 0 }, "名额已抢完", null],
+  [{ slotsLeft: 0, isOutsideHours: true }, "当前不在展示时段", null],
   [{ done: "today" }, "今日已完成", null],
   [{ done: "limit", ...signedUp("approved") }, "已达到完成次数", null],
   [{ isOwn: true, ...signedUp("member_rejected", { rejectionCount: 1 }) }, "自己发布 · 不可报名", null],
@@ -57,6 +58,7 @@ test.each<[Partial<ApplySituation>, string, string | null]>([
     isRevising: false,
     done: null,
     slotsLeft: 3,
+    isOutsideHours: false,
     hasExpired: false,
   };
   expect(applyState({ ...usual, ...given }, now)).toEqual({ text, action });

@@ -18,6 +18,7 @@ export interface ApplySituation {
   done: keyof typeof doneTexts | null;
   taskStatus: TaskStatus;
   slotsLeft: number;
+  isOutsideHours: boolean;
   /** The last sign-up ran out before anything was submitted. */
   hasExpired: boolean;
 }
@@ -49,6 +50,7 @@ export function applyState(situation: ApplySituation, now: number): { text: stri
   }
   if (done) return { text: doneTexts[done], action: null };
   if (taskStatus !== "active") return { text: closedTexts[taskStatus] ?? "任务已下架", action: null };
+  if (situation.isOutsideHours) return { text: "当前不在展示时段", action: null };
   if (slotsLeft === 0) return { text: "名额已抢完", action: null };
   return { text: hasExpired ? "重新报名" : "立即报名", action: "signUp" };
 }
