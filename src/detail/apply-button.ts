@@ -106,7 +106,7 @@ export function isProofComplete(application: ServerApplication): boolean {
   if (!gap) return true;
   const lacksWhatWasSent = application.revision > 0 && !sentProofOf(application).isRead;
   showSteps(lacksWhatWasSent ? 0 : gap.step);
-  showToast(lacksWhatWasSent ? "原提交资料尚未加载，请稍后再试" : gap.message);
+  showToast(lacksWhatWasSent ? "原提交资料尚未加载，请稍后再试" : gap.message, { center: true });
   return false;
 }
 
