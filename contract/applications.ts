@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { ratingTags, taskLimits } from "./choices";
+import { ratingTags, STEP_VALUE_LENGTH, taskLimits } from "./choices";
 import { BenefitSnapshot } from "./commerce";
 import {
   ApplicationCounts,
@@ -145,7 +145,7 @@ export const SubmitProof = {
     stepValues: Type.Array(
       Type.Object({
         stepNumber: Type.Integer({ minimum: 1 }),
-        value: Type.String({ minLength: 1, maxLength: 2000 }),
+        value: Type.String({ minLength: 1, maxLength: STEP_VALUE_LENGTH }),
       }),
       { maxItems: 200 },
     ),

@@ -14,6 +14,9 @@ export const taskCategories = [
   "其他",
 ] as const;
 
+/** Characters that a worker may type into one step of a proof */
+export const STEP_VALUE_LENGTH = 2000;
+
 export const ratingTags = [
   "审核快",
   "悬赏主态度好",

@@ -1,4 +1,5 @@
 import type { ServerApplication } from "../../contract/applications";
+import { STEP_VALUE_LENGTH } from "../../contract/choices";
 import type { ServerTask, StepDetail } from "../../contract/tasks";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
@@ -144,9 +145,9 @@ function stepParts(step: StepDetail, number: number): Markup | null {
     case "screenshot":
       return html`<div class="tiles">${example(step, number, "验证图")}${proofTile(number)}</div>`;
     case "info":
-      return infoField(number, step.proof || "请输入任务要求的信息");
+      return infoField(number, step.proof);
     case "phone":
-      return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}" data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)} placeholder="${step.proof || "请输入11位手机号"}"><small>${phoneHint(number)}</small></label>`;
+      return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}" data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)} placeholder="${step.proof || "请输入11位手机号"}">${wholeHint(step.proof)}<small>${phoneHint(number)}</small></label>`;
     default:
       return null;
   }
@@ -183,8 +184,13 @@ function linkButtons(open: string, copy: string, address: string) {
 }
 
 function infoField(number: number, hint: string) {
-  return html`<label class="field"><input class="required-info" data-info-step="${number}" aria-label="第${number}步需要填写的信息" ${typedValue(number)} placeholder="${hint}"></label>`;
+  return html`<label class="field"><input class="required-info" data-info-step="${number}" aria-label="第${number}步需要填写的信息" maxlength="${STEP_VALUE_LENGTH}" ${typedValue(number)} placeholder="${hint || "请输入任务要求的信息"}">${wholeHint(hint)}</label>`;
 }
+
+/** What a field on a small phone shows of its placeholder */
+const PLACEHOLDER_LENGTH = 14;
+
+const wholeHint = (hint: string) => hint.length > PLACEHOLDER_LENGTH && html`<small>${hint}</small>`;
 
 function stepButton(action: string, value: string, text: Markup | string) {
   return html`<button type="button" class="btn small ${!shown.application && "is-locked"}" data-step-action="${action}" data-step-value="${value}">${text}</button>`;
