@@ -70,4 +70,5 @@ const statusLabels: Partial<Record<FavoriteTask["status"], string>> = {
   ended: "已结束",
   platform_review: "待审核",
   rejected: "审核失败",
+  violated: "已下架",
 };
