@@ -60,7 +60,6 @@ export function startDiscover() {
   onInside(page, "click", "[data-discover-trial]", ({ dataset }) => {
     const detail = { providerId: dataset.discoverTrial };
     document.dispatchEvent(new CustomEvent("kvl:discover-trial", { detail }));
-    showToast("游戏试玩即将开放");
   });
 }
 
