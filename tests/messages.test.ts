@@ -61,6 +61,8 @@ test("notifications are read one by one and all at once, and every badge agrees"
   await press(page, "全部已读");
   await expect(page.getByText("已标记 118 条通知")).toBeVisible();
   await expectTotal("2");
+  await expect(page.getByText("未读 1", { exact: true })).toBeVisible();
+  await expect(rows(page)).toHaveText([/刚刚到达/]);
   await back(page);
   await page.locator("[data-kvl-official-thread]").click();
   await press(page, /新消息/);

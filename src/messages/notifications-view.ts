@@ -24,7 +24,7 @@ import { backToCenter, threadHead } from "./parts";
 const KIND = "message-notifications";
 
 let filter: Filter = "all";
-/** Coming back from one notification, the list stays as it was: under 未读 it would lose the reader's place. */
+/** Coming back from one notification, the list 未读 stays as it was: read anew, it would lose the reader's place. */
 let keepsList = false;
 
 export function startNotifications() {
@@ -116,7 +116,7 @@ function openNotification(notification: Notification) {
     draw: () => fullText(notification),
     left() {
       opened = undefined;
-      keepsList = true;
+      keepsList = filter === "unread";
     },
   });
   markBehind(notification);
@@ -150,5 +150,6 @@ function markBehind(notification: Notification) {
 export async function readAllNotifications() {
   if (!confirm("确认把当前账号的全部通知标记为已读吗？")) return;
   notify(`已标记 ${await markAllRead()} 条通知`);
-  if (filter === "read") void refresh(notifications.read);
+  // What has come meanwhile stays unread and is counted in the head: the list must show it.
+  void refresh(notifications[filter]);
 }
