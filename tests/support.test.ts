@@ -23,7 +23,7 @@ test("a ticket is written with a picture, answered, resolved and rated across a 
   await openHub(page, /^联系客服/);
   await page.getByLabel("问题类型").selectOption("提现问题");
   await field(page, "问题主题").fill("提现没有到账");
-  await field(page, "问题说明").fill("昨天的提现还没有到账");
+  await field(page, "问题说明").fill("昨天的提现还没有到账\n".repeat(30));
   await choose(button(page, /^添加图片/));
   await press(page, "待受理");
   await expect(page.getByText("暂无客服工单")).toBeVisible();
@@ -73,6 +73,8 @@ test("a ticket is written with a picture, answered, resolved and rated across a 
     .first()
     .click();
   await expect(page.getByText("正在为你核实", { exact: true })).toBeVisible();
+  for (const answer of ["款项已经打出", "处理结果：已补发"])
+    await expect(page.getByText(answer, { exact: true })).toBeInViewport();
 });
 
 test("feedback becomes a ticket, a message whose reply is lost arrives once, and the user closes it", async ({

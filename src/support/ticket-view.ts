@@ -8,6 +8,7 @@ import { secondText } from "../common/time-text";
 import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
+import { redrawNow } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
 import { dropPictures, messageFields } from "./message-forms";
 import { categoryTexts, priorityTexts, statusPill } from "./texts";
@@ -24,9 +25,11 @@ export function openTicket(id: string, { replaces = false } = {}) {
     title: () => (source.value ? `工单 ${source.value.ticket.ticketNo}` : "客服工单详情"),
     draw: () =>
       whenRead(source, () => html`${source.value && drawTicket(source.value)}`, "正在读取工单详情…"),
-    read() {
+    async read() {
       shown = opened;
-      return source.read();
+      const isFirstRead = !source.isRead;
+      await source.read();
+      if (isFirstRead && shown === opened) showLatest();
     },
     left() {
       shown = undefined;
@@ -34,6 +37,12 @@ export function openTicket(id: string, { replaces = false } = {}) {
     },
   };
   openService(view, { replaces });
+}
+
+/** A ticket is opened for its answer, which stands at the end. */
+function showLatest() {
+  redrawNow();
+  document.querySelector("#supportLog > :last-child")?.scrollIntoView({ block: "nearest" });
 }
 
 const READ_EVERY_MS = 5000;
@@ -62,11 +71,11 @@ export const ticketActions = Object.entries({ reply, close, rate }).map(
 function drawTicket({ ticket, messages }: Conversation): Markup {
   return html`<section class="card stack">
   ${cardHead(ticket.subject || "客服工单", `${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}`, statusPill(ticket))}
-  ${ticket.resolution && html`<p class="boxed lines">处理结果：${ticket.resolution}</p>`}
   <button type="button" class="btn small" data-phase6-support-back>返回工单列表</button>
 </section>
 <header class="head"><h2>沟通记录</h2></header>
-<div class="stack" role="log">${messages.length > 0 ? messages.map(drawMessage) : html`<p class="kvl-real-empty">暂无沟通记录</p>`}</div>
+<div class="stack" id="supportLog" role="log">${messages.length > 0 ? messages.map(drawMessage) : html`<p class="kvl-real-empty">暂无沟通记录</p>`}
+${ticket.resolution && html`<p class="card lines">处理结果：${ticket.resolution}</p>`}</div>
 ${ticket.status !== "closed" && replyForm(ticket)}
 ${isRunning(ticket.status) ? closeForm(ticket) : ticket.satisfactionRating === undefined && ratingForm(ticket)}`;
 }
