@@ -73,12 +73,12 @@ function arrange(layers: HTMLElement[]) {
 
 let shutOut: Element[] = [];
 
-/** Keyboard and screen reader reach what a finger reaches: the top layer, and the toast that speaks over it. */
+/** Keyboard and screen reader reach what a finger reaches: the top layer, and the messages shown over it. */
 function shutOutBeside(top: Element | undefined) {
   const beside: Element[] = [];
   for (let inner = top; inner?.parentElement?.closest("#previewStage"); inner = inner.parentElement) {
     for (const other of inner.parentElement.children) {
-      if (other !== inner && !other.matches(".toast")) beside.push(other);
+      if (other !== inner && !other.matches(".toast, #submitSuccess")) beside.push(other);
     }
   }
   for (const element of shutOut) if (!beside.includes(element)) element.removeAttribute("inert");
