@@ -14,6 +14,7 @@ import { jpegAddress } from "../server/testing/pictures";
 import { button, goBack, test as journey, openTab, press, review, signUp } from "./helpers/journey";
 import { beginRegistration, codeFor, newPhone, type Person, personAt, register } from "./helpers/people";
 import { choose, choosePicture, picture } from "./helpers/pictures";
+import { expectUncovered } from "./helpers/usable";
 
 interface Begun {
   worker: Person;
@@ -252,6 +253,7 @@ async function handIn(page: Page) {
   await press(page, /^提交任务/);
   await press(page, "确认提交");
   await expect(page.getByText(SUBMITTED)).toBeVisible();
+  await expectUncovered(page, "the word of success");
 }
 
 async function openRejected(page: Page) {

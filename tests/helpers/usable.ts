@@ -1,5 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import axe from "axe-core";
+import { findCovered } from "./covered";
 
 /** What can be read on a screen, and the buttons that lead there from the screen before. */
 export type Walk = [
@@ -22,15 +23,30 @@ export async function walkThrough(page: Page, walk: Walk) {
 
 const softly = expect.configure({ soft: true });
 
-/** What the page shows now has no barrier, and fits a small phone, also with its text twice as large. */
+/** What the page shows now lies open, has no barrier, and fits a small phone, also with its text twice as large. */
 export async function expectUsable(page: Page, screen: string) {
+  await expectUncovered(page, screen);
   if (await page.evaluate(() => !window.axe)) await page.evaluate(axe.source);
   // Once more when there are some: what fades in or out is pale for a moment.
   await softly.poll(() => page.evaluate(findBarriers), `barriers on ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 360, height: 640 });
+  await expectUncovered(page, `${screen} on a small phone`);
+  softly(await page.evaluate(findZoomingFields), `fields that a phone zooms in on: ${screen}`).toEqual([]);
   softly(await page.evaluate(findOverflow), `wider than a small phone: ${screen}`).toEqual([]);
   await softly.poll(() => page.evaluate(findCutLargeText), `cut at twice the size: ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 390, height: 844 });
+}
+
+/** Looks once: a message that nobody could see would pass as soon as it has gone. */
+export async function expectUncovered(page: Page, screen: string) {
+  softly(await page.evaluate(findCovered), `covered on ${screen}`).toEqual([]);
+}
+
+/** An iPhone enlarges the page when a field with less than 16 px gets the focus, and leaves it so. */
+function findZoomingFields(): string[] {
+  return [...document.querySelectorAll("input:not([type=checkbox], [type=radio]), select, textarea")]
+    .filter((field) => field.checkVisibility() && Number.parseFloat(getComputedStyle(field).fontSize) < 16)
+    .map((field) => field.outerHTML.slice(0, 200));
 }
 
 async function findBarriers(): Promise<string[]> {
