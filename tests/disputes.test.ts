@@ -63,7 +63,7 @@ test("a dispute goes to and fro until the platform decides, and both sides read 
   await expect(button(member, /^整理旧书清单 已结案/)).toBeVisible();
 });
 
-test("a publisher who gives in is asked first, and the worker is paid", async ({
+test("a begun statement is kept; a publisher who gives in is asked first, and the worker is paid", async ({
   db,
   newMember,
   openApp,
@@ -71,9 +71,23 @@ test("a publisher who gives in is asked first, and the worker is paid", async ({
   const [publisher, worker] = [await newMember(), await newMember()];
   await openDispute(db, publisher, worker);
   const page = await openApp(publisher);
-  await openTab(page, "我的");
-  await press(page, /^申诉维权/);
-  await press(page, /^整理旧书清单 待答辩/);
+  const openCase = async () => {
+    await openTab(page, "我的");
+    await press(page, /^申诉维权/);
+    await press(page, /^整理旧书清单 待答辩/);
+  };
+  await openCase();
+  await field(page, "文字说明").fill("还没写完");
+  await choose(button(page, /^上传截图证据/));
+  const screenshot = page.locator("#defenseForm img");
+  await expect(screenshot).toBeVisible();
+  for (const leave of [() => back(page).then(() => back(page)), () => page.reload()]) {
+    await leave();
+    await openCase();
+    await expect(field(page, "文字说明")).toHaveValue("还没写完");
+    await expect(screenshot).toBeVisible();
+  }
+
   const income = async () => (await worker.get("/wallet")).account.income_balance_cents;
   page.once("dialog", (dialog) => dialog.dismiss());
   await press(page, "重新审核通过订单");

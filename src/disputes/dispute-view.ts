@@ -8,7 +8,14 @@ import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
 import { openService } from "../shell/service-page";
-import { fileStatement, giveIn, type OpenedDispute, openedDispute } from "./dispute";
+import {
+  fileStatement,
+  giveIn,
+  keepWords,
+  type OpenedDispute,
+  openedDispute,
+  restoreStatement,
+} from "./dispute";
 import {
   AUTOMATIC_RESULT,
   deadlineText,
@@ -29,9 +36,11 @@ export function openDispute(id: string) {
     id,
     title: "订单辩诉",
     draw: () => whenRead(source, () => html`${source.value && drawDispute(source.value, opened)}`),
-    read() {
+    async read() {
       shown = opened;
-      return source.read();
+      const isFirstRead = !source.isRead;
+      await source.read();
+      if (isFirstRead) await restoreStatement(opened);
     },
     left() {
       shown = undefined;
@@ -46,6 +55,9 @@ export function forgetDispute() {
 }
 
 export function startDisputeView() {
+  onInside(byId("kvlRealServicePage"), "input", "#defenseText", (field) => {
+    if (shown && field instanceof HTMLTextAreaElement) keepWords(shown, field.value);
+  });
   onInside(byId("kvlRealServicePage"), "change", "[data-kvl-defense-image]", (picker) => {
     if (shown && picker instanceof HTMLInputElement) shown.file = picker.files?.[0];
   });
@@ -139,7 +151,7 @@ function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
   }
   return html`<section class="card stack" id="defenseForm">
   ${cardHead("提交本次辩诉", "文字说明和截图缺一不可", mark(`剩余 ${mine} 次`))}
-  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" placeholder="请围绕这笔订单说明事实、时间和处理诉求"></textarea></label>
+  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" placeholder="请围绕这笔订单说明事实、时间和处理诉求">${opened.words}</textarea></label>
   ${opened.screenshot.draw()}
   <small data-kvl-defense-file>${fileLine(opened)}</small>
   <button type="button" class="btn primary wide" data-kvl-defense-submit ${mine === 0 && "disabled"}>提交文字和截图</button>
@@ -147,7 +159,7 @@ function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
 }
 
 function fileLine({ screenshot, file }: OpenedDispute): string {
-  if (file && screenshot.count() > 0) return file.name;
+  if (screenshot.count() > 0) return file?.name ?? "已选择截图";
   return file && !file.type.startsWith("image/") ? "请选择图片文件" : "尚未选择截图";
 }
 

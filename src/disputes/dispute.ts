@@ -11,11 +11,13 @@ import { ownApplications } from "../tasks/applications";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
+import { keepStatementPart, keptStatement } from "./statement-drafts";
 
-/** A case while it is open, with the screenshot for the next statement. */
+/** A case while it is open, with the words and the screenshot for the next statement. */
 export interface OpenedDispute {
   id: string;
   source: Remote<OrderDispute | null>;
+  words: string;
   screenshot: PictureForm<string>;
   /** Chosen last, whether it was taken or not */
   file?: File | undefined;
@@ -23,10 +25,24 @@ export interface OpenedDispute {
 
 export function openedDispute(id: string): OpenedDispute {
   const source = remote(async () => (await api("GET /order-disputes/:id", { id })).dispute, null);
-  return { id, source, screenshot: newScreenshot() };
+  return { id, source, words: "", screenshot: newScreenshot(source) };
 }
 
-function newScreenshot() {
+export function keepWords(opened: OpenedDispute, words: string) {
+  opened.words = words;
+  if (opened.source.value) keepStatementPart(opened.source.value, { words });
+}
+
+/** Takes up what the device has kept. The case must have been read. */
+export async function restoreStatement(opened: OpenedDispute) {
+  if (!opened.source.value) return;
+  const { words = "", pictures = [] } = await keptStatement(opened.source.value);
+  opened.words ||= words;
+  opened.screenshot.restore(pictures);
+  redraw();
+}
+
+function newScreenshot(source: OpenedDispute["source"]) {
   return pictureForm({
     most: 1,
     pack: dataUrlOf,
@@ -34,6 +50,7 @@ function newScreenshot() {
     pickerAttribute: "data-kvl-defense-image",
     name: "截图证据",
     addText: "上传截图证据",
+    keep: (pictures) => source.value && keepStatementPart(source.value, { pictures }),
     refusalOf({ type, size }) {
       if (!type.startsWith("image/")) return "截图证据必须是图片";
       return size > PICTURE_BYTES ? "单张截图不能超过8MB" : undefined;
@@ -52,9 +69,11 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
   function empty() {
     // What the user has gone on to write meanwhile is not lost.
     if (field.value.trim() === statement) field.value = "";
+    keepWords(opened, field.value);
     if (opened.screenshot !== screenshot) return;
     screenshot.drop();
-    opened.screenshot = newScreenshot();
+    opened.screenshot = newScreenshot(source);
+    if (source.value) keepStatementPart(source.value, { pictures: [] });
     redraw();
   }
   const { automaticallyResolved } = await write(
