@@ -39,6 +39,12 @@ export const isOpenStatus = (status: ApplicationStatus) => openStatuses.some((op
 
 export const MOST_REJECTIONS = 3;
 
+/** Why a proof comes too late, by what its deadline has made of the sign-up */
+export const tooLateTexts = {
+  expired: "提交时限已过，报名已取消，名额已退回",
+  resubmit_expired: "24小时补交期限已过，本次任务单已关闭并释放名额",
+};
+
 interface Standing {
   status: ApplicationStatus;
   locked: boolean;

@@ -158,7 +158,50 @@ test("a proof without its picture, with a broken one or after the deadline is re
   await press(page, "确认提交");
   await expect(page.getByText("提交时限已过，报名已取消，名额已退回")).toBeVisible();
   expect(await ownApplication(worker)).toMatchObject({ status: "expired", submittedAt: null });
-  await expect(page.getByRole("button", { name: "重新报名" })).toBeVisible();
+
+  // The app may learn of it first, while its question is open.
+  await press(page, /^重新报名/);
+  await expect(page.getByText(/^报名成功/)).toBeVisible();
+  await choosePicture(page, 1);
+  await press(page, /^提交任务/);
+  await letDeadlinePass(db, worker);
+  await page.evaluate("korvelRealApi.sync()");
+  await expect(page.locator(".detail-apply")).toContainText("重新报名");
+  await press(page, "确认提交");
+  await expect(page.getByText("提交时限已过，报名已取消，名额已退回")).toBeVisible();
+});
+
+test("a proof can be stopped and corrected while its pictures are on their way", async ({ begin }) => {
+  const { page, worker } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
+  await takeTask(page);
+  await choosePicture(page, 1);
+  const orderNo = page.getByLabel("第2步需要填写的信息");
+  await orderNo.fill("1001");
+  const held: Route[] = [];
+  await page.route("**/files/*/content", (route) => void held.push(route));
+  await press(page, /^提交任务/);
+  await page.getByLabel("不再提醒").check();
+  await press(page, "确认提交");
+  await expect(page.locator("#submitConfirm").getByRole("progressbar")).toBeVisible();
+  await press(page, "取消");
+  await orderNo.fill("1002");
+
+  // Without the question, back stops it.
+  await press(page, /^提交任务/);
+  await expect(page.locator("#detailSteps .sending")).toBeVisible();
+  await expect(orderNo).toBeDisabled();
+  await goBack(page);
+  await expect(page.getByText(/^已取消提交/)).toBeVisible();
+  await expect.poll(() => held.length).toBe(1);
+  await Promise.all([page.waitForResponse("**/files/*/confirm"), held[0]?.continue()]);
+
+  await press(page, /^进入我的报名/);
+  await press(page, "继续任务");
+  await orderNo.fill("1003");
+  await press(page, /^提交任务/);
+  await expect(page.getByText(SUBMITTED)).toBeVisible();
+  const { submission } = await worker.get(`/applications/${(await ownApplication(worker)).id}`);
+  expect(submission).toMatchObject({ stepValues: [{ value: "1003" }], proofs: { length: 1 } });
 });
 
 test("a task that has ended meanwhile takes nobody", async ({ db, begin }) => {
@@ -269,7 +312,7 @@ async function ownApplication(worker: Person): Promise<ServerApplication> {
 /** Nobody waits an hour: the deadline now running has just passed. */
 async function letDeadlinePass(db: Database, worker: Person) {
   const now = new Date();
-  const own = eq(applications.memberId, worker.session.user.id);
+  const own = eq(applications.id, (await ownApplication(worker)).id);
   await db.update(applications).set({ dueAt: now, submitDeadline: now }).where(own);
 }
 

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { SubmitProof } from "../../contract/applications";
 import type { StepDetail } from "../../contract/tasks";
-import { isOverdue, standingAfter } from "../../rules/applications";
+import { isOverdue, standingAfter, tooLateTexts } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
 import { clock } from "../base/clock";
 import { conflict, invalid } from "../base/refusal";
@@ -68,11 +68,11 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
 function whyNotNow(application: Application, now: Date): string {
   const { status, locked } = application;
   if (status === "expired" || (status === "doing" && isOverdue(application, now))) {
-    return "提交时限已过，报名已取消，名额已退回";
+    return tooLateTexts.expired;
   }
   if (status === "member_rejected" && locked) return "两次复审机会已用完，只能申诉";
   if (status === "resubmit_expired" || (status === "member_rejected" && isOverdue(application, now))) {
-    return "24小时补交期限已过，本次任务单已关闭并释放名额";
+    return tooLateTexts.resubmit_expired;
   }
   return "当前记录不能提交";
 }

@@ -1,6 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { ServerTask } from "../../contract/tasks";
+import { tooLateTexts } from "../../rules/applications";
 import type { Action } from "../backend/actions";
 import { api, isRefusal } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
@@ -78,8 +79,7 @@ async function submitProof() {
   const isStillHere = markPlace();
   if (!application || !canEditProof(application)) {
     closeSubmitConfirm();
-    const isSent = application?.status === "pending" || application?.status === "approved";
-    throw new Error(isSent ? "任务已提交，无需重复操作" : "未找到可提交的真实报名记录");
+    throw new Error(whyNoProof(task && lastSignUp(task.id)));
   }
   if (!isProofComplete(application)) return closeSubmitConfirm();
   const closeQuestion = () => isStillHere() && closeSubmitConfirm();
@@ -91,6 +91,14 @@ async function submitProof() {
   if (!isStillHere()) return notify(word);
   closeSubmitConfirm();
   showSubmitSuccess(word);
+}
+
+/** The sign-up has moved on while the question was open. */
+function whyNoProof(application: ServerApplication | undefined): string {
+  const status = application?.status;
+  if (status === "pending" || status === "approved") return "任务已提交，无需重复操作";
+  if (status === "expired" || status === "resubmit_expired") return tooLateTexts[status];
+  return "未找到可提交的真实报名记录";
 }
 
 /** Without a server: what has been sent, and until when the publisher has to decide. */
