@@ -1,4 +1,4 @@
-import { expect, type Page } from "@playwright/test";
+import { expect, type Page, type Route } from "@playwright/test";
 import { eq } from "drizzle-orm";
 import type { ServerApplication } from "../contract/applications";
 import type { OrderDispute } from "../contract/disputes";

@@ -26,8 +26,10 @@ import { deviceLabel } from "./device-limit";
 import { dropPlace, keepPlace, returnToPlace } from "./last-place";
 import { maybeShowNewbieGuide } from "./newbie-guide";
 import { restoreDrafts } from "./proof-drafts";
+import { stopSending } from "./proof-sending";
 import { repeatLimitLabel } from "./repeat-limit";
 import { readSentProof } from "./sent-proofs";
+import { drawSubmitProgress } from "./submit-dialogs";
 
 let openTaskId = "";
 /** What a publisher is looking at with a worker's eyes */
@@ -69,6 +71,7 @@ function showTask(taskId: string) {
 }
 
 function showPage(taskId: string, previewed: typeof preview) {
+  if (taskId !== openTaskId) stopSending();
   openTaskId = taskId;
   preview = previewed;
   openLayer(byId("detail"));
@@ -91,6 +94,7 @@ export async function readShownProof() {
 }
 
 export function closeDetail() {
+  stopSending();
   closeLayer(byId("detail"));
   dropPlace();
 }
@@ -138,6 +142,7 @@ function drawDetail() {
   const label = deviceLabel(terms);
   byId("taskStepsTitleText").textContent = label ? `任务步骤 / 仅支持${label}设备` : "任务步骤";
   drawSteps(task, application);
+  drawSubmitProgress(application);
   drawApplyButton();
 }
 

@@ -6,6 +6,7 @@ import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
 import { whenRead } from "../shell/lists";
+import { sendingMark } from "../shell/picture-form";
 import { openPicture } from "../shell/picture-viewer";
 import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
 import { redraw, redrawNow } from "../shell/redraw";
@@ -14,6 +15,7 @@ import { applicationById } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
 import { isOwnTask } from "../tasks/tasks";
 import { keepStep, type Proof } from "./proof-drafts";
+import { isSending, sentShare } from "./proof-sending";
 import { canEditProof, proofOf, sentProofOf } from "./sent-proofs";
 import { exampleAddress, hasExamples, openExample, qrStepsOf } from "./step-examples";
 
@@ -22,6 +24,7 @@ interface ShownSteps {
   taskId: string;
   application: ServerApplication | undefined;
   canEdit: boolean;
+  isSending: boolean;
   proof: Proof | undefined;
   isOwn: boolean;
 }
@@ -29,6 +32,7 @@ let shown: ShownSteps = {
   taskId: "",
   application: undefined,
   canEdit: false,
+  isSending: false,
   proof: undefined,
   isOwn: false,
 };
@@ -37,10 +41,12 @@ let shown: ShownSteps = {
 let picking: { applicationId: string; step: number; isBusy: boolean } | null = null;
 
 export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
+  const isOnItsWay = application !== undefined && isSending(application);
   shown = {
     taskId: task.id,
     application,
-    canEdit: application !== undefined && canEditProof(application),
+    canEdit: application !== undefined && canEditProof(application) && !isOnItsWay,
+    isSending: isOnItsWay,
     proof: application && proofOf(application),
     isOwn: isOwnTask(task),
   };
@@ -228,7 +234,11 @@ function proofTile(number: number) {
   const isBusy =
     picking?.isBusy && picking.step === number && picking.applicationId === application?.id ? "busy" : "";
   const [title, hint] = proofTexts(picture !== undefined);
-  return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}" data-proof-step="${number}" aria-label="上传第${number}步验证图" ${picture && html`style="background-image: url(${tileAddress(picture.previewUrl)})"`} ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small></button>`;
+  const caption =
+    picture && shown.isSending
+      ? sendingMark(sentShare(picture))
+      : html`<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small>`;
+  return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}" data-proof-step="${number}" aria-label="上传第${number}步验证图" ${picture && html`style="background-image: url(${tileAddress(picture.previewUrl)})"`} ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}${caption}</button>`;
 }
 
 function proofTexts(hasPicture: boolean): [title: string, hint: string] {

@@ -6,7 +6,7 @@ import { applicationById, isOpen } from "../tasks/applications";
 import { beginRevision } from "../tasks/resubmissions";
 
 /** Chosen on this device and uploaded once, or known from the server alone */
-type ProofPicture = { previewUrl: string } & (
+export type ProofPicture = { previewUrl: string } & (
   | { file: Blob; fileId?: Id<"file"> | undefined }
   | { file?: undefined; fileId: Id<"file"> }
 );

@@ -1,12 +1,29 @@
+import type { ServerApplication } from "../../contract/applications";
 import { byId, hide, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { readStored, store } from "../common/storage";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
+import { isSending, sentShare, stopSending } from "./proof-sending";
+import { proofOf } from "./sent-proofs";
 
 /** What stands between a complete proof and its submission, and what follows it. */
 export function startSubmitDialogs() {
-  closesBy(byId("submitConfirm"), "#submitConfirmCancel");
+  closesBy(byId("submitConfirm"), "#submitConfirmCancel", () => {
+    closeSubmitConfirm();
+    stopSending();
+  });
+}
+
+/** The question hides the pictures with their own progress. */
+export function drawSubmitProgress(application: ServerApplication | undefined) {
+  const shares =
+    application && isSending(application) ? [...proofOf(application).pictures.values()].map(sentShare) : [];
+  const percent = Math.round((100 * shares.reduce((sum, share) => sum + share, 0)) / shares.length);
+  draw(
+    byId("submitProgress"),
+    html`${shares.length > 0 && html`<small>图片上传中 ${percent}%</small><i class="progress" role="progressbar" aria-label="图片上传中" aria-valuenow="${percent}" style="--done: ${percent}%"></i>`}`,
+  );
 }
 
 const DISMISSED_KEY = "korvel-submit-confirm-dismissed";

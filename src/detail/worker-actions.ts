@@ -1,25 +1,22 @@
 import type { ServerApplication } from "../../contract/applications";
-import type { Id } from "../../contract/common";
 import type { ServerTask } from "../../contract/tasks";
 import { tooLateTexts } from "../../rules/applications";
 import type { Action } from "../backend/actions";
 import { api, isRefusal } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { askToSignIn, session } from "../backend/session";
-import { uploadPicture } from "../backend/uploads";
 import { hoursText } from "../common/time-text";
 import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
 import { writeOn } from "../tasks/application-writes";
 import { applicationOf, isDoneProject, lastSignUp } from "../tasks/applications";
-import { askedSteps } from "../tasks/plain-steps";
 import { reviewLabel } from "../tasks/resubmissions";
 import { taskById } from "../tasks/tasks";
 import { fileAppeal } from "./appeal-screen";
 import { isProofComplete, openApplyState, showSteps } from "./apply-button";
 import { openTask } from "./detail-screen";
-import { stepValues } from "./proof-checks";
-import { canEditProof, proofOf, rememberSent } from "./sent-proofs";
+import { isSending, sendProof } from "./proof-sending";
+import { canEditProof } from "./sent-proofs";
 import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "./sign-up-prompts";
 import { requestQrCodes } from "./step-examples";
 import { closeSubmitConfirm, rememberNoRemind, showSubmitSuccess, submitsAtOnce } from "./submit-dialogs";
@@ -81,12 +78,14 @@ async function submitProof() {
     closeSubmitConfirm();
     throw new Error(whyNoProof(task && lastSignUp(task.id)));
   }
+  if (isSending(application)) return;
   if (!isProofComplete(application)) return closeSubmitConfirm();
   const closeQuestion = () => isStillHere() && closeSubmitConfirm();
-  await sendProof(application, closeQuestion).catch((error) => {
+  const isSent = await sendProof(application, closeQuestion).catch((error) => {
     if (isRefusal(error)) closeQuestion();
     throw error;
   });
+  if (!isSent) return notify("已取消提交，填写的资料仍然保留");
   const word = __DEMONSTRATION__ ? submittedText(application) : "提交成功，手机号已脱敏并进入审核";
   if (!isStillHere()) return notify(word);
   closeSubmitConfirm();
@@ -109,40 +108,4 @@ function submittedText({ taskSnapshot: task, rejectionCount }: ServerApplication
   const label = reviewLabel(rejectionCount);
   const done = label ? `${label}提交成功，原资料已保留并同步更新` : "提交成功，资料已进入审核";
   return `${done}；悬赏主未在${limit}内处理将自动通过。`;
-}
-
-async function sendProof(application: ServerApplication, tidyUp: () => void) {
-  const { id, taskId, revision, taskSnapshot } = application;
-  const proof = proofOf(application);
-  const proofs: Id<"file">[] = [];
-  // One after the other: an upload that has succeeded is not repeated when a later one fails.
-  for (const [, picture] of [...proof.pictures].sort(([step], [other]) => step - other)) {
-    if (picture.file) picture.fileId ??= await uploadPicture(picture.file, "task_proof");
-    if (picture.fileId) proofs.push(picture.fileId);
-  }
-  const values = stepValues(askedSteps(taskSnapshot), proof);
-  const told = values.filter(({ type }) => type === "info").map(({ value }) => value);
-  const body = {
-    proofs,
-    note: told.join("；") || "已按任务步骤完成并提交验证资料",
-    stepValues: values.map(({ stepNumber, value }) => ({ stepNumber, value })),
-    expectedRevision: revision,
-  };
-  try {
-    await writeOn(taskId, async () => {
-      const reply = await keyedWrite(
-        // With the revision: the same proof after a rejection is another write.
-        { prefix: "application-submission", scope: [id, body], name: "任务提交", tidyUp },
-        (idempotencyKey) =>
-          api("POST /applications/:id/submissions", { id, body: { ...body, idempotencyKey } }),
-      );
-      rememberSent(reply.application, proof);
-      return reply.application;
-    });
-  } catch (error) {
-    // The server does not keep for long what was uploaded and never used.
-    if (isRefusal(error))
-      for (const picture of proof.pictures.values()) if (picture.file) picture.fileId = undefined;
-    throw error;
-  }
 }
