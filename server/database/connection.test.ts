@@ -1,4 +1,7 @@
-import { resolve } from "node:path";
+import { execFileSync } from "node:child_process";
+import { chmodSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openTestServer } from "../testing/server";
 import { type Database, only, openDatabase } from "./connection";
@@ -40,6 +43,40 @@ test("the server's own PostgreSQL comes back after it was killed, by itself and 
   await processOf(again.db);
   await again.pool.end();
 }, 120_000);
+
+test("a copy of a data folder in use starts its own database and leaves the live one alone", async () => {
+  const folder = openFolder();
+  const live = await ownDatabase(join(folder, "live"));
+  await live.db.execute("CREATE TABLE notes AS SELECT 'before the copy' AS note");
+  await live.db.execute("CHECKPOINT");
+  const liveProcess = await processOf(live.db);
+  execFileSync("cp", ["-a", join(folder, "live"), join(folder, "copy")]);
+
+  const copy = await ownDatabase(join(folder, "copy"));
+  await copy.db.execute("INSERT INTO notes VALUES ('on the copy')");
+  const notesIn = async (db: Database) => (await db.execute("TABLE notes")).rows.map(({ note }) => note);
+  expect(await notesIn(copy.db)).toEqual(["before the copy", "on the copy"]);
+  await copy.close();
+  expect([await notesIn(live.db), await processOf(live.db)]).toEqual([["before the copy"], liveProcess]);
+}, 120_000);
+
+/** A temporary folder that the database's system user may enter. */
+function openFolder() {
+  const folder = mkdtempSync(join(tmpdir(), "database-"));
+  chmodSync(folder, 0o755);
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+async function ownDatabase(dataDir: string) {
+  const local = await startLocalPostgres(dataDir);
+  const { db, pool } = openDatabase(local.url);
+  async function close() {
+    if (!pool.ended) await pool.end().then(local.stop);
+  }
+  onTestFinished(close);
+  return { db, close };
+}
 
 async function processOf(db: Database): Promise<number> {
   const found = db.execute<{ file: string }>("SELECT pg_read_file('postmaster.pid') AS file");

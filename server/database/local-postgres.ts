@@ -19,7 +19,7 @@ import { keepRunning } from "./keep-running";
 const run = promisify(execFile);
 
 /** How the server was last started: the address stays the same from one start to the next. */
-type Remembered = { port: number; password: string; ownerPid: number };
+type Remembered = { port: number; password: string; ownerPid: number; folderId?: string | undefined };
 type SystemUser = { uid?: number; gid?: number };
 type Place = { folder: string; programs: string; user: SystemUser };
 
@@ -37,6 +37,7 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
   if (!existsSync(files)) await create(place, files, memory);
   const remembered: Remembered = JSON.parse(readFileSync(memory, "utf8"));
   const url = () => `postgres://postgres:${remembered.password}@127.0.0.1:${remembered.port}/postgres`;
+  leaveOriginal(files, remembered);
 
   async function startUnlessRunning() {
     if (await isRunning()) return;
@@ -56,6 +57,28 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
       if (await isRunning()) await control("stop", "-m", "fast");
     },
   };
+}
+
+/**
+ * A copied folder names the process and the port of the database that it was copied from. It must forget both
+ * before `pg_ctl` is asked anything, which would report on that database and stop it.
+ */
+function leaveOriginal(files: string, remembered: Remembered) {
+  const pidFile = join(files, "postmaster.pid");
+  // Earlier releases remembered no folder. The second line of the pid file is the path of the one in use.
+  const [, pathInUse = files] = existsSync(pidFile) ? readFileSync(pidFile, "utf8").split("\n") : [];
+  const original = remembered.folderId ?? folderIdOf(pathInUse);
+  remembered.folderId = folderIdOf(files);
+  if (remembered.folderId === original) return;
+  rmSync(pidFile, { force: true });
+  remembered.port = 0;
+}
+
+/** Device and inode, because a path may be a link, and a copy may be put in the original's place. */
+function folderIdOf(path: string) {
+  if (!existsSync(path)) return undefined;
+  const { dev, ino } = statSync(path, { bigint: true });
+  return `${dev}:${ino}`;
 }
 
 async function create(place: Place, files: string, memory: string) {
