@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { availableParallelism } from "node:os";
 import { join, resolve } from "node:path";
+import { CannotStart } from "./cannot-start";
 
 export type Settings = {
   production: boolean;
@@ -47,17 +48,18 @@ export function readSettings(env: Environment = process.env): Settings {
 
 function readPort(text: string) {
   const port = Number(text);
-  if (!Number.isInteger(port) || port < 0 || port > 65_535) throw new Error(`PORT is not a port: ${text}`);
+  if (!Number.isInteger(port) || port < 0 || port > 65_535)
+    throw new CannotStart(`PORT is not a port: ${text}`);
   return port;
 }
 
 function readAddress(text: string) {
   if (!URL.canParse(text) || !/^https?:/.test(text))
-    throw new Error(`PUBLIC_URL is not a web address: ${text}`);
+    throw new CannotStart(`PUBLIC_URL is not a web address: ${text}`);
   const address = text.replace(/\/+$/, "");
   // With "/register?inviteCode=" and a user number it has to fit into the 84 bytes of a poster's QR code.
   if (Buffer.byteLength(address) > 57)
-    throw new Error(`PUBLIC_URL must not be longer than 57 bytes: ${text}`);
+    throw new CannotStart(`PUBLIC_URL must not be longer than 57 bytes: ${text}`);
   return address;
 }
 
@@ -68,22 +70,22 @@ function readProxies(text: string) {
     return address === "loopback" || Number(bits) <= ({ 4: 32, 6: 128 }[isIP(address)] ?? 0);
   };
   if (text.split(",").every(isProxy)) return text;
-  throw new Error(
+  throw new CannotStart(
     `TRUST_PROXY must list the proxies' addresses or ranges, as in "127.0.0.1,10.0.0.0/8": ${text}`,
   );
 }
 
 function readAdministrator({ ADMIN_PHONE: phone, ADMIN_PASSWORD: password = "" }: Environment) {
   if (!phone) return null;
-  if (!/^1\d{10}$/.test(phone)) throw new Error(`ADMIN_PHONE is not a mobile number: ${phone}`);
-  if (password.length < 8) throw new Error("ADMIN_PASSWORD must have at least 8 characters");
+  if (!/^1\d{10}$/.test(phone)) throw new CannotStart(`ADMIN_PHONE is not a mobile number: ${phone}`);
+  if (password.length < 8) throw new CannotStart("ADMIN_PASSWORD must have at least 8 characters");
   return { phone, password };
 }
 
 function readKey(env: Environment, name: string) {
   const text = env[name] ?? "";
   const key = Buffer.from(text, /^[0-9a-f]{64}$/i.test(text) ? "hex" : "base64");
-  if (key.length !== 32) throw new Error(`${name} must hold 32 bytes, written in hex or base64`);
+  if (key.length !== 32) throw new CannotStart(`${name} must hold 32 bytes, written in hex or base64`);
   return key;
 }
 

@@ -60,6 +60,18 @@ test("a copy of a data folder in use starts its own database and leaves the live
   expect([await notesIn(live.db), await processOf(live.db)]).toEqual([["before the copy"], liveProcess]);
 }, 120_000);
 
+test("a database that cannot read its files says which, without trying for a minute", async () => {
+  const dataDir = openFolder();
+  await (await ownDatabase(dataDir)).close();
+  // Without the first it does not start; without the second it starts and lets nobody in.
+  for (const name of ["global/pg_control", "base/5/pg_filenode.map"]) {
+    const file = join(dataDir, "postgres/files", name);
+    chmodSync(file, 0);
+    await expect(startLocalPostgres(dataDir)).rejects.toThrow(new RegExp(`${name}.*Permission denied`));
+    chmodSync(file, 0o600);
+  }
+}, 55_000);
+
 /** A temporary folder that the database's system user may enter. */
 function openFolder() {
   const folder = mkdtempSync(join(tmpdir(), "database-"));

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import pg from "pg";
+import { CannotStart } from "../base/cannot-start";
 
 const FIRST_START_MS = 60_000;
 
@@ -19,26 +20,32 @@ export async function keepRunning(url: string, start: () => Promise<void>) {
     held = client.once("end", () => {
       if (!isWatching) return;
       console.error("the database has ended and is started again");
-      restart = insist(Number.POSITIVE_INFINITY);
+      restart = retry(() => false);
     });
   }
 
   // For a moment after its end a database still seems to run, and its last processes keep a new one from starting.
-  async function insist(until: number) {
+  async function retry(givesUp: (error: unknown) => boolean) {
     for (let waitMs = 100; isWatching; waitMs = Math.min(2 * waitMs, 2_000)) {
       try {
         return await hold();
       } catch (error) {
-        if (Date.now() > until) throw error;
+        if (givesUp(error)) throw error;
         await sleep(waitMs);
       }
     }
   }
 
-  await insist(Date.now() + FIRST_START_MS);
+  const deadline = Date.now() + FIRST_START_MS;
+  await retry((error) => isPermanent(error) || Date.now() > deadline);
   return async () => {
     isWatching = false;
     await restart;
     await held?.end();
   };
+}
+
+/** Errors of class 57 come from a database that is just starting or shutting down. */
+function isPermanent(error: unknown) {
+  return error instanceof CannotStart || (error instanceof pg.DatabaseError && !error.code?.startsWith("57"));
 }

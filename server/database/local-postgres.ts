@@ -3,6 +3,7 @@ import { createHash, randomBytes } from "node:crypto";
 import {
   chownSync,
   cpSync,
+  createReadStream,
   existsSync,
   mkdirSync,
   readFileSync,
@@ -13,7 +14,9 @@ import {
 } from "node:fs";
 import { createServer } from "node:net";
 import { dirname, join } from "node:path";
+import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
+import { CannotStart } from "../base/cannot-start";
 import { keepRunning } from "./keep-running";
 
 const run = promisify(execFile);
@@ -39,24 +42,39 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
   const url = () => `postgres://postgres:${remembered.password}@127.0.0.1:${remembered.port}/postgres`;
   leaveOriginal(files, remembered);
 
+  let hasStarted = false;
   async function startUnlessRunning() {
     if (await isRunning()) return;
     const options = `-p ${remembered.port} -c listen_addresses=127.0.0.1 -c unix_socket_directories='' -c max_connections=200`;
-    await control("start", "-l", join(place.folder, "log"), "-o", options);
+    const logFile = join(place.folder, "log");
+    const logged = existsSync(logFile) ? statSync(logFile).size : 0;
+    hasStarted = true;
+    await control("start", "-l", logFile, "-o", options).catch(async ({ stderr = "" }) => {
+      // It may still be recovering.
+      if (await isRunning()) return;
+      const news = existsSync(logFile) ? await text(createReadStream(logFile, { start: logged })) : "";
+      throw startFailure(`${stderr}${news}`.trim());
+    });
+  }
+
+  async function stop() {
+    if (await isRunning()) await control("stop", "-m", "fast");
   }
 
   if (!(await isRunning())) remembered.port = await freePort(remembered.port);
   else if (isAlive(remembered.ownerPid)) return { url: url(), stop: async () => {} };
   remembered.ownerPid = process.pid;
   writeFileSync(memory, JSON.stringify(remembered));
-  const letGo = await keepRunning(url(), startUnlessRunning);
-  return {
-    url: url(),
-    async stop() {
-      await letGo();
-      if (await isRunning()) await control("stop", "-m", "fast");
-    },
-  };
+  const stopWatching = await keepRunning(url(), startUnlessRunning).catch(async (error) => {
+    if (hasStarted) await stop();
+    throw new CannotStart(`The database in ${files} does not start: ${error.message}`);
+  });
+  return { url: url(), stop: () => stopWatching().then(stop) };
+}
+
+/** A lock file, shared memory or a port that is still taken will be free in a moment. Nothing else mends itself. */
+function startFailure(reason: string) {
+  return /already exists|(already|still) in use/.test(reason) ? new Error(reason) : new CannotStart(reason);
 }
 
 /**
@@ -87,12 +105,12 @@ async function create(place: Place, files: string, memory: string) {
   writeFileSync(passwordFile, password, { mode: 0o600 });
   if (place.user.uid !== undefined) chownSync(passwordFile, place.user.uid, place.user.gid ?? 0);
   writeFileSync(memory, JSON.stringify({ port: 0, password, ownerPid: 0 }), { mode: 0o600 });
-  const text = ["--encoding=UTF8", "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"];
+  const locale = ["--encoding=UTF8", "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"];
   const access = ["--username=postgres", "--auth=scram-sha-256", `--pwfile=${passwordFile}`];
   // Under its own name only when complete, so that an interrupted first start begins anew.
   const unfinished = `${files}-unfinished`;
   rmSync(unfinished, { recursive: true, force: true });
-  await runAs(place, "initdb", ["-D", unfinished, ...text, ...access]);
+  await runAs(place, "initdb", ["-D", unfinished, ...locale, ...access]);
   renameSync(unfinished, files);
 }
 

@@ -18,10 +18,14 @@ export async function prepareDatabase(settings: Settings) {
   const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
   const databaseUrl = settings.databaseUrl ?? (local?.url as string);
   const { db, pool } = openDatabase(databaseUrl);
-  await bringUpToDate(db, settings);
-  if (settings.production) await refuseSample(db);
-  const howToSignIn = settings.production ? "" : await fillSample(db, settings);
-  await createFirstAdministrator(db, settings);
+  async function disconnect() {
+    await pool.end();
+    await local?.stop();
+  }
+  const howToSignIn = await fill(db, settings).catch(async (error) => {
+    await disconnect();
+    throw error;
+  });
   const stopSweeps = startSweeps(db, [
     ...sweeps,
     deleteUnusedFiles(folderStorage(settings)),
@@ -29,15 +33,16 @@ export async function prepareDatabase(settings: Settings) {
     carryOutDeletions(folderStorage(settings)),
     sendTextMessages(settings),
   ]);
-  return {
-    databaseUrl,
-    howToSignIn,
-    close: async () => {
-      await stopSweeps();
-      await pool.end();
-      await local?.stop();
-    },
-  };
+  return { databaseUrl, howToSignIn, close: () => stopSweeps().then(disconnect) };
+}
+
+/** Returns how to sign in to the sample, where there is one. */
+async function fill(db: Database, settings: Settings) {
+  await bringUpToDate(db, settings);
+  if (settings.production) await refuseSample(db);
+  const howToSignIn = settings.production ? "" : await fillSample(db, settings);
+  await createFirstAdministrator(db, settings);
+  return howToSignIn;
 }
 
 /** Gives a database, whether new or of an earlier release, all that the present code counts on. */

@@ -7,6 +7,7 @@ import { hashPassword } from "../../account/passwords";
 import { replaceBinding } from "../../account/payout-bindings";
 import type { createUser } from "../../account/users";
 import { reviewWithdrawal } from "../../admin/withdrawals";
+import { CannotStart } from "../../base/cannot-start";
 import type { Settings } from "../../base/settings";
 import type { Database, Tx } from "../../database/connection";
 import { users, versions } from "../../database/schema";
@@ -53,7 +54,7 @@ export async function fillSample(db: Database, settings: Settings): Promise<stri
 export async function refuseSample(db: Database) {
   const found = await db.$count(users, inArray(users.phone, Object.values(phones)));
   if (found < Object.keys(phones).length) return;
-  throw new Error(
+  throw new CannotStart(
     "This database holds the sample with its public passwords: set another DATABASE_URL or DATA_DIR",
   );
 }
