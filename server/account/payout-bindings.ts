@@ -3,7 +3,7 @@ import type { Id } from "../../contract/common";
 import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
 import { Refusal } from "../base/refusal";
-import { digest, encrypt } from "../base/secrets";
+import { digest, encrypt, type Keys } from "../base/secrets";
 import type { Settings } from "../base/settings";
 import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users } from "../database/schema";
@@ -156,4 +156,4 @@ export async function replaceBinding(
 }
 
 /** Mail addresses are the same in any case. */
-const accountDigest = (account: string, settings: Settings) => digest(account.toLowerCase(), settings);
+export const accountDigest = (account: string, keys: Keys) => digest(account.toLowerCase(), keys);

@@ -9,7 +9,7 @@ import { bringUpToDate } from "../start/prepare";
 import { phones } from "../starting-data/sample";
 import { allRoutes } from "../testing/routes";
 import { openTestServer } from "../testing/server";
-import { only } from "./connection";
+import { type Database, only } from "./connection";
 import { sessions, users } from "./schema";
 
 // The sample as the first release stored it, with these keys. The file is never made anew: when this test fails,
@@ -21,7 +21,29 @@ const server = await openTestServer({ template: "template0", environment });
 const { db } = server;
 await db.$client.query(dump);
 const { madeAt } = await only(db.select({ madeAt: max(sessions.createdAt) }).from(sessions));
+
+/** What a start says with each key in turn replaced by another. */
+async function startsWithOtherKeys(database: Database) {
+  const answers = [];
+  for (const key of ["encryptionKey", "digestKey"]) {
+    const started = bringUpToDate(database, { ...server.settings, [key]: Buffer.alloc(32, 1) });
+    answers.push(await started.then(() => "started", String));
+  }
+  return answers;
+}
+
+const beforeFirstStart = await startsWithOtherKeys(db);
 await bringUpToDate(db, server.settings);
+const empty = await openTestServer();
+
+test("other keys are refused: by the data until there is a fingerprint, then by that alone", async () => {
+  const refusals = ["ENCRYPTION_KEY", "DIGEST_KEY"].map((name) => expect.stringContaining(`${name} is not`));
+  expect(beforeFirstStart).toEqual(refusals);
+
+  await bringUpToDate(empty.db, server.settings);
+  expect(await startsWithOtherKeys(empty.db)).toEqual(refusals);
+  await bringUpToDate(empty.db, server.settings);
+});
 
 /** They answer with a page, for whoever comes back from another site. */
 const isPage = ({ url }: RouteOptions) => /\/(callback|return)\b/.test(url);

@@ -12,6 +12,7 @@ import { sweeps } from "../routes";
 import { fillStartingData } from "../starting-data";
 import { createFirstAdministrator } from "../starting-data/administrator";
 import { fillSample, refuseSample } from "../starting-data/sample";
+import { checkKeys } from "./key-check";
 
 /** Makes the database ready for the processes that answer requests, and afterwards watches its deadlines. */
 export async function prepareDatabase(settings: Settings) {
@@ -48,6 +49,7 @@ async function fill(db: Database, settings: Settings) {
 /** Gives a database, whether new or of an earlier release, all that the present code counts on. */
 export async function bringUpToDate(db: Database, settings: Settings) {
   await migrateDatabase(db);
+  await checkKeys(db, settings);
   await addPhoneDigests(db, settings);
   await fillStartingData(db);
 }

@@ -58,6 +58,13 @@ export const versions = pgTable(
   (table) => [primaryKey({ columns: [table.type, table.key, table.version] })],
 );
 
+/** One row: what tells the keys that the data are written with from any others, without revealing them. */
+export const keyFingerprints = pgTable("key_fingerprints", {
+  id: integer().primaryKey().default(1),
+  encryption: bytes().notNull(),
+  digest: bytes().notNull(),
+});
+
 /** The replies of writes that the app may repeat. */
 export const idempotency = pgTable(
   "idempotency",

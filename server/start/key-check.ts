@@ -1,0 +1,53 @@
+import { createHmac } from "node:crypto";
+import { and, asc, isNotNull } from "drizzle-orm";
+import { accountDigest } from "../account/payout-bindings";
+import { CannotStart } from "../base/cannot-start";
+import { decrypt, digest, type Keys } from "../base/secrets";
+import { type Database, only } from "../database/connection";
+import { identityChecks, keyFingerprints, payoutBindings, users } from "../database/schema";
+
+/**
+ * With another encryption key nothing stored could be read, and with another digest key one person could be verified
+ * twice. So a database keeps the fingerprints of its keys, and is used with no others.
+ */
+export async function checkKeys(db: Database, keys: Keys) {
+  const given = { encryption: fingerprint(keys.encryptionKey), digest: fingerprint(keys.digestKey) };
+  if ((await db.$count(keyFingerprints)) === 0) {
+    await checkAgainstData(db, keys);
+    // Of two servers that start at once, the first one's keys count.
+    await db.insert(keyFingerprints).values(given).onConflictDoNothing();
+  }
+  const stored = await only(db.select().from(keyFingerprints));
+  if (!stored.encryption.equals(given.encryption)) throw wrongKey("ENCRYPTION_KEY");
+  if (!stored.digest.equals(given.digest)) throw wrongKey("DIGEST_KEY");
+}
+
+const fingerprint = (key: Buffer) => createHmac("sha256", key).update("fingerprint").digest();
+
+const wrongKey = (name: string) =>
+  new CannotStart(`${name} is not the key that this database was written with: start with that one.`);
+
+/** A database from before there were fingerprints: its oldest records must fit the keys. */
+async function checkAgainstData(db: Database, keys: Keys) {
+  const { query } = db;
+  const named = await query.users.findFirst({ where: isNotNull(users.realNameEnc), orderBy: asc(users.id) });
+  const hasPhone = and(isNotNull(users.phone), isNotNull(users.phoneDigest));
+  const user = await query.users.findFirst({ where: hasPhone, orderBy: asc(users.id) });
+  const check = await query.identityChecks.findFirst({ orderBy: asc(identityChecks.id) });
+  const binding = await query.payoutBindings.findFirst({ orderBy: asc(payoutBindings.id) });
+
+  function read(stored: Buffer) {
+    try {
+      return decrypt(stored, keys);
+    } catch {
+      throw wrongKey("ENCRYPTION_KEY");
+    }
+  }
+  if (named?.realNameEnc) read(named.realNameEnc);
+  const matches = [
+    check?.identityDigest.equals(digest(read(check.numberEnc), keys)),
+    binding?.accountDigest.equals(accountDigest(read(binding.accountEnc), keys)),
+    user?.phoneDigest?.equals(digest(user.phone ?? "", keys)),
+  ];
+  if (matches.includes(false)) throw wrongKey("DIGEST_KEY");
+}
