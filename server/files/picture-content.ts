@@ -77,8 +77,14 @@ export async function smallPicture(
       // The first release took pictures without decoding them: a browser may still make something of one.
       .catch(() => null);
     if (!small) return storageKey;
-    await storage.write(key, small);
-    return key;
+    try {
+      await storage.write(key, small);
+      return key;
+    } catch (error) {
+      // On a full disk the original can still be shown.
+      console.error(`a small picture could not be stored: ${error}`);
+      return storageKey;
+    }
   };
   return inOwnersTurn(ownerId, () => inTurn(make));
 }

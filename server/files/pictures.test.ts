@@ -3,7 +3,7 @@ import { get, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { advanceClock } from "../base/clock";
 import { jpegAddress, upload, videoBytes } from "../testing/pictures";
 import { filledForm } from "../testing/publisher";
@@ -56,8 +56,10 @@ test.each<[string, () => Promise<string>]>([
   }
 });
 
-test("lists are given a user's picture at the size at which they show it", async () => {
+test("lists are given a user's picture at the size at which they show it, on a full disk the original", async () => {
   const changed = await worker.ask("PATCH", "/profile", { avatarUrl: dataUrl("image/jpeg", photo) });
+  vi.spyOn(server.app.storage, "write").mockRejectedValueOnce(new Error("no space left on device"));
+  expect(await shown(changed.json().profile.avatarUrl)).toMatchObject({ width: 900, height: 1200 });
   expect(await shown(changed.json().profile.avatarUrl)).toMatchObject({ width: 192, height: 256 });
 });
 
