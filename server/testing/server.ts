@@ -1,6 +1,8 @@
 import assert from "node:assert";
 import { randomBytes, randomInt } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { LightMyRequestResponse } from "fastify";
 import { afterAll, afterEach, inject } from "vitest";
 import type { Id } from "../../contract/common";
@@ -25,14 +27,15 @@ export interface TestUser {
 }
 
 /**
- * A whole server on a database of its own, for the test file that opens it. The clock is right again after each
+ * A whole server on a database and a data folder of its own, for the test file that opens it. The clock is right again after each
  * test, and whatever they did to money, the books must add up in the end.
  */
 export async function openTestServer({ template = TEMPLATE, environment = {} } = {}) {
   const name = `test_${randomBytes(6).toString("hex")}`;
   const databaseUrl = await createDatabase(inject("databaseUrl"), name, template);
   const { db, pool } = openDatabase(databaseUrl);
-  const settings = { ...readSettings({ DATA_DIR: tmpdir(), ...environment }), databaseUrl };
+  const dataDir = mkdtempSync(join(tmpdir(), "server-"));
+  const settings = { ...readSettings({ DATA_DIR: dataDir, ...environment }), databaseUrl };
   const app = await buildApp(db, settings);
 
   afterEach(() => setClock(null));
@@ -40,6 +43,7 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     const mismatches = await findMoneyMismatches(db);
     await app.close();
     await pool.end();
+    rmSync(dataDir, { recursive: true });
     assert.deepEqual(mismatches, []);
   });
 
