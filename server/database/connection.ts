@@ -19,24 +19,24 @@ pg.types.setTypeParser(pg.types.builtins.INT8, (text) => {
 
 const STATEMENT_MS = 30_000;
 
-export function openDatabase(url: string) {
+export function openDatabase(url: string, connections = 20) {
   const pool = new pg.Pool({
     connectionString: url,
-    max: 20,
+    max: connections,
     connectionTimeoutMillis: 20_000,
     statement_timeout: STATEMENT_MS,
     // A process that hangs must not keep the others from the rows it has locked.
     idle_in_transaction_session_timeout: STATEMENT_MS,
     stream: () => socketThatGivesUp(STATEMENT_MS + 10_000),
   });
-  // Unheard, these events would end the process. Whoever was using the connection gets an error of their own.
+  // An error event without a listener ends the process. A query on that connection fails by itself.
   pool.on("connect", (client) => client.on("error", () => {}));
   pool.on("error", (error) => console.error("database connection lost:", error.message));
 
   const queries = { schema, casing: "snake_case" } as const;
   const db = drizzle({ client: pool, ...queries });
   const onConnection = onceEach((client: pg.PoolClient) => drizzle({ client, ...queries }));
-  // The library's own never gives back a connection on which BEGIN fails, and twenty of them would be the end.
+  // Drizzle's own never releases a connection on which BEGIN fails, so that the pool would run dry.
   db.transaction = async (run, options) => {
     const client = await pool.connect();
     return onConnection(client)
@@ -46,7 +46,7 @@ export function openDatabase(url: string) {
   return { pool, db };
 }
 
-/** A database behind a broken line cannot even say that the time is over. */
+/** The statement timeout is the database's own, and does not arrive over a broken network. */
 function socketThatGivesUp(silenceMs: number) {
   const socket = new Socket();
   return socket.setTimeout(silenceMs, () => socket.destroy(new Error("the database does not answer")));

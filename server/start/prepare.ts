@@ -13,12 +13,13 @@ import { fillStartingData } from "../starting-data";
 import { createFirstAdministrator } from "../starting-data/administrator";
 import { fillSample, refuseSample } from "../starting-data/sample";
 import { checkKeys } from "./key-check";
+import { SWEEP_CONNECTIONS } from "./processes";
 
 /** Makes the database ready for the processes that answer requests, and afterwards watches its deadlines. */
 export async function prepareDatabase(settings: Settings) {
   const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
   const databaseUrl = settings.databaseUrl ?? (local?.url as string);
-  const { db, pool } = openDatabase(databaseUrl);
+  const { db, pool } = openDatabase(databaseUrl, SWEEP_CONNECTIONS);
   async function disconnect() {
     await pool.end();
     await local?.stop();

@@ -2,6 +2,10 @@ import cluster, { type Worker } from "node:cluster";
 import { once } from "node:events";
 import { fileURLToPath } from "node:url";
 
+// Together 45 database connections, so that two servers fit into the 100 that PostgreSQL allows by default.
+export const SWEEP_CONNECTIONS = 5;
+export const connectionsOfEach = (processes: number) => Math.max(2, Math.floor(40 / processes));
+
 /** The processes that answer requests, all on one port. One that crashes is replaced. */
 export function startProcesses(count: number) {
   cluster.setupPrimary({

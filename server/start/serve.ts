@@ -2,13 +2,14 @@ import { once } from "node:events";
 import { readSettings } from "../base/settings";
 import { openDatabase } from "../database/connection";
 import { buildApp } from "./app";
+import { connectionsOfEach } from "./processes";
 
 /** One of the processes that answer requests. It loads while the first process still prepares the database. */
 const settings = readSettings();
 // When the first process is gone meanwhile, this one ends by itself.
 process.send?.("loaded", () => {});
 const [databaseUrl] = await once(process, "message");
-const { db, pool } = openDatabase(databaseUrl);
+const { db, pool } = openDatabase(databaseUrl, connectionsOfEach(settings.processes));
 const app = await buildApp(db, settings, true);
 await app.listen({ port: settings.port, host: settings.host }).catch((error) => {
   const isTaken = error.code === "EADDRINUSE";
