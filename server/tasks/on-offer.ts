@@ -14,8 +14,9 @@ export function isDisplayedAt(now: Date | Placeholder) {
   const time = sql`date_trunc('minute', ${now}::timestamptz AT TIME ZONE interval '8 hours')::time`;
   const { displayFrom: from, displayTo: to } = tasks;
   const isInHours = sql`CASE WHEN ${from} < ${to} THEN ${time} BETWEEN ${from} AND ${to} ELSE ${time} >= ${from} OR ${time} <= ${to} END`;
-  const pausesAt = sql`least(${tasks.expiryPauseAt}, ${tasks.displayOnceAt}, 'infinity')`;
-  return and(or(isNull(from), isInHours), gt(pausesAt, now));
+  // Column by column: the planner has no statistics for `least(…)`, and would sort every open task.
+  const isBeforePauses = [tasks.expiryPauseAt, tasks.displayOnceAt].map((at) => or(isNull(at), gt(at, now)));
+  return and(or(isNull(from), isInHours), ...isBeforePauses);
 }
 
 /** Column of a task query: the slots that somebody could take now. */
