@@ -20,6 +20,7 @@ export function installChromium() {
   console.log("Installing the browser");
   apt("update");
   if (!apt("install", "-y", "--no-install-recommends", "chromium", "fonts-noto-cjk")) {
-    throw new Error("No browser: install Chromium, or name an installed one in CHROMIUM, then start again.");
+    console.error("No browser: install Chromium, or give the path of an installed one in CHROMIUM.");
+    process.exit(1);
   }
 }
