@@ -17,7 +17,8 @@ async function start() {
     await database.close();
     process.exit(1);
   }
-  console.log(`榕帆集 http://127.0.0.1:${settings.port}\n${database.howToSignIn}`);
+  const address = settings.publicUrl ?? `http://127.0.0.1:${settings.port}`;
+  console.log(`榕帆集 ${address}\n${database.howToSignIn}`);
 
   let stopping = false;
   for (const signal of ["SIGINT", "SIGTERM"] as const) {
