@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { defineConfig, type Plugin } from "vite";
+import { finishBuild } from "./scripts/finish-build.ts";
 import { demonstrationTexts } from "./src/demonstration/texts.ts";
 
 declare global {
@@ -14,11 +15,19 @@ export default defineConfig(({ mode }) => {
   return {
     base: "./",
     define: { __DEMONSTRATION__: JSON.stringify(demonstration) },
-    plugins: [includes(), classicScript(), demonstration && reworded(demonstrationTexts)],
+    plugins: [
+      includes(),
+      classicScript(),
+      demonstration && reworded(demonstrationTexts),
+      finishBuild({
+        compresses: !demonstration,
+        replacementCount: demonstration ? demonstrationTexts.length : 0,
+      }),
+    ],
     css: { postcss: { plugins: [{ postcssPlugin: "spelled-out-selectors", Rule: spellOut }] } },
     build: {
       outDir: demonstration ? "dist-demo" : "dist",
-      target: ["es2019", "chrome80", "safari13"],
+      target: ["es2019", "chrome80", "safari14"],
       // One script by design: a page opened from a phone's own files can load nothing on demand.
       chunkSizeWarningLimit: 1000,
       cssCodeSplit: false,
@@ -27,15 +36,12 @@ export default defineConfig(({ mode }) => {
       rolldownOptions: {
         // The simulation and its sample texts stay out of the build with a server.
         treeshake: { moduleSideEffects: [{ test: /demonstration|starting-data/, sideEffects: false }] },
-        output: {
-          format: "iife",
-          entryFileNames: "assets/app.js",
-          assetFileNames: ({ names }) =>
-            names.some((name) => name.endsWith(".css")) ? "assets/app.css" : "assets/[name]-[hash][extname]",
-        },
+        output: { format: "iife" },
+        // Compressing takes most of the build's time, which is no reason for a warning.
+        checks: { bundlerTimings: false },
       },
     },
-    server: { port: 3101, proxy: { "/api": server, "/health": server } },
+    server: { proxy: { "/api": server, "/health": server } },
     preview: { port: 3200, strictPort: true },
   };
 });

@@ -2,6 +2,7 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { appSources } from "./app-sources.mjs";
 
 process.chdir(join(import.meta.dirname, ".."));
 
@@ -13,8 +14,7 @@ export function installPackages() {
 }
 
 export function buildApp() {
-  const sources = ["index.html", "vite.config.ts", "package-lock.json", "src", "contract", "rules", "public"];
-  if (changedAt("dist/index.html") >= Math.max(...sources.map(newestBelow))) return;
+  if (changedAt("dist/build-info") >= Math.max(...appSources.map(newestBelow))) return;
   console.log("Building the app");
   runOrExit(process.execPath, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);
 }

@@ -1,10 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
-import { resolve } from "node:path";
 import compress from "@fastify/compress";
 import cors from "@fastify/cors";
 import rateLimit from "@fastify/rate-limit";
-import staticFiles from "@fastify/static";
 import { sql } from "drizzle-orm";
 import Fastify, {
   type FastifyError,
@@ -21,6 +18,7 @@ import { checkAccess } from "../http/access";
 import { checkRequests } from "../http/validation";
 import { folderStorage } from "../outside/storage";
 import { routes } from "../routes";
+import { FRAMES, pageFiles } from "./page";
 
 const MEGABYTE = 1_000_000;
 
@@ -71,12 +69,10 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
     return { status: "ok" };
   });
   await app.register(api, { prefix: "/api/v1" });
-  await servePage(app);
+  await app.register(pageFiles);
   return app;
 }
 
-/** No other site shows a page of this server in a frame, where it could steal a press, or learns its address. */
-const FRAMES = "frame-ancestors 'self'";
 const protection = {
   "Content-Security-Policy": FRAMES,
   "Referrer-Policy": "same-origin",
@@ -98,24 +94,6 @@ async function api(app: FastifyInstance) {
     },
   });
   for (const part of routes) await app.register(part);
-}
-
-/** The built app, where there is one: the page stands at the server's root. */
-async function servePage(app: FastifyInstance) {
-  const root = resolve("dist");
-  if (!existsSync(root)) return;
-  await app.register(async (page) => {
-    // Markup that ever got past the escaping could still run nothing.
-    page.addHook("onRequest", async (_request, reply) => {
-      reply.header(
-        "Content-Security-Policy",
-        `script-src 'self'; object-src 'none'; base-uri 'none'; ${FRAMES}`,
-      );
-    });
-    await page.register(staticFiles, { root, cacheControl: true, maxAge: 0 });
-    // Where invitation links lead.
-    page.get("/register", (_request, reply) => reply.sendFile("index.html"));
-  });
 }
 
 function replyToError(error: FastifyError | Refusal, request: FastifyRequest, reply: FastifyReply) {

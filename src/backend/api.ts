@@ -5,6 +5,7 @@ import { type Switch, switches } from "../../rules/switches";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { answer } from "./demonstration";
+import { LOCAL_API_BASE } from "./local-server";
 import { fetchWithProgress, type OnProgress } from "./progress";
 import { afterPasswordChange, replaceRefused, session } from "./session";
 
@@ -195,7 +196,7 @@ export function errorOf(payload: unknown): { code?: string; message?: string } {
 export function trustedApiBase(pageAddress: string, builtIn = ""): string {
   const page = new URL(pageAddress);
   const ownOrigin = page.protocol.startsWith("http") ? page.origin : null;
-  const fallback = builtIn || `${ownOrigin ?? "http://127.0.0.1:3100"}/api/v1`;
+  const fallback = builtIn || (ownOrigin ? `${ownOrigin}/api/v1` : LOCAL_API_BASE);
   const wanted = page.searchParams.get("api");
   const address = wanted && parsedAddress(wanted, pageAddress);
   if (!address) return fallback;

@@ -1,0 +1,12 @@
+/** The files and folders that the app is built from. */
+export const appSources = [
+  "contract",
+  "index.html",
+  "package-lock.json",
+  "public",
+  "rules",
+  "scripts/finish-build.ts",
+  "server/starting-data",
+  "src",
+  "vite.config.ts",
+];

@@ -1,0 +1,43 @@
+import { createReadStream, existsSync } from "node:fs";
+import { relative, resolve } from "node:path";
+import staticFiles from "@fastify/static";
+import type { FastifyInstance } from "fastify";
+
+/** No other site may show a page of this server in a frame, where it could steal a press. */
+export const FRAMES = "frame-ancestors 'self'";
+
+/** The built app, where there is one: the page stands at the server's root. */
+export async function pageFiles(app: FastifyInstance) {
+  const root = resolve("dist");
+  if (!existsSync(root)) return;
+  app.addHook("onRequest", async (_request, reply) => {
+    reply.headers({
+      // Markup that ever got past the escaping could still run nothing.
+      "Content-Security-Policy": `script-src 'self'; object-src 'none'; base-uri 'none'; ${FRAMES}`,
+      Vary: "Accept-Encoding",
+    });
+  });
+  await app.register(staticFiles, {
+    root,
+    preCompressed: true,
+    cacheControl: false,
+    setHeaders: (reply, path) => reply.setHeader("Cache-Control", cachingOf(relative(root, path))),
+  });
+  // Where invitation links lead.
+  app.get("/register", (_request, reply) => reply.sendFile("index.html"));
+  // Its name does not tell its type.
+  app.get("/build-info", (_request, reply) =>
+    reply
+      .type("application/json")
+      .header("Cache-Control", "no-cache")
+      .send(createReadStream(`${root}/build-info`)),
+  );
+}
+
+function cachingOf(file: string) {
+  // Named by their content
+  if (file.startsWith("assets")) return "public, max-age=31536000, immutable";
+  // Stored records name these pictures, so that their names have to stay.
+  if (file.endsWith(".svg")) return "public, max-age=86400";
+  return "no-cache";
+}

@@ -1,0 +1,53 @@
+import { createHash } from "node:crypto";
+import { resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { expect, test } from "@playwright/test";
+import { phones } from "../server/starting-data/sample";
+import { openTab } from "./helpers/journey";
+import { signIn } from "./helpers/people";
+
+test("the page opened from the phone's own files signs in and shows the hall", async ({ page, baseURL }) => {
+  const file = pathToFileURL(resolve("dist/index.html"));
+  await signIn(page, phones.worker, `${file}?api=${baseURL}/api/v1`);
+  await openTab(page, "任务大厅");
+  await expect(page.locator("#hallTasks").getByRole("button", { name: "给菜谱提意见" })).toBeVisible();
+});
+
+test("script and styles come as the build compressed them, and a second visit asks for the page alone", async ({
+  page,
+}) => {
+  // The extra information comes only for a request that went to the server.
+  const network = await page.context().newCDPSession(page);
+  const addresses = new Map<string, string>();
+  const sent = new Set<string>();
+  network.on("Network.requestWillBeSent", ({ requestId, request }) => addresses.set(requestId, request.url));
+  network.on("Network.responseReceivedExtraInfo", ({ requestId }) => sent.add(requestId));
+  await network.send("Network.enable");
+
+  const encodings: (string | undefined)[] = [];
+  page.on("response", (reply) => {
+    if (reply.url().includes("/assets/")) encodings.push(reply.headers()["content-encoding"]);
+  });
+  await page.goto("/", { waitUntil: "networkidle" });
+  expect(encodings).toEqual(["br", "br"]);
+
+  await page.goto("about:blank");
+  sent.clear();
+  await page.goto("/", { waitUntil: "networkidle" });
+  const paths = [...sent].map((id) => new URL(addresses.get(id) ?? "").pathname);
+  expect(paths.filter((path) => !/^\/(api|health)/.test(path))).toEqual(["/"]);
+});
+
+test("the build record describes the files that are served", async ({ request }) => {
+  const digestOf = async (path: string) =>
+    createHash("sha256")
+      .update(await (await request.get(path)).body())
+      .digest("hex");
+  const reply = await request.get("/build-info");
+  expect(reply.headers()["content-type"]).toContain("application/json");
+  expect(await reply.json()).toMatchObject({
+    generatedSha256: await digestOf("/"),
+    logoSha256: await digestOf("/logo.svg"),
+    apiBase: "http://127.0.0.1:3100/api/v1",
+  });
+});
