@@ -5,22 +5,22 @@ import { createUser } from "../../server/account/users";
 import { only } from "../../server/database/connection";
 import { boardRules, rulesOf } from "../../server/growth/programme";
 import { placeOf, raiseScores, tidyBoards, topOf } from "../../server/growth/rankings";
-import type { Bench, Row } from "./measurement";
+import type { Bench } from "./measurement";
 import type { BenchServer } from "./server";
 import { timedReads } from "./timed-reads";
 
 const AT_ONCE = 25_000;
 
-export async function boards({ server }: Bench): Promise<Row[]> {
+export async function boards({ server, report }: Bench) {
   const { withFewMs, withManyMs, tidySeconds } = await measureBoards(server, 1_000_000);
-  return [
-    {
-      what: "1000000 人的榜单：读三个榜，第一名与最后一名中较慢的",
-      measured: `${withManyMs.toFixed(0)} ms，整理一次 ${tidySeconds.toFixed(1)} 秒`,
-      baseline: `${withFewMs.toFixed(0)} ms，加入这些人之前`,
-      aim: "< 50 ms",
-    },
-  ];
+  report({
+    what: `1000000 人的榜单（整理一次 ${tidySeconds.toFixed(1)} 秒）：读三个榜，第一名与最后一名中较慢的`,
+    measured: withManyMs,
+    unit: "ms",
+    baseline: [withFewMs, "加入这些人之前"],
+    ratio: ["≤", 5],
+    aim: ["<", 50],
+  });
 }
 
 /** The slower of the reads of the first and the last of so many on the task board; a tenth of them are on the other two. */

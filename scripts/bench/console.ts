@@ -4,21 +4,27 @@ import { addUpPastDays } from "../../server/admin/finance/day-sums";
 import type { Database } from "../../server/database/connection";
 import { phones } from "../../server/starting-data/sample";
 import { allRoutes } from "../../server/testing/routes";
-import type { Bench, Row } from "./measurement";
-import { signIn } from "./measurement";
+import { type Bench, median, signIn } from "./measurement";
+import type { Aim } from "./rows";
 import type { BenchServer } from "./server";
 
 const USERS = 50_000;
 const AT_A_TIME = 100_000;
+/** The tables grow a thousand times and more. */
+const AIMS: { ratio: Aim; aim: Aim } = { ratio: ["≤", 20], aim: ["<", 200] };
 
-export async function consoleLists({ server }: Bench): Promise<Row[]> {
+export async function consoleLists({ server, report }: Bench) {
   const reads = await measureConsole(server, await signIn(server, phones.administrator));
-  return reads.map(({ path, milliseconds, before }) => ({
-    what: `管理后台最慢的读取，100000 个任务、1000000 条流水、200000 笔提现：${path}`,
-    measured: `${milliseconds.toFixed(0)} ms`,
-    baseline: `${before.toFixed(0)} ms，加入这些记录之前`,
-    aim: path.includes("reconciliation") ? "逐条核对，不设上限" : "< 200 ms",
-  }));
+  for (const { path, milliseconds, before } of reads) {
+    report({
+      what: `管理后台最慢的读取，100000 个任务、1000000 条流水、200000 笔提现：${path}`,
+      measured: milliseconds,
+      unit: "ms",
+      baseline: [before, "加入这些记录之前"],
+      // The reconciliation has to read every entry.
+      ...(!path.includes("reconciliation") && AIMS),
+    });
+  }
 }
 
 /** The five dearest of all the console's lists and sums, each beside what it took with the sample data alone. */
@@ -34,7 +40,7 @@ async function measureConsole({ db, address }: BenchServer, { token }: AuthSessi
       if (!reply.ok) throw new Error(`${path}: ${text}`);
       times.push(performance.now() - start);
     }
-    return times.sort((a, b) => a - b)[1] ?? 0;
+    return median(times);
   }
   const reads: { path: string; before: number; milliseconds: number }[] = [];
   for (const path of await consoleReads()) reads.push({ path, before: await timed(path), milliseconds: 0 });

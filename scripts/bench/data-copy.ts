@@ -2,21 +2,17 @@ import { eq } from "drizzle-orm";
 import { openSession } from "../../server/account/sessions";
 import { only } from "../../server/database/connection";
 import { applications } from "../../server/database/schema";
-import { longestWait } from "./longest-wait";
-import type { Bench, Row } from "./measurement";
+import { longestWait, waitRow } from "./longest-wait";
+import type { Bench } from "./measurement";
 import { fillBusyPublisher } from "./publisher-reads";
 import type { BenchServer } from "./server";
 
-export async function dataCopy({ server }: Bench): Promise<Row[]> {
+export async function dataCopy({ server, report }: Bench) {
   const copy = await measureDataCopy(server, 10_000);
-  return [
-    {
-      what: "个人数据副本，10000 条记录：生成 / 读取 / 其间他人的最慢请求",
-      measured: `${copy.makeMs.toFixed(0)} / ${copy.readMs.toFixed(0)} / ${copy.longestWaitMs.toFixed(0)} ms`,
-      baseline: `${copy.usualWaitMs.toFixed(0)} ms，无人生成副本时的最慢请求`,
-      aim: "< 5 秒，不耽误他人",
-    },
-  ];
+  const what = "个人数据副本，10000 条记录";
+  report({ what: `${what}：生成`, measured: copy.makeMs, unit: "ms", aim: ["<", 5000] });
+  report({ what: `${what}：读取`, measured: copy.readMs, unit: "ms", aim: ["<", 5000] });
+  report(waitRow("生成和读取副本", copy.longestWaitMs, copy.usualWaitMs));
 }
 
 /** The copy of a worker with so many paid orders, and how long others wait meanwhile. */

@@ -1,17 +1,16 @@
 import { build } from "vite";
 import type { ServerTask } from "../../contract/tasks";
-import type { Bench, Row } from "./measurement";
+import type { Bench } from "./measurement";
 
-export async function hallRedraw(bench: Bench): Promise<Row[]> {
-  const hall = await measureHallWith500Tasks(bench);
-  return [
-    {
-      what: "大厅重绘 500 个任务",
-      measured: `${hall.redrawMs.toFixed(1)} ms`,
-      baseline: `${hall.assignMs.toFixed(1)} ms，同样内容直接写入一次`,
-      aim: `≤ 1.5 倍，实为 ${(hall.redrawMs / hall.assignMs).toFixed(2)} 倍`,
-    },
-  ];
+export async function hallRedraw(bench: Bench) {
+  const { redrawMs, assignMs } = await measureHallWith500Tasks(bench);
+  bench.report({
+    what: "大厅重绘 500 个任务",
+    measured: redrawMs,
+    unit: "ms",
+    baseline: [assignMs, "同样内容直接写入一次"],
+    ratio: ["≤", 1.5],
+  });
 }
 
 /** The hall's own code runs in the page, on five hundred tasks that stand in for the server's list. */

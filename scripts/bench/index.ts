@@ -4,20 +4,21 @@ import { boards } from "./boards";
 import { consoleLists } from "./console";
 import { dataCopy } from "./data-copy";
 import { hallRedraw } from "./hall-redraw";
-import type { Bench, Row } from "./measurement";
+import type { Bench } from "./measurement";
 import { messageCenter } from "./message-center";
 import { pageLoad } from "./page-load";
 import { plans } from "./plans";
 import { publisherReads } from "./publisher-reads";
 import { publisherSynchronisation } from "./publisher-synchronisation";
-import { startBenchServer } from "./server";
+import { judge, type Row, TABLE_HEAD } from "./rows";
+import { startBenchDatabase } from "./server";
 import { signUps } from "./sign-ups";
 import { sizes } from "./sizes";
 import { synchronisation } from "./synchronisation";
 import { taskList } from "./task-list";
 import { workspace } from "./workspace";
 
-const measurements: Record<string, (bench: Bench) => Promise<Row[]>> = {
+const measurements: Record<string, (bench: Bench) => Promise<void>> = {
   "hall-redraw": hallRedraw,
   "page-load": pageLoad,
   synchronisation,
@@ -31,28 +32,41 @@ const measurements: Record<string, (bench: Bench) => Promise<Row[]>> = {
   "task-list": taskList,
   console: consoleLists,
   boards,
-  sizes,
 };
 
 const named = process.argv.slice(2);
-const known = Object.keys(measurements);
+const known = ["sizes", ...Object.keys(measurements)];
 const unknown = named.filter((name) => !known.includes(name));
 if (unknown.length > 0) {
   console.error(`No measurement is called ${unknown.join(", ")}. There are: ${known.join(", ")}.`);
   process.exit(1);
 }
 
-const rows: Row[] = [];
+const isWanted = (name: string) => named.length === 0 || named.includes(name);
+const verdicts = { 达标: 0, 未达标: 0, 无目标: 0 };
+function report(row: Row) {
+  const { verdict, line } = judge(row);
+  verdicts[verdict]++;
+  console.log(line);
+}
+
+console.log(TABLE_HEAD);
+if (isWanted("sizes")) sizes({ report });
 const browser = await chromium.launch({ executablePath: findChromium() });
+const database = await startBenchDatabase();
 try {
   for (const [name, measure] of Object.entries(measurements)) {
-    if (named.length > 0 && !named.includes(name)) continue;
-    console.log(`${name} …`);
+    if (!isWanted(name)) continue;
     // Each has a new server and database, so that none is measured among another's leavings.
-    const server = await startBenchServer();
-    rows.push(...(await measure({ server, browser }).finally(server.stop)));
+    const server = await database.startServer();
+    await measure({ server, browser, report }).finally(server.stop);
   }
 } finally {
-  console.table(rows);
+  await database.stop();
   await browser.close();
 }
+console.log(
+  `\n${Object.entries(verdicts)
+    .map(([verdict, count]) => `${verdict} ${count} 项`)
+    .join("，")}`,
+);

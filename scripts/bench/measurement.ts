@@ -2,20 +2,17 @@ import type { Browser } from "@playwright/test";
 import type { AuthSession } from "../../contract/account";
 import { hashPassword } from "../../server/account/passwords";
 import { PASSWORD } from "../../server/starting-data/sample";
+import type { Row } from "./rows";
 import type { BenchServer } from "./server";
 
 export interface Bench {
   server: BenchServer;
   browser: Browser;
+  /** Judges and prints a row at once. */
+  report: (row: Row) => void;
 }
 
-/** Every figure stands beside what it is compared with, both measured in this run. */
-export interface Row {
-  what: string;
-  measured: string;
-  baseline: string;
-  aim: string;
-}
+export const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
 
 /** For a user beside those of the sample, whom `signIn` lets in. */
 export async function newIdentity() {

@@ -3,28 +3,32 @@ import type { AuthSession } from "../../contract/account";
 import type { Database } from "../../server/database/connection";
 import { notices } from "../../server/database/schema";
 import { keepSession } from "../../tests/helpers/people";
-import type { Bench, Row } from "./measurement";
-import { newIdentity, signIn } from "./measurement";
+import { type Bench, median, newIdentity, signIn } from "./measurement";
+import { NO_GROWTH } from "./rows";
 import { fillBusyUser } from "./synchronisation";
 
 const AT_A_TIME = 1000;
 
-export async function messageCenter({ server, browser }: Bench): Promise<Row[]> {
+export async function messageCenter({ server, browser, report }: Bench) {
   const identity = await newIdentity();
   await fillBusyUser(server.db, server.settings, identity);
   const busy = await signIn(server, identity.phone);
   const withFew = await measureMessageCenter(browser, server.address, busy);
   await addNotifications(server.db, busy, 10_000);
   const withMany = await measureMessageCenter(browser, server.address, busy);
-  const opening = ({ openMs, pageMs }: typeof withFew) => `${openMs.toFixed(0)} / ${pageMs.toFixed(0)} ms`;
-  return [
-    {
-      what: "消息中心，10000 条未读通知：打开 / 下一页",
-      measured: opening(withMany),
-      baseline: `${opening(withFew)}，加入这些通知之前`,
-      aim: "≤ 300 ms",
-    },
-  ];
+  for (const [step, name] of [
+    ["openMs", "打开"],
+    ["pageMs", "下一页"],
+  ] as const) {
+    report({
+      what: `消息中心，10000 条未读通知：${name}`,
+      measured: withMany[step],
+      unit: "ms",
+      baseline: [withFew[step], "加入这些通知之前"],
+      ratio: NO_GROWTH,
+      aim: ["≤", 300],
+    });
+  }
 }
 
 /** Gives a user so many more unread notifications. */
@@ -51,9 +55,10 @@ async function measureMessageCenter(browser: Browser, address: string, session: 
     times.push({ openMs, pageMs });
     await page.close();
   }
-  const median = (name: "openMs" | "pageMs") =>
-    times.map((time) => time[name]).sort((a, b) => a - b)[Math.floor(rounds / 2)] ?? 0;
-  return { openMs: median("openMs"), pageMs: median("pageMs") };
+  return {
+    openMs: median(times.map(({ openMs }) => openMs)),
+    pageMs: median(times.map(({ pageMs }) => pageMs)),
+  };
 }
 
 async function timeUntilShown({ control, awaited }: { control: string; awaited: string }) {

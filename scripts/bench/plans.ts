@@ -8,21 +8,14 @@ import { newId } from "../../server/base/ids";
 import { schedulePlans, stockMoves, tasks } from "../../server/database/schema";
 import { giveStock } from "../../server/holdings/stock";
 import { displayTask } from "../../server/starting-data/task";
-import type { Bench, Row } from "./measurement";
+import type { Bench } from "./measurement";
 import type { BenchServer } from "./server";
 
 const TASKS_EACH = 10;
 
-export async function plans({ server }: Bench): Promise<Row[]> {
-  const { firstSeconds, lastSeconds } = await measurePlans(server, 10_000);
-  return [
-    {
-      what: "同一分钟到期的 10000 个计划：最后一个执行于",
-      measured: `${lastSeconds.toFixed(1)} 秒`,
-      baseline: `${firstSeconds.toFixed(1)} 秒，第一个`,
-      aim: "< 60 秒，各执行一次",
-    },
-  ];
+export async function plans({ server, report }: Bench) {
+  const measured = await measurePlans(server, 10_000);
+  report({ what: "同一分钟到期的 10000 个计划各执行一次", measured, unit: "秒", aim: ["<", 60] });
 }
 
 /** Seconds from the moment at which so many plans come due, each on a task of its own, until the server has run them. */
@@ -56,11 +49,8 @@ async function measurePlans({ db, settings }: BenchServer, count: number) {
     .update(schedulePlans)
     .set({ startsAt: dueAt, nextRunAt: dueAt })
     .where(eq(schedulePlans.startsAt, later));
-  const secondsUntil = async (runs: number) => {
-    while ((await db.$count(stockMoves, eq(stockMoves.reason, "plan"))) < runs) await sleep(100);
-    return (Date.now() - dueAt.getTime()) / 1000;
-  };
-  const times = { firstSeconds: await secondsUntil(1), lastSeconds: await secondsUntil(count) };
+  while ((await db.$count(stockMoves, eq(stockMoves.reason, "plan"))) < count) await sleep(100);
+  const seconds = (Date.now() - dueAt.getTime()) / 1000;
   assert.equal(await db.$count(schedulePlans, and(isOurs, eq(schedulePlans.runs, 1))), count);
-  return times;
+  return seconds;
 }

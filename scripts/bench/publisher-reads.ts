@@ -9,7 +9,8 @@ import { askingIn } from "../../server/starting-data/sample/asked";
 import { keepDrawing } from "../../server/starting-data/sample/drawings";
 import { ordersIn } from "../../server/starting-data/sample/orders";
 import { displayTask } from "../../server/starting-data/task";
-import type { Bench, Row } from "./measurement";
+import type { Bench } from "./measurement";
+import { NO_GROWTH } from "./rows";
 import type { BenchServer } from "./server";
 import { timedReads } from "./timed-reads";
 
@@ -17,23 +18,24 @@ const TASKS = 100;
 const RUNNING = 20;
 const WAITING = 100;
 
-export async function publisherReads({ server }: Bench): Promise<Row[]> {
+export async function publisherReads({ server, report }: Bench) {
   // The first round only warms the server up.
   await measurePublisherReads(server, 200);
   const small = await measurePublisherReads(server, 200);
   const large = await measurePublisherReads(server, 5000);
-  const reads = (times: typeof large) =>
-    `${Object.values(times)
-      .map((time) => time.toFixed(0))
-      .join(" / ")} ms`;
-  return [
-    {
-      what: "悬赏主 100 个任务、5000 个报名：任务 / 数据 / 一页提交",
-      measured: reads(large),
-      baseline: `${reads(small)}，200 个报名`,
-      aim: "不随报名数增长",
-    },
-  ];
+  for (const [read, name] of [
+    ["tasks", "任务"],
+    ["figures", "数据"],
+    ["submissions", "一页提交"],
+  ] as const) {
+    report({
+      what: `悬赏主 100 个任务、5000 个报名：${name}`,
+      measured: large[read],
+      unit: "ms",
+      baseline: [small[read], "200 个报名"],
+      ratio: NO_GROWTH,
+    });
+  }
 }
 
 /** 100 tasks, 20 of them running. The newest has all the sign-ups: 100 wait for the review, the others are paid. */

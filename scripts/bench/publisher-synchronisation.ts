@@ -4,24 +4,19 @@ import type { AuthSession } from "../../contract/account";
 import type { Database } from "../../server/database/connection";
 import { tasks } from "../../server/database/schema";
 import { keepSession } from "../../tests/helpers/people";
-import type { Bench, Row } from "./measurement";
-import { newIdentity, signIn } from "./measurement";
+import { type Bench, median, newIdentity, signIn } from "./measurement";
 import { fillBusyPublisher } from "./publisher-reads";
 
 const ROUNDS = 9;
 
-export async function publisherSynchronisation({ server, browser }: Bench): Promise<Row[]> {
+export async function publisherSynchronisation({ server, browser, report }: Bench) {
   const identity = await newIdentity();
   await fillBusyPublisher(server.db, server.settings, identity);
   const center = await measurePublisherSynchronisation(browser, server, await signIn(server, identity.phone));
-  return [
-    {
-      what: "悬赏主全量同步：100 个任务（20 个展示中）、5000 个报名",
-      measured: `${center.milliseconds.toFixed(0)} ms，最长一帧 ${center.longestFrameMs.toFixed(0)} ms`,
-      baseline: `单个任务的请求 ${center.belowTasks} 次`,
-      aim: "≤ 100 ms，每帧 ≤ 50 ms，0 次",
-    },
-  ];
+  const what = "悬赏主全量同步，100 个任务（20 个展示中）、5000 个报名";
+  report({ what, measured: center.milliseconds, unit: "ms", aim: ["≤", 100] });
+  report({ what: `${what}：最长一帧`, measured: center.longestFrameMs, unit: "ms", aim: ["≤", 50] });
+  report({ what: `${what}：单个任务的请求`, measured: center.belowTasks, unit: "次", aim: ["≤", 0] });
 }
 
 /**
@@ -48,7 +43,7 @@ async function measurePublisherSynchronisation(
   }
   await page.close();
   return {
-    milliseconds: rounds.map(({ milliseconds }) => milliseconds).sort((a, b) => a - b)[ROUNDS >> 1] ?? 0,
+    milliseconds: median(rounds.map(({ milliseconds }) => milliseconds)),
     longestFrameMs: Math.max(...rounds.map(({ longestFrameMs }) => longestFrameMs)),
     belowTasks: Math.max(...rounds.map(({ belowTasks }) => belowTasks)),
   };

@@ -1,21 +1,38 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { resolve } from "node:path";
-import { readSettings } from "../../server/base/settings";
+import { readSettings, type Settings } from "../../server/base/settings";
 import { openDatabase } from "../../server/database/connection";
 import { startLocalPostgres } from "../../server/database/local-postgres";
+import { prepareDatabase } from "../../server/start/prepare";
 import { createDatabase } from "../../server/testing/database";
 
 const PORT = process.env.PORT || "3180";
 /** As it was at the start: a build by Vite sets NODE_ENV to "production" in its process. */
 const environment = { ...process.env };
 
-/** A server process of its own on a new database with the sample data, and a way into that database. */
-export async function startBenchServer() {
-  const dataDir = resolve(`test-results/bench-data-${PORT}`);
-  const local = await startLocalPostgres(dataDir);
-  const databaseUrl = await createDatabase(local.url, "bench");
+const dataDir = resolve(`test-results/bench-data-${PORT}`);
 
+/** One PostgreSQL for the whole run, with a database of the sample data that each server copies in a moment. */
+export async function startBenchDatabase() {
+  const local = await startLocalPostgres(dataDir);
+  const settings = readSettings({ DATA_DIR: dataDir });
+  const sample = await prepareDatabase({
+    ...settings,
+    databaseUrl: await createDatabase(local.url, "sample"),
+  });
+  await sample.close();
+  return {
+    startServer: async () => startServer(await createDatabase(local.url, "bench", "sample"), settings),
+    async stop() {
+      await local.stop();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
+
+/** A server in processes of its own, and a way into its database. */
+async function startServer(databaseUrl: string, settings: Settings) {
   const server = spawn(process.execPath, ["--import", "tsx", "server/main.ts"], {
     env: { ...environment, PORT, DATABASE_URL: databaseUrl, DATA_DIR: dataDir },
     stdio: ["ignore", "ignore", "inherit"],
@@ -29,14 +46,12 @@ export async function startBenchServer() {
     address,
     databaseUrl,
     db,
-    settings: readSettings({ DATA_DIR: dataDir }),
+    settings,
     stop: async () => {
       const ended = new Promise((done) => server.once("exit", done));
       server.kill("SIGTERM");
       await ended;
       await pool.end();
-      await local.stop();
-      rmSync(dataDir, { recursive: true, force: true });
     },
   };
 }
@@ -50,4 +65,4 @@ async function untilHealthy(address: string, server: ChildProcess) {
   throw new Error("the server did not start");
 }
 
-export type BenchServer = Awaited<ReturnType<typeof startBenchServer>>;
+export type BenchServer = Awaited<ReturnType<typeof startServer>>;

@@ -7,7 +7,7 @@ import type { Settings } from "../../server/base/settings";
 import type { Database } from "../../server/database/connection";
 import { tasks } from "../../server/database/schema";
 import { displayTask } from "../../server/starting-data/task";
-import type { Bench, Row } from "./measurement";
+import type { Bench } from "./measurement";
 import type { BenchServer } from "./server";
 
 const CLIENTS = 32;
@@ -21,16 +21,15 @@ interface Worker {
   token: string;
 }
 
-export async function signUps({ server }: Bench): Promise<Row[]> {
+export async function signUps({ server, report }: Bench) {
   const rates = await measureSignUps(server);
-  return [
-    {
-      what: "32 人同时报名",
-      measured: `${rates.perSecond.toFixed(0)} 次/秒`,
-      baseline: `${rates.plainSqlPerSecond.toFixed(0)} 次/秒，同一事务直接写入数据库`,
-      aim: `≥ 一半，实为 ${(rates.perSecond / rates.plainSqlPerSecond).toFixed(2)} 倍`,
-    },
-  ];
+  report({
+    what: "32 人同时报名",
+    measured: rates.perSecond,
+    unit: "次/秒",
+    baseline: [rates.plainSqlPerSecond, "同一事务以预备语句直接写入数据库"],
+    ratio: ["≥", 0.5],
+  });
 }
 
 /** Sign-ups a second, 32 workers at once: through the server, and written straight into its database. */
@@ -57,30 +56,36 @@ function throughServer(address: string): SignUp {
   };
 }
 
-/** The same transaction, with nothing between the client and PostgreSQL. */
+/** The same transaction, with nothing between the client and PostgreSQL, and every statement prepared. */
 async function measurePlainSql(workers: Worker[], taskIds: Id<"task">[], databaseUrl: string) {
   const pool = new pg.Pool({ connectionString: databaseUrl, max: 20 });
   const { rows } = await pool.query("SELECT task_snapshot, member_benefits FROM applications LIMIT 1");
   const snapshot = JSON.stringify(rows[0].task_snapshot);
   const benefits = JSON.stringify(rows[0].member_benefits);
+  const names = new Map<string, string>();
+  function nameOf(statement: string) {
+    if (!names.has(statement)) names.set(statement, `statement_${names.size}`);
+    return names.get(statement);
+  }
   const signUp: SignUp = async ({ id }, taskId) => {
     const client = await pool.connect();
+    const run = (text: string, values: unknown[] = []) => client.query({ name: nameOf(text), text, values });
     const key = [id, "POST /bench", taskId];
     await client.query("BEGIN");
-    await client.query(
+    await run(
       "INSERT INTO idempotency (user_id, endpoint, key, body_hash, created_at) VALUES ($1, $2, $3, '', now())",
       key,
     );
-    const task = await client.query("SELECT * FROM tasks WHERE id = $1 FOR NO KEY UPDATE", [taskId]);
-    await client.query("SELECT 1 FROM marks WHERE user_id = $1 AND type = 'blacklist' AND target_id = $2", [
+    const task = await run("SELECT * FROM tasks WHERE id = $1 FOR NO KEY UPDATE", [taskId]);
+    await run("SELECT 1 FROM marks WHERE user_id = $1 AND type = 'blacklist' AND target_id = $2", [
       task.rows[0].publisher_id,
       id,
     ]);
-    await client.query("SELECT * FROM applications WHERE task_id = $1 AND member_id = $2", [taskId, id]);
-    await client.query("UPDATE tasks SET available_slots = available_slots - 1 WHERE id = $1", [taskId]);
-    await client.query("SELECT * FROM memberships WHERE user_id = $1", [id]);
-    await client.query("SELECT data FROM versions WHERE type = 'membership_benefit' AND key = 'free'");
-    await client.query(
+    await run("SELECT * FROM applications WHERE task_id = $1 AND member_id = $2", [taskId, id]);
+    await run("UPDATE tasks SET available_slots = available_slots - 1 WHERE id = $1", [taskId]);
+    await run("SELECT * FROM memberships WHERE user_id = $1", [id]);
+    await run("SELECT data FROM versions WHERE type = 'membership_benefit' AND key = 'free'");
+    await run(
       `INSERT INTO applications (id, order_no, task_id, member_id, task_version, task_snapshot, unit_reward_micros,
          quick_review, review_minutes, payout_bps, member_benefits, submit_deadline, due_at, created_at, publisher_id,
          project_key)
@@ -88,10 +93,10 @@ async function measurePlainSql(workers: Worker[], taskIds: Id<"task">[], databas
          now() + interval '1 hour', now() + interval '1 hour', now(), $6, 'bench') RETURNING *`,
       [newId(), taskId, id, snapshot, benefits, task.rows[0].publisher_id],
     );
-    await client.query(
-      "UPDATE idempotency SET reply = $4 WHERE user_id = $1 AND endpoint = $2 AND key = $3",
-      [...key, snapshot],
-    );
+    await run("UPDATE idempotency SET reply = $4 WHERE user_id = $1 AND endpoint = $2 AND key = $3", [
+      ...key,
+      snapshot,
+    ]);
     await client.query("COMMIT");
     client.release();
   };

@@ -1,20 +1,17 @@
-import { readFileSync } from "node:fs";
-import { gzipSync } from "node:zlib";
-import type { Row } from "./measurement";
+import { readdirSync, statSync } from "node:fs";
+import type { Bench } from "./measurement";
 
-export async function sizes(): Promise<Row[]> {
-  return measureSizes().map(({ file, kilobytes, compressed }) => ({
-    what: file,
-    measured: `${compressed.toFixed(1)} kB 压缩后`,
-    baseline: `${kilobytes.toFixed(1)} kB 原始`,
-    aim: "–",
-  }));
-}
-
-/** What a phone has to load, compressed as a web server sends it. */
-function measureSizes() {
-  return ["index.html", "assets/app.js", "assets/app.css"].map((file) => {
-    const bytes = readFileSync(`dist/${file}`);
-    return { file, kilobytes: bytes.length / 1000, compressed: gzipSync(bytes, { level: 9 }).length / 1000 };
-  });
+/** What a phone has to load, as the build has compressed it. */
+export function sizes({ report }: Pick<Bench, "report">) {
+  const kilobytes = (file: string) => statSync(`dist/${file}`).size / 1000;
+  const built = readdirSync("dist", { recursive: true, encoding: "utf8" });
+  for (const compressed of built.filter((file) => file.endsWith(".br"))) {
+    const file = compressed.slice(0, -".br".length);
+    report({
+      what: `${file}，brotli 压缩后`,
+      measured: kilobytes(compressed),
+      unit: "kB",
+      baseline: [kilobytes(file), "压缩前"],
+    });
+  }
 }

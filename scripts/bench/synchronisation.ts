@@ -12,26 +12,29 @@ import { ordersIn } from "../../server/starting-data/sample/orders";
 import { write } from "../../server/starting-data/sample/talk";
 import { displayTask } from "../../server/starting-data/task";
 import { keepSession } from "../../tests/helpers/people";
-import type { Bench, Row } from "./measurement";
-import { newIdentity, signIn } from "./measurement";
+import { type Bench, newIdentity, signIn } from "./measurement";
 
 const SIGN_UPS = 100;
 const CONVERSATIONS = 50;
 const NOTICES = 200;
 
-export async function synchronisation({ server, browser }: Bench): Promise<Row[]> {
+export async function synchronisation({ server, browser, report }: Bench) {
   const identity = await newIdentity();
   await fillBusyUser(server.db, server.settings, identity);
   const busy = await signIn(server, identity.phone);
   const { milliseconds, requests, repeated } = await measureSynchronisation(browser, server.address, busy);
-  return [
-    {
-      what: "全量同步：100 个报名、50 个会话、200 条通知",
-      measured: `${milliseconds.toFixed(0)} ms`,
-      baseline: `${requests.length} 次读取，重复 ${repeated.length} 次`,
-      aim: "≤ 400 ms，不重复读取",
-    },
-  ];
+  report({
+    what: "全量同步：100 个报名、50 个会话、200 条通知",
+    measured: milliseconds,
+    unit: "ms",
+    aim: ["≤", 400],
+  });
+  report({
+    what: `全量同步的 ${requests.length} 次读取中重复的`,
+    measured: repeated.length,
+    unit: "次",
+    aim: ["≤", 0],
+  });
 }
 
 /** A user with a long history: every second sign-up is paid, and every second conversation has news. */

@@ -1,62 +1,94 @@
 import { Agent, get } from "node:http";
 import { sql } from "drizzle-orm";
+import { taskCategories } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { Database } from "../../server/database/connection";
 import { displayTask } from "../../server/starting-data/task";
-import type { Bench, Row } from "./measurement";
-import type { BenchServer } from "./server";
+import type { Bench } from "./measurement";
 import { newWorker } from "./sign-ups";
 
 const READERS = 256;
 const SECONDS = 4;
 const BATCH = 5000;
+const ENDED = 100_000;
+/** Enough for full pages in every category */
+const FEW = 1000;
 
-export async function taskList({ server }: Bench): Promise<Row[]> {
-  const { withFew, withMany } = await measureTaskList(server);
-  return [
-    {
-      what: "256 人同时读大厅首页，50000 个在线任务",
-      measured: `${withMany.toFixed(0)} 次/秒`,
-      baseline: `${withFew.toFixed(0)} 次/秒，加入这些任务之前`,
-      aim: "≥ 1000 次/秒",
-    },
-  ];
-}
-
-/** First pages of the hall a second, read by 256 signed-in workers at once: as it is, and with 50,000 more tasks. */
-async function measureTaskList({ db, settings, address }: BenchServer) {
+/** Pages of the hall a second, read by 256 signed-in workers at once: among few tasks, then among mostly ended ones. */
+export async function taskList({ server: { db, settings, address }, report }: Bench) {
   const publisher = await newWorker(db, settings);
   const readers = await Promise.all(Array.from({ length: READERS }, () => newWorker(db, settings)));
   const tokens = readers.map(({ token }) => token);
+  await addTasks(db, publisher.id, FEW, "active");
+  const pages = await pagesOfReaders(address);
   // The first round only warms the server up.
-  await perSecond(address, tokens);
-  const withFew = await perSecond(address, tokens);
-  await addTasks(db, publisher.id, 50_000);
-  return { withFew, withMany: await perSecond(address, tokens) };
+  await perSecond(tokens, pages);
+  const withFew = await perSecond(tokens, pages);
+
+  await addTasks(db, publisher.id, ENDED, "ended");
+  let open = FEW;
+  // The planner goes about these two differently.
+  for (const wanted of [2000, 50_000]) {
+    await addTasks(db, publisher.id, wanted - open, "active");
+    open = wanted;
+    report({
+      what: `${READERS} 人同时读大厅（一半是首页，其余是分类、排序和各自的下一页）：${open} 个在线、${ENDED} 个已结束的任务`,
+      measured: await perSecond(tokens, pages),
+      unit: "次/秒",
+      baseline: [withFew, `只有 ${FEW} 个在线任务时`],
+      ratio: ["≥", 0.67],
+      aim: ["≥", 1000],
+    });
+  }
 }
 
-/** Copies of one task, a minute apart; every fifth has quick review, every 250th is topped. */
-async function addTasks(db: Database, publisherId: Id<"user">, count: number) {
-  const { id } = await db.transaction((tx) => displayTask(tx, { publisherId }));
-  for (let first = 0; first < count; first += BATCH) {
-    await db.execute(sql`INSERT INTO tasks
-      SELECT copy.* FROM tasks, generate_series(${first}::int, ${first + BATCH - 1}::int) n,
+/** Copies of one task in all categories, a minute apart; every fifth has quick review, every 250th open one is topped. */
+async function addTasks(db: Database, publisherId: Id<"user">, count: number, status: "active" | "ended") {
+  const isOpen = status === "active";
+  const { id } = await db.transaction((tx) => displayTask(tx, { publisherId, status }));
+  const copy = (first: number) =>
+    db.execute(sql`INSERT INTO tasks
+      SELECT copy.* FROM tasks, generate_series(${first}::int, ${Math.min(count, first + BATCH) - 1}::int) n,
         jsonb_populate_record(tasks, jsonb_build_object(
           'id', gen_random_uuid(), 'title', '体验任务 ' || n, 'project_key', 'project' || n,
+          'category', ${JSON.stringify(taskCategories)}::jsonb -> (n % ${taskCategories.length}),
+          'available_slots', CASE WHEN ${isOpen} THEN tasks.total_slots ELSE 0 END,
           'approved_at', now() - n * interval '1 minute', 'quick_review', n % 5 = 0,
-          'topped_until', CASE WHEN n % 250 = 0 THEN now() + interval '1 hour' END)) copy
+          'topped_until', CASE WHEN ${isOpen} AND n % 250 = 0 THEN now() + interval '1 hour' END)) copy
       WHERE tasks.id = ${id}`);
-  }
-  await db.execute(sql`ANALYZE tasks`);
+  for (let first = 0; first < count; first += 2 * BATCH)
+    await Promise.all([copy(first), copy(first + BATCH)]);
+  await db.execute(sql`VACUUM ANALYZE tasks`);
 }
 
-async function perSecond(address: string, tokens: string[]) {
+/**
+ * What each reader asks in turn: the first page that all share, a category in some order that a few share, the first
+ * page again, and a second page of his own, as its cursor holds the moment of his first.
+ */
+async function pagesOfReaders(address: string) {
+  const first = `${address}/api/v1/tasks?limit=100`;
+  const choices = taskCategories.flatMap((category) =>
+    ["score", "latest", "price"].map((sort) => new URLSearchParams({ category, sort })),
+  );
+  const pages: string[][] = [];
+  while (pages.length < READERS) {
+    const { nextBefore } = await (await fetch(first)).json();
+    const chosen = choices[pages.length % choices.length];
+    pages.push([first, `${first}&${chosen}`, first, `${first}&before=${encodeURIComponent(nextBefore)}`]);
+  }
+  return pages;
+}
+
+async function perSecond(tokens: string[], pages: string[][]) {
   const agent = new Agent({ keepAlive: true });
   const start = performance.now();
   let replies = 0;
   await Promise.all(
-    tokens.map(async (token) => {
-      for (; performance.now() - start < SECONDS * 1000; replies++) await readPage(address, token, agent);
+    tokens.map(async (token, reader) => {
+      const own = pages[reader] ?? [];
+      for (let turn = reader; performance.now() - start < SECONDS * 1000; turn++, replies++) {
+        await readPage(own[turn % own.length] ?? "", token, agent);
+      }
     }),
   );
   agent.destroy();
@@ -67,7 +99,7 @@ async function perSecond(address: string, tokens: string[]) {
 function readPage(address: string, token: string, agent: Agent) {
   const headers = { Authorization: `Bearer ${token}`, "Accept-Encoding": "gzip" };
   return new Promise((resolve, reject) => {
-    get(`${address}/api/v1/tasks?limit=100`, { agent, headers }, (reply) => {
+    get(address, { agent, headers }, (reply) => {
       if (reply.statusCode !== 200) reject(new Error(`the list answered ${reply.statusCode}`));
       reply.on("end", resolve).resume();
     }).on("error", reject);

@@ -1,5 +1,6 @@
 import type { Id } from "../../contract/common";
 import { openSession } from "../../server/account/sessions";
+import { median } from "./measurement";
 import type { BenchServer } from "./server";
 
 /** Signs a user in. The function then gives the milliseconds of a read: the middle of several rounds. */
@@ -17,6 +18,6 @@ export async function timedReads({ db, settings, address }: BenchServer, userId:
       if (!reply.ok) throw new Error(text);
       times.push(performance.now() - start);
     }
-    return times.sort((a, b) => a - b)[20] ?? 0;
+    return median(times);
   };
 }

@@ -4,34 +4,30 @@ import { sql } from "drizzle-orm";
 import type { AuthSession } from "../../contract/account";
 import type { NewUser } from "../../server/account/users";
 import { keepSession } from "../../tests/helpers/people";
-import { longestWait } from "./longest-wait";
-import type { Bench, Row } from "./measurement";
-import { newIdentity, signIn } from "./measurement";
+import { longestWait, waitRow } from "./longest-wait";
+import { type Bench, newIdentity, signIn } from "./measurement";
 import { fillBusyPublisher } from "./publisher-reads";
 import type { BenchServer } from "./server";
 
 const APPROVED = 5000;
 
-export async function workspace({ server, browser }: Bench): Promise<Row[]> {
+export async function workspace({ server, browser, report }: Bench) {
   const identity = await newIdentity();
   const busyTaskId = await fillBusyTask(server, identity);
   const reviewer = await signIn(server, identity.phone);
   const reviews = await measureReviewList(browser, server.address, reviewer, busyTaskId);
+  report({ what: "5000 条提交的审核列表：打开", measured: reviews.openMs, unit: "ms", aim: ["≤", 300] });
+  report({
+    what: "5000 条提交的审核列表：四倍降速滚到底，95% 的帧",
+    measured: reviews.slowFrameMs,
+    unit: "ms",
+    baseline: [reviews.usualFrameMs, "一半的帧"],
+    ratio: ["<", 3],
+    aim: ["<", 50],
+  });
   const exported = await measureExport(server.address, reviewer, busyTaskId);
-  return [
-    {
-      what: "5000 条提交的审核列表：打开；四倍降速滚到底，95% 的帧",
-      measured: `${reviews.openMs.toFixed(0)} ms；${reviews.slowFrameMs.toFixed(0)} ms`,
-      baseline: `${reviews.usualFrameMs.toFixed(0)} ms，一半的帧`,
-      aim: "≤ 300 ms；< 50 ms",
-    },
-    {
-      what: "导出 5000 条、10000 张图：用时；其间其他请求最长等待",
-      measured: `${exported.milliseconds.toFixed(0)} ms；${exported.longestWaitMs.toFixed(0)} ms`,
-      baseline: `${exported.calmWaitMs.toFixed(0)} ms，不导出时`,
-      aim: "< 5000 ms；不阻塞",
-    },
-  ];
+  report({ what: "导出 5000 条、10000 张图", measured: exported.milliseconds, unit: "ms", aim: ["<", 5000] });
+  report(waitRow("导出", exported.longestWaitMs, exported.calmWaitMs));
 }
 
 /** A task with 5,000 approved orders, each with two pictures of its own, and 100 that wait. */
