@@ -3,7 +3,9 @@ import { tasks } from "../database/schema";
 
 /** Open for sign-up. */
 export function isOnOffer(now: Date) {
-  return sql<boolean>`${and(eq(tasks.status, "active"), gt(tasks.availableSlots, 0), isDisplayedAt(now))}`;
+  // Hidden from the planner's statistics: few of all tasks have free slots, but nearly all of the active ones.
+  const hasSlots = sql`greatest(${tasks.availableSlots}, 0) <> 0`;
+  return sql<boolean>`${and(eq(tasks.status, "active"), hasSlots, isDisplayedAt(now))}`;
 }
 
 /**
