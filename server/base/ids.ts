@@ -37,7 +37,7 @@ export function newIdAfter<Kind extends string>(earlier: Id<Kind> | null): Id<Ki
   return newId();
 }
 
-/** Less than every id that was made since a moment, also by a clock that was a little late. */
+/** A lower bound for the ids made since a moment, with a margin for clocks that run late. */
 export function idsSince<Kind extends string>(moment: Date): Id<Kind> {
   const timePart = (moment.getTime() - 60_000).toString(16).padStart(12, "0");
   return `${timePart.slice(0, 8)}-${timePart.slice(8)}-0000-0000-000000000000` as Id<Kind>;

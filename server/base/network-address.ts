@@ -1,10 +1,10 @@
 import { isIPv6 } from "node:net";
 
-/** What limits count by. A home line has one IPv4 address, but all IPv6 addresses that begin with its 64 bits. */
+/** The key for rate limits: an IPv4 address, or an IPv6 address's /64, because a household has all of that. */
 export function networkOf(address: string): string {
   const plain = address.replace(/^::ffff:(?=\d+\.)|%.*/gi, "");
   if (!isIPv6(plain)) return plain;
-  // As the host of an address it has one spelling: small letters, no leading zeros.
+  // The URL parser normalises it: lower case, no leading zeros.
   const [start = [], end = []] = new URL(`http://[${plain}]`).hostname
     .split("::")
     .map((half) => half.match(/\w+/g) ?? []);

@@ -21,7 +21,7 @@ export class Refusal extends Error {
 interface RefusalOptions {
   status?: number;
   details?: unknown;
-  /** What the write has changed so far stays, as a wrong password must be counted. */
+  /** Commits the transaction despite the refusal: a wrong password must be counted. */
   keepsChanges?: boolean;
 }
 

@@ -16,7 +16,7 @@ export type Settings = {
   dataDir: string;
   /** Where users reach the server, without a slash at the end. */
   publicUrl: string | undefined;
-  /** The proxies, as addresses or ranges, whose word about a user's address is taken. */
+  /** The proxies, as addresses or ranges, whose `X-Forwarded-*` headers are trusted. */
   trustProxy: string | false;
   encryptionKey: Buffer;
   digestKey: Buffer;
@@ -33,7 +33,7 @@ export function readSettings(env: Environment = process.env): Settings {
   return {
     production,
     port: readPort(env.PORT || "3100"),
-    // The stand-ins of a development server are nobody else's business.
+    // A development server listens on loopback only: its stand-ins would let anybody pay.
     host: env.HOST || (production ? "0.0.0.0" : "127.0.0.1"),
     processes: Number(env.PROCESSES) || Math.min(4, Math.ceil(availableParallelism() / 2)),
     databaseUrl: env.DATABASE_URL || undefined,

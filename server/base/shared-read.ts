@@ -1,6 +1,6 @@
 /**
- * Lets all who ask the same while a read of it runs share the next one. Nobody is given a read that began before
- * he asked, so whoever has just written sees what he wrote, in whichever process.
+ * Coalesces equal reads: all callers who arrive while one runs share the next one. Nobody gets a read that began
+ * before the call, so a user always sees his own writes, in whichever process.
  */
 export function sharedReads<Result>() {
   const reads = new Map<string, { running: Promise<Result>; next?: Promise<Result> }>();

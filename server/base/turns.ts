@@ -1,10 +1,10 @@
 import type { Id } from "../../contract/common";
 import { rateLimited } from "./refusal";
 
-/** Whoever came after them would wait longer than the app does. */
+/** A longer queue would outlast the app's timeout. */
 const MOST_WAITING = 200;
 
-/** Lets only so much slow work run at once. The rest waits in line, or is refused when the line is too long. */
+/** A semaphore: runs at most `atOnce` jobs, queues the rest, and refuses when the queue is full. */
 export function turns(atOnce: number, tooBusy: string) {
   let free = atOnce;
   const waiting: (() => void)[] = [];
@@ -23,7 +23,7 @@ export function turns(atOnce: number, tooBusy: string) {
   };
 }
 
-/** A line for each user, before one that all share: however much one of them sends, they hold one place in that. */
+/** A queue for each user in front of a shared semaphore, so that one user holds at most one place in that. */
 export function ownTurns(tooBusy: string) {
   const lines = new Map<Id<"user">, { inTurn: ReturnType<typeof turns>; length: number }>();
 

@@ -59,7 +59,7 @@ export async function only<Row>(rows: PromiseLike<Row[]>): Promise<Row> {
   return row;
 }
 
-/** For what nearly every request asks: the query is written once, and planned once by each connection. */
+/** A prepared statement, for hot queries: built once, and planned once for each connection. */
 export function prepared<Query>(prepare: (db: Database | Tx) => Query) {
   // All transactions on one connection have the same session.
   const made = onceEach((_session: object): { query?: Query } => ({}));
@@ -101,14 +101,14 @@ export async function migrateDatabase(db: Database) {
   }
 }
 
-/** A transaction that no request opened, such as a deadline's, is tried again like any other. */
+/** Runs a transaction, and retries it after a conflict with another. */
 export function inTransaction<Result>(db: Database, run: (tx: Tx) => Promise<Result>): Promise<Result> {
   return repeatOnConflict(() => db.transaction(run));
 }
 
 /**
- * Two transactions crossed (40001, 40P01), or both inserted what may exist once (23505): nothing was stored,
- * and another try sees what the other one did.
+ * Serialisation failure (40001), deadlock (40P01) or unique violation (23505): nothing was stored, and a retry sees
+ * what the other transaction did.
  */
 const crossed = new Set<unknown>(["40001", "40P01", "23505"]);
 

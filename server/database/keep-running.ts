@@ -5,8 +5,8 @@ import { CannotStart } from "../base/cannot-start";
 const FIRST_START_MS = 60_000;
 
 /**
- * Returns when the database at `url` answers, and holds a connection whose end tells that it has to be started
- * again. Gives the function that ends the watch.
+ * Starts the database and restarts it whenever a watching connection drops. Resolves once it answers, with the
+ * function that ends the watch.
  */
 export async function keepRunning(url: string, start: () => Promise<void>) {
   let isWatching = true;
@@ -24,7 +24,7 @@ export async function keepRunning(url: string, start: () => Promise<void>) {
     });
   }
 
-  // For a moment after its end a database still seems to run, and its last processes keep a new one from starting.
+  // Retries: just after a crash the old processes still keep a new database from starting.
   async function retry(givesUp: (error: unknown) => boolean) {
     for (let waitMs = 100; isWatching; waitMs = Math.min(2 * waitMs, 2_000)) {
       try {

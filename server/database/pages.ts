@@ -1,8 +1,8 @@
 import { invalid } from "../base/refusal";
 
 /**
- * Cuts a page from rows of which one more was asked for than it holds. `keysOf` tells what the list is ordered by,
- * the id last: the next page begins behind these values, whatever has come or gone meanwhile.
+ * Keyset pagination. `rows` holds one more than the page if there is a next one. `keysOf` gives a row's sort keys,
+ * the id last; they become the cursor, which stays valid while rows come and go.
  */
 export function cutPage<Row>(
   rows: Row[],
@@ -14,7 +14,7 @@ export function cutPage<Row>(
   return { rows: rows.slice(0, size), nextBefore: keys?.join("_") ?? null };
 }
 
-/** The keys that `cutPage` has put into a mark, by name; times in milliseconds. */
+/** Decodes a cursor of `cutPage`; times are in milliseconds. */
 export function keysBefore<Name extends string>(before: string, ...names: Name[]) {
   const keys = before.split("_");
   const id = keys.pop() ?? "";

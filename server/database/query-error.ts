@@ -1,6 +1,6 @@
 import { DrizzleQueryError } from "drizzle-orm";
 
-/** For the log. A failed query names its values, among them phone numbers, hashes and what users wrote. */
+/** Strips a failed query's parameters before logging: they hold phone numbers, hashes and users' texts. */
 export function withoutValues(error: unknown): unknown {
   if (!(error instanceof DrizzleQueryError)) return error;
   const told = new Error(`${error.cause?.message} in: ${error.query}`);

@@ -16,11 +16,11 @@ import { downloadPath } from "../http/picture-address";
 import type { Piece } from "../outside/storage";
 import { smallPicture } from "./picture-content";
 
-/** Picture elements send no headers, so both addresses are the permission themselves. */
+/** An <img> sends no token, so both addresses are unguessable and are themselves the permission. */
 export const downloadRoutes: Routes = async (app) => {
   // Without HEAD: only who gets the bytes may use up a download.
   answer(app, DownloadFile, download, { exposeHeadRoute: false, ...anyone });
-  // A screen full of pictures must not use up what a network address may ask.
+  // Not rate-limited: one screen of pictures would use up a network address's limit.
   const config = { ...anyone.config, rateLimit: false as const };
   answer(app, ReadPicture, sendPicture, { config });
 };
@@ -34,8 +34,8 @@ interface Permission {
 const FOR_AN_HOUR: Permission = { seconds: 3600, downloads: null };
 
 /**
- * Lets whoever knows their addresses read files for a while: all of one reply at once. Gives the way from a file
- * to its path; replies make it absolute.
+ * Creates temporary download links for all files of one reply. Gives a function from a file to its path, which
+ * replies make absolute.
  */
 export async function createDownloadLinks(
   db: Database | Tx,
@@ -86,7 +86,7 @@ async function sendPicture(
     .from(files)
     .where(and(eq(files.id, params.pictureId), inArray(files.purpose, ["picture", "chat_media"])));
   if (!file) throw notFound("图片不存在");
-  // Phones play a video only from a server that sends it in pieces.
+  // Phones play a video only from a server that supports range requests.
   reply.header("Accept-Ranges", "bytes");
   return sendFile(reply, file, {
     ...query,

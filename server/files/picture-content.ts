@@ -10,10 +10,10 @@ sharp.cache(false);
 
 const inTurn = turns(2, "当前上传图片的人较多，请稍后再试");
 
-/** Around what reads the pictures of a user: a few kilobytes can be made to take a second. */
+/** Decodes one user's pictures one at a time: a crafted file of a few kilobytes can take a second. */
 export const inOwnersTurn = ownTurns("正在处理的图片较多，请稍后再试");
 
-/** The library reads many more formats, drawings among them: strangers' bytes reach none of those readers. */
+/** Magic bytes of the allowed formats. The library decodes many more, SVG among them, which uploads must not reach. */
 const beginnings: [PictureType, RegExp][] = [
   ["image/jpeg", /^ffd8ff/],
   ["image/png", /^89504e470d0a1a0a/],
@@ -21,7 +21,7 @@ const beginnings: [PictureType, RegExp][] = [
   ["image/webp", /^52494646.{8}57454250/],
 ];
 
-/** What a good camera takes. Some thousand bytes can unfold to so many more that the phone which shows them gives up. */
+/** Against decompression bombs: a few kilobytes can unpack to more pixels than a phone can show. */
 const MOST_PIXELS = 50_000_000;
 
 // Cameras write small faults that every phone forgives: a mere warning refuses nothing.
@@ -29,8 +29,8 @@ const open = (bytes: Buffer) =>
   sharp(bytes, { limitInputPixels: MOST_PIXELS, failOn: "error", autoOrient: true });
 
 /**
- * A picture as it may be kept, with the type that it really has; null when it does not decode. What a camera wrote
- * into it, such as the place, is dropped; one without such notes keeps its very bytes.
+ * Decodes a picture and gives it with its real type; null when it does not decode. Metadata such as the location are
+ * stripped; a picture without any keeps its bytes.
  */
 export async function cleanPicture(
   bytes: Buffer,

@@ -62,7 +62,7 @@ export function transactWithPictures<A extends AnyAsked>(
     try {
       return await transactAfter(receive, run)(request, reply);
     } finally {
-      // The outcome stands whether this succeeds or not: what stays is found by the sweep.
+      // A failure here does not change the outcome: the sweep deletes what is left.
       if (ids.length > 0)
         await deleteUnused(db, storage, inArray(files.id, ids)).catch((error) => request.log.warn(error));
     }
@@ -104,10 +104,7 @@ export async function areSamePictures(tx: Tx, keptPaths: string[], arrived: Id<"
   return (await digestsOf(keptPaths.map((path) => posix.basename(path)))) === (await digestsOf(arrived));
 }
 
-/**
- * Makes stored pictures last, and gives the paths by which records name them. Without a holder they hold themselves,
- * for good. An avatar is held by its user, until it is replaced.
- */
+/** Marks stored pictures as used, and gives the paths by which records name them. */
 export async function keepPictures(tx: Tx, ids: Id<"file">[], holder?: Id<"user">): Promise<string[]> {
   if (ids.length === 0) return [];
   const kept = await tx

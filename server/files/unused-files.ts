@@ -10,7 +10,7 @@ import { removeContent } from "./picture-content";
 const UNCONFIRMED_HOURS = 24;
 const UNUSED_HOURS = 7 * 24;
 
-/** Deletes what was uploaded for nothing, and exports and download permissions that have ended. */
+/** Deletes uploads that were never used, and expired exports and download links. */
 export function deleteUnusedFiles(storage: Storage) {
   return async function unusedFiles(db: Database) {
     const now = clock.now();
@@ -49,7 +49,7 @@ export function releaseFiles(tx: Tx, which: SQL | undefined) {
     .returning({ id: files.id });
 }
 
-/** Deletes those of some files that no record holds. Broken off anywhere, it is finished by the sweep. */
+/** Deletes the matching files that no record uses. If it is interrupted, the sweep finishes it. */
 export async function deleteUnused(db: Database, storage: Storage, which: SQL) {
   // No record takes a rejected file, so nothing has to stay locked while the disk works.
   const unused = await db

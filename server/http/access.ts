@@ -33,7 +33,10 @@ export function tokenHash(token: string): Buffer {
   return createHash("sha256").update(token).digest();
 }
 
-/** The rate limit stands between the two steps: it counts by user, and whoever is refused counts too. */
+/**
+ * Finds the user, applies the rate limit, then checks the right: the limit counts by user, and counts refused
+ * requests too.
+ */
 export function checkAccess(app: FastifyInstance) {
   app.decorateRequest("user", null);
   app.addHook("onRequest", async (request) => {

@@ -27,7 +27,7 @@ export type RequestFor<E extends Endpoint> = FastifyRequest<{ Params: Params<E>;
 /** The endpoints of one topic. */
 export type Routes = (app: FastifyInstance) => Promise<void>;
 
-/** Answers an endpoint at the address that its contract names, and checks request and reply by its schemas. */
+/** Registers a route from its contract: the address, and the schemas of request and reply. */
 export function answer<E extends Endpoint>(
   app: FastifyInstance,
   { route, ...schema }: E,

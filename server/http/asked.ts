@@ -12,17 +12,17 @@ export interface SignedInUser {
   sessionId: Id<"session">;
 }
 
-/** Whoever may come without a token. */
+/** The user of a public endpoint: null without a token. */
 export type Visitor = SignedInUser | null;
 
-/** What an endpoint's function is given: the checked request, and who sends it. */
+/** The request as a handler gets it: validated, with its user. */
 export interface Asked<E extends Endpoint = Endpoint, User extends Visitor = SignedInUser> {
   user: User;
   params: Params<E>;
   query: Query<E>;
   body: Body<E>;
   deviceId: string | null;
-  /** Of an IPv6 address only the part that its whole line shares */
+  /** Of an IPv6 address only its /64 */
   networkAddress: string;
   userAgent: string;
   /** "https://host": pictures are named by absolute addresses. */

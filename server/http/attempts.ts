@@ -48,7 +48,7 @@ export async function countAttempt(
   if (row && row.count > count) throw tooMany(row.until, refusal);
 }
 
-/** For where only failures count: they are counted afterwards. */
+/** Checks the limit without counting, where only failures are counted afterwards. */
 export async function checkAttempts(
   tx: Tx,
   what: string,

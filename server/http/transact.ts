@@ -10,8 +10,8 @@ import type { Handler } from "./answer";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
 
 /**
- * A write: one transaction, in which a request that comes again with the key of one that succeeded
- * gets the first reply and changes nothing.
+ * The handler of a write: one transaction. A request that repeats the idempotency key of a successful one gets the
+ * stored reply and changes nothing.
  */
 export function transact<A extends AnyAsked>(run: (tx: Tx, asked: A) => Promise<ReplyTo<A>>): Handler {
   return transactAfter(async () => {}, run);
@@ -46,7 +46,7 @@ export function read<A extends AnyAsked>(run: (db: Database, asked: A) => Promis
   };
 }
 
-/** Thrown inside the transaction, a refusal would undo what it wants to keep. */
+/** A refusal with `keepsChanges` is returned instead of thrown, which would roll the transaction back. */
 function storedRefusal(error: unknown): Refusal {
   if (error instanceof Refusal && error.keepsChanges) return error;
   throw error;
@@ -71,7 +71,7 @@ function keyedWriteOf({ user, method, url, body, server, routeOptions }: Fastify
   const { [keyName]: key, ...rest } = body as Record<string, unknown>;
   if (typeof key !== "string") return null;
   const endpoint = `${method} ${url.split("?", 1)[0]}`;
-  // With the server's key, because a body may hold what must not be found by trying: passwords, identity numbers.
+  // A keyed hash, because a plain one of a password or identity number could be brute-forced.
   return { userId: user.id, endpoint, key, bodyHash: digest(JSON.stringify(rest), server.settings) };
 }
 
@@ -128,7 +128,7 @@ export async function deleteOldReplies(db: Database) {
   await db.delete(idempotency).where(lt(idempotency.createdAt, oldest));
 }
 
-/** Some replies tell whether they are the first one or its repetition. */
+/** Sets the flag by which some replies say that they are a replay. */
 function repeated<Reply>(reply: Reply): Reply {
   const mark = ["replayed", "duplicated"].find((name) => reply instanceof Object && name in reply);
   return mark ? { ...reply, [mark]: true } : reply;

@@ -51,7 +51,7 @@ function bodyOf(text: string): unknown {
 /** Room for ten thousand approvals at once. Millions fit into a body, and would halt the process for seconds. */
 const MOST_VALUES = 32_000;
 
-/** Told before anything is parsed: each value follows a comma or a bracket. Those inside texts count too. */
+/** Estimated before parsing, by counting commas and brackets, those inside strings included. */
 function hasTooManyValues(text: string): boolean {
   let count = 0;
   for (const mark of ",[{") {
@@ -62,7 +62,7 @@ function hasTooManyValues(text: string): boolean {
   return false;
 }
 
-/** Where a body has several forms, each tells why it does not fit: the one with something to say is meant. */
+/** A union reports an error for each variant: the one with a message of its own is the one to show. */
 function refusalOf(errors: FastifySchemaValidationError[]) {
   const schemas = (errors as unknown as ErrorObject[]).map(brokenSchema);
   const { code = "INPUT_INVALID", message = "提交的内容不完整或格式不正确，请检查后重试" } =

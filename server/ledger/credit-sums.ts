@@ -16,7 +16,7 @@ const typeOfKind: Record<string, CreditType> = {
   invite_reward: "invite",
 };
 
-/** Counts a positive ledger entry, so that nobody has to add up years of them. */
+/** Adds a credit to the user's running totals, so that no read has to sum years of entries. */
 export async function addCredit(tx: Tx, userId: Id<"user">, kind: string, cents: number) {
   const today = chinaDay(clock.now());
   const { day, dayCents, totalCents } = creditSums;

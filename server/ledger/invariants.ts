@@ -117,7 +117,9 @@ const orderInvariants: Record<string, SQL> = {
 /** What the books must always satisfy. Empty while they do. */
 export const findMoneyMismatches = (db: Database) => check(db, bookInvariants);
 
-/** Besides, what sign-ups must satisfy against their tasks. Tasks that a test only made up may not. */
+/**
+ * The books, and the tasks' counters against their sign-ups. Tasks that a test has inserted directly may fail these.
+ */
 export const findMismatches = (db: Database) => check(db, { ...bookInvariants, ...orderInvariants });
 
 async function check(db: Database, invariants: Record<string, SQL>): Promise<Mismatch[]> {
@@ -129,7 +131,7 @@ async function check(db: Database, invariants: Record<string, SQL>): Promise<Mis
   return found;
 }
 
-/** The first hundred, and how many there are. Being one statement, it sees no write half done. */
+/** The first hundred mismatches and their count. One statement, so it sees a consistent snapshot. */
 export async function differencesIn(db: Database, figures: SQL) {
   const { rows } = await db.execute<{ subject: string; stored: number; counted: number; total: number }>(sql`
     SELECT subject, stored::bigint, counted::bigint, count(*) OVER () AS total

@@ -14,11 +14,11 @@ interface Movement
     "taskId" | "applicationId" | "refId" | "calculationMicros" | "roundingMicros" | "counts" | "createdAt"
   > {
   wallet: "income" | "bounty";
-  /** The app titles the row by it. */
+  /** The app picks the ledger row's title by it. */
   kind: string;
-  /** Change of the money that can be used. */
+  /** Change of the available balance */
   amountCents: number;
-  /** Change of what waits for a payout. */
+  /** Change of the amount that is frozen for withdrawals */
   frozenDeltaCents?: number;
   /** What caused it, "payout:<application>": the same cause is never booked twice. */
   sourceKey: string;

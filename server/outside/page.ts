@@ -1,4 +1,4 @@
-/** A page of the server's own, for whoever left the app for a while. Takes only texts of the code: nothing is escaped. */
+/** A small HTML page for the return from a provider. Nothing is escaped: pass constants only. */
 export function outsidePage(title: string, text: string, controls: string): string {
   return `<!doctype html>
 <html lang="zh-CN">

@@ -14,7 +14,7 @@ interface PaymentProvider {
   name: string;
   /** Opens an order there, and gives the page on which the user pays it. */
   open: (order: Order, returnAddress: string) => Promise<{ providerOrderId: string; paymentUrl: string }>;
-  /** How the order stands there. `chosen` comes from the stand-in's page and is nobody's word but the user's. */
+  /** The order's status at the provider. `chosen` comes from the stand-in's page: a real provider must ignore it. */
   outcome: (order: Order, chosen?: Outcome) => Promise<Outcome>;
 }
 

@@ -12,7 +12,7 @@ export interface Storage {
   write(key: string, content: Buffer | Readable): Promise<void>;
   /** In bytes; null when there is no such file. */
   size(key: string): Promise<number | null>;
-  /** The whole file, or only from one byte to another, as fast as its reader takes it. */
+  /** The whole file, or a byte range of it. */
   stream(key: string, piece?: Piece): Readable;
   remove(key: string): Promise<void>;
 }
@@ -24,7 +24,7 @@ export function folderStorage({ dataDir }: Pick<Settings, "dataDir">): Storage {
     async write(key, content) {
       const path = pathOf(key);
       await mkdir(dirname(path), { recursive: true });
-      // What a reply has promised must survive a power cut, and nobody may read half a file.
+      // Written to a temporary file, flushed and renamed: it survives a power cut, and nobody reads half of it.
       const part = `${path}.${randomUUID()}.part`;
       try {
         await writeFile(part, content, { flush: true });

@@ -4,7 +4,7 @@ import { audit } from "../database/schema";
 
 type Entry = typeof audit.$inferInsert;
 
-/** Keeps what people and the clock decided. Never put a secret, a full phone number or an account into `detail`. */
+/** Writes audit records. Never put a secret, a full phone number or an account into `detail`. */
 export async function record(tx: Tx, ...entries: Entry[]) {
   await tx.insert(audit).values(entries);
 }
@@ -16,7 +16,7 @@ interface Decision extends Pick<Entry, "entityType" | "entityId" | "detail" | "r
   to: string;
 }
 
-/** An administrator's word on a record that waited for it. */
+/** Audits an administrator's decision on a queued record. */
 export function recordDecision(tx: Tx, actorId: Id<"user">, { decision, from, to, ...entry }: Decision) {
   const action = `${entry.entityType}-${decision}`;
   const change = { before: { status: from }, after: { status: to } };

@@ -7,7 +7,7 @@ import { lockUser } from "./users";
 
 type Mark = typeof marks.$inferSelect;
 
-/** Marks a task, a user or a post. A mark made again moves to the front. */
+/** Sets a mark (favourite, block, follow, like…) on a task, a user or a post. Set again, it moves to the front. */
 export async function mark(
   tx: Tx,
   userId: Id<"user">,
@@ -24,7 +24,7 @@ export async function mark(
 
 const MOST_MARKS = 1000;
 
-/** For marks whose list is read whole. One that is there already may always be made again. */
+/** Caps the marks whose list is not paged. An existing mark may always be set again. */
 export async function hasRoomFor(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {
   await lockUser(tx, userId);
   return (await tx.$count(marks, and(markedBy(userId, type), ne(marks.targetId, targetId)))) < MOST_MARKS;

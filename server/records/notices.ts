@@ -19,7 +19,7 @@ interface Notice {
   startsDeadline?: boolean;
   /** Worth an SMS although no deadline starts */
   alsoBySms?: boolean;
-  /** Event, record and time of what the clock causes: a second notice with it is not written. */
+  /** Deduplicates the notices of sweeps (event, record and time): a second one with this key is not written. */
   key?: string;
 }
 

@@ -5,7 +5,7 @@ import { type Database, only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { avatarAddress } from "../http/picture-address";
 
-/** The least that names a user. */
+/** The columns of a `Who`: user number and name. */
 export const whoColumns = { publicId: users.publicId, displayName: users.displayName };
 
 /** What a user is to others. Select these columns, then pass the row to `userReference`. */
@@ -17,7 +17,7 @@ export function userReference({ id, publicId, displayName, avatarId }: Row, orig
   return { id, publicId, displayName, avatarUrl: avatarAddress(origin, avatarId) };
 }
 
-/** The user's row, which every change of identity and payout accounts waits for. */
+/** Locks the user's row, which serialises all changes of identity and payout accounts. */
 export function lockUser(tx: Tx, id: Id<"user">) {
   return only(tx.select().from(users).where(eq(users.id, id)).for("no key update"));
 }

@@ -25,13 +25,13 @@ const MEGABYTE = 1_000_000;
 export async function buildApp(db: Database, settings: Settings, logger = false): Promise<FastifyInstance> {
   const app = Fastify({
     bodyLimit: 3 * MEGABYTE,
-    // A line on which nothing moves is closed, and so is a request that trickles longer than the largest video needs.
+    // Closes idle connections, and requests that take longer than the largest video needs.
     connectionTimeout: 60_000,
     requestTimeout: 600_000,
     trustProxy: settings.trustProxy,
     logger: logger && { level: "warn" },
     routerOptions: { maxParamLength: 200 },
-    // Whoever reports a fault names it: it must find one line in the logs of all processes.
+    // Unique over all processes, so that a reported request id finds one line in the logs.
     genReqId: () => randomUUID(),
     frameworkErrors: replyToError,
   });

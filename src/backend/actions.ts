@@ -11,7 +11,7 @@ export interface Action {
   /** Selector of the control; for a `submit` that of the form. */
   control: string;
   on?: "click" | "submit" | "change";
-  /** Without it, or when it fails, the control reaches its screen. */
+  /** When this gives false, the row is skipped and the event goes on to the screen. */
   when?: (control: HTMLElement) => boolean;
   run: (control: HTMLElement) => unknown;
 }
@@ -40,8 +40,8 @@ function dispatch(type: "click" | "submit" | "change", event: Event) {
 }
 
 /**
- * An action whose request runs takes no second press on the same control, however often that is drawn anew
- * meanwhile. Whether it is enabled stays its screen's business.
+ * Running actions: a second press on the same control is ignored, even after a redraw has replaced the element.
+ * `disabled` is left to the screen.
  */
 const busy = new Set<{ action: Action; selector: string }>();
 

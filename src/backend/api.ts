@@ -24,8 +24,8 @@ export class ApiError extends Error {
 }
 
 /**
- * The server has looked at the request and refused it. After any other failure a write may have been carried out:
- * a proxy answers 502 for it, and "sign in" or "too often" are said before an earlier attempt is looked for.
+ * The server has definitely refused the request. After any other failure a write may have been carried out: a
+ * proxy's 502 can hide a success, and 401 and 429 are answered before the idempotency key is looked up.
  */
 export function isRefusal(error: unknown): error is ApiError {
   if (!(error instanceof ApiError) || error.code === "HTTP_ERROR") return false;
@@ -33,7 +33,7 @@ export function isRefusal(error: unknown): error is ApiError {
   return status >= 400 && status < 500 && status !== 401 && status !== 429;
 }
 
-/** No word of the server has come, or one that decides nothing. */
+/** The answer was lost or is a server error, so the outcome of a write is unknown. */
 export function isUnanswered(error: unknown): boolean {
   if (!(error instanceof ApiError)) return false;
   const { code, status = 0 } = error;
@@ -46,17 +46,17 @@ const serverRoot = apiBase.slice(0, -"/api/v1".length);
 export type ReplyOf<R extends Route> = Reply<Endpoints[R]>;
 export type QueryOf<R extends Route> = Query<Endpoints[R]>;
 
-/** The blanks of a route: "id" and "n" in "POST /publisher/applications/:id/proofs/:n/token" */
+/** The path parameters of a route: "id" and "n" in "POST /publisher/applications/:id/proofs/:n/token" */
 type Blanks<R> = R extends `${string}:${infer Rest}`
   ? Rest extends `${infer Name}/${infer Further}`
     ? Name | Blanks<Further>
     : Rest
   : never;
 
-/** Who wants to know more of a request than its reply */
+/** Optional callbacks of a request */
 interface Watchers {
   onProgress?: OnProgress | undefined;
-  /** Also those of a failure */
+  /** Called for error replies too */
   onHeaders?: ((headers: Headers) => void) | undefined;
 }
 
@@ -91,7 +91,7 @@ export function api<R extends Route>(
   const path = pattern.replace(/:(\w+)/g, (_blank, name) => encodeURIComponent(String(blanks[name])));
   const search = String(
     new URLSearchParams(
-      // A list repeats its name.
+      // An array becomes a repeated parameter.
       Object.entries(query).flatMap(([name, value = []]) => [value].flat().map((one) => [name, one])),
     ),
   );
@@ -150,10 +150,10 @@ export async function checkHealth() {
 }
 
 const PATIENCE_MS = 30_000;
-/** What a poor mobile line still carries */
+/** The upload speed of a poor mobile connection: a large body gets a longer timeout. */
 const SLOWEST_BYTES_PER_MS = 15;
 
-/** A reply that breaks off or does not come in time is none: what it answered may have been carried out. */
+/** `fetch` with a timeout. A reply that breaks off or comes too late is a `NETWORK_ERROR`. */
 async function reach(address: string, request: RequestInit & { body?: string }, onProgress?: OnProgress) {
   const sentAt = Date.now();
   const giveUp = new AbortController();

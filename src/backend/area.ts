@@ -1,9 +1,9 @@
 import type { Entries } from "../shell/entries";
 import type { Action } from "./actions";
 
-/** What a folder of the app gives to the whole. Its `.html` files are part of the page by lying there. */
+/** What a folder of the app registers in `main.ts`. Its `.html` files are included in the page automatically. */
 export interface Area {
-  /** Its screens begin to listen. */
+  /** Adds its screens' listeners. */
   start?: () => void;
   /** Its controls that change something on the server */
   actions?: Action[];
@@ -13,9 +13,9 @@ export interface Area {
   read?: () => Promise<unknown>;
   /** The same for what visitors see too */
   readPublic?: () => Promise<unknown>;
-  /** The little that tells of what others have done meanwhile; read often, and failing in silence. */
+  /** A light poll for badges and news: runs every 30 seconds, and its errors are not shown. */
   readNews?: () => Promise<unknown>;
-  /** Nothing that one user saw may reach the next. A `remote` forgets by itself. */
+  /** Clears its state at sign-out. A `remote` clears itself. */
   forget?: () => void;
   /** The globals that it offers to the page or phone shell that holds the app. Inside the app nothing calls them. */
   host?: Record<string, unknown>;

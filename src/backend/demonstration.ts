@@ -21,7 +21,7 @@ export async function answer(method: string, path: string, body: unknown): Promi
   throw refusal("演示模式不支持此操作");
 }
 
-/** What an answer is made from. */
+/** The request, as a simulated endpoint gets it. */
 export interface Asked<E extends Endpoint = Endpoint> {
   id: Params<E> extends { id: infer RecordId } ? RecordId : undefined;
   address: string;

@@ -15,7 +15,7 @@ export async function dropDraft(name: string) {
   await inStore("readwrite", (store) => store.delete(key));
 }
 
-/** The user's drafts whose names begin so: "proof:" */
+/** The user's drafts whose names have this prefix: "proof:" */
 export async function readDrafts(beginning: string): Promise<unknown[]> {
   const range = rangeOf(beginning);
   return (await inStore("readonly", (store) => store.getAll(range()))) ?? [];

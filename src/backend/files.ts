@@ -3,7 +3,7 @@ import { ApiError, errorOf } from "./api";
 /** A file comes in one piece and may be large, so it gets more time than a request. */
 const PATIENCE_MS = 120_000;
 
-/** The bytes at an address. Why they did not come is said in Chinese, whatever the browser says. */
+/** Downloads a file. Errors get a Chinese message in place of the browser's. */
 export async function fetchFile(address: string, headers: Record<string, string> = {}): Promise<Blob> {
   const giveUp = new AbortController();
   const timer = setTimeout(() => giveUp.abort(), PATIENCE_MS);

@@ -1,7 +1,7 @@
 import { readStoredJson, store } from "../common/storage";
 import { session } from "./session";
 
-/** Something that the user finishes outside the app. It is asked for when the user is back. */
+/** A payment or verification that is finished outside the app, and polled when the user is back. */
 type OutsideStep = (Payment | Verification) & { openedAt: number; lastCheckedAt: number };
 
 interface Payment {
@@ -20,7 +20,7 @@ interface Verification {
   expectsAlipay: boolean;
 }
 
-/** Asks how a step stands; gives null while it is open, else what then has to be shown. */
+/** Polls a step: gives null while it is open, else a function that shows its outcome. */
 type Check<Step> = (step: Step) => Promise<(() => void) | null>;
 
 const checks: Partial<Record<OutsideStep["kind"], Check<never>>> = {};
@@ -58,7 +58,7 @@ function askAfterReturn() {
 export function addOutsideStep(step: Payment | Verification) {
   const added = { ...step, openedAt: Date.now(), lastCheckedAt: 0 };
   keep([...steps.filter((earlier) => nameOf(earlier) !== nameOf(added)), added]);
-  // Nobody has left the app for a verification, so nobody comes back from it either.
+  // A verification does not leave the app, so no focus event would start its check.
   if (step.kind === "real-name") askAfterReturn();
 }
 

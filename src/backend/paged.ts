@@ -2,7 +2,7 @@ import { statusMessage } from "../common/problem";
 import { redraw } from "../shell/redraw";
 import { remote } from "./remote";
 
-/** The server pages in two ways: after a mark that it gave, or by position. */
+/** The server pages in two ways: by a cursor (`before`), or by offset. */
 type Page = { items: unknown[] } & ({ nextBefore: string | null } | { total: number });
 
 /** Where the next page begins. An endpoint takes one of the two. */
@@ -14,7 +14,7 @@ interface From {
 /** A list that is read page by page, as far as the user has scrolled. Screens end it with `moreOf`. */
 export interface Paged<P extends Page> {
   readonly items: P["items"];
-  /** The reply that also has the counts and sums */
+  /** The first page's reply, which also has the counts and sums */
   readonly first: P | undefined;
   readonly isRead: boolean;
   readonly hasMore: boolean;
@@ -22,13 +22,13 @@ export interface Paged<P extends Page> {
   /** Reads anew as many pages as there are, so that the user keeps his place. */
   read: () => Promise<void>;
   readMore: () => Promise<void>;
-  /** Takes over at once what a write has done: changes or drops items, page by page. */
+  /** Applies a write's result locally: changes or drops items, page by page. */
   change: (changed: (items: P["items"]) => P["items"]) => void;
   /** Puts one page in the place of all that were read. */
   set: (page: P) => void;
   /** Lets go of all pages but the first, as when a screen is entered anew. */
   rewind: () => void;
-  /** For when something else is asked from now on, such as another search. */
+  /** Empties it, for when the query changes. */
   forget: () => void;
 }
 
@@ -46,7 +46,7 @@ export function paged<P extends Page>(ask: (from: From) => Promise<P>): Paged<P>
   async function readNext(known: P[]) {
     try {
       const next = await ask(after(known));
-      // Read anew meanwhile, the list may end elsewhere, or be another one.
+      // If the list was reloaded meanwhile, this page no longer follows it.
       if (pages.value === known) pages.set([...known, next]);
     } catch (error) {
       if (more?.after === known) more.problem = statusMessage(error);

@@ -11,7 +11,7 @@ export async function payOutside(
   kind: "topup" | "product",
   { productId = "", returningToPublisher = false } = {},
 ): Promise<boolean> {
-  // Browsers open a window only during the press itself, so it stands ready before the answer is there.
+  // Popup blockers allow a window only during the tap, so it is opened before the request.
   const provider = openBlankWindow();
   try {
     const { payment } = await order();
@@ -52,7 +52,7 @@ export function openBlankWindow(): Window | null {
   return opened;
 }
 
-/** A user is only sent to addresses that nobody on the way can have changed. */
+/** Redirects go only to https, or to this device. */
 export function trustedAddress(address: string | undefined, provider: string, base = location.href): string {
   const parsed = address && parsedAddress(address, base);
   if (!parsed) throw new Error(`${provider}未返回可用地址`);

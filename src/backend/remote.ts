@@ -1,7 +1,7 @@
 import { statusMessage } from "../common/problem";
 import { redraw } from "../shell/redraw";
 
-/** Something that the server knows, as last read. Screens draw it through `whenRead`. */
+/** A cached value from the server. Screens draw it through `whenRead`. */
 export interface Remote<Value> {
   /** Empty until it is read, and again for the next user */
   readonly value: Value;
@@ -10,13 +10,13 @@ export interface Remote<Value> {
   readonly problem: string;
   /** Fails when the server cannot be asked; the value then stays. */
   read: () => Promise<void>;
-  /** Takes what the reply to a write has told. Reads that are on their way are older. */
+  /** Sets the value from a write's reply. Reads that are still running are older, and are ignored. */
   set: (value: Value) => void;
-  /** For when something else is asked from now on, such as another search. */
+  /** Empties it, for when the query changes. */
   forget: () => void;
 }
 
-/** Counts the users of this page. What was read for an earlier one is gone, also what is still on its way. */
+/** Goes up at each change of user. Values of an earlier one are dropped, also those of reads that still run. */
 let user = 0;
 
 export function forgetRemotes() {
@@ -25,9 +25,9 @@ export function forgetRemotes() {
 }
 
 interface Options<Value> {
-  /** What visitors see too outlasts a sign-in. */
+  /** Public data, which are kept when the user changes */
   isPublic?: boolean;
-  /** Runs whenever a value has been taken. */
+  /** Called with each new value */
   follow?: (value: Value, before: Value) => void;
 }
 

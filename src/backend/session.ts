@@ -17,14 +17,14 @@ export function saveSession(next: AuthSession | null) {
   if (isNewToken) store(CHANGE_KEY, null);
 }
 
-/** There while a change of the password has no answer: until when every open page waits for it. */
+/** Set while a password change is running: the time until which all tabs wait for the new token. */
 const CHANGE_KEY = "kvl.password-change.v1";
 const CHANGE_MS = 35_000;
 let running: { wasInDoubt: boolean } | null = null;
 
 const isInDoubt = () => running?.wasInDoubt ?? readStored(CHANGE_KEY) !== null;
 
-/** The server ends the old token before the new one arrives. What it refuses meanwhile decides nothing. */
+/** The server revokes the old token before the new one arrives, so a 401 in between must not sign the user out. */
 export async function whilePasswordChanges(
   change: () => Promise<void>,
   isAnswer: (error: unknown) => boolean,
@@ -45,7 +45,7 @@ export async function whilePasswordChanges(
 
 let showGate: (message: string) => void = () => {};
 
-/** Who is told when somebody has to sign in: the gate. */
+/** Lets the sign-in area register how its screen is shown. */
 export function whenSignInIsNeeded(show: typeof showGate) {
   showGate = show;
 }
@@ -59,8 +59,8 @@ export async function afterPasswordChange() {
 }
 
 /**
- * The server no longer knows a token. True when the same user has a newer one by now, from this page or from
- * another open one, with which the request can be sent again.
+ * Handles a 401. True when the same user has a newer token by now, from this tab or another, with which the request
+ * can be sent again.
  */
 export function replaceRefused(refused: AuthSession | null): boolean {
   if (current?.token === refused?.token) {

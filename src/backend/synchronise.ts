@@ -27,7 +27,7 @@ export function startSynchronisation(all: Area[]) {
   void syncPublic();
 }
 
-/** Others go on working while the phone is in a pocket or without a network. */
+/** Reloads the data when the page was in the background for long, or the network is back. */
 function readAfterAbsence() {
   let leftAt = Date.now();
   const read = () => session() && void syncAll();
@@ -43,7 +43,7 @@ export const syncPublic = () => Promise.allSettled(areas.map((area) => area.read
 
 let news: Promise<unknown> | null = null;
 
-/** The light read behind the badges. On a slow line one at a time is enough. */
+/** The poll for badges. Only one runs at a time. */
 export async function readNews() {
   if (!session() || running) return;
   news ??= Promise.allSettled(areas.map((area) => area.readNews?.())).finally(() => {
@@ -72,7 +72,7 @@ export function syncAll(): Promise<void> {
   return done;
 }
 
-/** After a write whose effect is unknown. Reads that are on their way may be older, so none is shared. Never fails. */
+/** A silent full read after a write with an unknown outcome. Unlike `syncAll` it never joins one that began earlier. */
 export async function readAnew() {
   if (session()) await readAll().catch(() => {});
 }
@@ -82,7 +82,7 @@ async function readAll() {
   const reads = areas.map((area) => area.readPublic?.());
   if (session()) reads.push(...areas.map((area) => area.read?.()), readShownViews());
   const outcomes = await Promise.allSettled([checkHealth(), ...reads]);
-  // A server that is not well comes first: it is the reason for whatever else failed.
+  // A failed health check is reported first: it explains the other failures.
   const failed = outcomes.find(({ status }) => status === "rejected");
   if (failed) throw (failed as PromiseRejectedResult).reason;
 }

@@ -13,7 +13,7 @@ export function uploadAs(purpose: FilePurpose): Pack<Id<"file">> {
   return (picture, onProgress) => uploadPicture(picture, purpose, onProgress);
 }
 
-/** Has the server keep a picture as a file, and gives its id once it has been found clean. */
+/** Uploads a picture, and gives its file id once the server has checked it. */
 export async function uploadPicture(
   file: Blob,
   purpose: FilePurpose,

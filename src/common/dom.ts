@@ -42,7 +42,7 @@ export function closest(target: EventTarget | null, selector: string): HTMLEleme
   return target instanceof Element ? target.closest<HTMLElement>(selector) : null;
 }
 
-/** Enter and Space press what is announced as a button but is none. */
+/** Lets Enter and Space press elements that only have the role of a button. */
 export function pressWithKeys(container: HTMLElement) {
   container.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" && event.key !== " ") return;

@@ -3,9 +3,9 @@ import type { Markup } from "./markup";
 const drawn = new WeakMap<Element, string>();
 
 /**
- * Makes a container show the markup. What has not changed stays the very element that it was: a field keeps its
- * keyboard, a picture does not flicker, a finger on a button does not lose it. What the user has typed or
- * chosen wins over the markup. While an input method composes inside, the drawing waits for it.
+ * Patches a container's DOM to match the markup. Unchanged elements are kept, so a field keeps its keyboard, a
+ * picture does not flicker and a pressed button stays under the finger. What the user has typed or chosen wins over
+ * the markup. While an input method (IME) composes inside, drawing waits.
  */
 export function draw(container: Element, markup: Markup) {
   if (composing?.isConnected && container.contains(composing)) return void waiting.set(container, markup);
@@ -23,7 +23,7 @@ export function draw(container: Element, markup: Markup) {
   restore();
 }
 
-/** Empties a container for something else; the function given back puts in again what it held, as it was. */
+/** Detaches a container's content; the returned function puts it back as it was. */
 export function setAside(container: Element): () => void {
   const nodes = [...container.childNodes];
   const empty = () => {
@@ -43,7 +43,7 @@ const waiting = new Map<Element, Markup>();
 /** While the drawings that waited for it are made: they may hold its half-typed word. */
 let composed: Element | null = null;
 
-/** Chinese is typed in several strokes a word, and a field that is touched meanwhile keeps the letters too. */
+/** Tracks IME composition: a field that is redrawn while a Chinese word is being composed keeps the raw pinyin. */
 export function followInputMethod() {
   document.addEventListener("compositionstart", ({ target }) => {
     composing = target as Element;
@@ -75,7 +75,7 @@ function patchChildren(parent: Element, wanted: ParentNode) {
     next,
     old: next instanceof Element ? present.get(identityOf(next))?.pop() : undefined,
   }));
-  // What goes, goes first: then nothing that stays has to be moved past it, which would cost it the focus.
+  // Remove first: moving a kept element past the others would cost it the focus.
   for (const alike of present.values()) for (const gone of alike) gone.remove();
   for (const node of [...parent.childNodes]) if (!(node instanceof Element)) node.remove();
 
@@ -93,7 +93,7 @@ function patch(old: Element, next: Element) {
   for (const { name, value } of next.attributes) {
     if (old.getAttribute(name) !== value) old.setAttribute(name, value);
   }
-  // An empty place that is drawn by itself keeps what it was given.
+  // An empty placeholder that is the target of its own `draw` keeps its content.
   if (drawn.has(old) && !next.firstChild) return;
   drawn.delete(old);
   patchChildren(old, next);
@@ -101,8 +101,8 @@ function patch(old: Element, next: Element) {
 }
 
 /**
- * Another address is another picture: the old one must not stand in for it while it loads. Another value is
- * another option: the chosen one must not turn into its neighbour.
+ * What decides whether an element is reused. A picture with another `src` is replaced, so that the old one does not
+ * show while it loads; so is an option with another value, so that the selection does not move to its neighbour.
  */
 function identityOf(element: Element) {
   const subject = element.getAttribute(element.localName === "option" ? "value" : "src");
@@ -126,7 +126,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 const fields = "input, textarea, select";
 const isField = (element: Element): element is Field => element.matches(fields);
 
-/** Where all around a control has changed, it is made anew, and its successor takes over. */
+/** When a control had to be replaced, its successor gets its value, focus and selection. */
 function keepWhatUserDid(container: Element): () => void {
   const active = container.contains(document.activeElement) ? document.activeElement : null;
   const changed = [...container.querySelectorAll<Field>(fields)].filter(isChanged);

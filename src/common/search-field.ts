@@ -2,10 +2,7 @@ import { onInside } from "./dom";
 
 const PAUSE_MS = 200;
 
-/**
- * Tells what is searched for, once the typing pauses or Enter is pressed. The letters from which an input method
- * is composing a word are no search yet.
- */
+/** Calls `search` once typing pauses or Enter is pressed, but not while an input method is composing a word. */
 export function onSearch(container: HTMLElement, field: string, search: (text: string) => void) {
   let timer = 0;
   function plan(input: HTMLElement, isComposing: boolean, delayMs = PAUSE_MS) {
@@ -20,7 +17,7 @@ export function onSearch(container: HTMLElement, field: string, search: (text: s
   onInside(container, "keydown", field, (input, { key, isComposing }) => {
     if (key !== "Enter" || isComposing) return;
     plan(input, false, 0);
-    // The keyboard covers what was found.
+    // Closes the keyboard, which covers the results.
     input.blur();
   });
 }

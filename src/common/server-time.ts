@@ -4,7 +4,7 @@ let aheadMs = 0;
 /** What the server's clock says now. */
 export const serverNow = () => Date.now() + aheadMs;
 
-/** Every reply tells its second. Only when that cannot lie between request and reply is our time wrong. */
+/** Corrects our offset by a reply's `Date` header, only if that second cannot lie between request and reply. */
 export function followServerClock(date: string | null, sentAt: number, receivedAt = Date.now()) {
   const second = Date.parse(date ?? "");
   const [least, most] = [second - receivedAt, second + 1000 - sentAt];

@@ -36,7 +36,7 @@ export const fieldTimeText = (time: string | number | Date) =>
 
 /** The time that such a field means; nothing while it is not filled in. */
 export function timeOfField(text: string): string | undefined {
-  // Piece by piece, because older browsers take the text for universal time.
+  // Parsed by hand, because older browsers read such a text as UTC.
   const [year = 0, month = 0, day, hour, minute] = text.split(/\D/).map(Number);
   const time = new Date(year, month - 1, day, hour, minute);
   return Number.isNaN(time.getTime()) ? undefined : time.toISOString();

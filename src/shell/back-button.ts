@@ -16,7 +16,7 @@ export function handleAndroidBack(): boolean {
 /** A screen may hold dialogs of its own; the last one covers the rest. */
 const dialog = '.dialog, .sheet, [role="dialog"], [aria-modal="true"]';
 
-/** Most ways back are told by their names, the others by what they are called on the screen. */
+/** Finds a layer's back or close control: by its id, class or data attribute, else by its label. */
 function wayBack(surface: HTMLElement): HTMLElement | undefined {
   const inside = [...surface.querySelectorAll<HTMLElement>("*")];
   const buttons = inside.filter((element) => element.matches('button, [role="button"]'));

@@ -1,7 +1,7 @@
 import { byId } from "../common/dom";
 import { setAside } from "../common/draw";
 
-/** What each fixed element of the page held before anybody had used it */
+/** The initial content of each fixed element of the page */
 const blank = new Map<Element, Node[]>();
 
 export function rememberBlankPage() {
@@ -10,7 +10,10 @@ export function rememberBlankPage() {
   }
 }
 
-/** Only what is shown is drawn anew: a closed page would keep one user's words and figures for the next. */
+/**
+ * Resets hidden screens at sign-out. Only visible screens are redrawn, so the others would keep the last user's
+ * data.
+ */
 export function blankWhatIsHidden() {
   for (const [element, nodes] of blank) {
     if (element instanceof HTMLInputElement && ["checkbox", "radio"].includes(element.type)) {

@@ -3,8 +3,8 @@ import { drawsItself } from "./redraw";
 import { stepsToTabs } from "./views";
 
 /**
- * The browser's back button and Escape do what the phone's does. For that the browser's history gets an entry for
- * each step away from the tabs, made while the press that opened it still counts: browsers skip all others.
+ * Makes the browser's back button and Escape act like the phone's. Each open layer gets a history entry, pushed
+ * during the user's gesture, because browsers skip entries that were made without one.
  */
 export function startBrowserBack() {
   let depth = depthInHistory();
@@ -19,7 +19,7 @@ export function startBrowserBack() {
     depth = depthInHistory();
     if (!wentBack) return;
     if (handleAndroidBack()) addEntries();
-    // The entry was of something that the user has closed on the screen.
+    // This history entry belongs to a layer that was already closed on the screen.
     else history.back();
   });
 
@@ -30,5 +30,5 @@ export function startBrowserBack() {
 
 const depthInHistory = (): number => history.state?.depth ?? 0;
 
-/** The gate is where the app begins for a visitor: there is nothing of ours behind it. */
+/** At the sign-in screen, back leaves the app. */
 const isAtGate = () => stepsToTabs() === 1 && document.querySelector(".kvl-auth-gate:not(.hidden)") !== null;

@@ -4,11 +4,11 @@ import { showToast } from "./toast";
 interface Way {
   /** The record to show. Without one the page opens at its beginning. */
   id?: string;
-  /** Brings the user back to where the way began. */
+  /** Called on back, to return to the screen that opened the page. */
   returnTo?: () => void;
 }
 
-/** Pages that any area may lead to by name, without knowing whose they are. */
+/** Pages that any area can open by name, without importing the area that owns them. */
 export type Entries = Record<string, (way: Way) => unknown>;
 
 let entries: Partial<Entries> = {};

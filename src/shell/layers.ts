@@ -23,7 +23,7 @@ export function openLayer(layer: HTMLElement) {
   }
 }
 
-/** Opens a layer that may be open already under others. The function given back puts those over it again. */
+/** Raises a layer to the top, open or not. The returned function restores the previous order. */
 export function liftLayer(layer: HTMLElement): () => void {
   const above = open.includes(layer) ? open.slice(open.indexOf(layer) + 1) : [];
   openLayer(layer);
@@ -73,7 +73,7 @@ function arrange(layers: HTMLElement[]) {
 
 let shutOut: Element[] = [];
 
-/** Keyboard and screen reader reach what a finger reaches: the top layer, and the messages shown over it. */
+/** Makes everything `inert` but the top layer and its toast, so that keyboard and screen reader stay inside it. */
 function shutOutBeside(top: Element | undefined) {
   const beside: Element[] = [];
   for (let inner = top; inner?.parentElement?.closest("#previewStage"); inner = inner.parentElement) {

@@ -2,7 +2,7 @@ import { onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { topLayer } from "./layers";
 
-/** Something that is read from the server, as far as a screen has to know. */
+/** What a screen needs to know of data that are loaded from the server. */
 export interface Source {
   isRead: boolean;
   problem: string;
@@ -15,7 +15,7 @@ interface PagedSource {
   readMore: () => Promise<unknown>;
 }
 
-/** The content once there is any; until then that it is on its way, or why not, with another try. */
+/** Draws the content once it is loaded; until then a loading text, or the error with a retry button. */
 export function whenRead(source: Source, content: () => Markup, loadingText = "正在加载…"): Markup {
   if (source.isRead) return content();
   if (!source.problem) return html`<p class="empty" role="status">${loadingText}</p>`;
@@ -35,7 +35,7 @@ export function together(...sources: Source[]): Source {
   };
 }
 
-/** Stands under a paged list. The next page is read when it comes near, or by a press. */
+/** The footer of a paged list: loads the next page when it scrolls near, or when pressed. */
 export function moreOf(
   { hasMore, problem, readMore }: PagedSource,
   { text = "加载更多", attribute = "" } = {},

@@ -6,8 +6,8 @@ const STRETCHES_ABOVE = 1;
 const STRETCHES_BELOW = 3;
 
 /**
- * A list of thousands of rows, drawn at the cost of a few: only the stretches around the one in sight have their
- * rows, the others just the height that they had. Each is drawn by itself, so scrolling touches one at a time.
+ * A virtual list: rows are grouped into stretches, and only those near the viewport are drawn; the others keep their
+ * height. Each stretch is drawn separately, so scrolling redraws one at a time.
  */
 export function longList() {
   let rowsOf: (stretch: number) => Markup[] = () => [];
@@ -15,7 +15,7 @@ export function longList() {
   let inSight = 0;
   const rowHeights: number[] = [];
 
-  /** Empty places for a screen's markup. `fill` follows each drawing of it. */
+  /** Placeholders for a screen's markup. Call `fill` after each drawing of it. */
   function places<Item>(items: Item[], row: (item: Item) => Markup): Markup {
     rowCount = items.length;
     rowsOf = (at) => items.slice(at * ROWS_A_STRETCH, (at + 1) * ROWS_A_STRETCH).map(row);
@@ -34,13 +34,13 @@ export function longList() {
   }
 
   function drawStretch(stretch: HTMLElement, at: number) {
-    // A guess stays until it is measured, so that no later drawing moves what is in sight.
+    // An estimated height is kept until it is measured, so that a redraw never shifts the visible rows.
     rowHeights[at] ??= rowHeights[0] ?? 100;
     const height = rowHeights[at] * lengthOf(at);
     draw(stretch, isNear(at, inSight) ? html`${rowsOf(at)}` : html`<div style="height: ${height}px"></div>`);
   }
 
-  /** Follows each scroll of what holds the list. */
+  /** Call on each scroll event of the list's container. */
   function follow(scroller: HTMLElement) {
     const stretches = stretchesIn(scroller);
     const { top } = scroller.getBoundingClientRect();

@@ -12,7 +12,7 @@ export function startMineSheet() {
   drawsItself(byId("mineSheet"), () => typeof shown === "function" && draw(byId("mineSheetBody"), shown()));
 }
 
-/** Content that is given as a function follows the models. */
+/** Content that is given as a function is redrawn when the data change. */
 export function openMineSheet(title: string, content: Markup | (() => Markup)) {
   byId("mineSheetTitle").textContent = title;
   shown = content;

@@ -6,7 +6,7 @@ import { openPicker, PICTURE_BYTES, type PictureSize, shrinkPicture } from "./pi
 import { redraw } from "./redraw";
 import { showToast } from "./toast";
 
-/** Makes of a shrunk picture what a request carries: `dataUrlOf`, or `uploadAs(purpose)` for a file's id. */
+/** Turns a compressed picture into what the request carries: `dataUrlOf`, or `uploadAs(purpose)` for a file's id. */
 export type Pack<Packed> = (picture: Blob, onProgress: (share: number) => void) => Promise<Packed>;
 
 interface PictureFormOptions<Packed> {
@@ -25,9 +25,9 @@ interface PictureFormOptions<Packed> {
   removeLabel?: string;
   /** Marks the hidden file field. */
   pickerAttribute?: `data-${string}`;
-  /** For texts of its own about a file that is not taken; by default, one over 8 MB. */
+  /** The message for a file that is refused; by default, one over 8 MB. */
   refusalOf?: (file: File) => string | undefined;
-  /** For a draft: hears of the shrunk pictures whenever they are others. `restore` takes them back. */
+  /** For drafts: called with the compressed pictures whenever they change. `restore` puts them back. */
   keep?: (pictures: Blob[]) => void;
 }
 
@@ -35,9 +35,9 @@ interface PictureFormOptions<Packed> {
 export interface PictureForm<Packed> {
   /** Previews and button, wherever a screen draws them. They need no listeners. */
   draw: () => Markup;
-  /** With those that are still on their way */
+  /** Including those that are still uploading */
   count: () => number;
-  /** Waits for those on their way, and fails if one of them does. Asked again, it gives the very same. */
+  /** Waits for the uploads, and fails if one of them does. Called again, it gives the same values. */
   packed: () => Promise<Packed[]>;
   restore: (pictures: Blob[]) => void;
   /** The form is closed: frees the previews. A `packed` that waits is still answered. */
@@ -158,7 +158,7 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
   async function packed(): Promise<Packed[]> {
     const onTheirWay = chosen.filter(({ share }) => share !== undefined);
     if (onTheirWay.length === 0) return Promise.all(chosen.map((picture) => picture.packed));
-    // One that the user removes meanwhile is not missed; one that fails is.
+    // A picture that the user removes meanwhile is skipped; one whose upload fails is an error.
     const arrival = (picture: Chosen<Packed>) =>
       picture.packed.catch((error) => (picture.isUnwanted ? undefined : Promise.reject(error)));
     await Promise.all(onTheirWay.map(arrival));
@@ -198,7 +198,7 @@ function drawForm<Packed>(formKey: number, chosen: Chosen<Packed>[], options: Pi
 </div>`;
 }
 
-/** Lies over the preview of a picture on its way, inside anything positioned. */
+/** The upload progress over a preview. Its parent must be positioned. */
 export function sendingMark(share: number): Markup {
   const percent = Math.round(share * 100);
   return html`<span class="sending" role="progressbar" aria-label="图片上传中" aria-valuenow="${percent}">${percent > 0 ? `${percent}%` : "处理中…"}<i class="progress" style="--done: ${percent}%"></i></span>`;

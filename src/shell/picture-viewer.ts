@@ -19,12 +19,12 @@ export function startPictureViewer() {
   );
 }
 
-/** A stored picture in small, which opens in full. It needs no listener. */
+/** A thumbnail that opens the viewer. It needs no listener. */
 export function pictureTile(address: string, name: string): Markup {
   return html`<button type="button" class="tile" data-view-picture="${address}"><img src="${tileAddress(address)}" alt="${name}"></button>`;
 }
 
-/** What is attached to a text */
+/** The thumbnails of a message's attachments */
 export function pictureTiles(addresses: string[], name: string): Markup | false {
   const tiles = addresses.map((address, position) => pictureTile(address, `${name}${position + 1}`));
   return tiles.length > 0 && html`<div class="tiles stored-pictures">${tiles}</div>`;

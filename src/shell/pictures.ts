@@ -3,12 +3,12 @@ import { byId } from "../common/dom";
 /** The greatest picture that a user may choose or the server takes. */
 export const PICTURE_BYTES = 8 * 1024 * 1024;
 
-/** A picture of the server as small as a tile shows it; any other address stays. The viewer takes the full one. */
+/** The thumbnail address of a picture on our server; other addresses are returned unchanged. */
 export function tileAddress(address: string): string {
   return /\/api\/v1\/files\/(pictures|downloads)\/[\w-]+$/.test(address) ? `${address}?size=tile` : address;
 }
 
-/** Has the user choose a file, also the same one again. */
+/** Opens the file picker, so that the same file can be chosen again. */
 export function openPicker(id: string) {
   const picker = byId<HTMLInputElement>(id);
   picker.value = "";
@@ -59,7 +59,7 @@ async function decoded(file: Blob): Promise<HTMLImageElement> {
   }
 }
 
-/** From the size at which the short edge is readable down to the one at which the long edge fits. */
+/** Scale factors, from the one at which the short edge stays readable down to the one at which the long edge fits. */
 function factorsToTry(width: number, height: number, longEdge: number): number[] {
   const [short, long] = [Math.min(width, height), Math.max(width, height)];
   const fitting = Math.min(1, longEdge / long);

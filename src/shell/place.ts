@@ -1,4 +1,4 @@
-/** Replies come late. What follows one may only open, close or turn something while the user is still there. */
+/** Counts navigations, so that a late reply opens or closes something only if the user has not moved on. */
 let moves = 0;
 
 /** The user has gone elsewhere: to another tab, layer or view. */
@@ -12,7 +12,7 @@ export function markPlace(): () => boolean {
   return () => moves === then;
 }
 
-/** For a press that opens something only after a wait: of several such presses the last one counts. */
+/** For a press that opens a screen after a request: of several such presses only the last one opens. */
 export function setOut(): () => boolean {
   moved();
   return markPlace();

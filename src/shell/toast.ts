@@ -16,17 +16,17 @@ export function showToast(message: string, { center = false, ms = 1800 } = {}) {
   hiding = { toast, timer: window.setTimeout(() => toast.classList.remove("show"), ms) };
 }
 
-/** How a request ended. */
+/** A toast with the outcome of a request; it stays a little longer. */
 export function notify(message: string) {
   showToast(message, { ms: 2600 });
 }
 
-/** For a read that failed in the background: it never takes the place of the word on what the user has just done. */
+/** For errors of background reads, which must not replace a toast about what the user has just done. */
 export function notifyUnlessInUse(message: string) {
   if (!hiding?.toast.classList.contains("show")) notify(message);
 }
 
-/** Screens and tabs that others look into for their messages have a toast of their own. */
+/** Some screens and tabs have a toast element of their own, whose id hosts rely on. */
 function frontToast(): HTMLElement {
   const layer = topLayer();
   const front = layer

@@ -4,7 +4,7 @@ import { html, type Markup } from "../common/markup";
 import { closeLayer, liftLayer, openLayers } from "./layers";
 import { drawsItself, redrawNow } from "./redraw";
 
-/** One of the things that a page shows in turn. Its controls are handled like those of every other screen. */
+/** One screen of a page that shows several, as a stack. Its controls are handled like those of any other screen. */
 export interface View {
   /** Stands on the page as `data-kind`. With `id` it tells whether two views are the same. */
   kind: string;
@@ -12,23 +12,23 @@ export interface View {
   id?: string;
   title: string | (() => string);
   draw: () => Markup;
-  /** Stands at the end of the head. */
+  /** A button at the right of the title bar */
   headButton?: () => Markup;
-  /** Stay in sight above and below what scrolls. */
+  /** Fixed above and below the scrolling body */
   top?: () => Markup;
   foot?: () => Markup | undefined;
   /** Reads what it shows: on opening, on coming back, and at every synchronisation while it is shown. */
   read?: () => Promise<unknown>;
-  /** Back ends something inside the view first, such as a selection: true when it did. */
+  /** Lets the view handle back itself, to end a selection for instance: true when it did. */
   takesBack?: () => boolean;
   /** The user has left it for good. */
   left?: () => void;
 }
 
 export interface PageOfViews {
-  /** Lets the page listen and draw. */
+  /** Adds the page's listeners and registers its drawing. */
   start: () => void;
-  /** Shows a view over the one that is shown; back leads there again. One that is on the way is returned to. */
+  /** Pushes a view; back returns to the current one. If the view is already on the stack, goes back to it. */
   open: (view: View) => void;
   /** Shows a view in the place of the one that is shown. */
   replace: (view: View) => void;
@@ -141,7 +141,7 @@ function drawView(page: HTMLElement, view: View | undefined) {
   }
 }
 
-/** For pages that were closed all at once: their views must not hear of it only in the next user's time. */
+/** Empties every page's stack at sign-out, so that no view's `left` runs under the next user. */
 export function leaveAllViews() {
   for (const way of ways.values()) for (const { view } of way.splice(0).reverse()) view.left?.();
 }
