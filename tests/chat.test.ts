@@ -58,7 +58,10 @@ test("on a slow line, words and pictures reach the person for whom they were mea
   await expect.poll(quick.received).toEqual(["text"]);
 
   // A picture shows at once, and waits in its own conversation for another try.
-  await page.route(`**${quick.path}`, (route) => route.abort(), { times: 1 });
+  let cuts = 1;
+  await page.route(`**${quick.path}`, (route) =>
+    route.request().method() === "POST" && cuts-- > 0 ? route.abort() : route.fallback(),
+  );
   const releasePicture = await holdBack(page, `**${quick.path}`, "POST");
   await press(page, "发送图片或视频");
   await choose(button(page, "图片"));
