@@ -103,7 +103,7 @@ import { transferRoutes } from "./wallet/transfers";
 import { walletRoutes } from "./wallet/wallet";
 import { withdrawalRoutes } from "./wallet/withdrawals";
 
-/** Every endpoint of the interface, by domain. */
+/** The groups of endpoints, by folder. Each lists its own at the top of its file. */
 export const routes: Routes[] = [
   // account
   phoneProofRoutes,
@@ -146,13 +146,15 @@ export const routes: Routes[] = [
   catalogRoutes,
   orderRoutes,
   ownCommerceRoutes,
+  paymentRoutes,
   // content
   publishedTextRoutes,
+  homeConfigurationRoutes,
+  gameTrialRoutes,
   // files
   uploadRoutes,
   downloadRoutes,
   // growth
-  homeConfigurationRoutes,
   inviteRoutes,
   invitedRoutes,
   friendRoutes,
@@ -161,18 +163,12 @@ export const routes: Routes[] = [
   leaderRoutes,
   subsidyRoutes,
   rewardBoardRoutes,
-  gameTrialRoutes,
+  benefitRoutes,
   // messages
   conversationRoutes,
   threadRoutes,
   reportRoutes,
   notificationRoutes,
-  // money
-  walletRoutes,
-  transferRoutes,
-  paymentRoutes,
-  withdrawalRoutes,
-  benefitRoutes,
   // privacy
   privacyRoutes,
   dataCopyRoutes,
@@ -207,6 +203,10 @@ export const routes: Routes[] = [
   disputeRoutes,
   taskMarkRoutes,
   projectNameRoutes,
+  // wallet
+  walletRoutes,
+  transferRoutes,
+  withdrawalRoutes,
 ];
 
 /** Every deadline that comes due without anybody asking. */

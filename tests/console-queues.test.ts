@@ -7,7 +7,7 @@ import { uploadedProof } from "../server/testing/orders";
 import { jpegAddress } from "../server/testing/pictures";
 import { filledForm } from "../server/testing/publisher";
 import { body, drawer, expectInAudit, filter, openConsole, send } from "./helpers/console-steps";
-import { goBack, openDispute, press, test } from "./helpers/journey";
+import { goBack, loseReply, openDispute, press, test } from "./helpers/journey";
 import { bindAlipay, verified } from "./helpers/money-steps";
 import type { Person } from "./helpers/people";
 import { expectUsable } from "./helpers/usable";
@@ -217,7 +217,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
   await decide(payout("247.50"), "确认已线下打款", "提现复核状态已更新");
   await expect(payout("247.50").getByRole("button")).toHaveCount(0);
-  await page.route("**/review", (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await loseReply(page, "**/review");
   const doubt = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
   await payout("148.50").getByRole("button", { name: "确认已线下打款" }).click();
   expect((await doubt).message()).toContain("请勿再次打款");

@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { phones } from "../server/starting-data/sample";
-import { goBack as back, button, openDispute, openTab, press, test } from "./helpers/journey";
+import { goBack as back, button, loseReply, openDispute, openTab, press, test } from "./helpers/journey";
 import { field, isTold } from "./helpers/money-steps";
 import { personAt } from "./helpers/people";
 import { choose } from "./helpers/pictures";
@@ -34,7 +34,7 @@ test("a dispute goes to and fro until the platform decides, and both sides read 
   await press(accused, "提交文字和截图");
   await isTold(accused, "请同时上传一张截图证据");
   // Its reply is lost: left in the form, it would cost the last turn too.
-  await accused.route("**/arguments", (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await loseReply(accused, "**/arguments");
   await argue(accused, "截图缺少订单号");
   await expect(field(accused, "文字说明")).toBeEmpty();
   await expect(accused.getByText("24小时未答辩的自动结果")).toBeHidden();

@@ -1,5 +1,5 @@
-import { expect, type Page, type Route } from "@playwright/test";
-import { button, goBack, openTab, press, test } from "./helpers/journey";
+import { expect, type Page } from "@playwright/test";
+import { button, goBack, loseReply, openTab, press, test } from "./helpers/journey";
 import { isTold } from "./helpers/money-steps";
 import type { Person } from "./helpers/people";
 import { choose } from "./helpers/pictures";
@@ -209,9 +209,8 @@ test("a second window and a bad line: no rejection is overturned unseen, and wha
   await openMyTasks(page);
   await tap(page, 'data-workspace-target="pending"');
   await rows(page).first().click();
-  const loseReply = (route: Route) => route.fetch().then(() => route.abort());
 
-  await page.route("**/review", loseReply, { times: 1 });
+  await loseReply(page, "**/review");
   await approve(page);
   await isTold(page, "真实结算已完成，已自动进入下一条");
   await expectProofsOf(page, "第二位");
@@ -225,7 +224,7 @@ test("a second window and a bad line: no rejection is overturned unseen, and wha
   expect(await countsOf(publisher)).toMatchObject({ approved: 1, member_rejected: 1 });
 
   await goBack(page);
-  await page.route("**/batch-review", loseReply);
+  await loseReply(page, "**/batch-review");
   await press(page, "批量审核");
   await press(page, /^全选/);
   await press(page, "通过选中项 (1)");

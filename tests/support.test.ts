@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { phones } from "../server/starting-data/sample";
-import { goBack as back, button, openTab, press, test } from "./helpers/journey";
+import { goBack as back, button, loseReply, openTab, press, test } from "./helpers/journey";
 import { field, isTold } from "./helpers/money-steps";
 import { personAt } from "./helpers/people";
 import { choose } from "./helpers/pictures";
@@ -90,9 +90,7 @@ test("feedback becomes a ticket, a message whose reply is lost arrives once, and
   await press(page, "提交意见反馈");
   await expect(page.getByText("意见反馈｜使用体验｜字有点太小")).toBeVisible();
 
-  await page.route("**/support/tickets/*/messages", (route) => route.fetch().then(() => route.abort()), {
-    times: 1,
-  });
+  await loseReply(page, "**/support/tickets/*/messages");
   await field(page, "追加说明").fill("还有详情页");
   await press(page, "发送给客服");
   await isTold(page, "消息已发送给平台客服");

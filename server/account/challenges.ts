@@ -3,7 +3,7 @@ import type { ProofPurpose } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { addHours, addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
-import { newId } from "../base/ids";
+import { isId, newId } from "../base/ids";
 import { digest } from "../base/secrets";
 import type { Settings } from "../base/settings";
 import type { Database, Tx } from "../database/connection";
@@ -39,8 +39,7 @@ export async function openChallenge(
   return id;
 }
 
-export const isChallengeId = (id: string): id is Id<"challenge"> =>
-  /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(id);
+export const isChallengeId = (id: string): id is Id<"challenge"> => isId(id);
 
 /** Locks the row: of several answers at once each one counts. */
 export async function lockChallenge(tx: Tx, type: Type, id: string): Promise<Challenge | undefined> {
