@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { defaultPreferences } from "../../rules/preferences";
-import { setClock } from "../base/clock";
+import { advanceClock, setClock } from "../base/clock";
 import { sendTextMessages } from "../messages/text-messages";
 import { notifyUser } from "../records/notices";
-import { openTestServer } from "../testing/server";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 const log = vi.spyOn(console, "log").mockImplementation(() => {});
@@ -64,6 +64,25 @@ test("ten security warnings a day come by SMS, and all of them in the app", asyn
   expect(await sentAt("05T00:01")).toBe(10);
   await warn();
   expect(await sentAt("05T00:02")).toBe(1);
+});
+
+test("an old sign-in changes every preference, but does not switch the security SMS off", async () => {
+  const [user, silent] = [
+    await server.newUser(),
+    await server.newUser({ preferences: { ...defaultPreferences, securitySmsEnabled: false } }),
+  ];
+  advanceClock(16 * 60_000);
+  async function save({ ask }: TestUser, securitySmsEnabled: boolean) {
+    const chosen = { ...defaultPreferences, ...night, securitySmsEnabled };
+    return (await ask("PUT", "/notification-preferences", chosen)).json().error?.code;
+  }
+  expect(await save(user, false)).toBe("SIGN_IN_AGAIN");
+  const allowed = [
+    await save(user, true),
+    await save(silent, false),
+    await save(await server.signIn(user), false),
+  ];
+  expect(allowed).toEqual([undefined, undefined, undefined]);
 });
 
 test.each([{ quietHoursStart: "22:00" }, { ...night, quietHoursEnd: "24:00" }, { timezone: "Asia/Nowhere" }])(

@@ -8,6 +8,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
 import { findUser } from "../records/users";
+import { checkRecentSignIn } from "./sessions";
 
 export const preferenceRoutes: Routes = async (app) => {
   answer(app, ReadPreferences, read(readPreferences));
@@ -24,6 +25,9 @@ async function replacePreferences(tx: Tx, { user, body }: Asked<typeof ReplacePr
   if (fault) throw invalid(fault);
   if (!isTimeZone(body.timezone)) throw invalid("时区无法识别");
   const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = body;
+  // Else a stolen token could silence the warning of a new payee.
+  const { preferences: before } = await findUser(tx, user.id);
+  if (before.securitySmsEnabled && !securitySmsEnabled) await checkRecentSignIn(tx, user);
   const preferences = {
     inAppEnabled,
     smsEnabled,
