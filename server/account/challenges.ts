@@ -57,6 +57,16 @@ export const isExpired = ({ expiresAt }: Challenge) => expiresAt <= clock.now();
 export const isAnswer = (secret: string, { id, secretHash }: Challenge, settings: Settings) =>
   digest(id + secret, settings).equals(secretHash);
 
+/** Their links work without a session, for whoever holds them. */
+export async function endWechatRequests(tx: Tx, userId: Id<"user">) {
+  await tx
+    .update(challenges)
+    .set({ status: "expired" })
+    .where(
+      and(eq(challenges.userId, userId), eq(challenges.type, "wechat"), eq(challenges.status, "pending")),
+    );
+}
+
 /** Nobody asks any more for what ended a day ago. */
 export async function deleteOldChallenges(db: Database) {
   await db.delete(challenges).where(lt(challenges.expiresAt, addHours(clock.now(), -24)));

@@ -15,7 +15,6 @@ import { hashPassword } from "./passwords";
 import { lockProof, unusable, useProof } from "./phone-proof";
 import { loginSession } from "./session-list";
 import { endSessions, openSession } from "./sessions";
-import { endWechatRequests } from "./wechat-binding";
 
 export const passwordChangeRoutes: Routes = async (app) => {
   answer(app, ResetPassword, transactAfter(prepareReset, resetPassword), anyone);
@@ -74,7 +73,6 @@ async function changePassword(
 
 async function setPassword(tx: Tx, id: Id<"user">, passwordHash: string, whatHappened: string) {
   await tx.update(users).set({ passwordHash }).where(eq(users.id, id));
-  await endWechatRequests(tx, id);
   await notifyUser(tx, id, {
     type: "security",
     severity: "warning",

@@ -1,3 +1,4 @@
+import { PassThrough } from "node:stream";
 import { and, eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import type { MessageType } from "../../contract/notifications";
@@ -224,6 +225,33 @@ test("an old sign-in binds a first payout account but replaces none, and the own
   expect(told).toHaveLength(4);
   // They go out by SMS too, under the platform's name.
   expect(JSON.stringify(told)).not.toContain("thief");
+});
+
+test("a thief's WeChat link serves neither beside the owner's nor after his session has ended", async () => {
+  const thief = await server.newUser();
+  const owner = await server.signIn(thief);
+  for (const _round of [1, 2, 3]) {
+    const links = await Promise.all([thief, owner].map(startWechat));
+    expect((await Promise.all(links.map(({ status }) => status()))).sort()).toEqual(["expired", "pending"]);
+  }
+  const kept = await startWechat(thief);
+  await owner.ask("POST", "/auth/sessions/revoke-others", {});
+  await kept.agree("小偷");
+  expect(await bindingsOf(owner)).toEqual([]);
+});
+
+test("a request whose body is held back until its session has ended replaces no payee", async () => {
+  const thief = await verifiedUser({ alipayAccount: newAlipay() });
+  const owner = await server.signIn(thief);
+  const before = await bindingsOf(owner);
+  const payload = new PassThrough();
+  const headers = { "Content-Type": "application/json", Authorization: `Bearer ${thief.token}` };
+  const held = server.app.inject({ method: "PUT", url: "/api/v1/profile/bindings/alipay", headers, payload });
+  payload.write("{");
+  await expect.poll(() => payload.readableLength).toBe(0);
+  await owner.ask("POST", "/auth/sessions/revoke-others", {});
+  payload.end(`"account":"${newAlipay()}"}`);
+  expect([codeOf(await held), await bindingsOf(owner)]).toEqual(["SIGN_IN_AGAIN", before]);
 });
 
 test("names, numbers and accounts leave the server only masked", async () => {

@@ -9,6 +9,7 @@ import { only, type Tx } from "../database/connection";
 import { sessions } from "../database/schema";
 import { sessionExpiry, tokenHash } from "../http/access";
 import type { AnyAsked, SignedInUser } from "../http/asked";
+import { endWechatRequests } from "./challenges";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 
@@ -36,7 +37,9 @@ const RECENT_MINUTES = 15;
 /** For what would give the account or its money to whoever has got hold of a token, but not of the password. */
 export async function checkRecentSignIn(tx: Tx, { sessionId }: SignedInUser) {
   const isRecent = gt(sessions.createdAt, addMinutes(clock.now(), -RECENT_MINUTES));
-  if ((await tx.$count(sessions, and(eq(sessions.id, sessionId), isRecent))) > 0) return;
+  // The token was checked before the body arrived, which its sender can delay for minutes.
+  const isLive = isNull(sessions.endedAt);
+  if ((await tx.$count(sessions, and(eq(sessions.id, sessionId), isRecent, isLive))) > 0) return;
   throw new Refusal("SIGN_IN_AGAIN", "为保障账号安全，请退出并重新登录后再操作", { status: 403 });
 }
 
@@ -44,6 +47,8 @@ type Which = { only?: Id<"session">; except?: Id<"session"> };
 
 /** Ends the live sessions of a user, or all but one, or only one, and gives their number. */
 export async function endSessions(tx: Tx, userId: Id<"user">, { only, except }: Which = {}): Promise<number> {
+  // One of them may have opened a link that names a payee.
+  await endWechatRequests(tx, userId);
   const ended = await tx
     .update(sessions)
     .set({ endedAt: clock.now() })

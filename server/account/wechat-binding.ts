@@ -19,7 +19,14 @@ import { outsidePage, WAY_BACK } from "../outside/page";
 import type { Storage } from "../outside/storage";
 import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
 import { lockUser } from "../records/users";
-import { isAnswer, isChallengeId, isExpired, lockChallenge, openChallenge } from "./challenges";
+import {
+  endWechatRequests,
+  isAnswer,
+  isChallengeId,
+  isExpired,
+  lockChallenge,
+  openChallenge,
+} from "./challenges";
 import { currentBinding, isTaken, replaceBinding, warnOfNewPayee } from "./payout-bindings";
 import { checkRecentSignIn } from "./sessions";
 
@@ -59,6 +66,8 @@ export const wechatBindingRoutes: Routes = async (app) => {
 
 async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof StartWechatBinding>) {
   const channel = wechatChannel(settings);
+  // Of two starts at once only one may stay open: the other link would replace what the first has bound.
+  await lockUser(tx, user.id);
   await endWechatRequests(tx, user.id);
   if (await currentBinding(tx, user, "wechat")) await checkRecentSignIn(tx, user);
   const secret = randomBytes(24).toString("base64url");
@@ -69,16 +78,6 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
     authorizationUrl,
     qrCodeDataUrl: await toDataURL(authorizationUrl, { width: 460, margin: 2 }),
   };
-}
-
-/** Their links work without a session, for whoever holds them. */
-export async function endWechatRequests(tx: Tx, userId: Id<"user">) {
-  await tx
-    .update(challenges)
-    .set({ status: "expired" })
-    .where(
-      and(eq(challenges.userId, userId), eq(challenges.type, "wechat"), eq(challenges.status, "pending")),
-    );
 }
 
 /** The app asks on and on: what it cannot know any more has expired. */

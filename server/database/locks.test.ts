@@ -1,7 +1,7 @@
 import { eq, sql } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addMinutes } from "../../rules/deadlines";
-import { endWechatRequests } from "../account/wechat-binding";
+import { endWechatRequests } from "../account/challenges";
 import { closeMonths } from "../growth/month-closing";
 import { keepMonthOpen } from "../growth/open-months";
 import { payDueRewards } from "../growth/payouts";
