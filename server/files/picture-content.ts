@@ -71,14 +71,16 @@ export async function smallPicture(
   const make = async () => {
     if (await storage.size(key)) return key;
     const edge = shortEdges[size];
-    const small = await open(await buffer(storage.stream(storageKey)))
+    const original = await buffer(storage.stream(storageKey));
+    const small = await open(original)
       .resize(edge, edge, { fit: "outside", withoutEnlargement: true })
       .toBuffer()
       // The first release took pictures without decoding them: a browser may still make something of one.
       .catch(() => null);
     if (!small) return storageKey;
     try {
-      await storage.write(key, small);
+      // A long, patterned picture can grow a hundredfold when it is scaled, and no daily sum counts that.
+      await storage.write(key, small.length < original.length ? small : original);
       return key;
     } catch (error) {
       // On a full disk the original can still be shown.

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { get, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
@@ -61,6 +62,15 @@ test("lists are given a user's picture at the size at which they show it, on a f
   vi.spyOn(server.app.storage, "write").mockRejectedValueOnce(new Error("no space left on device"));
   expect(await shown(changed.json().profile.avatarUrl)).toMatchObject({ width: 900, height: 1200 });
   expect(await shown(changed.json().profile.avatarUrl)).toMatchObject({ width: 192, height: 256 });
+});
+
+test("a small size never takes more of the disk than its original, which alone is counted", async () => {
+  // A pattern packs to almost nothing, until it is scaled.
+  const raw = { width: 367, height: 2000, channels: 3 } as const;
+  const pattern = Buffer.alloc(raw.width * raw.height * 3, randomBytes(raw.width * 3 * 23));
+  const png = await sharp(pattern, { raw }).png().toBuffer();
+  const { content } = (await send("image/png", png)).json().message;
+  expect((await server.app.inject(`${content}?size=tile`)).rawPayload.length).toBe(png.length);
 });
 
 async function stored() {
