@@ -60,6 +60,7 @@ test.each([
   ["the platform's words, parted invisibly", "官\u200b方客\u2060服", "NICKNAME_INVALID"],
   ["the platform's words, parted by blanks", "官 方客\u3000服", "NICKNAME_INVALID"],
   ["the platform's words, parted by punctuation", "官.方、客·服", "NICKNAME_INVALID"],
+  ["the platform's words, parted by strokes", "官丶方客丨服", "NICKNAME_INVALID"],
   ["the platform's words, parted by symbols", "客★服~小榕", "NICKNAME_INVALID"],
   ["harmless punctuation", "小榕·^_^", "小榕·^_^"],
   ["a radical for a character", "官\u2f45小榕", "NICKNAME_INVALID"],
