@@ -34,6 +34,14 @@ test.each([
   expect((await user.ask(method, path, {})).statusCode).toBe(400);
 });
 
+test.each([42e6, 1e12])("a message of %i bytes counts as five of the thirty", async (size) => {
+  const headers = { Authorization: `Bearer ${(await server.newUser()).token}`, "Content-Length": `${size}` };
+  const url = `/api/v1/conversations/${user.id}/messages`;
+  const announce = () => server.app.inject({ method: "POST", url, headers, payload: {} });
+  const replies = await Promise.all(Array.from({ length: 8 }, announce));
+  expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(2);
+});
+
 test("a packed body is not unpacked: a few kilobytes could stand for forty megabytes", async () => {
   const reply = await server.app.inject({
     method: "PATCH",
