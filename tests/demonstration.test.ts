@@ -99,7 +99,7 @@ test("the sample user is verified, and posts a task over a recharge and within t
   expect(await page.evaluate("korvelCheckPublishPermission()")).toMatchObject({ used: 1, remaining: 4 });
 });
 
-test("both wallets pay out without a real name, and never more than they hold", async ({ page }) => {
+test("both wallets pay out without a real name, never more than they hold, and one is recharged", async ({ page }) => {
   await openTab(page, "我的");
   for (const [wallet, tooMuch, amount, told, row] of [
     ["income", "不能超过可提现余额", "86", "本次免手续费", /^微信提现.*-86.00元处理中/],
@@ -118,10 +118,16 @@ test("both wallets pay out without a real name, and never more than they hold", 
     await goBack(page);
   }
 
+  await page.locator('[data-mine-action="bounty-wallet"]').click();
+  await press(page, "充值");
+  await page.getByPlaceholder("请输入充值金额").fill("12.5");
+  await press(page, /^确认充值/);
+  await isTold(page, "充值成功 ¥12.50");
+
   await page.reload();
   await openTab(page, "我的");
   await expect(page.locator(".task-wallet")).toContainText("¥0.40");
-  await expect(page.locator(".bounty-wallet")).toContainText("¥18913.49");
+  await expect(page.locator(".bounty-wallet")).toContainText("¥18925.99");
 });
 
 test("a reload keeps nickname, picture, phone, real name and Alipay account", async ({ page }) => {

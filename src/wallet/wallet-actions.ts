@@ -98,7 +98,7 @@ async function recharge(form: Form, amount: string) {
 }
 
 function toppedUp(returningToPublisher: boolean) {
-  const credited = __DEMONSTRATION__ ? `充值成功 ${paying?.wish.split(" ")[1]}` : "充值已由服务端确认到账";
+  const credited = __DEMONSTRATION__ ? `充值成功 ${paying?.wish}` : "充值已由服务端确认到账";
   if (returningToPublisher && finishPublisherRecharge("success", credited)) return void readMoney();
   finishForm(paying && wishOf(paying.form) === paying.wish ? paying.form : undefined);
   showToast(credited);
