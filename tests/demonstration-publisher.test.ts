@@ -97,7 +97,7 @@ test("pausing and resuming ask first, and a task whose time has come leaves the 
   ]);
 });
 
-test("a host's member is held to the regions, and his appeal needs a reason and evidence", async ({
+test("a host's member is held to the regions and the blacklist, and his appeal needs a reason and evidence", async ({
   page,
 }) => {
   const member = { taskId: "T_DEMO_ACTIVE_03", memberId: "700001" };
@@ -116,6 +116,9 @@ test("a host's member is held to the regions, and his appeal needs a reason and 
   await expect(appeal(reason.slice(1), ["证据.png"])).rejects.toThrow("申诉理由至少填写10个字");
   await expect(appeal(reason, [])).rejects.toThrow("申诉必须上传证据");
   expect(await appeal(reason, ["证据.png"])).toMatchObject({ status: "appealed", appeal: { reason } });
+
+  await call(page, "korvelPublisherSetBlacklist", member);
+  await expect(signUp("浙江省杭州市")).rejects.toThrow("该会员已被当前悬赏主限制报名");
 });
 
 test("a host hears of every outcome, once", async ({ page }) => {

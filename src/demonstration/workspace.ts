@@ -63,7 +63,8 @@ const withFiles = (submission: ServerApplication): ServerApplication => ({
 
 function listed(submissions: ServerApplication[], query: URLSearchParams) {
   const statuses = query.getAll("status");
-  const items = submissions.filter(({ status }) => statuses.includes(status)).map(withFiles);
+  const isWanted = ({ status }: ServerApplication) => statuses.length === 0 || statuses.includes(status);
+  const items = submissions.filter(isWanted).map(withFiles);
   if (statuses.includes("pending"))
     items.sort((a, b) => (a.submittedAt ?? "").localeCompare(b.submittedAt ?? ""));
   return { items, nextBefore: null };
