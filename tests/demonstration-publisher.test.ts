@@ -53,6 +53,8 @@ test("six hours later every list of the samples still has records, and each memb
 
   const messages = page.locator(".kvl-real-message");
   await call(page, "korvelOpenPublisherSubmission", "S_DEMO_LIVE_D01");
+  await press(page, "发送");
+  await expect(page.locator("#publisherToast")).toHaveText("请输入消息内容");
   await page.getByLabel("消息内容").fill("截结果页即可");
   await page.locator("[data-member-message-send]").click();
   await expect(page.locator("#publisherToast")).toHaveText("消息已发送给会员");
@@ -95,6 +97,20 @@ test("pausing and resuming ask first, and a task whose time has come leaves the 
     ["task-expiry-paused", { results: [{ taskId: BUSY, status: "paused" }] }],
     ["task-expiry-paused", { processedAt: MORNING + HOUR_MS, results: skipped }],
   ]);
+});
+
+test("the workspace's tools say what they have done", async ({ page }) => {
+  for (const [presses, told] of [
+    [["快捷回复", "保存快捷回复和自动回复"], "快捷回复已保存"],
+    [["时间设置", "确认设置"], "时间设置已保存"],
+    [["刷新", "使用 1 次刷新"], "已使用 1 次刷新包"],
+    [["一键审核", "确认全部通过并发放佣金"], "已批量通过 9 条待审核"],
+  ] as const) {
+    await call(page, "korvelOpenPublisherTaskFilter", "active");
+    await card(page, BUSY).getByRole("button", { name: "打开任务管理中心" }).click();
+    for (const name of presses) await press(page, name);
+    await expect(page.locator("#publisherToast")).toHaveText(told);
+  }
 });
 
 test("a host's member is held to the regions and the blacklist, and his appeal needs a reason and evidence", async ({

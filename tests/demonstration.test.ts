@@ -99,7 +99,9 @@ test("the sample user is verified, and posts a task over a recharge and within t
   expect(await page.evaluate("korvelCheckPublishPermission()")).toMatchObject({ used: 1, remaining: 4 });
 });
 
-test("both wallets pay out without a real name, never more than they hold, and one is recharged", async ({ page }) => {
+test("both wallets pay out without a real name, never more than they hold, and one is recharged", async ({
+  page,
+}) => {
   await openTab(page, "我的");
   for (const [wallet, tooMuch, amount, told, row] of [
     ["income", "不能超过可提现余额", "86", "本次免手续费", /^微信提现.*-86.00元处理中/],

@@ -3,7 +3,7 @@ import { addAnswers } from "../backend/demonstration";
 import { groupNames, listOf } from "../review/submissions";
 import { accountAnswers, signInSampleUser } from "./account";
 import { applicationAnswers, showKeptRatings } from "./applications";
-import { chatAnswers } from "./chat";
+import { chatActions, chatAnswers } from "./chat";
 import { commerceAnswers } from "./commerce";
 import { communityAnswers } from "./community";
 import { discoverActions, discoverAnswers } from "./discover";
@@ -30,7 +30,7 @@ import { pauseExpiredTasks, workspaceAnswers } from "./workspace";
 export const demonstration: Area = {
   start: startDemonstration,
   // This area is listed first, so these take their controls from the other areas.
-  actions: [...personalActions, ...discoverActions, ...pauseActions],
+  actions: [...personalActions, ...discoverActions, ...pauseActions, ...chatActions],
   // Here they are few and cost no request, so a host finds the sign-ups before any list was opened.
   read: () => Promise.all(groupNames.map((group) => listOf(undefined, group).read())),
   host: {

@@ -13,9 +13,12 @@ import type { Reply } from "../../contract/endpoint";
 import type { ServerTask } from "../../contract/tasks";
 import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import { addHours } from "../../rules/deadlines";
+import type { Action } from "../backend/actions";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readOn, threadOf as shownThread } from "../chat/thread";
 import { readStoredJson, store } from "../common/storage";
+import { textOf } from "../personal/personal-actions";
+import { showToast } from "../shell/toast";
 import { sampleUser } from "./account";
 import { logOperation, published, savePublished, submissionOf } from "./publisher";
 import { sampleMessages } from "./sample-submissions";
@@ -44,6 +47,15 @@ export const chatAnswers = {
     save();
   },
 };
+
+/** With a server, an empty message to a member is passed over in silence. */
+export const chatActions: Action[] = [
+  {
+    control: "[data-member-message-send]",
+    when: () => !textOf("publisherMemberMessageInput"),
+    run: () => showToast("请输入消息内容"),
+  },
+];
 
 interface Thread {
   conversation: TaskConversation;

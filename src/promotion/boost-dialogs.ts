@@ -4,7 +4,7 @@ import { areTopHours, MOST_TOP_HOURS } from "../../rules/promotion";
 import { ownCommerce } from "../backend/account";
 import { refresh } from "../backend/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
-import { activePlanName, stockOf, usable, usableText } from "../commerce/holdings";
+import { activePlanName, freeRefreshesLeft, stockOf, usable, usableText } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
 import { dialogButtons, typedInDialog } from "../publisher/publisher-dialog";
 import { whenRead } from "../shell/lists";
@@ -58,8 +58,15 @@ ${dialogButtons(mainButton("refresh-confirm", task, isActive ? label : "请先�
 }
 
 export async function refreshTask(task: OwnTask) {
+  const word = refreshedText();
   await boostTask(task, { type: "refresh" });
-  notify("刷新库存已真实扣减并生效");
+  notify(word);
+}
+
+/** Asked beforehand, while the free refresh is still there. */
+function refreshedText(): string {
+  if (!__DEMONSTRATION__) return "刷新库存已真实扣减并生效";
+  return freeRefreshesLeft() > 0 ? "已使用今日会员免费刷新" : "已使用 1 次刷新包";
 }
 
 export const typedHours = () => Number(typedInDialog("publisherManualTopHours", "1"));

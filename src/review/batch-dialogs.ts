@@ -1,5 +1,5 @@
 import { isRefusal } from "../backend/api";
-import { html, type Markup } from "../common/markup";
+import { html } from "../common/markup";
 import { askToConfirm } from "../publisher/confirmation";
 import { closeDialog, dialogButtons, openDialog } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
@@ -18,7 +18,7 @@ export function askToApproveBatch(board: Board) {
     selection,
     "确认批量审核",
     `将把选中的 ${selection.length} 个待审核订单全部通过并立即发放佣金。请确认已核对任务资料，操作完成后不可撤销。`,
-    html`<button type="button" class="btn primary" data-publisher-dialog="workspace-batch-approve">通过选中订单</button>`,
+    { name: "workspace-batch-approve", label: "通过选中订单" },
   );
 }
 
@@ -29,7 +29,7 @@ export function askToApproveTicked(board: Board) {
     selection,
     "批量审核通过",
     `将通过已选择的 ${selection.length} 项提交并立即结算。请确认已逐项核对验证资料；未操作的提交到达审核截止时间后仍会由系统自动通过。`,
-    html`<button type="button" class="btn primary" data-publisher-dialog="bulk-approve">确认通过</button>`,
+    { name: "bulk-approve", label: "确认通过" },
   );
 }
 
@@ -47,12 +47,24 @@ export async function askToApproveTask(taskId: string) {
     waiting,
     "一键审核警告",
     `此操作会将本任务全部未审核任务直接审核通过，并立即发放佣金，共 ${waiting.length} 条。操作不可撤销，请确认已经核对任务情况。`,
-    html`<button type="button" class="btn primary" data-publisher-dialog="task-bulk-approve" data-task-id="${taskId}">确认全部通过并发放佣金</button>`,
+    { name: "task-bulk-approve", label: "确认全部通过并发放佣金", taskId },
   );
 }
 
+interface Confirmation {
+  name: "workspace-batch-approve" | "bulk-approve" | "task-bulk-approve";
+  label: string;
+  taskId?: string;
+}
+
 /** What is approved is what the dialog has counted; whatever comes in meanwhile goes on waiting. */
-function askToApproveAll(submissions: Submission[], title: string, text: string, confirm: Markup) {
+function askToApproveAll(
+  submissions: Submission[],
+  title: string,
+  text: string,
+  { name, label, taskId }: Confirmation,
+) {
+  const confirm = html`<button type="button" class="btn primary" data-publisher-dialog="${name}" ${taskId && html`data-task-id="${taskId}"`}>${label}</button>`;
   const view = publisherPage.shown();
   const board = boards.shown();
   askToConfirm({ title, draw: () => html`<p>${text}</p>${dialogButtons(confirm)}` }, async (dialog) => {
@@ -64,6 +76,12 @@ function askToApproveAll(submissions: Submission[], title: string, text: string,
     closeDialog(dialog);
     if (board) endSelecting(board);
     if (isInFront(view)) openAllReviews();
-    notify(`已通过 ${submissions.length} 条真实审核记录`);
+    notify(approvedText(name, submissions.length));
   });
+}
+
+function approvedText(way: Confirmation["name"], count: number): string {
+  if (!__DEMONSTRATION__) return `已通过 ${count} 条真实审核记录`;
+  if (way === "workspace-batch-approve") return `已通过 ${count} 个订单并发放佣金`;
+  return `已批量通过 ${count} ${way === "task-bulk-approve" ? "条待审核" : "项"}`;
 }

@@ -45,7 +45,8 @@ function openSettings(
 }
 
 function save({ id }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
-  return saveAndLeave(() => api("PUT /publisher/tasks/:id/settings", { id, body }), "设置已保存到真实后端");
+  const word = __DEMONSTRATION__ ? `${publisherPage.shown()?.title}已保存` : "设置已保存到真实后端";
+  return saveAndLeave(() => api("PUT /publisher/tasks/:id/settings", { id, body }), word);
 }
 
 export function openReplies(id: string) {
