@@ -89,7 +89,13 @@ test("the sample user is verified, and posts a task over a recharge and within t
   await press(page, /^确认充值/);
   // What the wallet could not pay has not counted against the quota, and an id counts once.
   await expect(page.getByText("今日发布/修改剩余 5/5 次 · 普通用户")).toBeVisible();
-  await page.evaluate('[..."123455"].map((operationId) => korvelRecordPublishOperation({ operationId }))');
+  const remaining = await page.evaluate(`{
+    const heard = [];
+    addEventListener("korvel:membership-publish-quota-used", ({ detail }) => heard.push(detail.remaining));
+    for (const operationId of "123455") korvelRecordPublishOperation({ operationId });
+    heard;
+  }`);
+  expect(remaining).toEqual([4, 3, 2, 1, 0]);
   await press(page, "提交上架审核");
   await isTold(page, "今日发布/修改次数已用完（5/5）");
   await page.clock.fastForward(DAY_MS);
