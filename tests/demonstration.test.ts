@@ -291,6 +291,8 @@ test("a membership is bought, a plan pins a task at its time, and a pause gives 
 test("a host pays an order after a reload, and the member's packs cost less", async ({ page }) => {
   const orderId = await page.evaluate('korvelCreateMembershipOrder("yearly").id');
   await page.reload();
+  const orders = () => page.evaluate("korvelGetCommercialState().state.orders");
+  expect(await orders()).toMatchObject([{ id: orderId, status: "pending" }]);
   const heard = await page.evaluate(`{
     const heard = [];
     for (const name of ["membership-activated", "promotion-package-purchased"])
@@ -304,6 +306,7 @@ test("a host pays an order after a reload, and the member's packs cost less", as
     { membership: { planId: "yearly", lastOrderId: orderId }, benefits: { dailyPublishLimit: 40 } },
     { order: { amount: 27, originalAmount: 45 }, inventory: { topSeconds: (10 + 50 + 10) * 3600 } },
   ]);
+  expect(await orders()).toMatchObject([{ status: "paid" }, { kind: "top-package", amount: 27 }]);
   await expect(page.evaluate('korvelBuyRefreshPackage("t10")')).rejects.toThrow("推广包不存在或已下架");
 
   await page.evaluate('openCommercePage("refresh")');

@@ -2,7 +2,8 @@ import type { BenefitSnapshot, CommerceState, MembershipPlan } from "../../contr
 import { serviceFeeCents } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
 import { benefitsInForce, membershipPlans, ownCommerce } from "../backend/account";
-import { dailyQuota } from "../demonstration/owned";
+import { copyOf } from "../common/copy-of";
+import { dailyQuota, owned } from "../demonstration/owned";
 import { planTerms } from "../demonstration/plan-terms";
 import { balanceCents } from "../wallet/wallet";
 import {
@@ -30,7 +31,12 @@ export const readsForHosts = {
       refreshCopy: notices.refresh,
       topCopy: notices.top,
     },
-    state: { version: 1, membership: membership(), refreshInventory: refreshInventoryOf(ownCommerce.value) },
+    state: {
+      version: 1,
+      membership: membership(),
+      refreshInventory: refreshInventoryOf(ownCommerce.value),
+      ...(__DEMONSTRATION__ && copyOf({ orders: owned().orders })),
+    },
     computed: {
       activePlan: planInForce(),
       publishQuota: publishQuota(),

@@ -1,6 +1,7 @@
 import type { CommerceRecord } from "../../contract/commerce";
 import { chinaDay } from "../../rules/china-time";
 import { newId } from "../backend/demonstration";
+import type { PackKind } from "../commerce/holdings";
 import type { Shelf } from "../commerce/record-view";
 import { readStoredJson, store } from "../common/storage";
 import { planTerms } from "./plan-terms";
@@ -18,7 +19,7 @@ interface Owned {
   refreshedFreeOn: string;
   /** What counted against the publish quota on that day */
   publishUsage: { date: string; operationKeys: string[] };
-  orders: MembershipOrder[];
+  orders: (MembershipOrder | PackOrder)[];
   records: (CommerceRecord & { shelf: Shelf })[];
 }
 
@@ -32,6 +33,12 @@ export interface MembershipOrder {
   channel: string;
   status: "pending" | "paid" | "failed";
   createdAt: number;
+}
+
+/** Paid as it is made */
+interface PackOrder {
+  id: string;
+  kind: `${PackKind}-package`;
 }
 
 const KEY = "korvel-commercial-system-v1";

@@ -82,12 +82,11 @@ function buyPack(kind: PackKind, packageId: string) {
   payFromBounty("product_purchase", cents, worded(`购买${words.pack}`, [quantity + words.unit], "已支付"));
   if (kind === "refresh") owned().stock.refresh += quantity;
   else owned().topBatches.push(boughtTopTime(quantity));
-  saveOwned();
 
   const [price, now] = [priceCents / 100, Date.now()];
   const order = {
     id: newId(),
-    kind: `${kind}-package`,
+    kind: `${kind}-package` as const,
     packageId,
     amount: cents / 100,
     originalAmount: price,
@@ -95,6 +94,8 @@ function buyPack(kind: PackKind, packageId: string) {
     createdAt: now,
     ...paid(now),
   };
+  owned().orders.push(order);
+  saveOwned();
   const state = readCommerce();
   tellHost("korvel:promotion-package-purchased", {
     order: { ...order },
@@ -118,7 +119,7 @@ function planOnSale(planId: string): MembershipPlan {
 
 function orderOf(orderId: string): MembershipOrder {
   const order = owned().orders.find(({ id }) => id === orderId);
-  if (!order) throw refusal("会员订单不存在");
+  if (order?.kind !== "membership") throw refusal("会员订单不存在");
   return order;
 }
 
