@@ -14,6 +14,7 @@ import { startPictureForms } from "./shell/picture-form";
 import { startPictureViewer } from "./shell/picture-viewer";
 import { startPreview } from "./shell/preview";
 import { redraw } from "./shell/redraw";
+import { followTaps } from "./shell/second-tap";
 import { servicePage } from "./shell/service-page";
 import { startTabs } from "./shell/tabs";
 
@@ -21,6 +22,7 @@ import { startTabs } from "./shell/tabs";
 export function startApp(areas: Area[]) {
   followInputMethod();
   followNumberFields();
+  followTaps();
   startPreview();
   startTabs();
   startLists();

@@ -6,7 +6,7 @@ import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
 import { button, goBack, press, test } from "./helpers/journey";
 import { isTold, openMine } from "./helpers/money-steps";
-import { walkThrough } from "./helpers/usable";
+import { expectSecondTapCaught, walkThrough } from "./helpers/usable";
 
 const synchronise = (page: Page) => page.evaluate("korvelRealApi.sync()");
 
@@ -68,7 +68,9 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
   await press(page, "先购买置顶包");
   await page.locator(`[data-top-package="${key}"]`).click();
   await synchronise(page);
-  await walkThrough(page, [["2小时置顶 · ¥8.00", "确认购买 · ¥8.00"]]);
+  // The question's own button comes to lie under the finger.
+  await expectSecondTapCaught(button(page, "确认购买 · ¥8.00"));
+  await walkThrough(page, [["2小时置顶 · ¥8.00"]]);
 
   await sell(2, 9_00);
   await synchronise(page);

@@ -9,7 +9,7 @@ import { isTold } from "./helpers/money-steps";
 import { type Person, personAt } from "./helpers/people";
 import { choose, picture } from "./helpers/pictures";
 import { addPictureStep, beginStep, fillBasics, named } from "./helpers/publishing-steps";
-import { expectUsable } from "./helpers/usable";
+import { expectSecondTapCaught, expectUsable } from "./helpers/usable";
 
 interface Begun {
   publisher: Person;
@@ -67,7 +67,7 @@ test("a task is posted over a recharge and a reload, listed, done and paid", asy
   await openTypes(page);
   await press(page, "下载体验");
   await fillBasics(page, "2");
-  await press(page, "下一步：设置步骤");
+  await expectSecondTapCaught(button(page, "下一步：设置步骤"));
   await addPictureStep(page, "收集截图", "上传完成页面");
   await addPictureStep(page, "图文说明", "点击注册");
   await button(page, "上移").last().click();

@@ -4,6 +4,7 @@ import { byId, closest, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";
 import { openRule } from "../publisher/rules";
+import { catchSecondTap } from "../shell/second-tap";
 import { showToast } from "../shell/toast";
 import type { View } from "../shell/views";
 import { forgetPublisherRecharge } from "../wallet/publisher-recharge";
@@ -45,8 +46,10 @@ function showStage(form: PublishForm, stage: 1 | 2) {
 /** Goes on to the steps unless something on the first stage is wrong. */
 export function goToSteps(form: PublishForm) {
   const fault = stageOneFault(form);
-  if (fault) showFault(form, fault);
-  else showStage(form, 2);
+  if (fault) return showFault(form, fault);
+  showStage(form, 2);
+  // The button that pays takes the place of this one.
+  catchSecondTap();
 }
 
 export function showFault(form: PublishForm, fault: Fault) {

@@ -17,6 +17,8 @@ export function openLayer(layer: HTMLElement) {
   show(layer);
   arrange([...open.filter((other) => other !== layer && !gates.includes(other)), layer, ...gates]);
   redrawNow();
+  // A page that is on top already only goes on to its next record, as fast as the user taps.
+  if (!wasOnTop || layer.matches(".dialog, .sheet")) catchSecondTap();
   if (topLayer() === layer && !layer.contains(document.activeElement)) {
     layer.tabIndex = -1;
     layer.focus({ preventScroll: true });

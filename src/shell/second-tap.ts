@@ -1,11 +1,26 @@
 const DOUBLE_TAP_MS = 400;
+/** How far the two taps of a double tap may lie apart */
+const REACH_PX = 32;
+
+let lastTap: DOMRect | undefined;
+
+export function followTaps() {
+  const remember = ({ clientX, clientY }: PointerEvent) => {
+    lastTap = new DOMRect(clientX - REACH_PX, clientY - REACH_PX, 2 * REACH_PX, 2 * REACH_PX);
+  };
+  document.addEventListener("pointerdown", remember, { capture: true });
+}
 
 /**
- * Covers the place of something that is about to close, so that the second tap of a double tap does not press
- * what lies beneath. Elsewhere the screen works at once, and a tap there shows that the user has moved on.
+ * Covers a place, so that the second tap of a double tap does not press what the first has brought there: the
+ * place of something that closes, else that of the finger. Elsewhere the screen works at once, and a tap there
+ * shows that the user has moved on.
  */
-export function catchSecondTap(closing: Element) {
-  const { left, top, width, height } = closing.getBoundingClientRect();
+export function catchSecondTap(closing?: Element) {
+  const place = closing?.getBoundingClientRect() ?? lastTap;
+  lastTap = undefined;
+  if (!place) return;
+  const { left, top, width, height } = place;
   const cover = document.createElement("div");
   cover.className = "second-tap";
   cover.style.cssText = `left: ${left}px; top: ${top}px; width: ${width}px; height: ${height}px`;

@@ -1,4 +1,4 @@
-import { expect, type Page } from "@playwright/test";
+import { expect, type Locator, type Page } from "@playwright/test";
 import axe from "axe-core";
 import { findCovered } from "./covered";
 
@@ -40,6 +40,19 @@ export async function expectUsable(page: Page, screen: string) {
 /** Looks once: a message that nobody could see would pass as soon as it has gone. */
 export async function expectUncovered(page: Page, screen: string) {
   softly(await page.evaluate(findCovered), `covered on ${screen}`).toEqual([]);
+}
+
+/** Presses the control and looks under the finger at once: a real second tap may come late on a busy machine. */
+export async function expectSecondTapCaught(control: Locator) {
+  const second = await control.page().evaluateHandle(() => ({
+    hit: new Promise<string | undefined>((resolve) => {
+      const look = ({ clientX, clientY }: MouseEvent) =>
+        setTimeout(() => resolve(document.elementFromPoint(clientX, clientY)?.className));
+      addEventListener("click", look, { capture: true, once: true });
+    }),
+  }));
+  await control.click();
+  expect(await second.evaluate(({ hit }) => hit)).toBe("second-tap");
 }
 
 /** An iPhone enlarges the page when a field with less than 16 px gets the focus, and leaves it so. */
