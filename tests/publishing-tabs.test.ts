@@ -20,10 +20,19 @@ const test = journey.extend<{ tabs: Tabs }>({
     const publisher = await newMember();
     await fund({ db }, publisher.session.user, { bountyCents: 100_00 });
     await keepSession(context, publisher.session);
-    // A tab that the phone has put to sleep hears nothing of the others.
-    await context.addInitScript(
-      'addEventListener("storage", (event) => window.isAsleep && event.stopImmediatePropagation())',
-    );
+    // A tab that the phone has put to sleep hears of the others late, or never.
+    await context.addInitScript(`
+      const missed = [];
+      addEventListener("storage", (event) => {
+        if (!window.isAsleep) return;
+        event.stopImmediatePropagation();
+        missed.push(new StorageEvent("storage", event));
+      });
+      window.wake = () => {
+        window.isAsleep = false;
+        for (const event of missed) dispatchEvent(event);
+      };
+    `);
     const [first, second] = [await context.newPage(), await context.newPage()];
     await first.goto("/");
     await openTab(first, "任务大厅");
@@ -70,6 +79,19 @@ test("each tab goes on where the other has stopped, and a sent form is gone from
   await second.evaluate("korvelOpenPublisherCreate()");
   await press(second, "简单帮忙");
   await expect(named(second, "title")).toHaveValue("");
+});
+
+test("a tab that hears late of a sent form leaves the next one alone", async ({ tabs }) => {
+  const { first, second } = tabs;
+  await second.evaluate("window.isAsleep = true");
+  await submit(first);
+  await first.evaluate("korvelOpenPublisherCreate()");
+  await press(first, "简单帮忙");
+  await named(first, "title").fill("下一个任务");
+  await second.evaluate("wake()");
+  await isTold(second, "该任务已在另一个页面提交");
+  await first.reload();
+  await expect(named(first, "title")).toHaveValue("下一个任务");
 });
 
 test("a form whose task another tab has paid for says so, and can then be another task", async ({ tabs }) => {

@@ -59,10 +59,15 @@ export const change = (form: PublishForm, changes: Partial<PublishForm> = {}) =>
 
 export function dropForm(form: PublishForm) {
   if (!isKept(form)) return;
-  forms.delete(form.name);
   void dropDraft(PREFIX + form.name);
   // One that was changed is dropped only when it has been sent.
   tellOtherTabs(form, { isSent: true });
+  dropOwnCopy(form);
+}
+
+/** For a tab that only hears of it, maybe late: what is stored under that name may be the next form by now. */
+export function dropOwnCopy(form: PublishForm) {
+  forms.delete(form.name);
   dropUnusedPictures();
 }
 

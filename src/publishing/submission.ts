@@ -21,7 +21,7 @@ import { clearFault } from "./faults";
 import type { PublishForm } from "./form";
 import { goToSteps, openedForm, showFault } from "./form-screen";
 import { openIdentityGate } from "./identity-gate";
-import { change, dropForm, isKept } from "./kept-forms";
+import { change, dropForm, dropOwnCopy, isKept } from "./kept-forms";
 import { submitForReview, submittedUnheard } from "./requests";
 
 export const submitAction: Action = { control: '[data-publisher-action="submit-platform-v2"]', run: submit };
@@ -67,21 +67,21 @@ export async function settleDoubt(form: PublishForm) {
 
 function finish(form: PublishForm, task: OwnTask) {
   if (!isKept(form)) return;
-  putAway(form);
+  putAway(form, dropForm);
   notify("任务已提交平台审核，可在“待上架”列表查看");
   tellOfSubmission(task);
 }
 
 export function finishSentElsewhere(form: PublishForm) {
   const wasOpen = openedForm() === form;
-  putAway(form);
+  putAway(form, dropOwnCopy);
   if (wasOpen) notify("该任务已在另一个页面提交，可在“待上架”列表查看");
 }
 
 /** A form that has been paid for must not stay where it could be changed. */
-function putAway(form: PublishForm) {
+function putAway(form: PublishForm, drop: (form: PublishForm) => void) {
   const isOpen = openedForm() === form;
-  dropForm(form);
+  drop(form);
   if (!isOpen) return;
   for (const id of ["publisherStepLayer", "publisherNameLayer", "publisherRegionLayer"]) closeLayer(byId(id));
   publisherPage.close();
