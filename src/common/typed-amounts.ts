@@ -30,12 +30,22 @@ export function wholeYuan(earlier: TypedAmount, value: string, inserted: string 
 
 /** A browser's number field drops a comma and keeps the digits after it, which makes 2 of "0,2". */
 export function followNumberFields() {
+  /** The field whose decimal point was typed as a comma */
+  let withComma: HTMLInputElement | undefined;
   document.addEventListener("beforeinput", (event) => {
     const { target, data, cancelable } = event;
     const isNumberField = target instanceof HTMLInputElement && target.type === "number";
+    if (data?.includes(".")) withComma = undefined;
     if (!isNumberField || !cancelable || !data || !/[,，。]/.test(data)) return;
     event.preventDefault();
     // Such a field tells no script where its caret is.
     document.execCommand("insertText", false, plainAmount(data));
+    withComma = /[,，]$/.test(data) ? target : undefined;
   });
+  // Only the third digit after it shows that the comma groups thousands.
+  const regroup = ({ target }: Event) => {
+    if (!withComma || target !== withComma || !/^-?[1-9]\d*\.\d{3}$/.test(withComma.value)) return;
+    withComma.value = withComma.value.replace(".", "");
+  };
+  document.addEventListener("input", regroup, { capture: true });
 }
