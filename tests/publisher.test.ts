@@ -321,6 +321,7 @@ test("the floating button stays where it was dragged to, and a drag is no tap", 
   await page.reload();
   await host(page, "korvelOpenPublisherTaskFilter('draft')");
   expect(await ball.boundingBox()).toEqual({ ...size, x: 10, y: 62 });
+  await expectUsable(page, "the dragged button");
   await ball.click();
   await expect(ball).toBeHidden();
 });
