@@ -29,7 +29,7 @@ import { restoreDrafts } from "./proof-drafts";
 import { stopSending } from "./proof-sending";
 import { repeatLimitLabel } from "./repeat-limit";
 import { readSentProof } from "./sent-proofs";
-import { drawSubmitProgress } from "./submit-dialogs";
+import { drawSubmitProgress, hideSubmitSuccess } from "./submit-dialogs";
 
 let openTaskId = "";
 /** What a publisher is looking at with a worker's eyes */
@@ -95,6 +95,7 @@ export async function readShownProof() {
 
 export function closeDetail() {
   stopSending();
+  hideSubmitSuccess();
   closeLayer(byId("detail"));
   dropPlace();
 }

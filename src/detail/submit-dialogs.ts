@@ -63,5 +63,7 @@ export function showSubmitSuccess(message: string) {
   byId("submitSuccessText").textContent = message;
   show(byId("submitSuccess"));
   clearTimeout(closing);
-  closing = window.setTimeout(() => hide(byId("submitSuccess")), 2600);
+  closing = window.setTimeout(hideSubmitSuccess, 2600);
 }
+
+export const hideSubmitSuccess = () => hide(byId("submitSuccess"));
