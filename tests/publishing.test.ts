@@ -241,6 +241,24 @@ test("lost replies make neither a second draft nor a second charge", async ({ be
   await isTold(page, SUBMITTED);
   expect(await tasksOf(publisher)).toMatchObject([{ status: "platform_review", totalSlots: 20 }]);
   expect(await balanceOf(publisher)).toBe(77_00);
+
+  // Who does not press again is told all the same, also when he has left the form.
+  while (await goBack(page));
+  await openTypes(page);
+  await press(page, "其他");
+  await fillBasics(page, "1");
+  await press(page, "下一步：设置步骤");
+  await addPictureStep(page, "收集截图", "上传完成页面");
+  await loseReply(
+    "**/submit-review",
+    async () => void (await page.route("**/api/v1/**", (route) => route.abort())),
+  );
+  await press(page, "提交上架审核");
+  await expect(page.locator(".toast.show")).toContainText("无法连接后端");
+  while (await goBack(page));
+  await page.unrouteAll();
+  await expect(page.locator(".toast.show")).toHaveText(SUBMITTED);
+  expect(await balanceOf(publisher)).toBe(65_50);
 });
 
 test("a rejected listing is corrected and sent again; ended, it is published anew", async ({ begin }) => {

@@ -86,7 +86,7 @@ async function attempt<Reply>(
     return reply;
   } catch (error) {
     if (!isRefusal(error)) {
-      for (const ms of ASK_AGAIN_AFTER_MS) setTimeout(settleDoubts, ms);
+      askAgainSoon(settleDoubts);
     } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && name) {
       // An earlier press was carried out, and this one was already worked out from its result.
       markDone(id, write);
@@ -97,6 +97,10 @@ async function attempt<Reply>(
     }
     throw error;
   }
+}
+
+export function askAgainSoon(ask: () => unknown) {
+  for (const ms of ASK_AGAIN_AFTER_MS) setTimeout(ask, ms);
 }
 
 /** The user saw this very write fail, and may have missed the toast that took that back. */

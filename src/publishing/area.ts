@@ -9,7 +9,7 @@ import { followOtherTabs, forgetForms } from "./kept-forms";
 import { startNameLibrary } from "./name-library";
 import { startRegionPicker } from "./region-picker";
 import { startStepSheets } from "./step-sheets";
-import { finishSentElsewhere, returnFromRecharge, submitAction } from "./submission";
+import { finishSentElsewhere, returnFromRecharge, settleSubmissions, submitAction } from "./submission";
 import { openTypePage, startTypePage } from "./type-page";
 import { copyAction, forgetResuming, resumeForm, startCorrecting } from "./ways-in";
 
@@ -29,7 +29,8 @@ export const publishing: Area = {
   },
   actions: [submitAction, copyAction],
   entries: { publish: openTypePage },
-  read: resumeForm,
+  read: () => resumeForm().then(settleSubmissions),
+  readNews: settleSubmissions,
   forget() {
     forgetForms();
     forgetResuming();

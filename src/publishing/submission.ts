@@ -2,6 +2,7 @@ import type { OwnTask } from "../../contract/tasks";
 import { membershipPlans, ownCommerce, profile } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { isRefusal } from "../backend/api";
+import { askAgainSoon } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { copyOf } from "../common/copy-of";
 import { byId } from "../common/dom";
@@ -21,7 +22,7 @@ import { clearFault } from "./faults";
 import type { PublishForm } from "./form";
 import { goToSteps, openedForm, showFault } from "./form-screen";
 import { openIdentityGate } from "./identity-gate";
-import { change, dropForm, dropOwnCopy, isKept } from "./kept-forms";
+import { change, dropForm, dropOwnCopy, isKept, keptForms } from "./kept-forms";
 import { submitForReview, submittedUnheard } from "./requests";
 
 export const submitAction: Action = { control: '[data-publisher-action="submit-platform-v2"]', run: submit };
@@ -55,6 +56,7 @@ async function submit() {
     finish(form, await sent.finally(() => sending.delete(form)));
   } catch (error) {
     redraw();
+    if (form.isInDoubt) askAgainSoon(settleSubmissions);
     await answerFailure(form, error, isStillHere);
   }
 }
@@ -63,6 +65,11 @@ async function submit() {
 export async function settleDoubt(form: PublishForm) {
   const task = sending.has(form) ? null : await submittedUnheard(form);
   if (task && !sending.has(form)) finish(form, task);
+}
+
+/** Also of forms that the publisher has left. Never fails. */
+export async function settleSubmissions() {
+  await Promise.allSettled((await keptForms()).map(settleDoubt));
 }
 
 function finish(form: PublishForm, task: OwnTask) {
