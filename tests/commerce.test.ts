@@ -17,8 +17,16 @@ test("a membership is bought from the balance and renewed by Alipay", async ({ d
   await walkThrough(page, [
     ["赠送的置顶时长在本次开通的会员期结束时失效", /查看权益/],
     ["支付后余额", "开通月度会员 · ¥59.00", /^悬赏钱包/],
-    ["生效中", "确认钱包支付"],
   ]);
+  // The reads after the purchase are lost: "尚未开通" over the old balance would be paid again.
+  const reads = /\/(commerce\/mine|wallet)$/;
+  await page.route(reads, (route) => route.abort());
+  const lost = page.waitForEvent("requestfailed");
+  await press(page, "确认钱包支付");
+  await isTold(page, "购买成功");
+  await lost;
+  await page.unroute(reads);
+  await walkThrough(page, [["生效中"]]);
 
   await press(page, /^季度会员/);
   await press(page, "开通季度会员 · ¥169.00");

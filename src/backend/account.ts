@@ -34,7 +34,7 @@ export const ownUserId = () => session()?.user.id ?? "";
 export const profile = remote(async () => (await api("GET /profile")).profile, null);
 
 /** The user's membership and stock */
-export const ownCommerce = remote(() => api("GET /commerce/mine"), null);
+export const ownCommerce = remote(() => api("GET /commerce/mine"), null, { retries: true });
 
 export const membershipPlans = remote(async () => (await api("GET /membership-plans")).items, []);
 

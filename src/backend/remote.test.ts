@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { paged } from "./paged";
 import { forgetRemotes, remote } from "./remote";
 
@@ -24,6 +24,20 @@ test.each([
     expect(it.known.value).toBe(value);
   },
 );
+
+test("a failed update is retried ever more slowly, once for several failures, and not for the next user", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const ask = vi.fn(() => Promise.reject(new Error("断了")));
+  const balance = remote<number>(ask, 0, { retries: true });
+  balance.set(1);
+  await Promise.allSettled([balance.read(), balance.read()]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(ask).toHaveBeenCalledTimes(2 + 3);
+  forgetRemotes();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(ask).toHaveBeenCalledTimes(2 + 3);
+});
 
 test("a list is read on once, tried again after a failure, and keeps its length when it is read anew", async () => {
   let all = [1, 2, 3, 4, 5];

@@ -24,9 +24,13 @@ export function forgetRemotes() {
   redraw();
 }
 
+const FIRST_RETRY_MS = 1000;
+
 interface Options<Value> {
   /** Public data, which are kept when the user changes */
   isPublic?: boolean;
+  /** For what misleads when it is out of date, such as a balance: a failed update is tried again, ever more slowly. */
+  retries?: boolean;
   /** Called with each new value */
   follow?: (value: Value, before: Value) => void;
 }
@@ -35,7 +39,7 @@ interface Options<Value> {
 export function remote<Value>(
   ask: () => Promise<Value>,
   empty: Value,
-  { isPublic = false, follow }: Options<Value> = {},
+  { isPublic = false, retries = false, follow }: Options<Value> = {},
 ): Remote<Value> {
   const unread = () => ({ user, value: empty, isRead: false, problem: "", asked: 0, answered: 0 });
   let state = unread();
@@ -50,7 +54,7 @@ export function remote<Value>(
     if (then === now()) follow?.(value, before);
   }
 
-  async function read() {
+  async function read(retryMs: number) {
     const then = now();
     const number = ++then.asked;
     try {
@@ -59,6 +63,10 @@ export function remote<Value>(
       if (number > then.answered) take(then, value, number);
     } catch (error) {
       if (number === then.asked) then.problem = statusMessage(error);
+      if (retries && then.isRead) {
+        const isStillLast = () => then === now() && number === then.asked;
+        setTimeout(() => isStillLast() && read(retryMs * 2).catch(() => {}), retryMs);
+      }
       throw error;
     } finally {
       redraw();
@@ -75,7 +83,7 @@ export function remote<Value>(
     get problem() {
       return now().problem;
     },
-    read,
+    read: () => read(FIRST_RETRY_MS),
     set(value) {
       take(now(), value, ++now().asked);
       redraw();

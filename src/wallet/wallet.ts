@@ -5,7 +5,7 @@ import { paged } from "../backend/paged";
 import { remote } from "../backend/remote";
 
 /** The balances and the income sums */
-export const wallet = remote(() => api("GET /wallet"), null);
+export const wallet = remote(() => api("GET /wallet"), null, { retries: true });
 
 export const balanceCents = (type: WalletType) => wallet.value?.account[`${type}_balance_cents`] ?? 0;
 
