@@ -31,8 +31,9 @@ function thenReading(
 
 /** The request does not name the day: a key left from yesterday would only bring yesterday's answer. */
 async function claimMission({ realBenefit: id = "" }: DOMStringMap) {
-  const { benefit } = await keyedWrite({ prefix: "benefit", scope: [id, today()] }, (idempotencyKey) =>
-    api("POST /benefits/:id/claim", { id, body: { idempotencyKey } }),
+  const { benefit } = await keyedWrite(
+    { prefix: "benefit", scope: [id, today()], name: "奖励领取" },
+    (idempotencyKey) => api("POST /benefits/:id/claim", { id, body: { idempotencyKey } }),
   );
   takeMission(benefit);
   notify("福利领取成功，真实钱包已更新");
@@ -40,8 +41,10 @@ async function claimMission({ realBenefit: id = "" }: DOMStringMap) {
 
 async function claimMilestone({ realGrowth }: DOMStringMap) {
   const targetCount = Number(realGrowth);
-  await keyedWrite({ prefix: "growth", scope: [targetCount, thisMonth()] }, (idempotencyKey) =>
-    api("POST /growth-rewards/:targetCount/claim", { targetCount, body: { idempotencyKey } }),
+  await keyedWrite(
+    { prefix: "growth", scope: [targetCount, thisMonth()], name: "奖励领取" },
+    (idempotencyKey) =>
+      api("POST /growth-rewards/:targetCount/claim", { targetCount, body: { idempotencyKey } }),
   );
   changeInvitations(({ growth }) => ({
     growth: {
@@ -53,7 +56,7 @@ async function claimMilestone({ realGrowth }: DOMStringMap) {
 }
 
 async function claimPrize({ realPromotionClaim: periodKey = "" }: DOMStringMap) {
-  await keyedWrite({ prefix: "promotion-claim", scope: [periodKey] }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "promotion-claim", scope: [periodKey], name: "奖励领取" }, (idempotencyKey) =>
     api("POST /leaderboards/rewards/promotion/:periodKey/claim", { periodKey, body: { idempotencyKey } }),
   );
   changeInvitations(({ promotionReward }) => ({
@@ -63,8 +66,10 @@ async function claimPrize({ realPromotionClaim: periodKey = "" }: DOMStringMap) 
 }
 
 async function claimSubsidy({ realLeaderSubsidy: periodKey = "" }: DOMStringMap) {
-  await keyedWrite({ prefix: "leader-subsidy-claim", scope: [periodKey] }, (idempotencyKey) =>
-    api("POST /invites/leader-subsidies/:periodKey/claim", { periodKey, body: { idempotencyKey } }),
+  await keyedWrite(
+    { prefix: "leader-subsidy-claim", scope: [periodKey], name: "奖励领取" },
+    (idempotencyKey) =>
+      api("POST /invites/leader-subsidies/:periodKey/claim", { periodKey, body: { idempotencyKey } }),
   );
   changeInvitations(({ leaderSubsidyPeriods }) => ({
     leaderSubsidyPeriods: leaderSubsidyPeriods.map(claimed),

@@ -71,7 +71,7 @@ export async function sendMessage<Reply>(
     redraw();
   }
   const reply = await keyedWrite(
-    { prefix: name, scope: [about, message, attachments], name: "发送", tidyUp: empty },
+    { prefix: name, scope: [about, message, attachments], name: "消息发送", tidyUp: empty },
     (clientRequestId) => request({ message, attachments, clientRequestId }),
   );
   empty();

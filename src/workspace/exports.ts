@@ -21,7 +21,7 @@ export async function createExport({
     expiresInSeconds: 86_400,
   } as const;
   return keyedWrite(
-    { prefix: "publisher-approved-export", scope: [taskId, startAt, endAt], name: "导出" },
+    { prefix: "publisher-approved-export", scope: [taskId, startAt, endAt], name: "导出文件生成" },
     (idempotencyKey) =>
       api("POST /publisher/tasks/:id/application-exports", { id: taskId, body: { ...wish, idempotencyKey } }),
   );
