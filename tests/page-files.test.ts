@@ -31,11 +31,14 @@ test("script and styles come as the build compressed them, and a second visit as
   await page.goto("/", { waitUntil: "networkidle" });
   expect(encodings).toEqual(["br", "br"]);
 
+  const askedPaths = () => [...sent].map((id) => new URL(addresses.get(id) ?? "").pathname);
+  const known = askedPaths().filter((path) => !/^\/(api|health)/.test(path));
+
   await page.goto("about:blank");
   sent.clear();
   await page.goto("/", { waitUntil: "networkidle" });
-  const paths = [...sent].map((id) => new URL(addresses.get(id) ?? "").pathname);
-  expect(paths.filter((path) => !/^\/(api|health)/.test(path))).toEqual(["/"]);
+  // Tasks that other journeys post meanwhile may bring pictures that are new to this browser.
+  expect(askedPaths().filter((path) => known.includes(path))).toEqual(["/"]);
 });
 
 test("the build record describes the files that are served", async ({ request }) => {
