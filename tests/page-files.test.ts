@@ -31,7 +31,9 @@ test("script and styles come as the build compressed them, and a second visit as
   await page.goto("/", { waitUntil: "networkidle" });
   expect(encodings).toEqual(["br", "br"]);
 
-  const askedPaths = () => [...sent].map((id) => new URL(addresses.get(id) ?? "").pathname);
+  // On a busy machine a reply can be reported without the request that it answers.
+  const askedPaths = () =>
+    [...addresses].filter(([id]) => sent.has(id)).map(([, address]) => new URL(address).pathname);
   const known = askedPaths().filter((path) => !/^\/(api|health)/.test(path));
 
   await page.goto("about:blank");
