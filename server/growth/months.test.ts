@@ -8,6 +8,8 @@ import { lockOrder } from "../tasks/locks";
 import { settle } from "../tasks/settle";
 import { growthOn } from "../testing/growth";
 import { openTestServer, type TestUser } from "../testing/server";
+import { deviceAppeals } from "./device-appeals";
+import { earnByNewcomer } from "./earnings";
 import { closeMonths } from "./month-closing";
 import { tidyRunningBoards } from "./rankings";
 
@@ -227,4 +229,28 @@ test.each([
   expect((await stateOf(inviter)).promotionReward?.status).toBe("pending_review");
   await more.decideDevice(friend, decision);
   expect([(await stateOf(inviter)).promotionReward?.status, await prizesOf(inviter)]).toEqual([status, paid]);
+});
+
+test("the closing waits for a decision on a device, also of a friend who has never withdrawn", async () => {
+  const { month, end } = await beginMonth();
+  const leader = await newFriend();
+  const leading = { status: "active", target: 0, endsAt: clock.now(), activatedAt: clock.now() } as const;
+  await db.insert(leaderApplications).values({ userId: leader.id, ...leading });
+  await more.qualifiedFriends(leader, 3);
+  const friend = await newFriend(leader);
+  await more.prove(friend);
+  await db.transaction((tx) => earnByNewcomer(tx, friend.id, clock.now()));
+  await more.signInOn(leader, friend);
+  const { riskCaseId } = (await stateOf(friend)).invitation;
+  const decision = {
+    user: more.administrator,
+    params: { id: riskCaseId },
+    body: { decision: "approve", resolution: "已核实" },
+  } as unknown as Parameters<typeof deviceAppeals.decide>[1];
+  await db.transaction(async (tx) => {
+    await deviceAppeals.decide(tx, decision);
+    await closeAfter(end);
+  });
+  await closeMonths(db);
+  expect(await post(leader, `/invites/leader-subsidies/${month}/claim`)).toBe(200);
 });

@@ -53,8 +53,12 @@ export async function mayStillQualify(tx: Tx, relation: typeof inviteRelations.$
 /** For a friend whose relation is locked, and with it the inviter's: his friends are counted one at a time. */
 export async function updateQualification(tx: Tx, friend: Friend, inviterId: Id<"user">) {
   const { boundAt, firstWithdrawalAt } = friend.relation;
-  if (!boundAt || !firstWithdrawalAt) return;
-  await updateMonth(tx, friend, inviterId, chinaMonth(boundAt));
+  if (!boundAt) return;
+  const month = chinaMonth(boundAt);
+  // Before the first withdrawal too: a leader's subsidy may already rest on the friend.
+  const isMonthOpen = await keepMonthOpen(tx, month);
+  if (!firstWithdrawalAt) return;
+  await updateMonth(tx, friend, inviterId, { key: month, ...monthSpan(month), isOpen: isMonthOpen });
 
   const [assessment] = await tx
     .select()
@@ -70,13 +74,9 @@ export async function updateQualification(tx: Tx, friend: Friend, inviterId: Id<
   }
 }
 
-async function updateMonth(tx: Tx, friend: Friend, inviterId: Id<"user">, month: string) {
-  const isOpen = await keepMonthOpen(tx, month);
-  const { before, after } = await updateRow(tx, friend, inviterId, {
-    key: month,
-    ...monthSpan(month),
-    isOpen,
-  });
+async function updateMonth(tx: Tx, friend: Friend, inviterId: Id<"user">, period: Period) {
+  const { key: month, isOpen } = period;
+  const { before, after } = await updateRow(tx, friend, inviterId, period);
   if (counts(before) === counts(after)) return;
   if (!after || after.heldAt) {
     if (isOpen) await lowerScore(tx, inviterId, month);
