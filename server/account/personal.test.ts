@@ -240,8 +240,8 @@ test("a thief's WeChat link serves neither beside the owner's nor after his sess
   expect(await bindingsOf(owner)).toEqual([]);
 });
 
-test("a request whose body is held back until its session has ended replaces no payee", async () => {
-  const thief = await verifiedUser({ alipayAccount: newAlipay() });
+test("a request whose body is held back until its session has ended changes nothing", async () => {
+  const thief = await verifiedUser();
   const owner = await server.signIn(thief);
   const before = await bindingsOf(owner);
   const payload = new PassThrough();
@@ -251,7 +251,7 @@ test("a request whose body is held back until its session has ended replaces no 
   await expect.poll(() => payload.readableLength).toBe(0);
   await owner.ask("POST", "/auth/sessions/revoke-others", {});
   payload.end(`"account":"${newAlipay()}"}`);
-  expect([codeOf(await held), await bindingsOf(owner)]).toEqual(["SIGN_IN_AGAIN", before]);
+  expect([codeOf(await held), await bindingsOf(owner)]).toEqual(["UNAUTHORIZED", before]);
 });
 
 test("names, numbers and accounts leave the server only masked", async () => {

@@ -4,7 +4,7 @@ import type { FastifyInstance, FastifyRequest } from "fastify";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
-import { type Database, prepared } from "../database/connection";
+import { type Database, prepared, type Tx } from "../database/connection";
 import { sessions, users } from "../database/schema";
 import type { Visitor } from "./asked";
 
@@ -21,6 +21,8 @@ declare module "fastify" {
     user: Visitor;
   }
 }
+
+const signedOut = () => new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
 
 const SESSION_DAYS = 30;
 const MARK_USE_EVERY_MS = 60_000;
@@ -45,7 +47,7 @@ export function checkAccess(app: FastifyInstance) {
   app.addHook("preParsing", async (request) => {
     const { access } = request.routeOptions.config;
     if (access === "anyone") return;
-    if (!request.user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
+    if (!request.user) throw signedOut();
     if (access === "administrator" && request.user.role !== "admin") {
       throw new Refusal("FORBIDDEN", "没有权限进行此操作");
     }
@@ -73,6 +75,32 @@ const liveSession = prepared((db) =>
     )
     .prepare("live_session"),
 );
+
+const heldAccount = prepared((db) =>
+  db
+    .select({ id: users.id })
+    .from(sessions)
+    .innerJoin(users, eq(users.id, sessions.userId))
+    .where(
+      and(
+        eq(sessions.id, sql.placeholder("sessionId")),
+        isNull(sessions.endedAt),
+        eq(users.status, "active"),
+      ),
+    )
+    .for("key share", { of: users })
+    .prepare("held_account"),
+);
+
+/**
+ * The token was checked before the body arrived, which its sender can delay for minutes. A write asks again, and
+ * keeps the account from being erased until it ends.
+ */
+export async function holdAccount(tx: Tx, { user, routeOptions }: FastifyRequest) {
+  if (!user || routeOptions.config.access === "anyone") return;
+  const held = await heldAccount(tx).execute({ sessionId: user.sessionId });
+  if (held.length === 0) throw signedOut();
+}
 
 async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
   const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1];

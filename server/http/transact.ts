@@ -6,6 +6,7 @@ import { Refusal } from "../base/refusal";
 import { digest } from "../base/secrets";
 import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
 import { idempotency } from "../database/schema";
+import { holdAccount } from "./access";
 import type { Handler } from "./answer";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
 
@@ -31,6 +32,7 @@ export function transactAfter<A extends AnyAsked, Prepared>(
     const keyed = keyedWriteOf(request);
     const prepared = await prepare(db, asked);
     const outcome = await inTransaction(db, async (tx) => {
+      await holdAccount(tx, request);
       const write = () => run(tx, asked, prepared);
       return (keyed ? once(tx, keyed, write, response) : write()).catch(storedRefusal);
     });
