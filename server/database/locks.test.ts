@@ -1,4 +1,4 @@
-import { eq, sql } from "drizzle-orm";
+import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addMinutes } from "../../rules/deadlines";
 import { endWechatRequests } from "../account/challenges";
@@ -8,7 +8,7 @@ import { payDueRewards } from "../growth/payouts";
 import { lockUser } from "../records/users";
 import { growthOn } from "../testing/growth";
 import { fund, newPayee } from "../testing/money";
-import { openTestServer, type TestUser } from "../testing/server";
+import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 import type { Tx } from "./connection";
 import { lockWallets } from "./locks";
 import { inviteRelations, payoutBindings, rewards } from "./schema";
@@ -97,13 +97,6 @@ const crossings: Record<string, (month: Awaited<ReturnType<typeof more.beginMont
   },
 };
 
-async function waitingForLocks() {
-  const { rows } = await db.execute(
-    sql`SELECT FROM pg_stat_activity WHERE datname = current_database() AND wait_event_type = 'Lock'`,
-  );
-  return rows.length;
-}
-
 test.each(Object.entries(crossings))("%s, and needs no second try", async (_title, prepare) => {
   const { first, write, second } = await prepare(await more.beginMonth());
   const transactions = vi.spyOn(db, "transaction");
@@ -112,7 +105,7 @@ test.each(Object.entries(crossings))("%s, and needs no second try", async (_titl
   await db.transaction(async (tx) => {
     await first(tx);
     written = write();
-    await expect.poll(waitingForLocks, { timeout: 15_000 }).toBe(1);
+    await expect.poll(() => waitingForLocks(db), { timeout: 15_000 }).toBe(1);
     await second(tx);
   });
   await written;

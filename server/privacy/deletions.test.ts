@@ -14,7 +14,7 @@ import { fillSample, phones } from "../starting-data/sample";
 import { fund, newPayee } from "../testing/money";
 import { openOrder } from "../testing/orders";
 import { twoLives, write } from "../testing/privacy";
-import { openTestServer, type TestUser } from "../testing/server";
+import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 import { carryOutDeletions } from "./deletions";
 import { eraseAccount } from "./erasure";
 
@@ -192,4 +192,18 @@ test("a ban is not shaken off by a deletion asked for before it", async () => {
   await sweepAfter(1);
   expect(await statusNow()).toBe("deleted");
   setClock(null);
+});
+
+test("what a user sends while the account is being erased is not kept", async () => {
+  const user = await server.newUser();
+  const isUser = eq(users.id, user.id);
+  let late: ReturnType<TestUser["ask"]> | undefined;
+  await db.transaction(async (tx) => {
+    const account = await only(tx.select().from(users).where(isUser).for("update"));
+    late = user.ask("PATCH", "/profile", { displayName: "迟到的名字" });
+    await expect.poll(() => waitingForLocks(db), { timeout: 15_000 }).toBe(1);
+    await eraseAccount(tx, account);
+  });
+  expect((await late)?.statusCode).toBe(401);
+  expect(await placesOf(["迟到的名字"])).toEqual([]);
 });

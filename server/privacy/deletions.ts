@@ -122,9 +122,9 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
     .for("update");
   if (!deletion) return [];
   const { userId } = deletion;
-  await tx.select().from(wallets).where(eq(wallets.userId, userId)).for("update");
-  // The strongest lock, which also waits for whoever is adding a record that names the user.
+  // The strongest lock, which also waits for whoever is adding a record that names the user, and for the user's writes.
   const account = await only(tx.select().from(users).where(eq(users.id, userId)).for("update"));
+  await tx.select().from(wallets).where(eq(wallets.userId, userId)).for("update");
   // A payment that is still open ends within minutes, perhaps with money in the wallet.
   const isPaying = and(eq(payments.userId, userId), inArray(payments.status, ["created", "pending"]));
   if ((await tx.$count(payments, isPaying)) > 0) return [];

@@ -113,6 +113,17 @@ async function eraseWords(tx: Tx, id: UserId) {
   const gone = { content: GONE, files: [] };
   const writtenIn = (place: typeof messages.$inferSelect.threadType) =>
     and(eq(messages.authorId, id), eq(messages.threadType, place));
+  // Tickets first: an answer that staff are sending comes before this, or finds the ticket closed.
+  await tx
+    .update(tickets)
+    .set({
+      subject: GONE,
+      resolution: "",
+      ratingComment: "",
+      status: "closed",
+      version: sql`${tickets.version} + 1`,
+    })
+    .where(eq(tickets.userId, id));
   await tx
     .update(messages)
     .set({ ...gone, type: "text" })
@@ -127,16 +138,6 @@ async function eraseWords(tx: Tx, id: UserId) {
     .update(messages)
     .set(gone)
     .where(inArray(messages.threadId, ticketsOf(tx, id)));
-  await tx
-    .update(tickets)
-    .set({
-      subject: GONE,
-      resolution: "",
-      ratingComment: "",
-      status: "closed",
-      version: sql`${tickets.version} + 1`,
-    })
-    .where(eq(tickets.userId, id));
 
   await tx.update(cases).set({ reason: GONE, evidence: [] }).where(openedBy(id));
   await tx.update(caseStatements).set({ text: GONE, evidence: [] }).where(statedBy(tx, id));

@@ -3,6 +3,7 @@ import { randomBytes, randomInt } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { sql } from "drizzle-orm";
 import type { LightMyRequestResponse } from "fastify";
 import { afterAll, afterEach, inject } from "vitest";
 import type { Id } from "../../contract/common";
@@ -10,7 +11,7 @@ import { openSession } from "../account/sessions";
 import { createUser } from "../account/users";
 import { setClock } from "../base/clock";
 import { readSettings } from "../base/settings";
-import { openDatabase } from "../database/connection";
+import { type Database, openDatabase } from "../database/connection";
 import { findMoneyMismatches } from "../ledger/invariants";
 import { buildApp } from "../start/app";
 import { displayTask } from "../starting-data/task";
@@ -82,3 +83,11 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
 }
 
 export type TestServer = Awaited<ReturnType<typeof openTestServer>>;
+
+/** How many queries wait for another transaction. */
+export async function waitingForLocks(db: Database) {
+  const { rows } = await db.execute(
+    sql`SELECT FROM pg_stat_activity WHERE datname = current_database() AND wait_event_type = 'Lock'`,
+  );
+  return rows.length;
+}
