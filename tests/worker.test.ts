@@ -177,6 +177,21 @@ test("a proof can be stopped and corrected while its pictures are on their way",
   await choosePicture(page, 1);
   const orderNo = page.getByLabel("第2步需要填写的信息");
   await orderNo.fill("1001");
+
+  // An old phone takes seconds to make another picture smaller.
+  await page.evaluate(() => {
+    const { decode } = HTMLImageElement.prototype;
+    HTMLImageElement.prototype.decode = async function () {
+      await new Promise((resolve) => addEventListener("shrink", resolve, { once: true }));
+      return decode.call(this);
+    };
+  });
+  await choose(button(page, "上传第1步验证图"));
+  await press(page, /^提交任务/);
+  await expect(page.getByText("第1步的图片正在压缩，请稍候再提交")).toBeVisible();
+  await page.evaluate(() => dispatchEvent(new Event("shrink")));
+  await expect(button(page, "上传第1步验证图")).toContainText("验证图已上传");
+
   const held: Route[] = [];
   await page.route("**/files/*/content", (route) => void held.push(route));
   await press(page, /^提交任务/);

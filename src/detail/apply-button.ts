@@ -19,6 +19,7 @@ import { isOwnTask, rewardText } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { applyState } from "./apply-state";
 import { isPreview, openTask } from "./detail-screen";
+import { stepBeingShrunk } from "./detail-steps";
 import { proofGap } from "./proof-checks";
 import { proofOf, sentProofOf } from "./sent-proofs";
 import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
@@ -102,6 +103,11 @@ function pressApply() {
 
 /** Tells and shows the worker what is missing, if anything is. */
 export function isProofComplete(application: ServerApplication): boolean {
+  const unready = stepBeingShrunk(application);
+  if (unready) {
+    showToast(`第${unready}步的图片正在压缩，请稍候再提交`, { center: true });
+    return false;
+  }
   const gap = proofGap(application.taskSnapshot, proofOf(application));
   if (!gap) return true;
   const lacksWhatWasSent = application.revision > 0 && !sentProofOf(application).isRead;

@@ -40,6 +40,10 @@ let shown: ShownSteps = {
 /** Sign-up and step whose picture is being chosen or made smaller. */
 let picking: { applicationId: string; step: number; isBusy: boolean } | null = null;
 
+/** Until it is small, the step still holds the picture chosen before it. */
+export const stepBeingShrunk = ({ id }: ServerApplication) =>
+  picking?.isBusy && picking.applicationId === id ? picking.step : undefined;
+
 export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
   const isOnItsWay = application !== undefined && isSending(application);
   shown = {
@@ -231,8 +235,7 @@ function qrCode(step: StepDetail, number: number) {
 function proofTile(number: number) {
   const { application, canEdit, proof } = shown;
   const picture = proof?.pictures.get(number);
-  const isBusy =
-    picking?.isBusy && picking.step === number && picking.applicationId === application?.id ? "busy" : "";
+  const isBusy = application && stepBeingShrunk(application) === number ? "busy" : "";
   const [title, hint] = proofTexts(picture !== undefined);
   const caption =
     picture && shown.isSending
