@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { openOrder } from "../testing/orders";
-import { bytesOf, upload } from "../testing/pictures";
+import { bytesOf, type onePixel, upload } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 
-async function uploadEvidence(user: TestUser): Promise<string> {
-  const { fileId, confirm } = await upload(user, "report_evidence", "image/png", bytesOf("image/png"));
+async function uploadEvidence(user: TestUser, type: keyof typeof onePixel = "image/png"): Promise<string> {
+  const { fileId, confirm } = await upload(user, "report_evidence", type, bytesOf(type));
   await confirm();
   return fileId;
 }
@@ -35,6 +35,9 @@ test("a report reaches the administrators with its pictures, and its reporter le
   expect(report).toMatchObject({ targetType: "task", targetId: task.id, status: "pending" });
   const again = await file(reporter, [await uploadEvidence(reporter)], "report-2");
   expect(again.json().report.id).toBe(report.id);
+  // Another screenshot under the same words is other evidence.
+  const another = await file(reporter, [await uploadEvidence(reporter, "image/jpeg")], "report-3");
+  expect(another.json().report.id).not.toBe(report.id);
 
   expect((await reporter.ask("GET", "/admin/reports")).statusCode).toBe(403);
   const [queued] = (await administrator.ask("GET", "/admin/reports")).json().items;
@@ -47,13 +50,14 @@ test("a report reaches the administrators with its pictures, and its reporter le
   const seen = await server.app.inject({ url: new URL(queued.evidence[0]).pathname });
   expect(seen.rawPayload).toEqual(bytesOf("image/png"));
 
-  const review = async (decision: string) => {
+  const review = async (decision: string, { id } = report) => {
     const body = { decision, resolution: "已警告发布者" };
-    return (await administrator.ask("POST", `/admin/reports/${report.id}/review`, body)).statusCode;
+    return (await administrator.ask("POST", `/admin/reports/${id}/review`, body)).statusCode;
   };
   expect([await review("resolved"), await review("resolved"), await review("rejected")]).toEqual([
     200, 200, 409,
   ]);
+  await review("resolved", another.json().report);
   expect((await administrator.ask("GET", "/admin/reports")).json().items).toEqual([]);
   const [notice] = (await reporter.ask("GET", "/notifications")).json().items;
   expect(notice).toMatchObject({ type: "report", body: "已警告发布者" });

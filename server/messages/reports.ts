@@ -5,6 +5,7 @@ import { newId } from "../base/ids";
 import { conflict, notFound } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, conversations, tasks } from "../database/schema";
+import { areSamePictures } from "../files/pictures";
 import { takeFiles } from "../files/uploads";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -29,10 +30,11 @@ async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
     .select()
     .from(cases)
     .where(and(eq(cases.type, "report"), eq(cases.userId, user.id), isNull(cases.decidedAt)));
-  const same = undecided.find(
-    ({ targetId, reason }) => targetId === body.targetId && reason === body.description,
-  );
-  if (same) return { report: reportReply(same) };
+  for (const known of undecided) {
+    const { targetId, category, reason, evidence } = known;
+    const isSame = targetId === body.targetId && category === body.category && reason === body.description;
+    if (isSame && (await areSamePictures(tx, evidence, body.evidence))) return { report: reportReply(known) };
+  }
   if (undecided.length >= MOST_UNDECIDED) {
     throw conflict(`您已有${MOST_UNDECIDED}条举报等待处理，请在平台处理后再提交`);
   }
