@@ -6,6 +6,6 @@ import { openPersonalDialog, personalPage } from "./personal-screen";
 export function offerSignIn(error: unknown) {
   if (!(error instanceof ApiError && error.code === "SIGN_IN_AGAIN" && personalPage.shown())) throw error;
   openPersonalDialog(html`<h2 id="personalDialogTitle">需要重新登录</h2>
-  <p class="personal-sign-in-again">${error.message}</p>
+  <p>${error.message}</p>
   <div class="actions even"><button type="button" class="btn" data-personal-dialog="close">取消</button><button type="button" class="btn primary" data-personal-dialog="sign-out">退出并重新登录</button></div>`);
 }
