@@ -71,9 +71,12 @@ function openRule(slug: string | undefined) {
     id,
     title,
     draw: () =>
-      html`${hero("book", title, secondText(publishedAt))}<article class="card lines" tabindex="0">${content}</article>`,
+      html`${hero("book", title, secondText(publishedAt))}<article class="card stack" tabindex="0">${content.split("\n").map(ruleLine)}</article>`,
   });
 }
+
+const ruleLine = (line: string) =>
+  /^[一二三四五六七八九十]+、/.test(line) ? html`<h2>${line}</h2>` : html`<p class="fine">${line}</p>`;
 
 function openLegalText(id: string) {
   const text = legalTexts[id];
