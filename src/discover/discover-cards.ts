@@ -20,7 +20,7 @@ function publisherPost(post: DiscoverPost) {
   if (!author) return null;
   return html`<header class="summary middle">
   <button type="button" class="avatar" data-open-publisher="${author.id}" aria-label="进入${author.displayName}店铺"><img src="${avatarOf(author)}" alt="" loading="lazy"><i class="verified">✓</i></button>
-  <div><h3>${author.displayName}</h3><small><span>已实名 · </span><span>${dateTimeText(post.publishedAt)}</span></small></div>
+  <div><h3>${author.displayName}</h3><small><span>已实名 ·</span> <span>${dateTimeText(post.publishedAt)}</span></small></div>
   ${author.id !== ownUserId() && followButton(author.id)}
 </header>
 <p class="copy">${content}${content.endsWith("…") && html`<button type="button" class="link" data-discover-article="${post.id}">全文</button>`}</p>
