@@ -1,4 +1,6 @@
 import type { ApplicationStatus } from "../contract/applications";
+import type { RepeatMode } from "../contract/tasks";
+import { startOfChinaDay } from "./china-time";
 import { APPEAL_HOURS, addHours, RESUBMIT_HOURS, type ReviewPolicy, reviewDeadline } from "./deadlines";
 
 export type ApplicationEvent =
@@ -44,6 +46,24 @@ export const tooLateTexts = {
   expired: "提交时限已过，报名已取消，名额已退回",
   resubmit_expired: "24小时补交期限已过，本次任务单已关闭并释放名额",
 };
+
+/** Why a member who has signed up for a task before may not sign up for it again now */
+export function repeatFault(
+  { repeatMode, repeatMax }: { repeatMode: RepeatMode; repeatMax: number },
+  earlier: { status: ApplicationStatus; createdAt: Date }[],
+  now: Date,
+): string | null {
+  const approvals = earlier.filter(({ status }) => status === "approved").length;
+  const limit = repeatMode === "once" ? 1 : repeatMax;
+  if (limit > 0 && approvals >= limit) return "该会员已完成过此任务";
+  if (repeatMode !== "daily") return null;
+  const today = startOfChinaDay(now);
+  const givenUp = ["cancelled", "expired", "resubmit_expired"];
+  const countsToday = earlier.some(
+    ({ status, createdAt }) => createdAt >= today && !givenUp.includes(status),
+  );
+  return countsToday ? "该会员今日完成次数已达上限" : null;
+}
 
 interface Standing {
   status: ApplicationStatus;

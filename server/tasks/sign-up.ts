@@ -1,14 +1,13 @@
 import { and, eq, getTableColumns, gte, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import { isOpenStatus } from "../../rules/applications";
-import { startOfChinaDay } from "../../rules/china-time";
+import { isOpenStatus, repeatFault } from "../../rules/applications";
 import { addHours, addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
 import { only, prepared, type Tx } from "../database/connection";
 import { newOrderNo } from "../database/order-numbers";
-import { type Application, applications, marks, tasks } from "../database/schema";
+import { applications, marks, tasks } from "../database/schema";
 import { benefitsInForce } from "../holdings/benefits-in-force";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -40,7 +39,11 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
     return { application: await applicationReply(tx, application, origin) };
   }
 
-  await checkRepeatRule(tx, task, user.id, earlier, now);
+  if (task.hideSameProject && (await hasDoneProject(tx, user.id, task.projectKey))) {
+    throw conflict("已完成过同类任务");
+  }
+  const fault = repeatFault(task, earlier, now);
+  if (fault) throw conflict(fault);
   if (task.availableSlots === 0) throw new Refusal("TASK_FULL", "任务名额已满");
   if (body.expectedTaskVersion < task.termsVersion) {
     throw new Refusal("VERSION_CONFLICT", "任务状态已变化，请刷新后重试");
@@ -121,24 +124,6 @@ const takeSlot = prepared((db) =>
     .where(eq(tasks.id, blank.id))
     .prepare("take_slot"),
 );
-
-type Task = Awaited<ReturnType<typeof lockTask>>;
-type Earlier = Pick<Application, "status" | "createdAt">[];
-
-async function checkRepeatRule(tx: Tx, task: Task, memberId: Id<"user">, earlier: Earlier, now: Date) {
-  if (task.hideSameProject && (await hasDoneProject(tx, memberId, task.projectKey))) {
-    throw conflict("已完成过同类任务");
-  }
-  const approvals = earlier.filter(({ status }) => status === "approved").length;
-  const limit = task.repeatMode === "once" ? 1 : task.repeatMax;
-  if (limit > 0 && approvals >= limit) throw conflict("该会员已完成过此任务");
-  if (task.repeatMode !== "daily") return;
-  const today = startOfChinaDay(now);
-  const givenUp = ["cancelled", "expired", "resubmit_expired"];
-  if (earlier.some(({ status, createdAt }) => createdAt >= today && !givenUp.includes(status))) {
-    throw conflict("该会员今日完成次数已达上限");
-  }
-}
 
 async function hasDoneProject(tx: Tx, memberId: Id<"user">, projectKey: string) {
   const [done] = await tx

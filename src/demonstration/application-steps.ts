@@ -1,10 +1,10 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
-import { type ApplicationEvent, standingAfter } from "../../rules/applications";
+import { type ApplicationEvent, repeatFault, standingAfter } from "../../rules/applications";
 import { chinaDay } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import { payoutCents } from "../../rules/money";
-import { newId } from "../backend/demonstration";
+import { newId, refusal } from "../backend/demonstration";
 import { livePlan } from "./commerce";
 import { payIncome } from "./wallet";
 
@@ -38,6 +38,13 @@ export function newApplication(task: ServerTask, now: Date): ServerApplication {
     appeal: null,
     appealDeadline: null,
   };
+}
+
+/** By the task's repeat rule and the same person's sign-ups for it, of which none is open */
+export function checkRepeat(task: ServerTask, earlier: ServerApplication[]) {
+  const dated = earlier.map(({ status, registeredAt }) => ({ status, createdAt: new Date(registeredAt) }));
+  const fault = repeatFault(task, dated, new Date());
+  if (fault) throw refusal(fault);
 }
 
 /** Moves a sign-up on by the rules; false when the event cannot happen now. */

@@ -12,9 +12,9 @@ import { openStatuses } from "../../rules/applications";
 import { type Asked, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
-import { hasReachedRepeatLimit, isDoneProject, isOpen } from "../tasks/applications";
+import { isDoneProject, isOpen } from "../tasks/applications";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
-import { advance, newApplication } from "./application-steps";
+import { advance, checkRepeat, newApplication } from "./application-steps";
 import { asItStands, taskOf } from "./tasks";
 import { applicationOf, saveWorkflow, workflow } from "./workflow";
 
@@ -52,13 +52,13 @@ const asRated = (application: ServerApplication) => ({
 function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
   const task = asItStands(taskOf(id));
   const { applications } = workflow();
-  const open = applications.find((application) => application.taskId === id && isOpen(application));
+  const earlier = applications.filter(({ taskId }) => taskId === id);
+  const open = earlier.find(isOpen);
   if (open) return { application: open };
   if (isDoneProject(task)) throw refusal("已完成过同类任务");
-  if (hasReachedRepeatLimit(task)) throw refusal("该会员已完成过此任务");
+  checkRepeat(task, earlier);
   const application = newApplication(task, new Date());
-  const isEarlier = ({ taskId, status }: ServerApplication) => taskId === id && status === "approved";
-  application.occurrence += applications.filter(isEarlier).length;
+  application.occurrence += earlier.filter(({ status }) => status === "approved").length;
   applications.unshift(application);
   saveWorkflow();
   return { application };

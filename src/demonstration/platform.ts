@@ -8,7 +8,7 @@ import { newId } from "../backend/demonstration";
 import { copyOf } from "../common/copy-of";
 import { forHost } from "../publisher/for-hosts";
 import { sampleUser } from "./account";
-import { moveDeadline } from "./application-steps";
+import { checkRepeat, moveDeadline } from "./application-steps";
 import {
   announce,
   changeTask,
@@ -118,10 +118,10 @@ function signUp({ taskId = "", memberId = "", memberName = "会员", memberRegio
   const earlier = submissionsOf(task).filter((submission) => submission.memberId === memberId);
   const open = earlier.find(({ status }) => isOpenStatus(status));
   if (open) return open;
-  const paid = earlier.filter(({ status }) => status === "approved").length;
-  refuse(task.repeatMax > 0 && paid >= task.repeatMax && "该会员已完成过此任务");
+  checkRepeat(task, earlier);
   refuse(task.availableSlots === 0 && "任务名额已满");
-  const submission = { ...memberSignUp(task, memberId, memberName), occurrence: paid + 1 };
+  const submission = memberSignUp(task, memberId, memberName);
+  submission.occurrence += earlier.filter(({ status }) => status === "approved").length;
   published().submissions.unshift(submission);
   return submission;
 }
