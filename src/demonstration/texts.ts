@@ -1,8 +1,8 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: these stand in the templates of the sources
 /**
  * What the app says where there is no server, by the words that it says with one. The demonstration's build
  * replaces them in the areas' sources (`vite.config.ts`), and fails when it does not find one of them.
- * Where a value stands inside a text, only the part before or after it is listed. A text that needs
- * other values here stays a condition in its area.
+ * A text that needs other values here stays a condition in its area.
  */
 export const demonstrationTexts: [withServer: string, without: string][] = [
   // Finding and doing tasks
@@ -24,6 +24,9 @@ export const demonstrationTexts: [withServer: string, without: string][] = [
   ["任务已在真实后端恢复展示", "任务已恢复展示"],
   ["任务已下架，真实退款", "任务已下架，退款"],
   ["私有备注已保存到真实后端", "私有备注已保存"],
+  ["加量 ${quantity} 份", "加量成功，已支付 ${quantity} 份所需费用"],
+  ["${charge.quantity} 份统一提高", "加价成功，${charge.quantity} 份统一提高"],
+  ["操作成功：${what}，已支付 ${yuan(bought.expectedChargeCents)}", "${what}"],
   ["已下架任务记录已从后端删除", "已下架任务记录已删除"],
   ["未找到当前真实任务", "任务不存在"],
 
@@ -44,7 +47,8 @@ export const demonstrationTexts: [withServer: string, without: string][] = [
   ["刷新成功，库存已扣减并重新参与排序", "任务已刷新并重新进入排序"],
   ["置顶成功，已立即生效1小时", "任务已置顶1小时"],
   ["任务已真实置顶", "置顶成功，已生效"],
-  ["推荐位已真实开通", "推荐位已开通"],
+  ["推荐位已真实开通 ${days} 天", "设置已保存"],
+  ["推荐展示已停止", "设置已保存"],
   ["执行计划已保存到真实后端", "计划已保存，到达执行时间后才扣除资源"],
   ["确认删除这条真实执行计划吗？", "确认删除这条执行计划吗？"],
   ["执行计划已删除", "计划已删除，未扣除任何资源"],

@@ -48,8 +48,10 @@ async function save(planner: Planner, edited: SchedulePlan | undefined) {
 
 async function toggle(planner: Planner, plan: SchedulePlan | undefined) {
   if (!plan) return;
-  take(planner, (await change(planner, plan, { enabled: !plan.enabled })).plan);
-  notify("执行计划状态已更新");
+  const { plan: changed } = await change(planner, plan, { enabled: !plan.enabled });
+  take(planner, changed);
+  const word = changed.enabled ? "计划已启用" : "计划已暂停";
+  notify(__DEMONSTRATION__ ? word : "执行计划状态已更新");
 }
 
 async function remove(planner: Planner, plan: SchedulePlan | undefined) {
