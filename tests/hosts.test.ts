@@ -35,6 +35,10 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       { fileId: expect.any(String), name: "截图.jpg", contentType: "image/jpeg", preview: jpegAddress },
     ],
     [
+      `fetch("${jpegAddress}").then((reply) => reply.blob()).then(korvelCompressOperationalEvidence)`,
+      expect.stringMatching(/^data:image\/jpeg;base64,/),
+    ],
+    [
       `korvelMergeTaskPublishLedger(${ledger}).map(korvelWalletLedgerMeta)`,
       ["任务：问卷 · 份数：10份 · 悬赏单价：¥2.00 · 本次合并支付：¥23.00"],
     ],

@@ -5,6 +5,7 @@ import { benefitsInForce, membershipPlans, ownCommerce } from "../backend/accoun
 import { copyOf } from "../common/copy-of";
 import { dailyQuota, owned } from "../demonstration/owned";
 import { planTerms } from "../demonstration/plan-terms";
+import { usableBatches } from "../demonstration/top-time";
 import { balanceCents } from "../wallet/wallet";
 import {
   activePlan,
@@ -35,7 +36,8 @@ export const readsForHosts = {
       version: 1,
       membership: membership(),
       refreshInventory: refreshInventoryOf(ownCommerce.value),
-      ...(__DEMONSTRATION__ && copyOf({ orders: owned().orders })),
+      ...(__DEMONSTRATION__ &&
+        copyOf({ orders: owned().orders, topBuckets: usableBatches(owned().topBatches) })),
     },
     computed: {
       activePlan: planInForce(),

@@ -5,7 +5,7 @@ import { session } from "../backend/session";
 import { syncAll } from "../backend/synchronise";
 import { copyOf } from "../common/copy-of";
 import { handleAndroidBack } from "../shell/back-button";
-import { uploadForHost } from "./picture-upload";
+import { shrunkForHost, uploadForHost } from "./picture-upload";
 
 /** Publishes what the app offers to the page or phone shell that holds it: these globals, and those of the areas. */
 export function publishHostInterface(areas: Area[]) {
@@ -16,6 +16,7 @@ export function publishHostInterface(areas: Area[]) {
     korvelApi: send,
     korvelCurrentUserId: ownUserId,
     korvelUploadManagedEvidence: uploadForHost,
+    korvelCompressOperationalEvidence: shrunkForHost,
     korvelRealApi: {
       baseUrl: apiBase,
       sync: syncAll,

@@ -1,6 +1,6 @@
 import type { FilePurpose } from "../../contract/files";
 import { sha256Of, uploadPicture } from "../backend/uploads";
-import { dataUrlOf } from "../shell/pictures";
+import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 
 /** Uploads a chosen file or a data address, and tells all that a host needs to show and attach it. */
 export async function uploadForHost(source: Blob | string, purpose: FilePurpose, otherName = "evidence.jpg") {
@@ -16,6 +16,9 @@ export async function uploadForHost(source: Blob | string, purpose: FilePurpose,
     sha256: await sha256Of(picture),
   };
 }
+
+/** For pictures that travel inside a request, such as the evidence of a rejection */
+export const shrunkForHost = async (picture: Blob) => dataUrlOf(await shrinkPicture(picture));
 
 /** What is no data address gets no type, and is refused for that. */
 function blobOf(dataUrl: string): Blob {
