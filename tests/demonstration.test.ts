@@ -333,7 +333,7 @@ test("what is claimed in the first days of a month is booked, and stays claimed"
   await goBack(page);
   await openTab(page, "我的");
   await page.locator('[data-mine-action="invite"]').click();
-  await expect(page.getByText("¥27.00累计奖励")).toBeVisible();
+  await expect(page.getByText("¥83.50累计奖励")).toBeVisible();
 });
 
 test("the carousel begins again only for other posters, and they lead where they say", async ({ page }) => {

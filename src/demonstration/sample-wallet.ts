@@ -4,7 +4,7 @@ import { bountyWithdrawalFee, withdrawalFeeCents, yuanText } from "../../rules/m
 import { newId } from "../backend/demonstration";
 import type { Worded } from "../wallet/ledger";
 
-/** Both lists have the newest first. */
+/** Both lists have the newest first. All entries and withdrawals together make the balances. */
 export interface Wallet {
   account: WalletAccount;
   ledger: Worded<LedgerEntry>[];
@@ -36,22 +36,26 @@ export function sampleWallet(): Wallet {
     },
     ledger: [
       entry(25, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
-      entry(30, "invite_reward", 2_00, { reason: "好友完成任务" }),
+      entry(30, "invite_reward", 58_50, { reason: "好友完成任务" }),
       { ...entry(33, "product_purchase", -5_00, "10次"), wording: { title: "购买刷新包", status: "已支付" } },
       {
         ...entry(34, "product_purchase", -45_00, "10小时"),
         wording: { title: "购买置顶包", status: "已支付" },
       },
       entry(49, "task_reward_received", 45, { taskTitle: "其他体验任务", payoutRate: 90 }),
-      entry(52, "benefit_reward", 60, { reason: "每日福利" }),
-      entry(75, "task_end_refund", 36_80, { taskTitle: "简单投票助力" }),
-      entry(98, "task_publish_payment", -115_00, { taskTitle: "简单投票助力", quantity: 100 }),
-      entry(99, "recharge_confirmed", 500_00, "支付宝充值"),
+      entry(52, "benefit_reward", 35_00, { reason: "新人福利" }),
+      {
+        ...entry(74, "withdrawal_freeze", -100_00, "支付宝"),
+        wording: { title: "悬赏钱包提现", status: "已到账" },
+      },
+      entry(75, "task_end_refund", 115_00, { taskTitle: "问卷填写助力" }),
+      entry(98, "task_publish_payment", -115_00, { taskTitle: "问卷填写助力", quantity: 100 }),
+      entry(99, "recharge_confirmed", 20_150_00, "支付宝充值"),
     ],
     withdrawals: [
-      newWithdrawal("income", 50_00, "支付宝", hoursAgo(20)),
-      { ...newWithdrawal("income", 30_00, "微信", hoursAgo(70)), status: "已到账" },
-      { ...newWithdrawal("bounty", 100_00, "支付宝", hoursAgo(120)), status: "已到账" },
+      newWithdrawal("income", 5_00, "支付宝", hoursAgo(20)),
+      { ...newWithdrawal("income", 3_00, "微信", hoursAgo(50)), status: "已到账" },
+      { ...newWithdrawal("bounty", 100_00, "支付宝", hoursAgo(74)), status: "已到账" },
     ],
   };
 }

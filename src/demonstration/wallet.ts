@@ -36,7 +36,7 @@ const wallet = () => accountRecord().wallet;
 
 const credited = (fits: (entry: LedgerEntry) => boolean) =>
   wallet()
-    .ledger.filter(fits)
+    .ledger.filter((entry) => entry.wallet_type === "income" && fits(entry))
     .reduce((sum, { amount_cents }) => sum + Math.max(0, amount_cents), 0);
 
 const isOfToday = ({ created_at }: LedgerEntry) => chinaDay(new Date(created_at)) === chinaDay(new Date());
