@@ -1,4 +1,4 @@
-import type { AuthUser, LogIn, ReadOwnUser } from "../../contract/account";
+import type { AuthUser, LogIn, NotificationPreferences, ReadOwnUser } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import type { Reply } from "../../contract/endpoint";
 import type {
@@ -11,6 +11,7 @@ import type {
 import { addHours } from "../../rules/deadlines";
 import { maskAccount, maskName } from "../../rules/masks";
 import { nicknameFault } from "../../rules/nicknames";
+import { defaultPreferences } from "../../rules/preferences";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { saveSession } from "../backend/session";
 import { readStoredJson, store } from "../common/storage";
@@ -52,6 +53,8 @@ interface AccountRecord {
   /** Empty until he is verified */
   realNameMasked: string;
   alipayMasked: string;
+  createdAt: string;
+  preferences: NotificationPreferences;
   wallet: Wallet;
 }
 
@@ -61,16 +64,18 @@ let current: AccountRecord | undefined;
 export function accountRecord(): AccountRecord {
   if (current) return current;
   const stored = readStoredJson(KEY) as AccountRecord | null;
-  current = Array.isArray(stored?.wallet?.withdrawals)
-    ? stored
-    : {
-        displayName: sampleUser.displayName,
-        avatarUrl: "./avatars/1.svg",
-        phone: "13800005821",
-        realNameMasked: "",
-        alipayMasked: sampleUser.phone,
-        wallet: sampleWallet(),
-      };
+  current = {
+    displayName: sampleUser.displayName,
+    avatarUrl: "./avatars/1.svg",
+    phone: "13800005821",
+    realNameMasked: "",
+    alipayMasked: sampleUser.phone,
+    // Still a newcomer on the first visit
+    createdAt: addHours(new Date(), -125).toISOString(),
+    preferences: defaultPreferences,
+    wallet: sampleWallet(),
+    ...(Array.isArray(stored?.wallet?.withdrawals) && stored),
+  };
   return current;
 }
 
@@ -85,7 +90,7 @@ function showInSession() {
 }
 
 function profile(): Profile {
-  const { displayName, avatarUrl, phone, realNameMasked } = accountRecord();
+  const { displayName, avatarUrl, phone, realNameMasked, createdAt } = accountRecord();
   return {
     displayName,
     avatarUrl,
@@ -94,8 +99,7 @@ function profile(): Profile {
     realNameStatus: realNameMasked ? "verified" : "unverified",
     realNameMasked,
     realNameReason: "",
-    // Still a newcomer, whenever the app is opened
-    createdAt: addHours(new Date(), -125).toISOString(),
+    createdAt,
   };
 }
 

@@ -18,7 +18,7 @@ import { announcements } from "../../server/starting-data/announcements";
 import { publisherAnnouncements } from "../../server/starting-data/publisher-announcements";
 import { publishedRules } from "../../server/starting-data/rules";
 import { type Asked, newId } from "../backend/demonstration";
-import { readStoredJson, store } from "../common/storage";
+import { keptList, keptMarks } from "./kept";
 import { demonstrationTasks } from "./sample-tasks";
 import { taskOf } from "./tasks";
 
@@ -48,16 +48,15 @@ export const communityAnswers = {
   }),
 
   "GET /task-favorites/mine": (): Reply<typeof ListFavorites> => ({
-    items: demonstrationTasks.filter(({ id }) => marked.favorites.has(id)).map(withTaskId),
+    items: demonstrationTasks.filter(({ id }) => favorites.has(id)).map(withTaskId),
   }),
-  "PUT /tasks/:id/favorite": ({ id }: Asked<typeof AddFavorite>) => void marked.favorites.add(id),
-  "DELETE /tasks/:id/favorite": ({ id }: Asked<typeof AddFavorite>) => void marked.favorites.delete(id),
+  "PUT /tasks/:id/favorite": ({ id }: Asked<typeof AddFavorite>) => favorites.add(id),
+  "DELETE /tasks/:id/favorite": ({ id }: Asked<typeof AddFavorite>) => favorites.remove(id),
   "GET /task-blocks/mine": (): Reply<typeof ListTaskBlocks> => ({
-    items: demonstrationTasks.filter(({ title }) => blockedTitles().includes(title)).map(withTaskId),
+    items: demonstrationTasks.filter(({ title }) => blockedTitles.has(title)).map(withTaskId),
   }),
-  "PUT /tasks/:id/block": ({ id }: Asked<typeof BlockTask>) =>
-    store(BLOCKED_KEY, JSON.stringify([...blockedTitles(), taskOf(id).title])),
-  "GET /task-views/mine": (): Reply<typeof ListTaskViews> => ({ items: marked.views }),
+  "PUT /tasks/:id/block": ({ id }: Asked<typeof BlockTask>) => blockedTitles.add(taskOf(id).title),
+  "GET /task-views/mine": (): Reply<typeof ListTaskViews> => ({ items: views.read() }),
   "POST /tasks/:id/views": recordView,
 
   "GET /support/tickets": () => ({ items: [], total: 0 }),
@@ -70,26 +69,15 @@ export const communityAnswers = {
   "GET /official-messages": () => ({ items: [], unreadCount: 0 }),
 };
 
-/** These last as long as the page. */
-const marked = {
-  favorites: new Set<string>(),
-  views: sampleViews(),
-};
-
-const BLOCKED_KEY = "korvel-blocked-task-titles";
-
-function blockedTitles(): string[] {
-  const stored = readStoredJson(BLOCKED_KEY);
-  return Array.isArray(stored) ? stored : [];
-}
+const favorites = keptMarks("korvel-demonstration-favorites");
+const blockedTitles = keptMarks("korvel-blocked-task-titles");
+const views = keptList("korvel-demonstration-views", sampleViews);
 
 const withTaskId = (task: ServerTask) => ({ ...task, taskId: task.id });
 
 function recordView({ id, body: { source } }: Asked<typeof RecordTaskView>) {
-  marked.views = [
-    viewOf(taskOf(id), source, new Date()),
-    ...marked.views.filter(({ taskId }) => taskId !== id),
-  ];
+  const others = views.read().filter(({ taskId }) => taskId !== id);
+  views.write([viewOf(taskOf(id), source, new Date()), ...others]);
 }
 
 function viewOf(task: ServerTask, source: ViewSource, at: Date): TaskView {

@@ -5,6 +5,7 @@ import { articles } from "../../server/starting-data/discover";
 import type { Action } from "../backend/actions";
 import { type Asked, refusal } from "../backend/demonstration";
 import { showToast } from "../shell/toast";
+import { keptMarks } from "./kept";
 import { people } from "./stores";
 import { tasksNow } from "./tasks";
 
@@ -13,16 +14,15 @@ export const discoverAnswers = {
   "GET /discover/posts": (): Reply<typeof ListPosts> => ({ items: posts(), tasks: [] }),
   "GET /discover/posts/:id": readPost,
   "GET /discover/posts/:id/comments": () => ({ items: [] }),
-  "PUT /discover/posts/:id/like": ({ id }: Asked<typeof LikePost>) => void liked.add(id),
-  "DELETE /discover/posts/:id/like": ({ id }: Asked<typeof LikePost>) => void liked.delete(id),
+  "PUT /discover/posts/:id/like": ({ id }: Asked<typeof LikePost>) => liked.add(id),
+  "DELETE /discover/posts/:id/like": ({ id }: Asked<typeof LikePost>) => liked.remove(id),
 };
 
 export const discoverActions: Action[] = [
   { control: "[data-discover-comment]", run: () => showToast("评论入口已打开") },
 ];
 
-/** Lasts as long as the page. */
-const liked = new Set<string>();
+const liked = keptMarks("korvel-demonstration-liked");
 
 const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
 

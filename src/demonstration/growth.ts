@@ -10,8 +10,8 @@ import { missions } from "../../server/starting-data/benefit-missions";
 import { leaders, program, tiers } from "../../server/starting-data/invitations";
 import { boards } from "../../server/starting-data/reward-boards";
 import { type Asked, refusal } from "../backend/demonstration";
-import { readStoredJson, store } from "../common/storage";
 import { sampleUser } from "./account";
+import { keptMarks } from "./kept";
 import { invitationIncome, payReward } from "./wallet";
 
 /** Friends, ranks and progress are samples that stand still. What they earn is claimed once, into the wallet. */
@@ -56,18 +56,11 @@ const today = () => chinaDay(new Date());
 const month = () => chinaMonth(new Date());
 const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
 
-const CLAIMS_KEY = "korvel-growth-claims-v1";
-let claims: unknown[] | undefined;
-
-function isClaimed(key: string): boolean {
-  claims ??= [readStoredJson(CLAIMS_KEY) ?? []].flat();
-  return claims.includes(key);
-}
+const claims = keptMarks("korvel-growth-claims-v1");
 
 function claim(key: string, cents: number, reason: string) {
-  if (isClaimed(key)) throw refusal("奖励已领取");
-  claims?.push(key);
-  store(CLAIMS_KEY, JSON.stringify(claims));
+  if (claims.has(key)) throw refusal("奖励已领取");
+  claims.add(key);
   payReward(key.startsWith("mission") ? "benefit_reward" : "invite_reward", cents, reason);
 }
 
@@ -78,7 +71,7 @@ function benefits(): Benefit[] {
   return missions.map(({ after, requiredBindingType = null, ...mission }) => {
     const isCounted = mission.conditionType === "approved_tasks" && mission.minTaskRewardCents < 100;
     const progress = isCounted ? Math.min(TASKS_TODAY, mission.target) : 0;
-    const claimed = isClaimed(missionKey(mission));
+    const claimed = claims.has(missionKey(mission));
     return {
       ...mission,
       progress,
@@ -87,7 +80,7 @@ function benefits(): Benefit[] {
       claimDate: claimed ? today() : null,
       progressScope: mission.conditionType === "withdrawal" ? "campaign" : "daily",
       requiresPreviousCampaign: after !== undefined,
-      prerequisiteMet: !after || isClaimed(missionKey({ id: after, type: "newcomer" })),
+      prerequisiteMet: !after || claims.has(missionKey({ id: after, type: "newcomer" })),
       requiresWechatBinding: requiredBindingType === "wechat",
       wechatBindingMet: true,
       requiredBindingType,
@@ -136,7 +129,7 @@ const friends: InviteRecord[] = [
 
 /** A new one every day */
 function packet(): LoginRedPacket {
-  const state = isClaimed(`packet:${today()}`)
+  const state = claims.has(`packet:${today()}`)
     ? { status: "claimed" as const, rewardCents: PACKET_CENTS }
     : { status: "pending" as const };
   return {
@@ -152,10 +145,11 @@ function invitations(): InviteProgramState {
   const counts = { qualifiedCount: QUALIFIED_FRIENDS, pendingReviewCount: 0 };
   const claimedTargets = tiers
     .map((tier) => tier.targetCount)
-    .filter((target) => isClaimed(`milestone:${month()}:${target}`));
+    .filter((target) => claims.has(`milestone:${month()}:${target}`));
   const closed = monthBefore(month());
   const canClaim = isWithin(new Date(), claimWindow(closed));
-  const statusOf = (what: string) => (canClaim && !isClaimed(`${what}:${month()}`) ? "claimable" : "claimed");
+  const statusOf = (what: string) =>
+    canClaim && !claims.has(`${what}:${month()}`) ? "claimable" : "claimed";
   const periodKey = canClaim ? closed : month();
   const pendingPackets = [packet()].filter(({ status }) => status === "pending");
   return {

@@ -1,11 +1,10 @@
 import type { ListSessions, ReadPreferences, ReplacePreferences } from "../../contract/account";
 import type { Reply } from "../../contract/endpoint";
 import type { ReadPrivacy } from "../../contract/privacy";
-import { defaultPreferences } from "../../rules/preferences";
 import type { Asked } from "../backend/demonstration";
+import { accountRecord, saveAccount } from "./account";
 
-/** They last as long as the page. */
-let preferences = defaultPreferences;
+const preferencesReply = () => ({ preferences: accountRecord().preferences });
 
 /** Without a server there is no password, no session and nothing to copy or delete. */
 export const settingsAnswers = {
@@ -15,9 +14,9 @@ export const settingsAnswers = {
     retentionNotice: "",
     dataExports: [],
   }),
-  "GET /notification-preferences": (): Reply<typeof ReadPreferences> => ({ preferences }),
+  "GET /notification-preferences": (): Reply<typeof ReadPreferences> => preferencesReply(),
   "PUT /notification-preferences": ({ body }: Asked<typeof ReplacePreferences>) => {
-    preferences = body;
-    return { preferences };
+    saveAccount({ preferences: body });
+    return preferencesReply();
   },
 };

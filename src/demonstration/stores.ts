@@ -5,6 +5,7 @@ import { reputationScore } from "../../rules/reputation";
 import { type Asked, refusal } from "../backend/demonstration";
 import { getApplicationRatings } from "../tasks/ratings";
 import { accountRecord, sampleUser } from "./account";
+import { keptMarks } from "./kept";
 import { publishers } from "./sample-tasks";
 import { tasksNow } from "./tasks";
 
@@ -18,8 +19,8 @@ export const storeAnswers = {
     items: threeOf([...people].reverse(), id),
     nextBefore: null,
   }),
-  "POST /users/:id/follow": ({ id }: Asked<typeof Follow>) => void followed.add(id),
-  "DELETE /users/:id/follow": ({ id }: Asked<typeof Follow>) => void followed.delete(id),
+  "POST /users/:id/follow": ({ id }: Asked<typeof Follow>) => followed.add(id),
+  "DELETE /users/:id/follow": ({ id }: Asked<typeof Follow>) => followed.remove(id),
 };
 
 interface Person extends UserRef {
@@ -52,8 +53,7 @@ export const people: Person[] = [
   fans,
 }));
 
-/** Lasts as long as the page. */
-const followed = new Set<string>([publishers[0].id, "408126", "273954"]);
+const followed = keptMarks("korvel-demonstration-followed", [publishers[0].id, "408126", "273954"]);
 
 const threeOf = (some: Person[], ownerId: string) => some.filter(({ id }) => id !== ownerId).slice(0, 3);
 
@@ -62,7 +62,7 @@ function personOf(id: string): Person {
     return {
       ...sampleUser,
       avatarUrl: accountRecord().avatarUrl,
-      following: 25 + followed.size,
+      following: 25 + followed.all().length,
       fans: 18_000,
     };
   }
