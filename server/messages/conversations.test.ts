@@ -64,9 +64,13 @@ test("one conversation for both sides; nobody else opens or reads it", async () 
   ]);
   expect(attempts.map(({ statusCode }) => statusCode)).toEqual([404, 404, 404]);
 
-  // It outlives the sign-up.
+  // It outlives the sign-up, but does not begin after it.
+  const late = await server.newUser();
+  const key = { idempotencyKey: "acquire", expectedTaskVersion: 1 };
+  await late.ask("POST", `/tasks/${task.id}/applications`, key);
   await server.db.update(applications).set({ status: "cancelled" }).where(eq(applications.taskId, task.id));
   expect((await open(worker, publisher)).json().conversation.id).toBe(id);
+  expect((await open(late, publisher)).statusCode).toBe(409);
 });
 
 test("a read mark covers what was shown and never moves back", async () => {

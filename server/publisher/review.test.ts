@@ -76,17 +76,22 @@ test("many submissions are approved together or not at all", async () => {
       idempotencyKey: randomUUID(),
     });
   expect((await approveBoth(1, order.worker)).statusCode).toBe(404);
-  expect((await approveBoth(0)).json().error.message).toBe("部分审核记录已变化，请刷新后重试");
+  const changed = "部分审核记录已变化，请刷新后重试";
+  expect((await approveBoth(0)).json().error.message).toBe(changed);
+  await other.reject();
+  expect((await approveBoth(1)).json().error.message).toBe(changed);
   expect(await income(order)).toBe(0);
-  expect((await approveBoth(1)).json()).toEqual({ updatedCount: 2 });
+  await other.submit();
+  expect((await approveBoth(2)).json()).toEqual({ updatedCount: 2 });
   expect([await income(order), await income(other)]).toEqual([180, 180]);
-  expect((await approveBoth(1)).statusCode).toBe(409);
+  expect((await approveBoth(2)).statusCode).toBe(409);
 
   const operations = await order.publisher.ask("GET", `/publisher/tasks/${order.task.id}/operations`);
   const { items } = operations.json();
   expect(items.map(({ operation }: { operation: string }) => operation)).toEqual([
     "submission-approved",
     "submission-approved",
+    "submission-rejected",
   ]);
   expect(items[0].actor.publicId).toBe(order.publisher.publicId);
 });
