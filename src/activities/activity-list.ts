@@ -63,9 +63,9 @@ function drawList(): Markup {
   return html`${pageHead("OFFICIAL EVENTS", "平台官方活动", "活动资格、参与进度与奖励记录统一由平台管理")}
 <section class="card">
   ${cardHead("全部活动", "进入活动详情查看当前规则", html`<i class="pill">${running.length} 项进行中</i>`)}
-  ${listed().map(activityRow)}
-</section>
-${whenRead(refundActivities, () => html``)}`;
+  ${whenRead(refundActivities, () => html`${refundActivities.value.map(activityRow)}`)}
+  ${activityRow(referralActivity())}
+</section>`;
 }
 
 function activityRow(activity: OfficialActivity): Markup {
