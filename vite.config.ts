@@ -42,7 +42,7 @@ export default defineConfig(({ mode }) => {
       },
     },
     server: { proxy: { "/api": server, "/health": server } },
-    preview: { port: 3200, strictPort: true },
+    preview: { port: Number(process.env.PORT) || 3200, strictPort: true },
   };
 });
 

@@ -149,7 +149,7 @@ function invitations(): InviteProgramState {
   const closed = monthBefore(month());
   const canClaim = isWithin(new Date(), claimWindow(closed));
   const statusOf = (what: string) =>
-    canClaim && !claims.has(`${what}:${month()}`) ? "claimable" : "claimed";
+    claims.has(`${what}:${month()}`) ? "claimed" : canClaim ? "claimable" : "expired";
   const periodKey = canClaim ? closed : month();
   const pendingPackets = [packet()].filter(({ status }) => status === "pending");
   return {
