@@ -133,7 +133,6 @@ test("listings are refused and let through as they were seen; a reported one is 
   const question = page.waitForEvent("dialog", (dialog) => dialog.message().includes("处置原因"));
   await decide(body(page), "处置", "用户处置已写入真实后端");
   expect((await question).message()).toContain("违规下架");
-  await press(page, "刷新数据");
   await expect(card(first)).toContainText("已被停用");
 });
 

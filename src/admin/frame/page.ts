@@ -36,9 +36,14 @@ export interface ConsolePage<State, Value> {
   readonly value: Value | undefined;
 }
 
-let shown: { mode: Mode; content: () => MarkupValue; open: (changes: object) => void } | undefined;
+let shown:
+  | { mode: Mode; content: () => MarkupValue; open: (changes: object) => void; read: () => Promise<void> }
+  | undefined;
 
 export const shownMode = () => shown?.mode;
+
+/** After a write that can be made on several pages: reads the one that is shown again in place. Never fails. */
+export const readShownPage = () => refresh(...(shown ? [shown] : []));
 
 /** A page of the console. Each opening reads into a place of its own, so a late reply changes nothing. */
 export function consolePage<State extends object, Value>(
@@ -55,7 +60,7 @@ export function consolePage<State extends object, Value>(
     const source = remote<Value | undefined>(() => plan.ask(state), undefined);
     const content = () =>
       source.value === undefined ? unread(plan, state, source.problem) : plan.draw(source.value, state);
-    shown = { mode: plan.mode, content, open };
+    shown = { mode: plan.mode, content, open, read: source.read };
     opening = { source, page: shown };
     begin();
     void refresh(source);

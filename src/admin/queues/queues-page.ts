@@ -20,12 +20,13 @@ import { withdrawalQueue } from "./withdrawals";
 /** All queues on one page, under whichever heading of the sidebar led there. */
 export function openQueues(mode: Mode) {
   searched = "";
+  forgetQueues();
   consolePage({
     mode,
     loading: "正在读取真实管理队列…",
     failure: "读取失败",
     first: {},
-    ask: readQueues,
+    ask: () => Promise.all([readQueues(), searched && found.read()]),
     draw: drawQueues,
   }).open();
 }

@@ -24,11 +24,7 @@ export function forgetQueues() {
   queues = emptyQueues();
 }
 
-export async function readQueues() {
-  forgetQueues();
-  await Promise.all(Object.values(queues).map((queue) => queue.read()));
-  return true;
-}
+export const readQueues = () => Promise.all(Object.values(queues).map((queue) => queue.read()));
 
 /**
  * Sends a decision. Its queue is read again in place, also after a failure: somebody else may have been first, or

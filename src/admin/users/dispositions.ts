@@ -8,6 +8,7 @@ import { html, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { openDetail } from "../frame/drawer";
+import { readShownPage } from "../frame/page";
 import { card, listOr, row, rowButton } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { timeText } from "../frame/texts";
@@ -58,4 +59,6 @@ async function dispose(button: HTMLElement) {
     api("POST /admin/violations", { body: { ...wish, idempotencyKey } }),
   );
   notify("用户处置已写入真实后端");
+  // The user's listings and withdrawals on the same page now carry a warning.
+  void readShownPage();
 }
