@@ -51,10 +51,12 @@ test("a publisher works through a task's submissions, and the member sees each d
   await page.getByLabel("不通过理由").fill("差");
   await press(page, "确认不通过");
   await isTold(page, "请填写至少2个字的驳回原因");
+  await page.getByLabel("不通过理由").fill("");
+  await choose(button(page, "上传图片"));
+  await page.touchscreen.tap(4, 400);
+  await expect(page.locator("#publisherRejectEvidenceCount")).toHaveText("1/3");
   await press(page, "图片不清晰");
   await page.touchscreen.tap(4, 400);
-  await choose(button(page, "上传图片"));
-  await expect(page.locator("#publisherRejectEvidenceCount")).toHaveText("1/3");
   await expectUsable(page, "the rejection");
   await press(page, "确认不通过");
   await isTold(page, "已驳回并写入真实审核记录，已自动进入下一条");

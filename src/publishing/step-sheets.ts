@@ -124,7 +124,7 @@ ${buttons(reading ? "图片处理中…" : "保存步骤", reading !== undefined
 function pictureField(name: string, address: string) {
   return html`<div class="field">
   <span class="must">${name}</span>
-  <button type="button" class="tile ${!address && "proof-upload"}" data-step-picture>${address ? html`<img src="${tileAddress(address)}" alt="已上传图片"><i class="badge">点击更换</i>` : html`${icon("camera")}选择图片`}</button>
+  <button type="button" class="tile ${!address && "proof-upload"}" data-step-picture ${address && "data-picture"}>${address ? html`<img src="${tileAddress(address)}" alt="已上传图片"><i class="badge">点击更换</i>` : html`${icon("camera")}选择图片`}</button>
   <small>支持 JPG、PNG 等图片，单张不超过 8MB。</small>
   <input type="file" id="publisherStepPicture" accept="image/*" aria-label="${name}" hidden>
 </div>`;

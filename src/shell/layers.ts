@@ -51,16 +51,17 @@ export function closeAllLayers() {
   for (const layer of [...open].reverse()) closeLayer(layer);
 }
 
-/** A sheet or dialog closes by the controls named, and by a tap beside it unless that would drop written text. */
+/** A sheet or dialog closes by the controls named, and by a tap beside it unless that would drop words or pictures. */
 export function closesBy(layer: HTMLElement, controls: string, close = () => closeLayer(layer)) {
   layer.addEventListener("click", ({ target }) => {
-    const isBeside = target === layer && !holdsText(layer);
+    const isBeside = target === layer && !holdsWork(layer);
     if (isBeside) catchSecondTap(layer);
     if (isBeside || closest(target, controls)) close();
   });
 }
 
-const holdsText = (layer: HTMLElement) =>
+const holdsWork = (layer: HTMLElement) =>
+  layer.querySelector("[data-picture]") !== null ||
   [...layer.querySelectorAll("textarea")].some(({ value }) => value.trim() !== "");
 
 export const openLayers = () => open.filter(isShown);
