@@ -77,7 +77,8 @@ async function resume(task: OwnTask) {
 }
 
 async function delist(task: OwnTask) {
-  notify(`任务已下架，真实退款 ${yuan(await endTask(task))}`);
+  const refundedCents = await endTask(task);
+  notify(refundedCents > 0 ? `任务已下架，真实退款 ${yuan(refundedCents)}` : "任务已下架");
 }
 
 /** Gives what came back to the wallet. */
