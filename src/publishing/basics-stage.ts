@@ -38,8 +38,7 @@ export function changeBy(
   field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
 ): Partial<PublishForm> {
   const { name, value } = field;
-  if (["title", "description", "unitReward", "quantity"].includes(name)) return { [name]: value };
-  if (!(field instanceof HTMLSelectElement)) return {};
+  if (!(field instanceof HTMLSelectElement)) return { [name]: value };
   if (name === "device") return { device: devices[field.selectedIndex]?.[0] ?? "all" };
   // Two of its choices have the same value.
   if (name === "repeatMode") return repeating(repeatOrder[field.selectedIndex] ?? "once");

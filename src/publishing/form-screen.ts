@@ -121,7 +121,7 @@ export function startForm() {
     });
   }
   onInside(page, "submit", "#publisherForm", (_form, event) => event.preventDefault());
-  onInside(page, "input", "#publisherForm [name], [name=rulesAccepted]", takeField);
+  onInside(page, "input", "#publisherForm label [name], [name=rulesAccepted]", takeField);
 }
 
 function takeField(field: HTMLElement) {
