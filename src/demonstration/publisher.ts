@@ -15,7 +15,7 @@ import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { advance } from "./application-steps";
 import { moveStock } from "./commerce";
-import { fillSamplePublisher } from "./sample-publisher";
+import { fillSamplePublisher, newOwnTask } from "./sample-publisher";
 import { payFromBounty } from "./wallet";
 
 /** What the sample user has published, and what others have done with it. Every list has the newest first. */
@@ -36,7 +36,9 @@ export function published(): Published {
   const stored = readStoredJson(KEY) as Partial<Published> | null;
   const { demoSeedVersion, tasks, submissions, blacklist, operations } = stored ?? {};
   if (demoSeedVersion === SEED_VERSION && tasks && submissions && blacklist && operations) {
-    current = { demoSeedVersion, tasks, submissions, blacklist, operations };
+    // What an earlier release stored lacks the members that were added since.
+    const whole = tasks.map((task) => newOwnTask(task));
+    current = { demoSeedVersion, tasks: whole, submissions, blacklist, operations };
   } else {
     current = { demoSeedVersion: SEED_VERSION, tasks: [], submissions: [], blacklist: [], operations: [] };
     fillSamplePublisher(current);
