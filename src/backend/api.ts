@@ -5,8 +5,8 @@ import { type Switch, switches } from "../../rules/switches";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { answer } from "./demonstration";
-import { LOCAL_API_BASE } from "./local-server";
 import { fetchWithProgress, type OnProgress } from "./progress";
+import { trustedApiBase, unreachableText } from "./server-address";
 import { afterPasswordChange, replaceRefused, session } from "./session";
 
 /** Why a request failed, in the server's own words where it had any. */
@@ -178,46 +178,8 @@ async function reach(address: string, request: RequestInit & { body?: string }, 
   }
 }
 
-/** Only who runs the server on this device can do something about its port. */
-export function unreachableText(address: string): string {
-  return isOnThisDevice(new URL(address, location.href))
-    ? "无法连接后端，请确认 3100 端口正在运行"
-    : "无法连接服务器，请检查网络后重试";
-}
-
 export function errorOf(payload: unknown): { code?: string; message?: string } {
   return (payload as { error?: { code?: string; message?: string } } | null)?.error ?? {};
-}
-
-/**
- * The page may name another server with `?api=`, but only one on this device or on the page's own host:
- * a link must not be able to send a user's password elsewhere.
- */
-export function trustedApiBase(pageAddress: string, builtIn = ""): string {
-  const page = new URL(pageAddress);
-  const ownOrigin = page.protocol.startsWith("http") ? page.origin : null;
-  const fallback = builtIn || (ownOrigin ? `${ownOrigin}/api/v1` : LOCAL_API_BASE);
-  const wanted = page.searchParams.get("api");
-  const address = wanted && parsedAddress(wanted, pageAddress);
-  if (!address) return fallback;
-  const isTrusted =
-    /^https?:$/.test(address.protocol) &&
-    /\/api\/v1\/?$/.test(address.pathname) &&
-    (isOnThisDevice(address) || address.origin === ownOrigin);
-  return isTrusted ? address.origin + address.pathname.replace(/\/$/, "") : fallback;
-}
-
-export function isOnThisDevice({ hostname }: URL): boolean {
-  return ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
-}
-
-/** An address that may come from outside; null when it is none. */
-export function parsedAddress(text: string, base?: string): URL | null {
-  try {
-    return new URL(text, base);
-  } catch {
-    return null;
-  }
 }
 
 const DEVICE_KEY = "kvl.device.id";

@@ -1,6 +1,7 @@
 import type { Payment } from "../../contract/wallet";
-import { api, isOnThisDevice, parsedAddress } from "./api";
+import { api } from "./api";
 import { addOutsideStep } from "./outside-steps";
+import { isOnThisDevice, parsedAddress } from "./server-address";
 
 /**
  * Opens a payment and leads the user to the provider's page. True when nothing is left to pay; else its outcome is

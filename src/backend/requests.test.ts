@@ -2,8 +2,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
 import { showToast } from "../shell/toast";
-import { api, send, trustedApiBase, unreachableText } from "./api";
+import { api, send } from "./api";
 import { keyedWrite, settleDoubts } from "./keyed-writes";
+import { trustedApiBase, unreachableText } from "./server-address";
 import { saveSession, session } from "./session";
 import { readAnew } from "./synchronise";
 
