@@ -54,7 +54,7 @@ export function readInvited(tx: Tx, ids: Id<"user">[]) {
 export type Invited = Awaited<ReturnType<typeof readInvited>>[number];
 
 interface Earning {
-  /** With the level it makes the key; what comes once a friend ends with the person. */
+  /** `event` and `of` make the reward's key, with the level. What is earned once a person is `of` that person. */
   event: string;
   of: string;
   title: string;

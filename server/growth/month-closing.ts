@@ -112,7 +112,7 @@ function restingOnPlace(subsidy: NewReward, qualified: CountedFriend[], leastFri
   return { ...subsidy, detail: { ...subsidy.detail, friends: [...friends.values()], leastFriends } };
 }
 
-/** Lays a reward out for its owner to claim. */
+/** Stores a reward that its owner has to claim, and tells him so. */
 async function offer(tx: Tx, reward: NewReward, month: string) {
   const { start: availableAt, end: expiresAt } = claimWindow(month);
   // A closing that comes days late must not cost anybody their reward.

@@ -36,7 +36,7 @@ export async function payDueRewards(db: Database, userId?: Id<"user">) {
   }
 }
 
-/** Those of them that still wait. */
+/** Skips rewards that another process has paid meanwhile. */
 export async function payRewards(tx: Tx, ids: Id<"reward">[]) {
   await lockSharedOrders(tx, ids);
   const isWaiting = and(inArray(rewards.id, ids), eq(rewards.status, "waiting"));

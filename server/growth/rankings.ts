@@ -20,7 +20,7 @@ const MARKS_LAST_MINUTES = 20;
 type Score = Pick<typeof rankings.$inferSelect, "board" | "userId" | "metric">;
 type Place = Pick<typeof rankings.$inferSelect, "metric" | "reachedAt" | "userId">;
 
-/** The lesser stands higher: the greater metric, and of equal ones the one that was reached first. */
+/** The sort key of a board: by metric, descending; of equal ones the first to reach it is ahead. */
 const orderOf = ({ metric, reachedAt, userId }: typeof rankings | typeof rankMarks) =>
   sql`-${metric}, ${reachedAt}, ${userId}`;
 const valuesOf = ({ metric, reachedAt, userId }: Place) =>
@@ -54,7 +54,7 @@ export async function raiseScores(tx: Tx, period: string, gains: Score[], reache
     .returning({ metric: rankings.metric });
 }
 
-/** From the first rank on. */
+/** The first `size` ranks. */
 export function topOf(db: Database | Tx, rules: RewardConfiguration, period: string, size: number) {
   const { userId, metric, prizeCents } = rankings;
   return db

@@ -36,7 +36,7 @@ import { disputedWith, openedBy, statedBy } from "./own-words";
 type Account = typeof users.$inferSelect;
 type UserId = Id<"user">;
 
-/** Stands where others would find a gap. */
+/** Replaces texts that others can still see. */
 const GONE = "内容已随账号注销删除";
 const NOTHING = Buffer.alloc(0);
 

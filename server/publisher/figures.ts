@@ -75,7 +75,7 @@ function figuresByTask(db: Database, publisherId: Id<"user">) {
     .orderBy(desc(tasks.id));
 }
 
-/** The last lines about each task and about none come from the index, and the last of those are taken. */
+/** Reads the newest lines of each task, and those of no task, from the index, and keeps the newest of them all. */
 function lastOperations(db: Database, publisherId: Id<"user">) {
   const ofTask = lastLines(db, "task", sql`${tasks.id}::text`, LAST_OPERATIONS).as("of_task");
   const ids = db

@@ -4,8 +4,8 @@ import { copyOf } from "../common/copy-of";
 import { ApiError, randomHex } from "./api";
 
 /**
- * In place of a server: the files named `demonstration` keep its records on this device and answer each
- * request by its contract, so that every screen works unchanged.
+ * In place of a server: `src/demonstration/` keeps its records on this device and answers each request by
+ * its contract, so that every screen works unchanged.
  */
 export async function answer(method: string, path: string, body: unknown): Promise<unknown> {
   const [address = "", query] = path.split("?");

@@ -17,7 +17,10 @@ export function saveSession(next: AuthSession | null) {
   if (isNewToken) store(CHANGE_KEY, null);
 }
 
-/** Set while a password change is running: the time until which all tabs wait for the new token. */
+/**
+ * Set while a password change is running: the time until which all tabs wait for the new token. "0" after one whose
+ * answer was lost: the new password may be in force.
+ */
 const CHANGE_KEY = "kvl.password-change.v1";
 const CHANGE_MS = 35_000;
 let running: { wasInDoubt: boolean } | null = null;

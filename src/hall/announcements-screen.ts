@@ -32,7 +32,7 @@ export function openAnnouncementPage() {
   page.open({ kind: "announcements", title: "系统公告", draw: list, left: restartNotice });
 }
 
-/** Turned on without end; what is shown is the remainder. */
+/** Counts up for ever: taken modulo the number of announcements. */
 let position = 0;
 
 function announcements(): HomeAnnouncement[] {

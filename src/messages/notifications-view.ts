@@ -142,7 +142,7 @@ function follow(notification: Notification) {
   openEntry(destination.entry, { id: notification.data.entityId });
 }
 
-/** What is loaded can be read on any line; when the mark fails, it only stays unread. */
+/** In the background: nobody has to wait for the mark to read on, and without it the notification only stays unread. */
 function markBehind(notification: Notification) {
   if (!notification.readAt) markRead(notification).catch((error) => notify(statusMessage(error)));
 }

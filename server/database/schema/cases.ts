@@ -6,7 +6,7 @@ import { users } from "./accounts";
 import { at, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { applications, tasks } from "./tasks";
 
-/** In turn those of reports and duplicate devices, order disputes and takedowns. */
+/** The first four are for reports and duplicate devices, then come those of order disputes and of takedowns. */
 export type CaseStatus =
   "pending" | "resolved" | "rejected" | "closed" | OrderDispute["status"] | ViolationCase["status"];
 
