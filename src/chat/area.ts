@@ -10,7 +10,7 @@ import {
   setTaskConversations,
   unreadInConversations,
 } from "./conversations";
-import { forgetOutgoing } from "./media";
+import { forgetOutgoing } from "./outgoing";
 import { forgetThreads } from "./thread";
 
 /** Conversations between a task's publisher and its workers. */

@@ -2,7 +2,7 @@ import type { Action } from "../backend/actions";
 import { openTask } from "../detail/detail-screen";
 import { reportChat } from "./chat-report-screen";
 import { openTaskChat, sendTyped } from "./chat-screen";
-import { outgoingByKey, send } from "./media";
+import { outgoingByKey, send } from "./outgoing";
 
 export const chatActions: Action[] = [
   { control: "#contactTa:not(.locked)", run: contactPublisher },
@@ -17,6 +17,6 @@ function contactPublisher() {
 }
 
 function sendAgain({ dataset }: HTMLElement) {
-  const medium = outgoingByKey(dataset.chatResend);
-  return medium && send(medium);
+  const message = outgoingByKey(dataset.chatResend);
+  return message && send(message);
 }

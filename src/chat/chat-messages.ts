@@ -10,8 +10,8 @@ import { sendingMark } from "../shell/picture-form";
 import { tileAddress } from "../shell/pictures";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { rewardText, taskById } from "../tasks/tasks";
-import { type Outgoing, outgoingOf } from "./media";
-import { isOwn, shownMessages, type Thread, textOnItsWay } from "./thread";
+import { type Outgoing, outgoingOf } from "./outgoing";
+import { isOwn, shownMessages, type Thread } from "./thread";
 
 const WELCOME =
   "您好，这里是站内任务沟通会话。不同任务会以独立任务卡显示在同一会话中，请勿发送联系方式、验证码或进行私下交易。";
@@ -20,7 +20,6 @@ const WELCOME =
 export function chatItems({ taskId, peer }: TaskConversation, thread: Thread): Markup {
   const task = taskById(taskId);
   const messages = shownMessages(thread);
-  const sending = textOnItsWay(thread);
   const [ownAvatar, peerAvatar] = [
     avatar({ id: ownUserId(), avatarUrl: profile.value?.avatarUrl ?? "" }),
     avatar(peer),
@@ -32,8 +31,7 @@ ${messages.map(
   (message, position) =>
     html`<li class="chat-message ${isOwn(message) && "mine"}" data-key="${message.id}">${timeLine(message, messages[position - 1])}${isOwn(message) ? ownAvatar : peerAvatar}<div class="chat-bubble ${message.type}">${contentOf(message)}</div></li>`,
 )}
-${sending && html`<li class="chat-message mine" data-key="sending">${ownAvatar}<div class="chat-bubble text">${sending}</div><small class="chat-sending">发送中…</small></li>`}
-${outgoingOf(thread).map((medium) => html`<li class="chat-message mine" data-key="${medium.key}">${ownAvatar}${onItsWay(medium)}</li>`)}`;
+${outgoingOf(thread).map((message) => html`<li class="chat-message mine" data-key="${message.key}">${ownAvatar}${onItsWay(message)}</li>`)}`;
 }
 
 const avatar = (person: Parameters<typeof avatarOf>[0]) =>
@@ -61,7 +59,15 @@ function contentOf({ type, content }: Pick<ConversationMessage, "type" | "conten
   return html`<button type="button" data-chat-picture="${content}" aria-label="查看图片"><img src="${tileAddress(content)}" alt="图片"></button>`;
 }
 
-function onItsWay({ key, type, previewUrl, share }: Outgoing): Markup {
-  return html`<div class="chat-bubble ${type} outgoing">${contentOf({ type, content: previewUrl })}${share !== undefined && sendingMark(share)}</div>
-${share === undefined && html`<p class="chat-failed">发送失败<button type="button" class="btn small" data-chat-drop="${key}">删除</button><button type="button" class="btn small soft" data-chat-resend="${key}">重新发送</button></p>`}`;
+function onItsWay(message: Outgoing): Markup {
+  const { type, preview, share } = message;
+  return html`<div class="chat-bubble ${type} outgoing">${contentOf({ type, content: preview })}${share !== undefined && type !== "text" && sendingMark(share)}</div>
+${sendingState(message)}`;
+}
+
+/** Beside a text that is being sent, and below all that could not be */
+export function sendingState({ key, type, share }: Outgoing): Markup {
+  if (share !== undefined)
+    return html`${type === "text" && html`<small class="chat-sending">发送中…</small>`}`;
+  return html`<p class="chat-failed">发送失败<button type="button" class="btn small" data-chat-drop="${key}">删除</button><button type="button" class="btn small soft" data-chat-resend="${key}">重新发送</button></p>`;
 }

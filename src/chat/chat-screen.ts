@@ -15,8 +15,8 @@ import { syncTask, taskById } from "../tasks/tasks";
 import { chatItems } from "./chat-messages";
 import { openChatReport } from "./chat-report-screen";
 import { conversationById, peerName } from "./conversations";
-import { dropOutgoing, type Outgoing, outgoingByKey, sendMedium } from "./media";
-import { markSeen, readOn, sendDraft, type Thread, threadOf } from "./thread";
+import { dropOutgoing, outgoingByKey, sendMedium, sendText } from "./outgoing";
+import { markSeen, readOn, type Thread, threadOf } from "./thread";
 
 /** What the page shows. It keeps the conversation, which may stand on no page of the list that has been read. */
 let shown: { conversation: TaskConversation; thread: Thread } | undefined;
@@ -41,9 +41,9 @@ export function startChat() {
   onInside(chat, "click", "[data-chat-picture]", ({ dataset }) =>
     openPicture(dataset.chatPicture ?? "", "图片查看"),
   );
-  onInside(chat, "click", "[data-chat-drop]", ({ dataset }) => {
-    const medium = outgoingByKey(dataset.chatDrop);
-    if (medium) dropOutgoing(medium);
+  onInside(document.body, "click", "[data-chat-drop]", ({ dataset }) => {
+    const message = outgoingByKey(dataset.chatDrop);
+    if (message) dropOutgoing(message);
   });
   byId("chatImageButton").addEventListener("click", () => showMediaMenu(!isShown(byId("chatMediaMenu"))));
   startPicker("image", "chatPickImage", "chatImageUpload");
@@ -87,14 +87,16 @@ export function closeChat() {
 }
 
 /** What is typed in the composer. The server refuses barred words too. */
-export async function sendTyped() {
-  if (!shown?.thread.draft.trim()) return;
-  if (hasBarredWord(shown.thread.draft)) return showToast(BARRED_WORDS_REFUSAL);
+export function sendTyped() {
+  const text = shown?.thread.draft.trim();
+  if (!shown || !text) return;
+  if (hasBarredWord(text)) return showToast(BARRED_WORDS_REFUSAL);
   followsEnd = true;
-  await sendDraft(shown.thread);
+  shown.thread.draft = "";
+  void sendText(shown.thread, text);
 }
 
-function startPicker(type: Outgoing["type"], buttonId: string, pickerId: string) {
+function startPicker(type: "image" | "video", buttonId: string, pickerId: string) {
   const picker = byId<HTMLInputElement>(pickerId);
   byId(buttonId).addEventListener("click", () => {
     showMediaMenu(false);

@@ -2,7 +2,6 @@ import type { Id } from "../../contract/common";
 import type { ConversationMessage } from "../../contract/conversations";
 import { ownUserId } from "../backend/account";
 import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { redraw } from "../shell/redraw";
 import { conversations } from "./conversations";
@@ -16,8 +15,8 @@ export interface Thread {
   sent: ConversationMessage[];
   /** What is typed and not yet sent */
   draft: string;
-  /** The text that is on its way, and how many messages were shown when it left */
-  sending?: { text: string; after: number } | undefined;
+  /** Ends when all texts written so far have been sent, or have failed */
+  turn: Promise<unknown>;
   /** The message up to which the server was told that the user has seen them */
   seenThrough?: Id<"message"> | undefined;
 }
@@ -28,7 +27,7 @@ export const forgetThreads = () => threads.clear();
 
 export function threadOf(id: Id<"conversation">): Thread {
   const messages = remote(async () => (await api("GET /conversations/:id/messages", { id })).items, []);
-  const thread = threads.get(id) ?? { id, messages, sent: [], draft: "" };
+  const thread = threads.get(id) ?? { id, messages, sent: [], draft: "", turn: Promise.resolve() };
   threads.set(id, thread);
   return thread;
 }
@@ -55,44 +54,6 @@ export async function readOn(thread: Thread) {
   } else {
     await messages.read();
   }
-}
-
-/** The field is free for the next sentence at once. Words that could not be sent come back into it. */
-export async function sendDraft(thread: Thread) {
-  const { id } = thread;
-  const text = thread.draft.trim();
-  const tidyUp = () => {
-    if (thread.draft.startsWith(text)) thread.draft = thread.draft.slice(text.length).trimStart();
-    redraw();
-    readOn(thread).catch(() => {});
-  };
-  thread.draft = "";
-  thread.sending = { text, after: shownMessages(thread).length };
-  redraw();
-  try {
-    const { message } = await keyedWrite(
-      { prefix: "chat", scope: [id, text], name: "消息发送", tidyUp },
-      (clientRequestId) =>
-        api("POST /conversations/:id/messages", {
-          id,
-          body: { type: "text", content: text, clientRequestId },
-        }),
-    );
-    keepSent(thread, message);
-  } catch (error) {
-    thread.draft = thread.draft ? `${text} ${thread.draft}` : text;
-    throw error;
-  } finally {
-    thread.sending = undefined;
-    redraw();
-  }
-}
-
-/** A read of the thread may bring the message before its own reply does. */
-export function textOnItsWay(thread: Thread): string | undefined {
-  const { text, after } = thread.sending ?? {};
-  const since = shownMessages(thread).slice(after);
-  return since.some((message) => isOwn(message) && message.content === text) ? undefined : text;
 }
 
 export function keepSent(thread: Thread, message: ConversationMessage) {

@@ -1,7 +1,9 @@
 import type { ConversationMessage } from "../../contract/conversations";
 import { api } from "../backend/api";
 import { type Remote, remote } from "../backend/remote";
-import { isOwn, markSeen, readOn, sendDraft, shownMessages, type Thread, threadOf } from "../chat/thread";
+import { sendingState } from "../chat/chat-messages";
+import { outgoingOf, sendText } from "../chat/outgoing";
+import { isOwn, markSeen, readOn, shownMessages, type Thread, threadOf } from "../chat/thread";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";
@@ -32,7 +34,7 @@ export function openContactPage(submission: Submission) {
 </div></section>
 <section class="stack" aria-label="与会员的任务沟通记录">
   <p class="note info">仅用于本任务沟通，请勿发送联系方式、验证码或引导私下交易。</p>
-  ${whenRead(thread, () => bubbles(thread.value ? shownMessages(thread.value) : []))}
+  ${whenRead(thread, () => html`${thread.value && bubbles(thread.value)}`)}
 </section>`;
   const foot =
     () => html`<label class="control"><input id="${INPUT}" maxlength="300" aria-label="消息内容" placeholder="给 ${memberName(submission)} 发消息"></label>
@@ -46,20 +48,21 @@ async function findThread(submission: Submission): Promise<Thread> {
   return threadOf((await api("POST /conversations", { body })).conversation.id);
 }
 
-function bubbles(messages: ConversationMessage[]): Markup {
-  if (messages.length === 0)
+function bubbles(thread: Thread): Markup {
+  const [messages, outgoing] = [shownMessages(thread), outgoingOf(thread)];
+  if (messages.length + outgoing.length === 0)
     return html`<p class="empty"><b>还没有沟通记录</b>可以向会员说明任务要求或询问完成进度</p>`;
-  const words = ({ type, content }: ConversationMessage) =>
+  const words = ({ type, content }: Pick<ConversationMessage, "type" | "content">) =>
     ({ text: content, image: "[图片]", video: "[视频]" })[type];
-  return html`${messages.map((message) => html`<p class="kvl-real-message ${isOwn(message) && "mine"}">${words(message)}<small>${stampText(message.createdAt)}</small></p>`)}`;
+  return html`${messages.map((message) => html`<p class="kvl-real-message ${isOwn(message) && "mine"}">${words(message)}<small>${stampText(message.createdAt)}</small></p>`)}
+${outgoing.map((message) => html`<p class="kvl-real-message mine">${words({ type: message.type, content: message.preview })}</p>${sendingState(message)}`)}`;
 }
 
 export async function sendToMember() {
   const thread = contactPages.shown()?.value;
   const input = byId<HTMLInputElement>(INPUT);
-  if (!thread || !input.value.trim()) return;
-  thread.draft = input.value;
-  await sendDraft(thread);
+  const text = input.value.trim();
+  if (!thread || !text) return;
   input.value = "";
-  notify("消息已发送到真实任务会话");
+  if (await sendText(thread, text)) notify("消息已发送到真实任务会话");
 }

@@ -2,7 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Id } from "../../contract/common";
 import { settleDoubts } from "../backend/keyed-writes";
-import { forgetThreads, readOn, sendDraft, shownMessages, textOnItsWay, threadOf } from "./thread";
+import { type Outgoing, outgoingOf, send, sendText } from "./outgoing";
+import { forgetThreads, readOn, shownMessages, threadOf } from "./thread";
 
 vi.mock("../shell/toast");
 
@@ -29,12 +30,10 @@ vi.stubGlobal("fetch", async (url: string, { method, body }: { method: string; b
 });
 
 const thread = (id = "c1") => threadOf(id as Id<"conversation">);
-const draft = () => thread().draft;
-const say = async (text: string) => {
-  thread().draft = text;
-  await Promise.all([sendDraft(thread()).catch(() => {}), vi.advanceTimersByTimeAsync(4000)]);
-};
+const say = (text: string) =>
+  Promise.all([sendText(thread(), text), vi.advanceTimersByTimeAsync(4000)]).then(([isSent]) => isSent);
 const shown = () => shownMessages(thread()).map(({ content }) => content);
+const waiting = () => outgoingOf(thread()).map(({ preview }) => preview);
 
 afterEach(() => void vi.useRealTimers());
 beforeEach(async () => {
@@ -45,40 +44,38 @@ beforeEach(async () => {
   await readOn(thread());
 });
 
-test("a text whose reply was lost stays typed, and pressing again sends it once", async () => {
+test("a text whose reply was lost waits for another try, and is then sent once", async () => {
   losesReplies = true;
-  await say("好的");
-  expect(draft()).toBe("好的");
+  expect([await say("好的"), waiting(), shown()]).toEqual([false, ["好的"], []]);
   losesReplies = false;
-  await sendDraft(thread());
-  expect([draft(), shown()]).toEqual(["", ["好的"]]);
+  expect(await send(outgoingOf(thread())[0] as Outgoing)).toBe(true);
+  expect([waiting(), shown()]).toEqual([[], ["好的"]]);
   // Meant twice, it is said twice.
   await say("好的");
   expect(shown()).toEqual(["好的", "好的"]);
 });
 
-test("a text that has arrived after all leaves the field, and what was typed on stays", async () => {
+test("a text that has arrived after all no longer waits", async () => {
   losesReplies = true;
   await say("收到");
-  thread().draft += " 谢谢";
   losesReplies = false;
   await settleDoubts();
   await readOn(thread());
-  expect([draft(), shown()]).toEqual(["谢谢", ["收到"]]);
+  expect([waiting(), shown()]).toEqual([[], ["收到"]]);
 });
 
-test("words on their way are shown once, and do not go out again with the next sentence", async () => {
-  thread().draft = "第一句";
-  const sending = sendDraft(thread());
-  expect([draft(), textOnItsWay(thread())]).toEqual(["", "第一句"]);
-  thread().draft += "第二句";
-  await sending;
-  expect([draft(), textOnItsWay(thread()), shown()]).toEqual(["第二句", undefined, ["第一句"]]);
+test("texts on their way are shown once, and go out in their order", async () => {
+  const sending = [sendText(thread(), "第一句"), sendText(thread(), "第二句")];
+  expect([waiting(), shown()]).toEqual([["第一句", "第二句"], []]);
+  await sending[0];
+  expect([waiting(), shown()]).toEqual([["第二句"], ["第一句"]]);
+  await sending[1];
+  expect([waiting(), shown()]).toEqual([[], ["第一句", "第二句"]]);
 });
 
 test("what is typed stays with its conversation", async () => {
   thread().draft = "给第一个人";
-  expect([thread("c2").draft, draft()]).toEqual(["", "给第一个人"]);
+  expect([thread("c2").draft, thread().draft]).toEqual(["", "给第一个人"]);
 });
 
 test("what the other side wrote just before an own message is not passed over", async () => {

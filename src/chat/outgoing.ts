@@ -1,0 +1,118 @@
+import { api, isRefusal } from "../backend/api";
+import { keyedWrite, requestKey } from "../backend/keyed-writes";
+import { statusMessage } from "../common/problem";
+import { dataUrlOf, shrinkPicture } from "../shell/pictures";
+import { redraw } from "../shell/redraw";
+import { notify, showToast } from "../shell/toast";
+import { isOwn, keepSent, readOn, shownMessages, type Thread } from "./thread";
+
+/** A text, picture or video on its way, or waiting for another try. */
+export interface Outgoing {
+  key: string;
+  thread: Thread;
+  type: keyof typeof names;
+  /** The text itself, or the address of a preview */
+  preview: string;
+  /** What is sent: the text, or a data address */
+  content: Promise<string>;
+  /** How much of it has been sent; nothing after a failure */
+  share: number | undefined;
+  /** How many messages were shown when it was written */
+  after: number;
+}
+
+const names = { text: "消息", image: "图片", video: "视频" };
+const megabytes = { image: 8, video: 30 };
+
+let outgoing: Outgoing[] = [];
+
+export const outgoingByKey = (key: string | undefined) => outgoing.find((message) => message.key === key);
+export const forgetOutgoing = () => outgoing.forEach(dropOutgoing);
+
+/** A read of the thread may bring a text before its own reply does: then it is not shown twice. */
+export function outgoingOf(thread: Thread): Outgoing[] {
+  const confirmed = new Set(thread.sent.map(({ id }) => id));
+  const arrived = ({ type, preview, after, share }: Outgoing) =>
+    type === "text" &&
+    share !== undefined &&
+    shownMessages(thread)
+      .slice(after)
+      .some((message) => isOwn(message) && !confirmed.has(message.id) && message.content === preview);
+  return outgoing.filter((message) => message.thread === thread && !arrived(message));
+}
+
+/** The field is free for the next sentence at once. Texts are sent in the order in which they were written. */
+export function sendText(thread: Thread, text: string): Promise<boolean> {
+  const message = add(thread, "text", text, Promise.resolve(text));
+  const sent = thread.turn.then(() => send(message));
+  thread.turn = sent;
+  return sent;
+}
+
+/** Shows it at once and sends it behind: the user may write on, or leave. */
+export function sendMedium(thread: Thread, type: keyof typeof megabytes, file: File) {
+  const most = megabytes[type];
+  if (file.size > most * 1024 * 1024) return showToast(`${names[type]}不能超过${most}MB`);
+  // A moving picture would stand still as a JPEG.
+  const small = type === "image" && file.type !== "image/gif" ? shrinkPicture(file) : Promise.resolve(file);
+  const content = small.then(dataUrlOf);
+  const medium = add(thread, type, URL.createObjectURL(file), content);
+  content.then(
+    () => send(medium),
+    () => {
+      dropOutgoing(medium);
+      showToast(`${names[type]}读取失败，请重新选择`);
+    },
+  );
+}
+
+function add(thread: Thread, type: Outgoing["type"], preview: string, content: Promise<string>): Outgoing {
+  const after = shownMessages(thread).length;
+  const message = { key: requestKey(type), thread, type, preview, content, share: 0, after };
+  outgoing.push(message);
+  redraw();
+  return message;
+}
+
+/** Tells whether it was sent. What was not stays in the conversation, and says so. */
+export async function send(message: Outgoing): Promise<boolean> {
+  const { key, thread, type } = message;
+  const tidyUp = () => {
+    dropOutgoing(message);
+    readOn(thread).catch(() => {});
+  };
+  const onProgress = (share: number | undefined) => {
+    message.share = share;
+    redraw();
+  };
+  onProgress(0);
+  const content = await message.content;
+  if (!outgoing.includes(message)) return false;
+  try {
+    const reply = await keyedWrite(
+      { prefix: "chat", scope: [key], name: `${names[type]}发送`, tidyUp },
+      (clientRequestId) =>
+        api("POST /conversations/:id/messages", {
+          id: thread.id,
+          body: { type, content, clientRequestId },
+          ...(type !== "text" && { onProgress }),
+        }),
+    );
+    dropOutgoing(message);
+    if (type !== "text") showToast(`${names[type]}已发送`);
+    keepSent(thread, reply.message);
+    return true;
+  } catch (error) {
+    // Words are kept also after a refusal: nobody writes them twice.
+    if (isRefusal(error) && type !== "text") dropOutgoing(message);
+    else onProgress(undefined);
+    notify(statusMessage(error));
+    return false;
+  }
+}
+
+export function dropOutgoing(message: Outgoing) {
+  if (message.type !== "text") URL.revokeObjectURL(message.preview);
+  outgoing = outgoing.filter((other) => other !== message);
+  redraw();
+}
