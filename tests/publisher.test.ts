@@ -124,7 +124,11 @@ test("price and slots are raised for the sum on the button, and the task is paus
   expect(await hit.evaluate(({ isApp }) => isApp)).toBe(false);
   expect(await balance()).toBe(100_00 - 4_03 - 5_75);
 
+  // An impatient second tap does not open the card in which the busy button stands.
+  await page.route("**/pause", (route) => void setTimeout(() => route.continue(), 500));
   await press(page, "暂停");
+  const { x, y } = (await button(page, "暂停").boundingBox()) ?? { x: 0, y: 0 };
+  await page.touchscreen.tap(x + 20, y + 20);
   await press(page, "已暂停 1");
   await press(page, "下架退款");
   await expect(dialog(page)).toContainText(/!进行中 1 人!24小时报名 4 条!待处理 1 条.*最早重试/s);

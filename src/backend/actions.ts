@@ -2,6 +2,7 @@ import { closest } from "../common/dom";
 import { selectorOf } from "../common/draw";
 import { statusMessage } from "../common/problem";
 import { drawsItself } from "../shell/redraw";
+import { catchSecondTap } from "../shell/second-tap";
 import { notify } from "../shell/toast";
 import { isUnanswered } from "./api";
 import { readAnew } from "./synchronise";
@@ -28,15 +29,29 @@ export function startActions(actions: Action[]) {
 }
 
 function dispatch(type: "click" | "submit" | "change", event: Event) {
+  if (event instanceof MouseEvent && isOnBusy(event)) return stop(event);
   for (const action of table) {
     if ((action.on ?? "click") !== type) continue;
     const control = closest(event.target, action.control);
     if (!control || (action.when && !action.when(control))) continue;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+    stop(event);
     void carryOut(action, control);
     return;
   }
+}
+
+function stop(event: Event) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/** A tap on a busy control arrives at what lies around it, such as a card that would open. */
+function isOnBusy({ target, clientX: x, clientY: y }: MouseEvent): boolean {
+  return marked.some((control) => {
+    const { left, right, top, bottom } = control.getBoundingClientRect();
+    const isAround = target instanceof Node && target.contains(control);
+    return isAround && x >= left && x <= right && y >= top && y <= bottom;
+  });
 }
 
 /**
@@ -60,6 +75,8 @@ async function carryOut(action: Action, control: HTMLElement) {
   } finally {
     busy.delete(running);
     markBusy();
+    // The control may have turned into its opposite, or have left its place to the next one.
+    catchSecondTap();
   }
 }
 

@@ -32,26 +32,14 @@ export function startTaskDialogs() {
   }
 }
 
-const DOUBLE_TAP_MS = 400;
-
 export const taskActions: Action[] = [
-  { control: '[data-task-action="pause"]', run: onTask(singleTap(pauseOrAsk)) },
+  { control: '[data-task-action="pause"]', run: onTask(pauseOrAsk) },
   { control: '[data-publisher-dialog="confirm-pause-task"]', run: onTask(pause) },
-  { control: '[data-task-action="resume"]', run: onTask(singleTap(resume)) },
+  { control: '[data-task-action="resume"]', run: onTask(resume) },
   { control: '[data-publisher-dialog="end-task"]', run: onTask(delist) },
   { control: '[data-publisher-dialog="save-note"]', run: onTask(saveNote) },
   { control: '[data-task-action="delete-record"]', run: onTask(deleteRecord) },
 ];
-
-/** The card leaves its list at once, and the second half of a double tap would hit the next one. */
-function singleTap(run: (task: OwnTask) => unknown) {
-  let last = { id: "", at: -Infinity };
-  return (task: OwnTask) => {
-    if (task.id !== last.id && performance.now() - last.at < DOUBLE_TAP_MS) return;
-    last = { id: task.id, at: performance.now() };
-    return run(task);
-  };
-}
 
 export function changeStatus(task: OwnTask, operation: "pause" | "resume") {
   return operateTask(
