@@ -207,6 +207,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
 
   await press(page, "报名 / 申诉");
   await expect(cardsOf(page, worker)).toContainText(/会员提交.*截图不完整.*悬赏主第2次辩诉/s);
+  await loseReply(page, "**/review");
   await decide(cardsOf(page, worker), "接受并退回复核", "申诉已完成真实复核");
 
   const payout = (sum: string) => cardsOf(page, publisher).filter({ hasText: `提现 ¥${sum}` });
@@ -217,9 +218,12 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await decide(payout("247.50"), "确认已线下打款", "提现复核状态已更新");
   await expect(payout("247.50").getByRole("button")).toHaveCount(0);
   await loseReply(page, "**/review");
+  await page.route("**/writes/*", (route) => route.abort());
   const doubt = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
   await payout("148.50").getByRole("button", { name: "确认已线下打款" }).click();
   expect((await doubt).message()).toContain("请勿再次打款");
+  await page.unroute("**/writes/*");
+  await expect(page.getByText("刚才的审核已成功")).toBeVisible();
   await expect(payout("148.50").getByRole("button")).toHaveCount(0);
   await colleague.post(`/admin/withdrawals/${withdrawal.id}/review`, {
     decision: "mark_paid",

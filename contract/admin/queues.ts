@@ -178,10 +178,15 @@ export const ReviewWithdrawal = {
   route: "POST /admin/withdrawals/:id/review",
   params: pathId<"withdrawal">(),
   body: Type.Union([
-    Type.Object({ decision: Type.Literal("reject"), reason: Text }),
+    Type.Object({
+      decision: Type.Literal("reject"),
+      reason: Text,
+      idempotencyKey: Type.Optional(IdempotencyKey),
+    }),
     Type.Object({
       decision: Type.Literal("mark_paid"),
       providerReference: Text,
+      idempotencyKey: Type.Optional(IdempotencyKey),
     }),
   ]),
   response: { 200: Empty },
@@ -198,6 +203,7 @@ export const ReviewReport = {
   body: Type.Object({
     decision: Type.Enum(["resolved", "rejected"]),
     resolution: Text,
+    idempotencyKey: Type.Optional(IdempotencyKey),
   }),
   response: { 200: Empty },
 } satisfies Endpoint;
@@ -213,6 +219,7 @@ export const ReviewAppeal = {
   body: Type.Object({
     decision: Type.Enum(["approve", "reject"]),
     resolution: Text,
+    idempotencyKey: Type.Optional(IdempotencyKey),
   }),
   response: { 200: Empty },
 } satisfies Endpoint;

@@ -76,7 +76,11 @@ const listingDecision = { decision: Decision, reason: Type.Optional(Type.String(
 export const ReviewListing = {
   route: "POST /admin/tasks/:id/review",
   params: pathId<"task">(),
-  body: Type.Object({ ...listingDecision, expectedVersion: Type.Optional(ExpectedVersion) }),
+  body: Type.Object({
+    ...listingDecision,
+    expectedVersion: Type.Optional(ExpectedVersion),
+    idempotencyKey: Type.Optional(IdempotencyKey),
+  }),
   response: { 200: Empty },
 } satisfies Endpoint;
 
@@ -112,7 +116,11 @@ export const ListTaskViolations = {
 export const RuleOnStatement = {
   route: "POST /admin/task-violation-submissions/:id/review",
   params: pathId<"statement">(),
-  body: Type.Object({ decision: Decision, resolution: Reason }),
+  body: Type.Object({
+    decision: Decision,
+    resolution: Reason,
+    idempotencyKey: Type.Optional(IdempotencyKey),
+  }),
   response: { 200: Empty },
 } satisfies Endpoint;
 

@@ -83,7 +83,9 @@ async function reviewAppeal(button: HTMLElement) {
   if (!resolution) return;
   await decide(
     "appeals",
-    api("POST /admin/appeals/:id/review", { id, body: { decision, resolution } }),
+    [id, decision, resolution],
+    (idempotencyKey) =>
+      api("POST /admin/appeals/:id/review", { id, body: { decision, resolution, idempotencyKey } }),
     () => "申诉已完成真实复核",
   );
 }
@@ -99,7 +101,9 @@ async function reviewReport(button: HTMLElement) {
   if (!resolution) return;
   await decide(
     "reports",
-    api("POST /admin/reports/:id/review", { id, body: { decision, resolution } }),
+    [id, decision, resolution],
+    (idempotencyKey) =>
+      api("POST /admin/reports/:id/review", { id, body: { decision, resolution, idempotencyKey } }),
     () => "举报工单已处理",
   );
 }

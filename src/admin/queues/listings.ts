@@ -48,8 +48,11 @@ async function reviewOne(button: HTMLElement) {
   const verdict = isMeant(button) && verdictOf(adminDecision, "请输入驳回原因（至少2个字）");
   if (!verdict) return;
   const body = { ...verdict, expectedVersion: Number(version) };
-  await decide("listings", api("POST /admin/tasks/:id/review", { id, body }), () =>
-    verdict.decision === "approve" ? "任务已通过并上架" : "任务已驳回",
+  await decide(
+    "listings",
+    [id, body],
+    (idempotencyKey) => api("POST /admin/tasks/:id/review", { id, body: { ...body, idempotencyKey } }),
+    () => (verdict.decision === "approve" ? "任务已通过并上架" : "任务已驳回"),
   );
 }
 
@@ -68,7 +71,9 @@ async function reviewTicked(button: HTMLElement) {
   };
   await decide(
     "listings",
-    api("POST /admin/tasks/batch-review", { body }),
+    [body],
+    // Each task is decided on by itself, so there is no one reply to keep for a key.
+    () => api("POST /admin/tasks/batch-review", { body }),
     ({ updatedCount }) => `批量审核完成，已更新 ${updatedCount} 条`,
   );
 }

@@ -1,4 +1,5 @@
-import { api } from "../../backend/api";
+import { api, type Sent } from "../../backend/api";
+import { keyedWrite } from "../../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../../backend/remote";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
@@ -27,22 +28,25 @@ export function forgetQueues() {
 export const readQueues = () => Promise.all(Object.values(queues).map((queue) => queue.read()));
 
 /**
- * Sends a decision. Its queue is read again in place, also after a failure: somebody else may have been first, or
- * only the reply was lost. It goes by its name, for the page may have been opened anew meanwhile.
+ * Sends a decision. Its queue is read again in place, also after a failure: somebody else may have been first. It
+ * goes by its name, for the page may have been opened anew meanwhile.
  */
 export async function decide<Reply>(
   queue: keyof typeof queues,
-  write: Promise<Reply>,
+  wish: unknown[],
+  send: (idempotencyKey: string) => Sent<Reply>,
   told: (reply: Reply) => string,
 ) {
+  const readQueue = () => refresh(queues[queue]);
+  const write = { prefix: `admin-${queue}`, scope: wish, name: "审核", tidyUp: readQueue };
   try {
-    notify(told(await write));
+    notify(told(await keyedWrite(write, send)));
   } catch (error) {
-    void refresh(queues[queue]);
+    void readQueue();
     throw error;
   }
   // The button stays busy until its card has gone.
-  await refresh(queues[queue]);
+  await readQueue();
 }
 
 export function queueCards<Item>(

@@ -2,7 +2,6 @@ import type { ViolationSubmission } from "../../../contract/violations";
 import { taskDisplayNo } from "../../../rules/task-number";
 import type { Action } from "../../backend/actions";
 import { api, type ReplyOf } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
 import { refresh } from "../../backend/remote";
 import { html } from "../../common/markup";
 import { bestTasks } from "../../tasks/tasks";
@@ -82,13 +81,14 @@ export const takedownActions: Action[] = [
 async function takeDown(form: HTMLElement) {
   const { taskId: id = "", code = "", reason = "", penalty = "", canRectify } = textsOf(form);
   const wish = { code, reason, penalty, canRectify: canRectify !== undefined };
-  const write = keyedWrite({ prefix: "task-violation", scope: [id, wish] }, (idempotencyKey) =>
-    api("POST /admin/tasks/:id/violation", { id, body: { ...wish, idempotencyKey } }),
-  );
   await decide(
     "takedowns",
-    write.then(() => emptyForm(form)),
-    () => "任务违规案件已真实建立",
+    [id, wish],
+    (idempotencyKey) => api("POST /admin/tasks/:id/violation", { id, body: { ...wish, idempotencyKey } }),
+    () => {
+      emptyForm(form);
+      return "任务违规案件已真实建立";
+    },
   );
   void refresh(queues.listings, bestTasks);
 }
@@ -102,11 +102,16 @@ async function rule(button: HTMLElement) {
     decision === "approve" ? "资料核验通过，恢复任务原状态" : "资料不足，维持违规处置",
   );
   if (resolution.length < 2) return;
-  const write = api("POST /admin/task-violation-submissions/:id/review", {
-    id,
-    body: { decision, resolution },
-  });
-  await decide("takedowns", write, () => "任务违规复核结果已保存");
+  await decide(
+    "takedowns",
+    [id, decision, resolution],
+    (idempotencyKey) =>
+      api("POST /admin/task-violation-submissions/:id/review", {
+        id,
+        body: { decision, resolution, idempotencyKey },
+      }),
+    () => "任务违规复核结果已保存",
+  );
   // A task that was taken down while it waited for its listing waits again.
   void refresh(queues.listings);
 }

@@ -50,11 +50,17 @@ async function review(button: HTMLElement) {
   const body = isPaid
     ? { decision: "mark_paid" as const, providerReference: text }
     : { decision: "reject" as const, reason: text };
-  const write = api("POST /admin/withdrawals/:id/review", { id, body }).then(() =>
-    showDecided(id, isPaid ? "paid" : "rejected"),
-  );
   try {
-    await decide("withdrawals", write, () => "提现复核状态已更新");
+    await decide(
+      "withdrawals",
+      [id, body],
+      (idempotencyKey) =>
+        api("POST /admin/withdrawals/:id/review", { id, body: { ...body, idempotencyKey } }),
+      () => {
+        showDecided(id, isPaid ? "paid" : "rejected");
+        return "提现复核状态已更新";
+      },
+    );
   } catch (error) {
     if (!isPaid) throw error;
     // The money has gone out, and may go out twice: this must not fade like a toast.
