@@ -5,7 +5,7 @@ import { closeAllLayers } from "../shell/layers";
 import { whenTabOpens } from "../shell/tabs";
 import { notifyUnlessInUse } from "../shell/toast";
 import { leaveAllViews, readShownViews } from "../shell/views";
-import { checkHealth } from "./api";
+import { checkHealth, isUnanswered } from "./api";
 import type { Area } from "./area";
 import { forgetRemotes } from "./remote";
 import { askToSignIn, session } from "./session";
@@ -81,10 +81,13 @@ export async function readAnew() {
 async function readAll() {
   const reads = areas.map((area) => area.readPublic?.());
   if (session()) reads.push(...areas.map((area) => area.read?.()), readShownViews());
-  const outcomes = await Promise.allSettled([checkHealth(), ...reads]);
-  // A failed health check is reported first: it explains the other failures.
-  const failed = outcomes.find(({ status }) => status === "rejected");
-  if (failed) throw (failed as PromiseRejectedResult).reason;
+  const [health, ...outcomes] = await Promise.allSettled([checkHealth(), ...reads]);
+  // It explains the other failures.
+  if (health.status === "rejected") throw health.reason;
+  // A single lost answer is told where it is missed, with a way to read it again: here it would seem to be about
+  // what the user has just done.
+  for (const outcome of outcomes)
+    if (outcome.status === "rejected" && !isUnanswered(outcome.reason)) throw outcome.reason;
 }
 
 /** Nothing that one user saw or left open may reach the next. */
