@@ -1,7 +1,7 @@
 import { expect } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
 import { fund } from "../server/testing/money";
-import { button, goBack, press, test } from "./helpers/journey";
+import { button, goBack, loseReply, press, test } from "./helpers/journey";
 import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./helpers/money-steps";
 import { codeFor, newPhone, personAt } from "./helpers/people";
 import { choose } from "./helpers/pictures";
@@ -171,7 +171,9 @@ test("who I am changes everywhere: WeChat, nickname, picture and phone", async (
 
   await press(page, /^昵称/);
   await field(page, "新昵称").fill("榕树下乘凉的人");
+  await loseReply(page, "**/profile");
   await press(page, "保存昵称");
+  await isTold(page, "昵称已保存到真实账号");
   await press(page, "更换头像");
   await choose(button(page, "我已了解，选择头像"));
   await isTold(page, "头像已保存到真实账号");

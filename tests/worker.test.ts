@@ -11,7 +11,16 @@ import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
 import { endTask } from "../server/tasks/task-status";
 import { jpegAddress } from "../server/testing/pictures";
-import { button, goBack, test as journey, openTab, press, review, signUp } from "./helpers/journey";
+import {
+  button,
+  goBack,
+  test as journey,
+  loseReply,
+  openTab,
+  press,
+  review,
+  signUp,
+} from "./helpers/journey";
 import { beginRegistration, codeFor, newPhone, type Person, personAt, register } from "./helpers/people";
 import { choose, choosePicture, picture } from "./helpers/pictures";
 import { expectUncovered } from "./helpers/usable";
@@ -72,6 +81,8 @@ test("a rejected proof is corrected with what was kept of it, and paid", async (
   await choosePicture(page, 2);
   const orderNo = page.getByLabel("第3步需要填写的信息");
   await orderNo.fill("1001");
+  // One press is enough, although two of the answers to the uploads are lost.
+  for (const part of ["content", "confirm"]) await loseReply(page, `**/files/*/${part}`);
   await handIn(page);
   const { id } = await ownApplication(worker);
   const rejection = { decision: "reject", reason: "订单号与截图不符", evidence: [jpegAddress] };

@@ -70,7 +70,9 @@ async function closeOnAnswer<Result>(write: Promise<Result>, close: () => void) 
 
 async function removeFavorite({ dataset }: HTMLElement) {
   const id = dataset.realFavoriteRemove ?? "";
-  await api("DELETE /tasks/:id/favorite", { id });
-  favorites.set(favorites.value.filter(({ taskId }) => taskId !== id));
+  const others = () => favorites.value.filter(({ taskId }) => taskId !== id);
+  const isGone = () => others().length === favorites.value.length;
+  await writeOrCheck(api("DELETE /tasks/:id/favorite", { id }), favorites, isGone);
+  favorites.set(others());
   notify("已取消收藏");
 }

@@ -113,18 +113,30 @@ function checkRepetition(id: string) {
   release(id);
 }
 
-/** The questions overlap, so that one that hangs does not hold up the next. */
 export function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
+  return findOut(failure, async () => {
+    const { carriedOut, reply } = await api("GET /writes/:key", { key });
+    return carriedOut && { outcome: reply as Reply };
+  });
+}
+
+/**
+ * After a lost answer, `ask` looks a few times for what became of the write: false while nothing shows it. The
+ * questions overlap, so that one that hangs does not hold up the next.
+ */
+export function findOut<Outcome>(
+  failure: unknown,
+  ask: () => Promise<false | { outcome: Outcome }>,
+): Promise<Outcome> {
   if (!isUnanswered(failure)) return Promise.reject(failure);
   return new Promise((resolve, reject) => {
     let isKnown = false;
     const questions = ASK_AFTER_MS.map(async (ms) => {
       await new Promise((wake) => setTimeout(wake, ms));
-      if (isKnown) return;
-      const { carriedOut, reply } = await api("GET /writes/:key", { key });
-      if (!carriedOut) return;
+      const found = !isKnown && (await ask());
+      if (!found) return;
       isKnown = true;
-      resolve(reply as Reply);
+      resolve(found.outcome);
     });
     const giveUp = () => reject(failure);
     void Promise.allSettled(questions).then(giveUp);

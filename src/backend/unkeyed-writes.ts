@@ -1,20 +1,24 @@
-import { isUnanswered } from "./api";
-import { refresh } from "./remote";
+import { findOut } from "./keyed-writes";
 
 /**
- * For a write without a key whose control then turns into its opposite, such as 关注. When the answer is lost,
- * `source` is read anew and `hasArrived` looks there: told as a failure, it would be pressed again, and undone.
+ * For a write without a key. When the answer is lost, `source` is read anew and `hasArrived` looks there: told as a
+ * failure, a control that turns into its opposite, such as 关注, would be pressed again, and undone.
  */
 export async function writeOrCheck(
   write: Promise<unknown>,
   source: { read: () => Promise<unknown> },
   hasArrived: () => boolean,
 ) {
-  try {
-    await write;
-  } catch (error) {
-    if (!isUnanswered(error)) throw error;
-    await refresh(source);
-    if (!hasArrived()) throw error;
-  }
+  await write.catch((failure) =>
+    findOut(failure, async () => {
+      await source.read();
+      return hasArrived() && { outcome: undefined };
+    }),
+  );
+}
+
+/** Whether a record, as it was read last, has what was written. */
+export function holds<Values extends object>(record: Partial<Values> | null | undefined, written: Values) {
+  const names = Object.keys(written) as (keyof Values)[];
+  return names.every((name) => JSON.stringify(record?.[name]) === JSON.stringify(written[name]));
 }

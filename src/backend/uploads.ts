@@ -3,6 +3,7 @@ import type { FilePurpose, PictureType } from "../../contract/files";
 import type { Pack } from "../shell/picture-form";
 import { dataUrlOf, PICTURE_BYTES } from "../shell/pictures";
 import { api } from "./api";
+import { findOut } from "./keyed-writes";
 import type { OnProgress } from "./progress";
 import { session } from "./session";
 
@@ -32,8 +33,11 @@ export async function uploadPicture(
     body: { purpose, originalName, contentType, ...announced },
   });
   const body = { ...upload, dataUrl: await dataUrlOf(file) };
-  await api("PUT /files/:fileId/content", { fileId, body, onProgress });
-  const checked = await api("POST /files/:fileId/confirm", { fileId, body: announced });
+  // Refused until the picture has arrived: so it also tells what became of one whose answer was lost.
+  const confirm = () => api("POST /files/:fileId/confirm", { fileId, body: announced });
+  const checked = await api("PUT /files/:fileId/content", { fileId, body, onProgress })
+    .then(confirm)
+    .catch((failure) => findOut(failure, async () => ({ outcome: await confirm() })));
   if (checked.file.uploadStatus !== "uploaded" || checked.file.scanStatus !== "clean") {
     throw new Error("图片未通过安全扫描");
   }

@@ -37,8 +37,10 @@ async function blockTask() {
   const task = openTask();
   if (!task) return notify("未找到可屏蔽的真实任务");
   const isStillAsked = markPlace();
-  await api("PUT /tasks/:id/block", { id: task.id });
-  taskBlocks.set([{ taskId: task.id, title: task.title }, ...taskBlocks.value]);
+  const others = () => taskBlocks.value.filter(({ taskId }) => taskId !== task.id);
+  const isBlocked = () => others().length < taskBlocks.value.length;
+  await writeOrCheck(api("PUT /tasks/:id/block", { id: task.id }), taskBlocks, isBlocked);
+  taskBlocks.set([{ taskId: task.id, title: task.title }, ...others()]);
   void refresh(taskBlocks);
   if (!isStillAsked()) return notify(`已屏蔽“${task.title}”`);
   closeTaskBlockConfirm();

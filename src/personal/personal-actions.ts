@@ -1,3 +1,5 @@
+import type { Body } from "../../contract/endpoint";
+import type { ChangeProfile, Profile } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
 import { isPhone } from "../../rules/phones";
 import { profile, syncOwnUser } from "../backend/account";
@@ -41,7 +43,7 @@ async function saveNickname() {
   const displayName = textOf("personalNicknameInput");
   if (displayName.length < 2 || displayName.length > 12) return showToast("昵称须为2—12个字符");
   const isStillHere = markPlace();
-  profile.set((await api("PATCH /profile", { body: { displayName } })).profile);
+  await changeProfile({ displayName }, ({ displayName: name }) => name === displayName);
   if (isStillHere()) closePersonalDialog();
   void readPerson();
   showToast("昵称已保存到真实账号");
@@ -51,9 +53,14 @@ async function saveAvatar(picker: HTMLInputElement) {
   const [picture] = picker.files ?? [];
   if (!picture) return;
   const avatarUrl = await dataUrlOf(await shrinkPicture(picture));
-  const changed = await api("PATCH /profile", { body: { avatarUrl } });
-  profile.set(changed.profile);
+  const before = profile.value?.avatarUrl;
+  await changeProfile({ avatarUrl }, (now) => before !== undefined && now.avatarUrl !== before);
   showToast("头像已保存到真实账号");
+}
+
+function changeProfile(body: Body<typeof ChangeProfile>, isChanged: (now: Profile) => boolean) {
+  const write = api("PATCH /profile", { body }).then((changed) => profile.set(changed.profile));
+  return writeOrCheck(write, profile, () => profile.value !== null && isChanged(profile.value));
 }
 
 async function sendCode() {
@@ -104,8 +111,12 @@ async function saveAlipay() {
   const fault = alipayFault(account, "请输入有效账户信息");
   if (fault) return showToast(fault);
   const isStillHere = markPlace();
-  const { binding } = await api("PUT /profile/bindings/alipay", { body: { account } });
-  bindings.set([binding, ...bindings.value.filter(({ type }) => type !== "alipay")]);
+  const known = bindings.isRead && new Set(bindings.value.map(({ id }) => id));
+  const write = api("PUT /profile/bindings/alipay", { body: { account } }).then(({ binding }) =>
+    bindings.set([binding, ...bindings.value.filter(({ type }) => type !== "alipay")]),
+  );
+  const isBound = () => known && bindings.value.some(({ id, type }) => type === "alipay" && !known.has(id));
+  await writeOrCheck(write, bindings, isBound);
   if (isStillHere()) personalPage.back();
   showToast("账户资料已提交，等待平台核验");
 }

@@ -1,10 +1,11 @@
 import type { OwnTask } from "../../contract/tasks";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
+import { holds, writeOrCheck } from "../backend/unkeyed-writes";
 import { byId, onInside } from "../common/dom";
 import { notify } from "../shell/toast";
 import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
-import { dropOwnTask, ownTask, takeOwnTask } from "./own-tasks";
+import { dropOwnTask, ownTask, ownTaskSource, takeOwnTask } from "./own-tasks";
 import { yuan } from "./parts";
 import { closeDialog, shownDialog, typedInDialog } from "./publisher-dialog";
 import {
@@ -80,7 +81,8 @@ export async function endTask(task: OwnTask): Promise<number> {
 async function saveNote({ id }: OwnTask) {
   const dialog = shownDialog();
   const privateNote = typedInDialog("publisherPrivateNote").trim();
-  await api("PUT /publisher/tasks/:id/settings", { id, body: { privateNote } });
+  const write = api("PUT /publisher/tasks/:id/settings", { id, body: { privateNote } });
+  await writeOrCheck(write, ownTaskSource(id), () => holds(ownTask(id), { privateNote }));
   const task = ownTask(id);
   if (task) takeOwnTask({ ...task, privateNote });
   closeDialog(dialog);

@@ -2,6 +2,7 @@ import type { NotificationPreferences } from "../../contract/account";
 import { defaultPreferences, quietHoursFault } from "../../rules/preferences";
 import { api } from "../backend/api";
 import { remote } from "../backend/remote";
+import { holds, writeOrCheck } from "../backend/unkeyed-writes";
 import { byId, fieldOf, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";
@@ -65,6 +66,9 @@ export async function savePreferences(form: HTMLElement) {
   };
   const fault = quietHoursFault(body);
   if (fault) return notify(fault);
-  preferences.set((await api("PUT /notification-preferences", { body })).preferences);
+  const write = api("PUT /notification-preferences", { body }).then((saved) =>
+    preferences.set(saved.preferences),
+  );
+  await writeOrCheck(write, preferences, () => holds(preferences.value, body));
   notify("通知偏好已保存到真实账号");
 }

@@ -5,6 +5,7 @@ import { api, isRefusal } from "../backend/api";
 import { saveFile } from "../backend/files";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { fieldOf } from "../common/dom";
 import { secondText } from "../common/time-text";
 import { notify } from "../shell/toast";
@@ -90,7 +91,10 @@ function standingText({ status, blockers, earliestExecutionAt }: DeletionRequest
 async function withdrawDeletion({ dataset }: HTMLElement) {
   if (!confirm("确认撤销当前账号注销申请吗？")) return;
   const id = dataset.phase6DeletionCancel ?? "";
-  const { deletion } = await api("DELETE /account/deletion/:id", { id }).catch(readAndFail);
-  privacy.set({ ...privacy.value, deletion });
+  const write = api("DELETE /account/deletion/:id", { id }).then(({ deletion }) =>
+    privacy.set({ ...privacy.value, deletion }),
+  );
+  const isWithdrawn = () => privacy.value.deletion?.status === "cancelled";
+  await writeOrCheck(write, privacy, isWithdrawn).catch(readAndFail);
   notify("账号注销申请已撤销");
 }

@@ -3,6 +3,7 @@ import type { Action } from "../backend/actions";
 import { ApiError, api, isRefusal } from "../backend/api";
 import { refresh, remote } from "../backend/remote";
 import { saveSession, session, whilePasswordChanges } from "../backend/session";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { fieldOf } from "../common/dom";
 import { html } from "../common/markup";
 import { secondText } from "../common/time-text";
@@ -83,8 +84,10 @@ const isAnswer = (error: unknown) =>
 async function endSession({ dataset }: HTMLElement) {
   if (!confirm("确认退出这台设备的登录会话吗？")) return;
   const id = dataset.phase6SessionRevoke ?? "";
-  await api("DELETE /auth/sessions/:id", { id });
-  sessions.set(sessions.value.filter((other) => other.id !== id));
+  const others = () => sessions.value.filter((other) => other.id !== id);
+  const hasEnded = () => others().length === sessions.value.length;
+  await writeOrCheck(api("DELETE /auth/sessions/:id", { id }), sessions, hasEnded);
+  sessions.set(others());
   notify("该设备已退出登录");
 }
 

@@ -4,6 +4,7 @@ import { isAhead } from "../../rules/hall";
 import { ownCommerce } from "../backend/account";
 import { api } from "../backend/api";
 import { refresh } from "../backend/remote";
+import { writeOrCheck } from "../backend/unkeyed-writes";
 import { stockOf } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
@@ -72,7 +73,8 @@ function recommend(task: OwnTask, days: (typeof recommendationDays)[number]) {
 }
 
 function stopRecommending({ id }: OwnTask) {
-  const write = async () =>
-    takeOwnTask((await api("DELETE /publisher/tasks/:id/recommendation", { id })).task);
-  return saveAndLeave(write, "推荐展示已停止");
+  const write = () =>
+    api("DELETE /publisher/tasks/:id/recommendation", { id }).then(({ task }) => takeOwnTask(task));
+  const hasStopped = () => runsUntil(ownTask(id)) === "";
+  return saveAndLeave(() => writeOrCheck(write(), ownTaskSource(id), hasStopped), "推荐展示已停止");
 }

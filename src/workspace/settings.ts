@@ -3,6 +3,7 @@ import type { ChangeTaskSettings, TaskSettings } from "../../contract/publisher"
 import { addHours } from "../../rules/deadlines";
 import { api } from "../backend/api";
 import { type Remote, remote } from "../backend/remote";
+import { holds, writeOrCheck } from "../backend/unkeyed-writes";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
@@ -44,9 +45,13 @@ function openSettings(
   );
 }
 
-function save({ id }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
+function save({ id, settings }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
+  const write = () =>
+    writeOrCheck(api("PUT /publisher/tasks/:id/settings", { id, body }), settings, () =>
+      holds(settings.value, body),
+    );
   const word = __DEMONSTRATION__ ? `${publisherPage.shown()?.title}已保存` : "设置已保存到真实后端";
-  return saveAndLeave(() => api("PUT /publisher/tasks/:id/settings", { id, body }), word);
+  return saveAndLeave(write, word);
 }
 
 export function openReplies(id: string) {
