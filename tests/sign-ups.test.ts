@@ -7,7 +7,7 @@ import { displayTask } from "../server/starting-data/task";
 import { button, goBack, test as journey, openTab, press, review, signUp } from "./helpers/journey";
 import { newPhone, type Person } from "./helpers/people";
 import { choose, choosePicture } from "./helpers/pictures";
-import { expectUsable } from "./helpers/usable";
+import { expectSecondTapCaught, expectUsable } from "./helpers/usable";
 
 interface SignedUp {
   id: string;
@@ -82,7 +82,7 @@ test("a proof survives a reload while it is prepared, is seen once sent, and a c
 
   await reject(1);
   await page.reload();
-  await press(page, /^查看原因并修改/);
+  await expectSecondTapCaught(button(page, /^查看原因并修改/));
   await expect(page.getByText("上次提交 138****5678，请重新输入完整手机号")).toBeVisible();
   await phone.fill("13812345678");
   await choose(button(page, "上传第3步验证图"));

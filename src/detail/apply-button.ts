@@ -6,6 +6,7 @@ import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
 import { redrawNow } from "../shell/redraw";
+import { catchSecondTap } from "../shell/second-tap";
 import { showToast } from "../shell/toast";
 import {
   applicationOf,
@@ -119,6 +120,8 @@ export function isProofComplete(application: ServerApplication): boolean {
 export function revise(application: ServerApplication) {
   beginRevision(application);
   redrawNow();
+  // The same button hands in now, and what was rejected would go out again unchanged.
+  catchSecondTap();
   showSteps();
   // The demonstration keeps a proof only as long as the page.
   const { pictures, values } = sentProofOf(application).value;
