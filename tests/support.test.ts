@@ -83,9 +83,13 @@ test("feedback becomes a ticket, a message whose reply is lost arrives once, and
 }) => {
   const page = await openApp(await newMember());
   await openHub(page, /^意见反馈/);
-  await page.getByLabel("反馈类型").selectOption("使用体验");
   await field(page, "反馈主题").fill("字有点太小");
   await field(page, "详细内容").fill("希望任务大厅的字更大");
+  await page.reload();
+  await openHub(page, /^意见反馈/);
+  await expect(field(page, "反馈主题")).toHaveValue("字有点太小");
+  await expect(field(page, "详细内容")).toHaveValue("希望任务大厅的字更大");
+  await page.getByLabel("反馈类型").selectOption("使用体验");
   await expectUsable(page, "意见反馈");
   await press(page, "提交意见反馈");
   await expect(page.getByText("意见反馈｜使用体验｜字有点太小")).toBeVisible();

@@ -1,7 +1,8 @@
 import "./support.css";
 import type { Area } from "../backend/area";
 import { uploadForHost } from "../host/picture-upload";
-import { forgetMessageForms } from "./message-forms";
+import { restoreWords } from "./kept-words";
+import { forgetMessageForms, startMessageForms } from "./message-forms";
 import { createTicket, openFeedback, sendFeedback } from "./new-ticket";
 import { openTicketList, startTicketList } from "./ticket-list";
 import { openTicket, startTicketView, ticketActions } from "./ticket-view";
@@ -11,6 +12,7 @@ export const support: Area = {
   start() {
     startTicketList();
     startTicketView();
+    startMessageForms();
   },
   actions: [
     { control: "[data-phase6-support-create]", on: "submit", run: createTicket },
@@ -22,6 +24,7 @@ export const support: Area = {
     feedback: openFeedback,
     "support-ticket": ({ id }) => (id ? openTicket(id) : openTicketList()),
   },
+  read: restoreWords,
   forget: forgetMessageForms,
   host: {
     korvelUploadSupportAttachment: (source: Blob | string) =>

@@ -3,11 +3,12 @@ import type { Id } from "../../contract/common";
 import type { Sent } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { uploadAs } from "../backend/uploads";
-import { fieldOf } from "../common/dom";
+import { byId, fieldOf, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
-import { redraw } from "../shell/redraw";
+import { redraw, redrawNow } from "../shell/redraw";
 import { notify } from "../shell/toast";
+import { forgetWords, keepWords, wordsOf } from "./kept-words";
 
 /** The three forms that send words and pictures to the staff, and what is said when they have arrived. */
 const arrivalTexts = {
@@ -39,8 +40,14 @@ export function dropPictures(name: FormName) {
   pictures.delete(name);
 }
 
-export function messageFields(name: FormName, label: string, { least = 5, placeholder = "" } = {}): Markup {
-  return html`<label class="field">${label}<textarea name="message" required minlength="${least}" maxlength="5000" placeholder="${placeholder}"></textarea></label>
+/** `about`: which ticket is answered */
+export function messageFields(
+  name: FormName,
+  label: string,
+  { least = 5, placeholder = "", about = "" } = {},
+): Markup {
+  const kept = `${name}:${about}`;
+  return html`<label class="field">${label}<textarea name="message" data-kept-words="${kept}" required minlength="${least}" maxlength="5000" placeholder="${placeholder}">${wordsOf(kept)}</textarea></label>
 ${picturesOf(name).draw()}`;
 }
 
@@ -67,7 +74,13 @@ export async function sendMessage<Reply>(
   function empty() {
     if (pictures.get(name) === chosen) dropPictures(name);
     // What the user has gone on to write meanwhile is not lost.
-    if (form instanceof HTMLFormElement && typedIn(form, "message") === message) form.reset();
+    if (form instanceof HTMLFormElement && typedIn(form, "message") === message) {
+      for (const { dataset } of form.querySelectorAll<HTMLElement>("[data-kept-words]"))
+        keepWords(dataset.keptWords ?? "", "");
+      // A field is reset to what was drawn into it.
+      redrawNow();
+      form.reset();
+    }
     redraw();
   }
   const reply = await keyedWrite(
@@ -79,6 +92,13 @@ export async function sendMessage<Reply>(
   return reply;
 }
 
+export function startMessageForms() {
+  onInside(byId("kvlRealServicePage"), "input", "[data-kept-words]", (field) =>
+    keepWords(field.dataset.keptWords ?? "", (field as HTMLInputElement | HTMLTextAreaElement).value),
+  );
+}
+
 export function forgetMessageForms() {
+  forgetWords();
   for (const name of pictures.keys()) dropPictures(name);
 }

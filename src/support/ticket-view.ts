@@ -92,7 +92,7 @@ function drawMessage({ id, author, content, attachments, createdAt }: SupportMes
 function replyForm({ id, status }: SupportTicket): Markup {
   const isResolved = status === "resolved";
   return html`<form class="card support-form" data-phase6-support-reply data-id="${id}">
-  ${messageFields("support-reply", "追加说明", { least: 1 })}
+  ${messageFields("support-reply", "追加说明", { least: 1, about: id })}
   <button type="submit" class="btn wide ${isResolved ? "soft" : "primary"}">${isResolved ? `回复并在${REOPEN_DAYS}天内重开` : "发送给客服"}</button>
 </form>`;
 }
