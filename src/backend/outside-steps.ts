@@ -69,6 +69,12 @@ export function forgetOutsideSteps() {
   keep([]);
 }
 
+/** Payments for the same thing whose outcome nobody has heard yet */
+export const openPayments = (kind: Payment["kind"], productId: string) =>
+  steps.filter((step): step is Payment & OutsideStep => step.kind === kind && step.productId === productId);
+
+export const dropOutsideStep = (step: OutsideStep) => keep(steps.filter((other) => other !== step));
+
 let planned = 0;
 
 /** Also with the news, for as long as one is open. Providers need a moment after an opening or a question. */

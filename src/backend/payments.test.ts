@@ -4,6 +4,11 @@ import type { Id } from "../../contract/common";
 import type { Payment } from "../../contract/wallet";
 import { payOutside, trustedAddress } from "./payments";
 
+vi.mock("./api", async (original) => ({
+  ...(await original<object>()),
+  api: async () => ({ payment: { status: "paid" } }),
+}));
+
 test.each([
   ["https://pay.example/order/1", "https://pay.example/order/1"],
   ["http://localhost:3100/order/1", "http://localhost:3100/order/1"],
@@ -35,4 +40,9 @@ test("the provider's window stands ready before the request, and goes when there
   expect(opened.location.replace).toHaveBeenCalledWith("https://pay.example/");
   expect(opened.opener).toBeNull();
   expect(sessionStorage.getItem("korvel-pending-external-actions-v1")).toContain("p1");
+
+  // It was paid there, and the answer about it was lost.
+  const order = vi.fn();
+  expect(await payOutside(order, "topup")).toBe(true);
+  expect(order).not.toHaveBeenCalled();
 });

@@ -1,6 +1,6 @@
 import type { Payment } from "../../contract/wallet";
-import { api } from "./api";
-import { addOutsideStep } from "./outside-steps";
+import { api, isRefusal } from "./api";
+import { addOutsideStep, dropOutsideStep, openPayments } from "./outside-steps";
 import { isOnThisDevice, parsedAddress } from "./server-address";
 
 /**
@@ -15,6 +15,10 @@ export async function payOutside(
   // Popup blockers allow a window only during the tap, so it is opened before the request.
   const provider = openBlankWindow();
   try {
+    if (await wasPaidUnheard(kind, productId)) {
+      provider?.close();
+      return true;
+    }
     const { payment } = await order();
     if (!payment || payment.status === "paid") {
       provider?.close();
@@ -29,6 +33,19 @@ export async function payOutside(
     provider?.close();
     throw error;
   }
+}
+
+/** Who came back and saw no outcome presses again. While it cannot be asked for, nothing new is ordered. */
+export async function wasPaidUnheard(kind: "topup" | "product", productId: string): Promise<boolean> {
+  for (const step of openPayments(kind, productId)) {
+    const end = await paymentEnd(step.paymentId).catch((error) => {
+      if (!isRefusal(error)) throw error;
+    });
+    if (end !== "paid") continue;
+    dropOutsideStep(step);
+    return true;
+  }
+  return false;
 }
 
 type PaymentEnd = "paid" | "failed" | "closed" | "refunded";

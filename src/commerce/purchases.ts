@@ -4,7 +4,7 @@ import { membershipPlans, ownCommerce, syncOwnUser } from "../backend/account";
 import { ApiError, api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { checkOutsideSteps } from "../backend/outside-steps";
-import { endText, paymentEnd, payOutside } from "../backend/payments";
+import { endText, paymentEnd, payOutside, wasPaidUnheard } from "../backend/payments";
 import { refresh } from "../backend/remote";
 import { notify } from "../shell/toast";
 import { syncPublicTasks } from "../tasks/tasks";
@@ -25,7 +25,9 @@ export async function purchase(dialog: CommerceDialog, order: Order, askAgain: (
       api("POST /product-orders", { body: { ...order, idempotencyKey } }),
     );
   try {
-    const isPaid = isOutside ? await payOutside(send, "product", order) : await send();
+    const isPaid = isOutside
+      ? await payOutside(send, "product", order)
+      : (await wasPaidUnheard("product", order.productId)) || (await send());
     if (!isPaid) return notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
   } catch (error) {
     void readWhatIsOwned();

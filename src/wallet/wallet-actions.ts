@@ -82,11 +82,12 @@ async function recharge(form: Form, amount: string) {
   if (!(Number(amount) >= 10)) return showToast("悬赏钱包最低10元起充");
   if (!/^\d+(\.\d{1,2})?$/.test(amount)) return showToast("请输入正确的充值金额，最多两位小数");
   const returningToPublisher = publisherRecharge() !== null;
-  const order = () =>
-    keyedWrite({ prefix: "topup", scope: [amount], name: null }, (idempotencyKey) =>
+  function order() {
+    paying = { form, wish: wishOf(form) };
+    return keyedWrite({ prefix: "topup", scope: [amount], name: null }, (idempotencyKey) =>
       api("POST /wallet/topups", { body: { amount, idempotencyKey } }),
     );
-  paying = { form, wish: wishOf(form) };
+  }
   try {
     if (await payOutside(order, "topup", { returningToPublisher })) toppedUp(returningToPublisher);
     else showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
