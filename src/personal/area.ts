@@ -2,7 +2,7 @@ import "./personal.css";
 import type { Area } from "../backend/area";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
-import { personalActions } from "./personal-actions";
+import { followVerifications, personalActions } from "./personal-actions";
 import { phoneProof } from "./personal-forms";
 import {
   openPersonalPage,
@@ -15,7 +15,10 @@ import { wechatActions } from "./wechat-actions";
 
 /** Name, picture, phone, identity and payout accounts. */
 export const personal: Area = {
-  start: startPersonalPage,
+  start() {
+    startPersonalPage();
+    followVerifications();
+  },
   actions: [...personalActions, ...wechatActions],
   entries: {
     profile: () => openPersonalPage(),

@@ -153,15 +153,18 @@ const outcomes = {
   failed: "实名认证服务暂时不可用，请稍后重试",
 };
 
-checkOutsideSteps("real-name", async ({ expectsAlipay }) => {
-  await readIdentity();
-  const status = profile.value?.realNameStatus;
-  const isBound = !expectsAlipay || payoutAccount("alipay").status !== undefined;
-  if (status === "verified" && isBound) return () => showToast("实名认证已由服务端确认");
-  if (status === "rejected" || status === "failed")
-    return () => showToast("实名认证未通过，请查看服务端状态");
-  return null;
-});
+/** A check that the provider has not decided at once is learned later. */
+export function followVerifications() {
+  checkOutsideSteps("real-name", async ({ expectsAlipay }) => {
+    await readIdentity();
+    const status = profile.value?.realNameStatus;
+    const isBound = !expectsAlipay || payoutAccount("alipay").status !== undefined;
+    if (status === "verified" && isBound) return () => showToast("实名认证已由服务端确认");
+    if (status === "rejected" || status === "failed")
+      return () => showToast("实名认证未通过，请查看服务端状态");
+    return null;
+  });
+}
 
 async function bindInviter() {
   const inviterPublicId = textOf("personalInviterInput");

@@ -5,7 +5,8 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { legalSections, legalTexts } from "./agreements";
 import { prepareRegistration } from "./sign-in-actions";
 
-/** The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
+/* The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
+
 type Mode = "login" | "register";
 
 /** The number of whoever sent the invitation link. */
