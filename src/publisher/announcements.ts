@@ -46,7 +46,7 @@ export function openAnnouncements() {
 export const closeAnnouncements = page.close;
 
 const TICKER_MS = 4200;
-/** Turned on without end; what is shown is the remainder. */
+/** Counts up for ever: taken modulo the number of announcements. */
 let position = 0;
 
 function tickerText(): string {
