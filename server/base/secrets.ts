@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
+import { PIECE, restIfLong } from "./long-texts";
 import type { Settings } from "./settings";
 
 export type Keys = Pick<Settings, "encryptionKey" | "digestKey">;
@@ -24,4 +25,14 @@ export function decryptBytes(stored: Buffer, { encryptionKey }: Keys): Buffer {
 /** For `…Digest` columns: finds equal values without keeping them. */
 export function digest(text: string, { digestKey }: Keys): Buffer {
   return createHmac("sha256", digestKey).update(text).digest();
+}
+
+/** The same of a text that may have megabytes. */
+export async function digestInPieces(text: string, { digestKey }: Keys): Promise<Buffer> {
+  const hmac = createHmac("sha256", digestKey);
+  for (let at = 0; at < text.length; at += PIECE) {
+    await restIfLong(text);
+    hmac.update(text.slice(at, at + PIECE));
+  }
+  return hmac.digest();
 }

@@ -167,9 +167,10 @@ test.each([
   expect((await send("video/mp4", bytes)).json().error?.message).toBe("视频无法识别，请重新选择");
 });
 
-test("readers who take their time do not each hold a video in memory", async () => {
+test("a long video arrives whole, and readers who take their time do not each hold it in memory", async () => {
   const sizeBytes = 20_000_000;
-  const { content } = (await send("video/mp4", videoBytes(sizeBytes))).json().message;
+  const video = Buffer.concat([videoBytes(100), randomBytes(sizeBytes - 100)]);
+  const { content } = (await send("video/mp4", video)).json().message;
   const address = (await server.app.listen({ host: "127.0.0.1", port: 0 })) + new URL(content).pathname;
   const before = process.memoryUsage().arrayBuffers;
   const readers = await Promise.all(
@@ -179,4 +180,5 @@ test("readers who take their time do not each hold a video in memory", async () 
   for (const reader of readers) reader.destroy();
   expect(readers[0]?.headers["content-length"]).toBe(String(sizeBytes));
   expect(held).toBeLessThan(5 * sizeBytes);
+  expect((await server.app.inject(content)).rawPayload.equals(video)).toBe(true);
 });

@@ -4,6 +4,7 @@ import { posix } from "node:path";
 import { and, eq, inArray, notExists, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { newSecretId } from "../base/ids";
+import { PIECE, restIfLong } from "../base/long-texts";
 import { invalid } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { files, payoutBindings, users } from "../database/schema";
@@ -25,15 +26,24 @@ export interface Content {
 
 export const UNREADABLE_PICTURE = "图片无法识别，请重新选择";
 
-export function decodeDataUrl(dataUrl: string): Buffer {
-  return Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");
+export async function decodeDataUrl(dataUrl: string): Promise<Buffer> {
+  const letters = dataUrl.slice(dataUrl.indexOf(",") + 1);
+  // Only without line breaks does each piece hold whole groups of four.
+  if (letters.length <= PIECE || /\s/.test(letters)) return Buffer.from(letters, "base64");
+  const bytes = Buffer.allocUnsafe(Math.ceil(letters.length * 0.75));
+  let size = 0;
+  for (let at = 0; at < letters.length; at += PIECE) {
+    await restIfLong(letters);
+    size += bytes.write(letters.slice(at, at + PIECE), size, "base64");
+  }
+  return bytes.subarray(0, size);
 }
 
 /** The pictures of one request, which arrive as data addresses. */
 export async function picturesIn(dataUrls: string[], refusal = () => invalid(UNREADABLE_PICTURE)) {
   const contents: Content[] = [];
   for (const dataUrl of dataUrls) {
-    const picture = await cleanPicture(decodeDataUrl(dataUrl));
+    const picture = await cleanPicture(await decodeDataUrl(dataUrl));
     if (!picture) throw refusal();
     contents.push({ purpose: "picture", ...picture });
   }

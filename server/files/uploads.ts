@@ -53,7 +53,7 @@ async function receiveContent(db: Database, asked: Asked<typeof UploadContent>) 
     clock.now() < addMinutes(file.createdAt, UPLOAD_TOKEN_MINUTES);
   if (!isAllowed) throw conflict("上传凭证已失效，请重新选择图片");
 
-  const bytes = decodeDataUrl(body.dataUrl);
+  const bytes = await decodeDataUrl(body.dataUrl);
   const isAnnounced =
     body.dataUrl.startsWith(`data:${file.contentType};`) &&
     bytes.length === file.sizeBytes &&

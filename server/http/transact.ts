@@ -3,7 +3,7 @@ import type { FastifyReply, FastifyRequest } from "fastify";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
-import { digest } from "../base/secrets";
+import { digestInPieces } from "../base/secrets";
 import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
 import { idempotency } from "../database/schema";
 import { holdAccount } from "./access";
@@ -29,7 +29,7 @@ export function transactAfter<A extends AnyAsked, Prepared>(
   return async (request, response) => {
     const { db } = request.server;
     const asked = askedOf(request) as A;
-    const keyed = keyedWriteOf(request);
+    const keyed = await keyedWriteOf(request);
     const prepared = await prepare(db, asked);
     const outcome = await inTransaction(db, async (tx) => {
       await holdAccount(tx, request);
@@ -66,7 +66,8 @@ function hasMember({ properties = {}, anyOf = [] }: BodySchema, name: string): b
 }
 
 /** A key counts only where the contract asks for one: other replies may hold tokens, which are never stored. */
-function keyedWriteOf({ user, method, url, body, server, routeOptions }: FastifyRequest): KeyedWrite | null {
+async function keyedWriteOf(request: FastifyRequest): Promise<KeyedWrite | null> {
+  const { user, method, url, body, server, routeOptions } = request;
   const schema: BodySchema = routeOptions.schema?.body ?? {};
   const keyName = ["idempotencyKey", "clientRequestId"].find((name) => hasMember(schema, name));
   if (!user || !keyName) return null;
@@ -74,7 +75,12 @@ function keyedWriteOf({ user, method, url, body, server, routeOptions }: Fastify
   if (typeof key !== "string") return null;
   const endpoint = `${method} ${url.split("?", 1)[0]}`;
   // A keyed hash, because a plain one of a password or identity number could be brute-forced.
-  return { userId: user.id, endpoint, key, bodyHash: digest(JSON.stringify(rest), server.settings) };
+  return {
+    userId: user.id,
+    endpoint,
+    key,
+    bodyHash: await digestInPieces(JSON.stringify(rest), server.settings),
+  };
 }
 
 async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>, response: FastifyReply) {

@@ -1,6 +1,7 @@
 import { Ajv, type ErrorObject } from "ajv";
 import type { FastifyInstance, FastifySchemaValidationError } from "fastify";
 import { isPlainAscii, withoutInvisible } from "../../rules/visible-text";
+import { restIfLong } from "../base/long-texts";
 import { invalid, Refusal } from "../base/refusal";
 
 const options = {
@@ -20,8 +21,15 @@ const addresses = new Ajv({ ...options, coerceTypes: "array" });
 export function checkRequests(app: FastifyInstance) {
   app.addContentTypeParser(
     "application/json",
-    { parseAs: "string" },
-    async (_request: unknown, text: string) => bodyOf(text),
+    { parseAs: "buffer" },
+    async (_request: unknown, bytes: Buffer) => {
+      await restIfLong(bytes);
+      const text = bytes.toString();
+      await restIfLong(text);
+      const body = bodyOf(text);
+      await restIfLong(text);
+      return body;
+    },
   );
   app.setValidatorCompiler(({ schema, httpPart }) =>
     (httpPart === "body" ? bodies : addresses).compile(schema as object),

@@ -98,7 +98,7 @@ function checkText(text: string) {
 
 async function mediaIn({ type, content }: Asked<typeof SendMessage>["body"]): Promise<Content[]> {
   if (type === "text") return [];
-  const bytes = decodeDataUrl(content);
+  const bytes = await decodeDataUrl(content);
   if (type === "video") {
     if (bytes.length > 30 * MEBIBYTE) throw invalid("视频不能超过30MB");
     const contentType = videoType(bytes);

@@ -18,7 +18,7 @@ export async function newStepPictures({ stepDetails = [] }: { stepDetails?: Step
   for (const [index, step] of stepDetails.entries()) {
     if (!hasNewPicture(step)) continue;
     const stepNumber = index + 1;
-    if (decodeDataUrl(step.asset).length > MOST_BYTES)
+    if ((await decodeDataUrl(step.asset)).length > MOST_BYTES)
       throw refusal(`第${stepNumber}步的图片不能超过8MB`, stepNumber);
     contents.push(...(await picturesIn([step.asset], () => refusal(UNREADABLE_PICTURE, stepNumber))));
   }
