@@ -73,9 +73,15 @@ export function nullable<Value extends Parameters<typeof Type.Array>[0]>(value: 
   return Type.Union([value, Type.Null()]);
 }
 
-/** The path parameter of "/things/:id" */
+const anyId = Type.String({
+  pattern: "^[\\da-fA-F]{8}(-[\\da-fA-F]{4}){3}-[\\da-fA-F]{12}$",
+  code: "NOT_FOUND",
+  message: "记录不存在或已被移除",
+});
+
+/** The path parameter of "/things/:id". The database would log each question for what is no id at all. */
 export function pathId<Kind extends string>() {
-  return Type.Object({ id: idOf<Kind>() });
+  return Type.Object({ id: Type.Unsafe<Id<Kind>>(anyId) });
 }
 
 /** A greater limit than the server's greatest counts as that one. */

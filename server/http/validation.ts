@@ -75,7 +75,7 @@ function refusalOf(errors: FastifySchemaValidationError[]) {
   const schemas = (errors as unknown as ErrorObject[]).map(brokenSchema);
   const { code = "INPUT_INVALID", message = "提交的内容不完整或格式不正确，请检查后重试" } =
     schemas.find((schema) => schema?.message) ?? {};
-  return new Refusal(code, message, { status: 400 });
+  return new Refusal(code, message, code === "NOT_FOUND" ? {} : { status: 400 });
 }
 
 function brokenSchema({ keyword, params, parentSchema }: ErrorObject) {
