@@ -263,7 +263,7 @@ test("a new phone is proved by its user, replaces the old one and ends the other
   ]);
 });
 
-test("a token from a sign-in of more than 15 minutes ago neither begins nor ends a change of the phone", async () => {
+test("a session that is over, or older than 15 minutes, neither begins nor ends a change of the phone", async () => {
   const [user, phone] = [await server.newUser(), newPhone()];
   advanceClock(14 * 60_000);
   const body = { phone, smsVerificationToken: await prove(user.ask, phone, "change_phone") };
@@ -275,7 +275,12 @@ test("a token from a sign-in of more than 15 minutes ago neither begins nor ends
   expect(refused.map((reply) => [reply.statusCode, codeOf(reply)])).toEqual(
     Array(2).fill([403, "SIGN_IN_AGAIN"]),
   );
-  expect((await (await server.signIn(user)).ask("POST", "/profile/phone", body)).statusCode).toBe(200);
+  const thief = await server.signIn(user);
+  const held = await server.holdBack(thief, "POST", "/profile/phone", body);
+  const owner = await server.signIn(user);
+  await owner.ask("POST", "/auth/sessions/revoke-others", {});
+  expect(codeOf(await held())).toBe("SIGN_IN_AGAIN");
+  expect((await owner.ask("POST", "/profile/phone", body)).statusCode).toBe(200);
 });
 
 test("a changed password gives a new token and tells the user; other sessions stay unless ended", async () => {

@@ -1,4 +1,3 @@
-import { PassThrough } from "node:stream";
 import { and, eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import type { MessageType } from "../../contract/notifications";
@@ -244,14 +243,9 @@ test("a request whose body is held back until its session has ended changes noth
   const thief = await verifiedUser();
   const owner = await server.signIn(thief);
   const before = await bindingsOf(owner);
-  const payload = new PassThrough();
-  const headers = { "Content-Type": "application/json", Authorization: `Bearer ${thief.token}` };
-  const held = server.app.inject({ method: "PUT", url: "/api/v1/profile/bindings/alipay", headers, payload });
-  payload.write("{");
-  await expect.poll(() => payload.readableLength).toBe(0);
+  const change = await server.holdBack(thief, "PUT", "/profile/bindings/alipay", { account: newAlipay() });
   await owner.ask("POST", "/auth/sessions/revoke-others", {});
-  payload.end(`"account":"${newAlipay()}"}`);
-  expect([codeOf(await held), await bindingsOf(owner)]).toEqual(["UNAUTHORIZED", before]);
+  expect([codeOf(await change()), await bindingsOf(owner)]).toEqual(["UNAUTHORIZED", before]);
 });
 
 test("names, numbers and accounts leave the server only masked", async () => {

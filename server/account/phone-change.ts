@@ -36,7 +36,8 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
   const { phone, smsVerificationToken: token } = body;
   const proof = { token, purpose: "change_phone", phone, userId: user.id } as const;
   const isFirstUse = await useProof(tx, proof, settings);
-  const account = await lockUser(tx, user.id);
+  // Other tables may refer to a unique column, so changing the number needs this lock, and needs it from the start.
+  const account = await lockUser(tx, user.id, "update");
   // The reply to this very change may have been lost.
   if (!isFirstUse && account.phone === phone) return null;
   if (!isFirstUse) throw unusable();

@@ -37,7 +37,9 @@ const RECENT_MINUTES = 15;
 /** For what would give the account or its money to whoever has got hold of a token, but not of the password. */
 export async function checkRecentSignIn(tx: Tx, { sessionId }: SignedInUser) {
   const isRecent = gt(sessions.createdAt, addMinutes(clock.now(), -RECENT_MINUTES));
-  if ((await tx.$count(sessions, and(eq(sessions.id, sessionId), isRecent))) > 0) return;
+  // It may have ended since the token was checked: the sender can delay the body for minutes.
+  const isLive = isNull(sessions.endedAt);
+  if ((await tx.$count(sessions, and(eq(sessions.id, sessionId), isRecent, isLive))) > 0) return;
   throw new Refusal("SIGN_IN_AGAIN", "为保障账号安全，请退出并重新登录后再操作", { status: 403 });
 }
 

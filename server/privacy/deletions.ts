@@ -8,14 +8,14 @@ import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
-import { deletions, files, payments, users, wallets } from "../database/schema";
+import { deletions, files, payments, wallets } from "../database/schema";
 import { deleteUnused } from "../files/unused-files";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact, transactAfter } from "../http/transact";
 import type { Storage } from "../outside/storage";
 import { notifyUser } from "../records/notices";
-import { findUser } from "../records/users";
+import { findUser, lockUser } from "../records/users";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { blockersOf } from "./blockers";
 import { eraseAccount } from "./erasure";
@@ -122,8 +122,7 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
     .for("update");
   if (!deletion) return [];
   const { userId } = deletion;
-  // The strongest lock, which also waits for whoever is adding a record that names the user, and for the user's writes.
-  const account = await only(tx.select().from(users).where(eq(users.id, userId)).for("update"));
+  const account = await lockUser(tx, userId, "update");
   await tx.select().from(wallets).where(eq(wallets.userId, userId)).for("update");
   // A payment that is still open ends within minutes, perhaps with money in the wallet.
   const isPaying = and(eq(payments.userId, userId), inArray(payments.status, ["created", "pending"]));

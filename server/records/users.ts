@@ -17,9 +17,12 @@ export function userReference({ id, publicId, displayName, avatarId }: Row, orig
   return { id, publicId, displayName, avatarUrl: avatarAddress(origin, avatarId) };
 }
 
-/** Locks the user's row, which serialises all changes of identity and payout accounts. */
-export function lockUser(tx: Tx, id: Id<"user">) {
-  return only(tx.select().from(users).where(eq(users.id, id)).for("no key update"));
+/**
+ * Locks the user's row, which serialises all changes of identity and payout accounts. `update` also waits for
+ * whatever is being stored for the user: his own writes, and records that name him.
+ */
+export function lockUser(tx: Tx, id: Id<"user">, strength: "no key update" | "update" = "no key update") {
+  return only(tx.select().from(users).where(eq(users.id, id)).for(strength));
 }
 
 /** Another user by id, as long as the account exists. */

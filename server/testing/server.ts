@@ -3,9 +3,10 @@ import { randomBytes, randomInt } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { PassThrough } from "node:stream";
 import { sql } from "drizzle-orm";
 import type { LightMyRequestResponse } from "fastify";
-import { afterAll, afterEach, inject } from "vitest";
+import { afterAll, afterEach, expect, inject } from "vitest";
 import type { Id } from "../../contract/common";
 import { openSession } from "../account/sessions";
 import { createUser } from "../account/users";
@@ -65,6 +66,20 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     return { id, publicId, token, ask: ask(token) };
   }
 
+  /** Sends a request up to the first letter of its body. The function that it gives sends the rest. */
+  async function holdBack({ token }: TestUser, method: Method, path: string, body: object) {
+    const payload = new PassThrough();
+    const headers = { "Content-Type": "application/json", Authorization: `Bearer ${token}` };
+    const reply = app.inject({ method, url: `/api/v1${path}`, headers, payload });
+    const text = JSON.stringify(body);
+    payload.write(text.slice(0, 1));
+    await expect.poll(() => payload.readableLength).toBe(0);
+    return () => {
+      payload.end(text.slice(1));
+      return reply;
+    };
+  }
+
   return {
     app,
     db,
@@ -72,6 +87,7 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     /** Without a token */
     ask: ask(),
     signIn,
+    holdBack,
     newUser: async (values: Partial<Parameters<typeof createUser>[1]> = {}) => {
       const phone = `139${String(randomInt(100_000_000)).padStart(8, "0")}`;
       return signIn(
