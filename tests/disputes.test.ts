@@ -59,8 +59,11 @@ test("a dispute goes to and fro until the platform decides, and both sides read 
     await expect(page.getByRole("complementary")).toHaveText("案件已经结束维持驳回");
     await expect(button(page, "订单已处理")).toBeDisabled();
   }
-  await back(member);
-  await expect(button(member, /^整理旧书清单 已结案/)).toBeVisible();
+  // The list opens where there is something in it.
+  for (const leave of [() => back(member), () => back(member).then(() => press(member, /^申诉维权/))]) {
+    await leave();
+    await expect(button(member, /^整理旧书清单 已结案/)).toBeVisible();
+  }
 });
 
 test("a begun statement is kept; a publisher who gives in is asked first, and the worker is paid", async ({

@@ -19,7 +19,7 @@ const lists = { involved: listOf("involved"), sent: listOf("sent") };
 
 export const listedDisputes = () => [...lists.involved.items, ...lists.sent.items];
 
-/** None until both lists have told where a case is running, or the user has chosen. */
+/** None until both lists have told where a case is running, or at least where one is, or the user has chosen. */
 let tab: Direction | undefined;
 
 const center: View = {
@@ -37,7 +37,8 @@ export const openDisputeCenter = () => openService(center);
 async function readLists() {
   await refresh(lists.involved, lists.sent);
   if (servicePage.shown()?.kind !== center.kind) return;
-  tab ??= listedDisputes().find((dispute) => !hasEnded(dispute))?.direction ?? "involved";
+  const cases = listedDisputes();
+  tab ??= (cases.find((dispute) => !hasEnded(dispute)) ?? cases[0])?.direction ?? "involved";
   redraw();
 }
 
