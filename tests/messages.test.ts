@@ -64,7 +64,11 @@ test("notifications are read one by one and all at once, and every badge agrees"
   await expect(page.getByText("未读 1", { exact: true })).toBeVisible();
   await expect(rows(page)).toHaveText([/刚刚到达/]);
   await back(page);
+  const official = { ...notice, channel: "official" as const, readAt: new Date() };
+  await db.insert(notices).values(Array.from({ length: 9 }, () => ({ ...official, title: "较早的消息" })));
+  await db.insert(notices).values({ ...official, title: "最近的消息" });
   await page.locator("[data-kvl-official-thread]").click();
+  await expect(page.getByText("最近的消息", { exact: true })).toBeInViewport();
   await press(page, /新消息/);
   await expectTotal("1");
   await press(page, "返回消息中心");

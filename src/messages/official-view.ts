@@ -3,18 +3,30 @@ import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
+import { redrawNow } from "../shell/redraw";
 import { openService } from "../shell/service-page";
 import { typeLabel } from "./labels";
 import { officialMessages } from "./official-messages";
 import { backToCenter, threadHead } from "./parts";
 
 export function openOfficialMessages() {
+  let isOpening = true;
   openService({
     kind: "platform-notifications",
     title: "官方消息",
     draw: drawThread,
-    read: officialMessages.read,
+    async read() {
+      await officialMessages.read();
+      if (isOpening) showLatest();
+      isOpening = false;
+    },
   });
+}
+
+/** The thread is opened for its newest message, which stands at the end. */
+function showLatest() {
+  redrawNow();
+  [...document.querySelectorAll(".message-official")].pop()?.scrollIntoView({ block: "nearest" });
 }
 
 function drawThread(): Markup {
