@@ -151,9 +151,8 @@ function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
   }
   return html`<section class="card stack" id="defenseForm">
   ${cardHead("提交本次辩诉", "文字说明和截图缺一不可", mark(`剩余 ${mine} 次`))}
-  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" placeholder="请围绕这笔订单说明事实、时间和处理诉求">${opened.words}</textarea></label>
-  ${opened.screenshot.draw()}
-  <small data-kvl-defense-file>${fileLine(opened)}</small>
+  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" ${mine === 0 && "disabled"} placeholder="${mine === 0 ? "你的2次辩诉机会已经用完" : "请围绕这笔订单说明事实、时间和处理诉求"}">${opened.words}</textarea></label>
+  ${mine > 0 && html`${opened.screenshot.draw()}<small data-kvl-defense-file>${fileLine(opened)}</small>`}
   <button type="button" class="btn primary wide" data-kvl-defense-submit ${mine === 0 && "disabled"}>提交文字和截图</button>
 </section>`;
 }
