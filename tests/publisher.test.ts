@@ -19,6 +19,7 @@ import {
 } from "./helpers/journey";
 import { field, isTold } from "./helpers/money-steps";
 import { type Person, personAt } from "./helpers/people";
+import { openMyTasks } from "./helpers/review-steps";
 import { expectUsable, walkThrough } from "./helpers/usable";
 
 interface Center {
@@ -229,6 +230,11 @@ test("a takedown is answered with remediation and appeal, and the task comes bac
   await press(page, "提交整改");
   await expectUsable(page, "违规处置");
   await field(page, "整改说明").fill("已删除全部站外联系方式");
+  await page.reload();
+  await openMyTasks(page);
+  await press(page, "违规下架 1");
+  await press(page, "提交整改");
+  await expect(field(page, "整改说明")).toHaveValue("已删除全部站外联系方式");
   await press(page, "提交整改资料");
   await expect(page.locator("#mineSheet")).toContainText("审核中 · 已删除全部站外联系方式");
   await expect(field(page, "申诉说明")).toHaveValue("");

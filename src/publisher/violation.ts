@@ -3,6 +3,7 @@ import type { Violation, ViolationCase, ViolationSubmission } from "../../contra
 import { statementObstacle } from "../../rules/task-states";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
+import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
 import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -10,6 +11,7 @@ import { serverNow } from "../common/server-time";
 import { secondText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
 import { openMineSheet } from "../shell/mine-sheet";
+import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { ownTask, ownTaskSource, takeOwnTask, taskOf } from "./own-tasks";
 import { taskButton } from "./parts";
@@ -83,21 +85,47 @@ export function startViolations() {
     const task = taskOf(control);
     if (task) openViolation(task.id, wanted[control.dataset.taskAction ?? ""]);
   });
+  onInside(byId("mineSheet"), "input", "[data-statement]", (field) => {
+    const { statement: name = "" } = field.dataset;
+    if (field instanceof HTMLTextAreaElement) void keepDraft(DRAFTS + name, { name, text: field.value });
+  });
+}
+
+/** A statement stays on the device until it is sent: phones drop a page while its writer looks something up. */
+const DRAFTS = "violation:";
+const nameOf = (kind: Kind, { case: { caseNo } }: Violation) => `${kind} ${caseNo}`;
+
+type Drafts = Record<string, string>;
+
+async function keptStatements(): Promise<Drafts> {
+  const kept = (await readDrafts(DRAFTS)).map(Object);
+  return Object.fromEntries(kept.map(({ name, text }) => [name, String(text)]));
 }
 
 /** The case with its forms; the one that was asked for comes with a first sentence. */
 export function openViolation(id: string, wanted?: Kind) {
-  openMineSheet("违规处置", () => whenRead(ownTaskSource(id), () => caseSheet(id, wanted)));
+  let drafts: Drafts = {};
+  openMineSheet("违规处置", () => whenRead(ownTaskSource(id), () => caseSheet(id, drafts, wanted)));
+  void keptStatements().then((kept) => {
+    drafts = kept;
+    redraw();
+  });
   void refresh(ownTaskSource(id));
   if (wanted)
     document.querySelector(`[data-mine-violation-form="${wanted}"]`)?.scrollIntoView({ block: "nearest" });
 }
 
-function caseSheet(id: string, wanted?: Kind): Markup {
+function caseSheet(id: string, drafts: Drafts, wanted?: Kind): Markup {
   const violation = ownTask(id)?.violation;
   if (!violation) return html``;
   const { caseNo, reason, penalty, fundStatus, status, appealDeadline } = violation.case;
-  const form = (kind: Kind) => isOffered(violation, kind) && statementForm(id, kind, kind === wanted);
+  const form = (kind: Kind) => {
+    const name = nameOf(kind, violation);
+    const isWanted = kind === wanted;
+    const text = drafts[name] ?? (isWanted && kinds[kind].beginning);
+    const field = html`<textarea name="statement" data-statement="${name}" required minlength="10" maxlength="2000">${text}</textarea>`;
+    return isOffered(violation, kind) && statementForm(id, kind, field, isWanted);
+  };
   return html`<div class="stack publisher-case">
   <section class="boxed fine"><h3>违规编号 ${caseNo}</h3><p>原因：${reason}</p><p>处置：${penalty}</p><p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p><p>申诉截止：${secondText(appealDeadline)}</p></section>
   <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
@@ -109,11 +137,11 @@ function statementRow({ submissionType, status, resolution, statement }: Violati
   return html`<p class="row"><span><b>${kinds[submissionType].name}</b><small class="lines">${statementTexts[status]} · ${resolution || statement}</small></span></p>`;
 }
 
-function statementForm(id: string, kind: Kind, isWanted: boolean): Markup {
-  const { name, button, beginning } = kinds[kind];
+function statementForm(id: string, kind: Kind, field: Markup, isWanted: boolean): Markup {
+  const { name, button } = kinds[kind];
   return html`<form class="stack" data-mine-violation-form="${kind}" data-task-id="${id}" novalidate>
   <h3>提交${name}</h3>
-  <label class="field">${name}说明<textarea name="statement" data-statement="${kind} ${id}" required minlength="10" maxlength="2000">${isWanted && beginning}</textarea></label>
+  <label class="field">${name}说明${field}</label>
   <button type="submit" class="btn ${isWanted ? "primary" : "soft"}">${button}</button>
 </form>`;
 }
@@ -145,6 +173,7 @@ async function sendStatement(form: HTMLElement) {
         body: { statement, evidence: [], idempotencyKey },
       }),
   );
+  void dropDraft(DRAFTS + nameOf(kind, task.violation));
   const submissions = [submission, ...task.violation.submissions];
   takeOwnTask({ ...task, violation: { ...task.violation, submissions } });
   notify(kinds[kind].sent);
