@@ -131,6 +131,10 @@ test("both wallets pay out without a real name, never more than they hold, and o
   await page.getByPlaceholder("请输入充值金额").fill("12.5");
   await press(page, /^确认充值/);
   await isTold(page, "充值成功 ¥12.50");
+  const unexplained =
+    await page.evaluate(`korvelApi("/wallet?walletType=bounty").then(({ account, ledger }) =>
+    ledger.reduce((rest, entry) => rest - entry.amount_cents, account.bounty_balance_cents))`);
+  expect(unexplained).toBe(0);
 
   await page.reload();
   await openTab(page, "我的");
@@ -138,7 +142,10 @@ test("both wallets pay out without a real name, never more than they hold, and o
   await expect(page.locator(".bounty-wallet")).toContainText("¥18925.99");
 });
 
-test("a reload keeps nickname, picture, phone, real name and Alipay account", async ({ page }) => {
+test("a reload keeps favourites, nickname, picture, phone, real name and Alipay account", async ({
+  page,
+}) => {
+  await page.evaluate('korvelApi("/tasks/8360224/favorite", { method: "PUT" })');
   const open = (view: string) => page.locator(`[data-personal-action="${view}"]`).click();
   const openProfile = async () => {
     await openTab(page, "我的");
@@ -164,6 +171,9 @@ test("a reload keeps nickname, picture, phone, real name and Alipay account", as
   await press(page, "确认换绑");
 
   await page.reload();
+  expect(await page.evaluate('korvelApi("/task-favorites/mine")')).toMatchObject({
+    items: [{ id: "8360224" }],
+  });
   await openProfile();
   await expect(page.locator("#personalPageBody")).toContainText(
     /小满同学.*139\*{4}5678.*man\*{4}\.com.*实名收款人.*林\*\*/s,
