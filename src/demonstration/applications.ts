@@ -9,11 +9,15 @@ import type {
 } from "../../contract/applications";
 import type { Reply } from "../../contract/endpoint";
 import { openStatuses } from "../../rules/applications";
-import { type Asked, refusal } from "../backend/demonstration";
+import { maskAccount } from "../../rules/masks";
+import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
+import { proofAddress } from "../review/proofs";
 import { isDoneProject, isOpen } from "../tasks/applications";
+import { askedSteps } from "../tasks/plain-steps";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
+import { sampleUser } from "./account";
 import { advance, checkRepeat, newApplication } from "./application-steps";
 import { asItStands, taskOf } from "./tasks";
 import { applicationOf, saveWorkflow, workflow } from "./workflow";
@@ -24,7 +28,7 @@ export const applicationAnswers = {
   "GET /applications/mine": listApplications,
   "GET /applications/:id": ({ id }: Asked<typeof ReadOwnApplication>): Reply<typeof ReadOwnApplication> => ({
     application: asRated(applicationOf(id)),
-    submission: null,
+    submission: sentFor(applicationOf(id)),
   }),
   "POST /applications/:id/submissions": submitProof,
   "POST /applications/:id/cancel": cancel,
@@ -64,11 +68,31 @@ function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
   return { application };
 }
 
-function submitProof({ id }: Asked<typeof SubmitProof>): Reply<typeof SubmitProof> {
+function submitProof({ id, body }: Asked<typeof SubmitProof>): Reply<typeof SubmitProof> {
   const application = applicationOf(id);
   if (!advance(application, "submit")) throw refusal("当前记录不能提交");
+  const steps = askedSteps(application.taskSnapshot);
+  const stepValues = body.stepValues.map(({ stepNumber, value }) => {
+    const isPhone = steps[stepNumber - 1]?.type === "phone";
+    const type = isPhone ? ("phone" as const) : ("info" as const);
+    return { stepNumber, type, label: "", value: isPhone ? maskAccount(value) : value };
+  });
+  application.payload = { note: body.note, stepValues, proofs: [] };
   saveWorkflow();
   return { application };
+}
+
+/** The device has no room for the pictures, so that later a card stands for each. */
+function sentFor(application: ServerApplication): Reply<typeof ReadOwnApplication>["submission"] {
+  const { revision, payload, taskSnapshot } = application;
+  if (revision === 0) return null;
+  const { note = "", stepValues = [] } = payload ?? {};
+  const pictured = askedSteps(taskSnapshot).filter(({ type }) => type === "screenshot");
+  const proofs = pictured.map((_step, position) => ({
+    fileId: newId<"file">(),
+    url: proofAddress({ ...application, memberName: sampleUser.displayName }, "已提交", position),
+  }));
+  return { note, stepValues, proofs };
 }
 
 function cancel({ id }: Asked<typeof CancelApplication>) {
