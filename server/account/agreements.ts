@@ -1,5 +1,6 @@
 import type { Id } from "../../contract/common";
 import { arePublished } from "../../rules/agreements";
+import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { agreements } from "../database/schema";
@@ -15,8 +16,10 @@ export function checkVersions({ userAgreementVersion, privacyPolicyVersion }: Ve
 }
 
 export async function recordAgreements(tx: Tx, userId: Id<"user">, accepted: Versions, source: string) {
+  // One moment for both, or their order in the list would be chance.
+  const both = { userId, source, createdAt: clock.now() };
   await tx.insert(agreements).values([
-    { userId, type: "user_agreement", version: accepted.userAgreementVersion, source },
-    { userId, type: "privacy_policy", version: accepted.privacyPolicyVersion, source },
+    { ...both, type: "user_agreement", version: accepted.userAgreementVersion },
+    { ...both, type: "privacy_policy", version: accepted.privacyPolicyVersion },
   ]);
 }
