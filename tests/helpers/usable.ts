@@ -32,6 +32,7 @@ export async function expectUsable(page: Page, screen: string) {
   await page.setViewportSize({ width: 360, height: 640 });
   await expectUncovered(page, `${screen} on a small phone`);
   softly(await page.evaluate(findZoomingFields), `fields that a phone zooms in on: ${screen}`).toEqual([]);
+  softly(await page.evaluate(findLowControls), `too low for a finger: ${screen}`).toEqual([]);
   softly(await page.evaluate(findOverflow), `wider than a small phone: ${screen}`).toEqual([]);
   await softly.poll(() => page.evaluate(findCutLargeText), `cut at twice the size: ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 390, height: 844 });
@@ -60,6 +61,18 @@ function findZoomingFields(): string[] {
   return [...document.querySelectorAll("input:not([type=checkbox], [type=radio]), select, textarea")]
     .filter((field) => field.checkVisibility() && Number.parseFloat(getComputedStyle(field).fontSize) < 16)
     .map((field) => field.outerHTML.slice(0, 200));
+}
+
+/** The dots under the posters may be low: a swipe turns these too. */
+function findLowControls(): string[] {
+  const controls = ":is(button, a, input, select, [role=button]):not(:disabled, .dots *, [inert] *)";
+  return [...document.querySelectorAll(controls)]
+    .filter((control) => control.checkVisibility({ opacityProperty: true, visibilityProperty: true }))
+    .filter((control) => {
+      const { height } = (control.closest("label") ?? control).getBoundingClientRect();
+      return height > 0 && height < 31;
+    })
+    .map((control) => control.outerHTML.slice(0, 200));
 }
 
 async function findBarriers(): Promise<string[]> {
