@@ -29,7 +29,7 @@ export function recordView(type: Shelf): View {
 
 function row({ title, createdAt, order, use }: CommerceRecord, type: Shelf) {
   const about = order
-    ? `订单号：${order.orderNo} · ${order.paymentMethod === "wallet" ? "悬赏钱包支付" : "支付宝支付"}`
+    ? html`<span>订单号：${order.orderNo} ·</span> <span>${order.paymentMethod === "wallet" ? "悬赏钱包支付" : "支付宝支付"}</span>`
     : use && `任务ID：${taskDisplayNo(use.taskId)} · ${use.taskTitle}`;
   const end = order
     ? html`<b>¥${yuanText(order.amountCents)}</b><small>已支付</small>`

@@ -102,8 +102,9 @@ const qualifications: Record<QualificationReason, string> = {
 };
 
 function friendRow({ level, publicId, displayName, boundAt, qualificationReasonCode: code }: InviteRecord) {
+  const standing = level === 1 && code && qualifications[code];
   return html`<li class="row" data-public-id="${publicId}">
-  <span><b>${displayName || publicId}</b><small>下级 ID ${publicId} · <span>${dateTimeText(boundAt)}</span>${level === 1 && code && html` · <span>${qualifications[code]}</span>`}</small></span>
+  <span><b>${displayName || publicId}</b><small>下级 ID ${publicId} · <span>${dateTimeText(boundAt)}${standing && " ·"}</span> <span>${standing}</span></small></span>
   <i class="pill ${code === "QUALIFIED" && "ok"}">${levelNames[level]}</i>
 </li>`;
 }
