@@ -6,23 +6,24 @@ import { refresh } from "../backend/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { activePlanName, freeRefreshesLeft, stockOf, usable, usableText } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
+import { confirmButton } from "../publisher/parts";
 import { dialogButtons, typedInDialog } from "../publisher/publisher-dialog";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
-import { mainButton, openTaskDialog, rule, taskLine, tip } from "./parts";
+import { openBoostDialog, rule, taskLine, tip } from "./parts";
 
-export const openRefreshDialog = (task: OwnTask) => openWithStock("刷新任务", task, refreshOffer);
+export const openRefreshDialog = (task: OwnTask) => openWithStock(task, "刷新任务", refreshOffer);
 
 export function openTopDialog(task: OwnTask) {
   if (task.status !== "active") return notify("只有展示中的任务可以置顶");
-  openWithStock("置顶任务", task, topOffer);
+  openWithStock(task, "置顶任务", topOffer);
 }
 
 /** Plans and other phones use the same stock, so it is read anew. */
-function openWithStock(title: string, task: OwnTask, offer: (task: OwnTask) => Markup) {
-  openTaskDialog(
-    title,
+function openWithStock(task: OwnTask, title: string, offer: (task: OwnTask) => Markup) {
+  openBoostDialog(
     task,
+    title,
     (now) => html`${whenRead(ownCommerce, () => offer(now))}${!ownCommerce.isRead && dialogButtons(html``)}`,
   );
   void refresh(ownCommerce);
@@ -54,7 +55,7 @@ ${entitlement(`${activePlanName()} · 当前刷新权益`, `今日免费剩余 $
 ${buyLink("refresh-buy-pack", "购买刷新包")}
 ${rule("刷", "每日免费次数按自然日重置，不叠加", "当天未使用的免费次数不会累积到次日；系统依次使用今日免费次数、刷新包，刷新不直接扣除悬赏钱包余额。")}
 ${tip("刷新成功后，任务会按本次刷新时间重新参与大厅排序，并同步写入刷新时间、消耗来源和操作记录。")}
-${dialogButtons(mainButton("refresh-confirm", task, isActive ? label : "请先开启任务", isActive && usable("refresh") > 0))}`;
+${dialogButtons(confirmButton(task, "refresh-confirm", isActive ? label : "请先开启任务", isActive && usable("refresh") > 0))}`;
 }
 
 export async function refreshTask(task: OwnTask) {
@@ -76,8 +77,8 @@ function topOffer(task: OwnTask) {
   const hasTime = usable("top") >= 1;
   const cost = hasTime && hours > 0 ? `-${hours}小时` : "0小时";
   const main = hasTime
-    ? mainButton("manual-top-confirm", task, `使用 ${hours} 小时置顶`)
-    : mainButton("manual-top-buy", task, "购买置顶包");
+    ? confirmButton(task, "manual-top-confirm", `使用 ${hours} 小时置顶`)
+    : confirmButton(task, "manual-top-buy", "购买置顶包");
   return html`${taskLine(task, hasTime ? (hours === 1 ? "置顶1小时" : cost) : "暂无置顶时长")}
 ${entitlement("当前置顶权益", `可用置顶 ${usableText("top")} 小时`, "置顶按实际小时扣减，到期后自动结束", cost)}
 ${buyLink("manual-top-buy", "购买置顶包")}

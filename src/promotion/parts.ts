@@ -5,12 +5,10 @@ import { html, type Markup } from "../common/markup";
 import { ownTask } from "../publisher/own-tasks";
 import { openDialog } from "../publisher/publisher-dialog";
 
-/** A dialog that follows its task while it is open. */
-export function openTaskDialog(title: string, task: OwnTask, draw: (task: OwnTask) => Markup) {
-  openDialog({
-    title,
-    draw: () => html`<div class="promotion-dialog stack">${draw(ownTask(task.id) ?? task)}</div>`,
-  });
+/** It follows its task as the app knows it. */
+export function openBoostDialog(task: OwnTask, title: string, content: (task: OwnTask) => Markup) {
+  const draw = () => html`<div class="promotion-dialog stack">${content(ownTask(task.id) ?? task)}</div>`;
+  openDialog({ title, draw });
 }
 
 export const taskLine = (task: OwnTask, mark: string) =>
@@ -20,6 +18,3 @@ export const rule = (mark: string, title: string, text: string) =>
   html`<div class="row compact"><i class="glyph" aria-hidden="true">${mark}</i><span><b>${title}</b><small>${text}</small></span></div>`;
 
 export const tip = (text: string) => html`<p><small>${text}</small></p>`;
-
-export const mainButton = (name: string, { id }: OwnTask, label: string, isEnabled = true) =>
-  html`<button type="button" class="btn primary" data-publisher-dialog="${name}" data-task-id="${id}" ${!isEnabled && html`disabled`}>${label}</button>`;

@@ -3,14 +3,15 @@ import type { OwnTask } from "../../contract/tasks";
 import { boostTask } from "../commerce/boosts";
 import { html } from "../common/markup";
 import { hoursText } from "../common/time-text";
+import { confirmButton } from "../publisher/parts";
 import { dialogButtons } from "../publisher/publisher-dialog";
 import { notify } from "../shell/toast";
-import { mainButton, openTaskDialog, rule, taskLine, tip } from "./parts";
+import { openBoostDialog, rule, taskLine, tip } from "./parts";
 
 export function openQuickReviewDialog(task: OwnTask) {
   if (task.status !== "active" && task.status !== "paused")
     return notify("只有展示中或已暂停任务可以设置快审");
-  openTaskDialog(task.expeditedReview ? "快审设置" : "开启快审", task, settings);
+  openBoostDialog(task, task.expeditedReview ? "快审设置" : "开启快审", settings);
 }
 
 const effects = [
@@ -24,9 +25,9 @@ function settings(task: OwnTask) {
   const isActive = task.status === "active";
   const limit = (minutes: number) =>
     html`<label class="row compact"><input type="radio" class="radio" name="publisherQuickReviewLimit" value="${minutes}" ${minutes === task.quickReviewLimitMinutes && html`checked`}><span><b>${hoursText(minutes)}</b><small>有效时段内未审核自动通过并结算</small></span></label>`;
-  const save = mainButton(
-    "quick-review-save",
+  const save = confirmButton(
     task,
+    "quick-review-save",
     isActive ? (isOn ? "保存设置" : "确认开启") : "请先开启任务",
     isActive,
   );
@@ -42,9 +43,9 @@ const dangerButton = (name: string, { id }: OwnTask, label: string) =>
   html`<button type="button" class="btn danger" data-publisher-dialog="${name}" data-task-id="${id}">${label}</button>`;
 
 export function askToEndQuickReview(task: OwnTask) {
-  openTaskDialog(
-    "关闭快审",
+  openBoostDialog(
     task,
+    "关闭快审",
     () => html`<p>关闭后，新报名订单恢复使用发布任务时设置的普通审核时限；此前已报名订单仍按报名时记录的快审规则执行。</p>
 ${dialogButtons(dangerButton("quick-review-disable-confirm", task, "确认关闭"))}`,
   );
