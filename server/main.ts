@@ -2,8 +2,9 @@ import { CannotStart } from "./base/cannot-start";
 import { readSettings } from "./base/settings";
 import { startProcesses } from "./start/processes";
 
-await start().catch((error) => {
-  console.error(error instanceof CannotStart ? error.message : error);
+await start().catch(async (error) => {
+  const { withoutValues } = await import("./database/query-error");
+  console.error(error instanceof CannotStart ? error.message : withoutValues(error));
   process.exit(1);
 });
 
