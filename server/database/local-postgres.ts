@@ -114,8 +114,18 @@ async function create(place: Place, files: string, memory: string) {
   renameSync(unfinished, files);
 }
 
+/**
+ * Each connection keeps up to 16 MB that it has used. By default glibc gives memory back after every query and asks
+ * for it anew, which can take longer than the query.
+ */
+const environment = { MALLOC_TOP_PAD_: String(16 * 1024 ** 2) };
+
 function runAs({ folder, programs, user }: Place, program: string, options: string[]) {
-  return run(join(programs, "bin", program), options, { ...user, cwd: folder });
+  return run(join(programs, "bin", program), options, {
+    ...user,
+    cwd: folder,
+    env: { ...process.env, ...environment },
+  });
 }
 
 async function choosePlace(dataDir: string, log: (line: string) => void): Promise<Place> {
