@@ -1,75 +1,82 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
-import type { BrowserContext } from "@playwright/test";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { CDPSession } from "@playwright/test";
 import { freePort } from "../../server/database/local-postgres";
 import { phones } from "../../server/starting-data/sample";
-import { keepSession } from "../../tests/helpers/people";
 import { type Bench, median, signIn } from "./measurement";
+import { newProfile } from "./unwatched-page";
 
 const ROUNDS = 9;
 const SLOW_ROUNDS = 3;
 const SLOW_LINE = { latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 };
+const SCREEN = { width: 390, height: 844, deviceScaleFactor: 1, mobile: false };
 
 /** From opening the page, with a session kept from last time, until the list of tasks stands. */
 export async function pageLoad({ server, browser, report }: Bench) {
-  const session = await signIn(server, phones.worker);
-  async function newPhone() {
-    const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
-    await keepSession(context, session);
-    await context.addInitScript(NOTE_THE_LIST);
-    return context;
+  const session = JSON.stringify(await signIn(server, phones.worker));
+  const firstScript = `localStorage.setItem("korvel-real-auth-v1", ${JSON.stringify(session)}); ${NOTE_THE_LIST}`;
+
+  async function visits(address: string, count: number, isOldPhone = false) {
+    const profile = await newProfile(browser);
+    const times: number[] = [];
+    while (times.length < count) {
+      const { send, close } = await profile.openPage();
+      await send("Page.enable");
+      await send("Page.addScriptToEvaluateOnNewDocument", { source: firstScript });
+      await send("Emulation.setDeviceMetricsOverride", SCREEN);
+      if (isOldPhone) {
+        await send("Network.enable");
+        await send("Network.emulateNetworkConditions", { offline: false, ...SLOW_LINE });
+        await send("Emulation.setCPUThrottlingRate", { rate: 4 });
+      }
+      await send("Page.navigate", { url: address });
+      times.push(await whenListIsShown(send));
+      await close();
+    }
+    await profile.close();
+    return times;
   }
 
-  const fast = await newPhone();
-  const times: number[] = [];
-  while (times.length < ROUNDS) times.push(await visit(fast, server.address));
-  await fast.close();
+  // A server that has just started is still being compiled.
+  await visits(server.address, ROUNDS);
+  const times = await visits(server.address, ROUNDS);
   report({ what: "已登录打开到任务列表，本机", measured: median(times), unit: "ms", aim: ["<", 500] });
 
-  async function visitTwice(address: string) {
-    const phone = await newPhone();
-    const visits = { first: await visit(phone, address, true), repeat: await visit(phone, address, true) };
-    await phone.close();
-    return visits;
-  }
   const barePage = await serveBarePage(server.address);
   const rounds = [];
   while (rounds.length < SLOW_ROUNDS) {
-    rounds.push({ app: await visitTwice(server.address), bare: await visitTwice(barePage.address) });
+    rounds.push({
+      app: await visits(server.address, 2, true),
+      bare: await visits(barePage.address, 2, true),
+    });
   }
   barePage.close();
   for (const [kind, name, limit] of [
-    ["first", "首次", 5],
-    ["repeat", "再次", 2],
+    [0, "首次", 5],
+    [1, "再次", 2],
   ] as const) {
     report({
       what: `旧手机（处理器慢 4 倍、1.6 Mbit/s、150 ms）${name}打开到任务列表`,
-      measured: median(rounds.map(({ app }) => app[kind])),
+      measured: median(rounds.map(({ app }) => app[kind] ?? 0)),
       unit: "ms",
-      baseline: [median(rounds.map(({ bare }) => bare[kind])), "只有同一列表的空白页"],
+      baseline: [median(rounds.map(({ bare }) => bare[kind] ?? 0)), "只有同一列表的空白页"],
       ratio: ["≤", limit],
     });
   }
 }
 
 /** The page takes the time itself, once the first frame with a task is drawn. */
-const NOTE_THE_LIST = `window.listShown = new Promise((shown) => {
-  const look = () => document.querySelector(".task-row") ? setTimeout(() => shown(performance.now())) : requestAnimationFrame(look);
-  requestAnimationFrame(look);
+const NOTE_THE_LIST = `requestAnimationFrame(function look() {
+  if (document.querySelector(".task-row")) setTimeout(() => { window.listShownAt = performance.now(); });
+  else requestAnimationFrame(look);
 })`;
 
-async function visit(context: BrowserContext, address: string, isOldPhone = false) {
-  const page = await context.newPage();
-  if (isOldPhone) {
-    const control = await context.newCDPSession(page);
-    await control.send("Network.enable");
-    await control.send("Network.emulateNetworkConditions", { offline: false, ...SLOW_LINE });
-    await control.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  }
-  await page.goto(address);
-  const milliseconds = await (await page.waitForFunction("window.listShown")).jsonValue();
-  await page.close();
-  return Number(milliseconds);
+async function whenListIsShown(send: CDPSession["send"]): Promise<number> {
+  const { result } = await send("Runtime.evaluate", { expression: "window.listShownAt" });
+  if (result.value) return result.value;
+  await sleep(20);
+  return whenListIsShown(send);
 }
 
 /** The least that shows the same tasks: one small page and one request. */
