@@ -9,6 +9,8 @@ import { newWorker } from "./sign-ups";
 
 const READERS = 256;
 const SECONDS = 4;
+/** A server that has just started is still being compiled, and while tasks are added its idle connections close. */
+const WARM_UP_SECONDS = 4;
 const BATCH = 5000;
 const ENDED = 100_000;
 /** Enough for full pages in every category */
@@ -21,8 +23,6 @@ export async function taskList({ server: { db, settings, address }, report }: Be
   const tokens = readers.map(({ token }) => token);
   await addTasks(db, publisher.id, FEW, "active");
   const pages = await pagesOfReaders(address);
-  // The first round only warms the server up.
-  await perSecond(tokens, pages);
   const withFew = await perSecond(tokens, pages);
 
   await addTasks(db, publisher.id, ENDED, "ended");
@@ -81,18 +81,21 @@ async function pagesOfReaders(address: string) {
 
 async function perSecond(tokens: string[], pages: string[][]) {
   const agent = new Agent({ keepAlive: true });
-  const start = performance.now();
+  const start = performance.now() + WARM_UP_SECONDS * 1000;
+  const end = start + SECONDS * 1000;
   let replies = 0;
   await Promise.all(
     tokens.map(async (token, reader) => {
       const own = pages[reader] ?? [];
-      for (let turn = reader; performance.now() - start < SECONDS * 1000; turn++, replies++) {
+      for (let turn = reader; performance.now() < end; turn++) {
         await readPage(own[turn % own.length] ?? "", token, agent);
+        const now = performance.now();
+        if (now >= start && now < end) replies++;
       }
     }),
   );
   agent.destroy();
-  return replies / ((performance.now() - start) / 1000);
+  return replies / SECONDS;
 }
 
 /** Compressed as for a phone, and not unpacked: that is the phone's work, and would take the server's processors. */
