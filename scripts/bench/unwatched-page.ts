@@ -1,8 +1,8 @@
 import type { Browser, CDPSession } from "@playwright/test";
 
 /**
- * A browser profile of its own, for pages that no debugger watches. One of Playwright's has V8 parse the app's whole
- * script twice more, to tell where in it each request began: no user waits for that.
+ * A browser profile of its own, for pages that no debugger watches. Playwright turns it on in each of its pages
+ * (`Runtime.enable`), and V8 then parses the app's whole script twice more: no user waits for that.
  */
 export async function newProfile(browser: Browser) {
   const control = await browser.newBrowserCDPSession();
