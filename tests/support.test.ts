@@ -102,7 +102,9 @@ test("feedback becomes a ticket, a message whose reply is lost arrives once, and
   await expect(page.getByRole("log").getByRole("article")).toHaveText([/字更大/, /还有详情页/]);
 
   page.once("dialog", (dialog) => dialog.accept());
+  await loseReply(page, "**/close");
   await press(page, "主动关闭工单");
+  await isTold(page, "客服工单已关闭");
   await expect(button(page, "提交评价")).toBeVisible();
   await expect(field(page, "追加说明")).toBeHidden();
 });

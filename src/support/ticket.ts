@@ -1,5 +1,6 @@
 import { ApiError, api, type ReplyOf } from "../backend/api";
 import { type Remote, refresh, remote } from "../backend/remote";
+import { holds, writeOrCheck } from "../backend/unkeyed-writes";
 import { notify } from "../shell/toast";
 import { sendMessage, typedIn } from "./message-forms";
 
@@ -74,7 +75,8 @@ async function writeAsSeen(
 ) {
   const { source } = shown;
   try {
-    await request(shown.begunAt ?? source.value?.ticket.version ?? 0);
+    const write = request(shown.begunAt ?? source.value?.ticket.version ?? 0);
+    await writeOrCheck(write, source, () => holds(source.value?.ticket, effect));
   } catch (error) {
     // What was typed stays. Once the news is on the screen, a further press sends it.
     if (error instanceof ApiError && error.code === "SUPPORT_TICKET_VERSION_CONFLICT")
