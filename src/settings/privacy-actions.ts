@@ -40,9 +40,13 @@ async function acceptAgreements(form: HTMLElement) {
 }
 
 async function createCopy() {
-  await keyedWrite({ prefix: "data-export", scope: [], name: "生成数据副本" }, (idempotencyKey) =>
-    api("POST /account/data-exports", { body: { format: "json", idempotencyKey } }),
+  const { export: made } = await keyedWrite(
+    { prefix: "data-export", scope: [], name: "生成数据副本" },
+    (idempotencyKey) => api("POST /account/data-exports", { body: { format: "json", idempotencyKey } }),
   );
+  // Its button must not wait for the list, whose answer may be lost.
+  const others = privacy.value.dataExports.filter(({ id }) => id !== made.id);
+  privacy.set({ ...privacy.value, dataExports: [made, ...others] });
   notify("个人数据副本已生成，24小时内可读取");
   void refresh(privacy);
 }
