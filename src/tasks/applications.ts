@@ -13,6 +13,8 @@ export const ownApplications = remote(
   },
   { items: [], paidCount: 0 },
   {
+    // A rejection that is not shown costs the worker his time to correct it.
+    retries: true,
     follow({ items }, before) {
       rememberSnapshots(items);
       for (const listener of listeners) listener(before.items);
