@@ -2,16 +2,19 @@ import type { Id } from "../../contract/common";
 import type { FilePurpose, PictureType } from "../../contract/files";
 import type { Pack } from "../shell/picture-form";
 import { dataUrlOf, PICTURE_BYTES } from "../shell/pictures";
-import { api } from "./api";
+import { api, isUnanswered } from "./api";
 import { findOut } from "./keyed-writes";
 import type { OnProgress } from "./progress";
 import { session } from "./session";
 
 const pictureTypes: PictureType[] = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 
-/** For a picture form whose request names its pictures by their ids. */
+/** For a picture form whose request names its pictures by their ids. What could not be uploaded leaves the form. */
 export function uploadAs(purpose: FilePurpose): Pack<Id<"file">> {
-  return (picture, onProgress) => uploadPicture(picture, purpose, onProgress);
+  return (picture, onProgress) =>
+    uploadPicture(picture, purpose, onProgress).catch((error) => {
+      throw isUnanswered(error) ? new Error("图片上传失败，请重新选择") : error;
+    });
 }
 
 /** Uploads a picture, and gives its file id once the server has checked it. */

@@ -149,7 +149,9 @@ function markBehind(notification: Notification) {
 
 export async function readAllNotifications() {
   if (!confirm("确认把当前账号的全部通知标记为已读吗？")) return;
-  notify(`已标记 ${await markAllRead()} 条通知`);
+  const count = await markAllRead();
+  // None is left after a first press whose reply was lost.
+  notify(count > 0 ? `已标记 ${count} 条通知` : "通知均已读");
   // What has come meanwhile stays unread and is counted in the head: the list must show it.
   void refresh(notifications[filter]);
 }
