@@ -9,11 +9,9 @@ import { openAppealPage } from "../detail/appeal-screen";
 import { revise } from "../detail/apply-button";
 import { openDetail } from "../detail/detail-screen";
 import { everySecond } from "../shell/every-second";
-import { closeAllLayers } from "../shell/layers";
 import { moreOf, whenRead } from "../shell/lists";
 import { markPlace } from "../shell/place";
 import { drawsItself, redrawNow } from "../shell/redraw";
-import { showTab } from "../shell/tabs";
 import { notify } from "../shell/toast";
 import {
   applicationById,
@@ -64,10 +62,6 @@ export function startApplicationsPage() {
     showAnotherList();
   });
   pressWithKeys(body);
-  onInside(body, "click", "[data-applications-hall]", () => {
-    closeAllLayers();
-    showTab("hall");
-  });
 
   onInside(body, "click", "[data-application-action]", ({ dataset }) => {
     const application = shownApplication(dataset.applicationId);
@@ -161,7 +155,7 @@ function statusTabs(): Markup {
 function statusList(): Markup {
   const shown = withStatus(tab);
   return html`<header class="head"><span><h2>${statuses[tab]}任务</h2><small>报名、提交、审核和奖励状态集中管理</small></span><small>共 ${countOf(tab)} 个</small></header>
-${shown.length > 0 ? shown.map(card) : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里${tab === "doing" && html`<p><button type="button" class="btn primary" data-applications-hall>去任务大厅看看</button></p>`}</div>`}
+${shown.length > 0 ? shown.map(card) : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`}
 ${tab === "completed" && moreOf(paidApplications)}`;
 }
 
