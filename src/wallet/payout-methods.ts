@@ -6,7 +6,7 @@ import { redraw } from "../shell/redraw";
 
 export type PayoutMethod = "alipay" | "wechat";
 
-const names = { alipay: "支付宝", wechat: "微信" };
+export const payoutMethodNames = { alipay: "支付宝", wechat: "微信" };
 
 const bindingOf = (method: PayoutMethod) => bindings.value.find(({ type }) => type === method);
 
@@ -26,20 +26,12 @@ export function payoutMethod(): PayoutMethod {
   return !verifiedBinding("alipay") && verifiedBinding("wechat") ? "wechat" : "alipay";
 }
 
-/** While the platform checks an account, the user can only wait. */
-export function whyNoPayout() {
-  const method = payoutMethod();
-  return bindingOf(method)?.status === "pending"
-    ? `${names[method]}账户正在等待平台核验，通过后即可提现`
-    : `请先在个人信息中完成${names[method]}账户核验`;
-}
-
 export const payoutMethods = () =>
   html`<section class="card rows"><header class="head"><h2>到账方式</h2></header>${whenRead(bindings, () => html`${methodRow("alipay")}${methodRow("wechat")}`)}</section>`;
 
 function methodRow(method: PayoutMethod) {
   const isChosen = method === payoutMethod();
-  const name = names[method];
+  const name = payoutMethodNames[method];
   const mark = html`<i class="glyph">${name.slice(0, 1)}</i>`;
   const binding = bindingOf(method);
   if (binding?.status !== "verified") {

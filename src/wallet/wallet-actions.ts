@@ -12,7 +12,7 @@ import { statusMessage } from "../common/problem";
 import { plainAmount } from "../common/typed-amounts";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
-import { payoutMethod, verifiedBinding, whyNoPayout } from "./payout-methods";
+import { payoutMethod, payoutMethodNames, verifiedBinding } from "./payout-methods";
 import { finishPublisherRecharge, publisherRecharge } from "./publisher-recharge";
 import { lists, wallet } from "./wallet";
 import { type Form, type FormKind, formKinds } from "./wallet-forms";
@@ -118,7 +118,7 @@ async function withdraw(form: Form, amount: string) {
   if (!__DEMONSTRATION__ && profile.value && profile.value.realNameStatus !== "verified")
     return verifyFirst();
   const binding = verifiedBinding(payoutMethod());
-  if (!binding) return showToast(whyNoPayout());
+  if (!binding) return showToast(`请先在个人信息中完成${payoutMethodNames[payoutMethod()]}账户核验`);
   const walletType = formKinds[form.kind].type;
   try {
     const { withdrawal } = await keyedWrite(
