@@ -120,14 +120,14 @@ ${gallery(proofsOf(submission))}
 }
 
 function outcome(submission: Submission): Markup {
-  const { status, autoApproved, rejectionReason, rejectionEvidence } = submission;
+  const { status, rejectionReason, rejectionEvidence } = submission;
   // An approval after a correction has nothing to do with the reason of the time before.
   const isRejected = status !== "approved" && rejectionReason !== "";
   const pictures = rejectionEvidence.map(
     (address, at) =>
       html`<button type="button" class="tile" data-review-evidence="${address}"><img src="${tileAddress(address)}" alt="驳回证据${at + 1}" loading="lazy"></button>`,
   );
-  return html`<section class="card stack review-outcome"><h3>审核结果</h3><p class="lines">${statusText(submission)}${autoApproved && " · 系统超时自动通过"}${isRejected && `：${rejectionReason}`}</p>
+  return html`<section class="card stack review-outcome"><h3>审核结果</h3><p class="lines">${statusText(submission)}${isRejected && `：${rejectionReason}`}</p>
 ${isRejected && pictures.length > 0 && html`<div class="tiles review-gallery">${pictures}</div>`}</section>`;
 }
 
