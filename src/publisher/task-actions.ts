@@ -66,8 +66,7 @@ async function resume(task: OwnTask) {
 }
 
 async function delist(task: OwnTask) {
-  const refundedCents = await endTask(task);
-  notify(refundedCents > 0 ? `任务已下架，真实退款 ${yuan(refundedCents)}` : "任务已下架");
+  notify(`任务已下架，真实退款 ${yuan(await endTask(task))}`);
 }
 
 /** Gives what came back to the wallet. */
