@@ -36,9 +36,10 @@ export async function decide<Reply>(
   wish: unknown[],
   send: (idempotencyKey: string) => Sent<Reply>,
   told: (reply: Reply) => string,
+  prefix = `admin-${queue}`,
 ) {
   const readQueue = () => refresh(queues[queue]);
-  const write = { prefix: `admin-${queue}`, scope: wish, name: "审核", tidyUp: readQueue };
+  const write = { prefix, scope: wish, name: "审核", tidyUp: readQueue };
   try {
     notify(told(await keyedWrite(write, send)));
   } catch (error) {

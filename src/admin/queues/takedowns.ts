@@ -89,6 +89,7 @@ async function takeDown(form: HTMLElement) {
       emptyForm(form);
       return "任务违规案件已真实建立";
     },
+    "task-violation",
   );
   void refresh(queues.listings, bestTasks);
 }
