@@ -237,6 +237,12 @@ test("a thief's WeChat link serves neither beside the owner's nor after his sess
   await owner.ask("POST", "/auth/sessions/revoke-others", {});
   await kept.agree("小偷");
   expect(await bindingsOf(owner)).toEqual([]);
+
+  const again = await server.signIn(thief);
+  const opening = Promise.allSettled(Array.from({ length: 6 }, () => startWechat(again)));
+  await owner.ask("POST", "/auth/sessions/revoke-others", {});
+  for (const link of await opening) if (link.status === "fulfilled") await link.value.agree("小偷");
+  expect(await bindingsOf(owner)).toEqual([]);
 });
 
 test("a request whose body is held back until its session has ended changes nothing", async () => {

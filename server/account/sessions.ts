@@ -9,6 +9,7 @@ import { only, type Tx } from "../database/connection";
 import { sessions } from "../database/schema";
 import { sessionExpiry, tokenHash } from "../http/access";
 import type { AnyAsked, SignedInUser } from "../http/asked";
+import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
@@ -47,7 +48,8 @@ type Which = { only?: Id<"session">; except?: Id<"session"> };
 
 /** Ends the live sessions of a user, or all but one, or only one, and gives their number. */
 export async function endSessions(tx: Tx, userId: Id<"user">, { only, except }: Which = {}): Promise<number> {
-  // One of them may have opened a link that names a payee.
+  // One of them may have opened a link that names a payee, or be about to.
+  await lockUser(tx, userId);
   await endWechatRequests(tx, userId);
   const ended = await tx
     .update(sessions)

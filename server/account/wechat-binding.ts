@@ -11,7 +11,7 @@ import { challenges, files } from "../database/schema";
 import { cleanPicture } from "../files/picture-content";
 import { keepPictures, releaseReplacedAvatars, storeContent } from "../files/pictures";
 import { deleteUnused } from "../files/unused-files";
-import { anyone } from "../http/access";
+import { anyone, holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
@@ -68,6 +68,8 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   const channel = wechatChannel(settings);
   // Of two starts at once only one may stay open: the other link would replace what the first has bound.
   await lockUser(tx, user.id);
+  // Whoever held the lock may have ended this session, and with it all links.
+  await holdAccount(tx, user);
   await endWechatRequests(tx, user.id);
   if (await currentBinding(tx, user, "wechat")) await checkRecentSignIn(tx, user);
   const secret = randomBytes(24).toString("base64url");

@@ -6,7 +6,7 @@ import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import { type Database, prepared, type Tx } from "../database/connection";
 import { sessions, users } from "../database/schema";
-import type { Visitor } from "./asked";
+import type { SignedInUser, Visitor } from "./asked";
 
 /** Route option of what anyone may ask. All other routes want a live token. */
 export const anyone = { config: { access: "anyone" } } as const;
@@ -96,9 +96,8 @@ const heldAccount = prepared((db) =>
  * The token was checked before the body arrived, which its sender can delay for minutes. A write asks again, and
  * keeps the account from being erased until it ends.
  */
-export async function holdAccount(tx: Tx, { user, routeOptions }: FastifyRequest) {
-  if (!user || routeOptions.config.access === "anyone") return;
-  const held = await heldAccount(tx).execute({ sessionId: user.sessionId });
+export async function holdAccount(tx: Tx, { sessionId }: SignedInUser) {
+  const held = await heldAccount(tx).execute({ sessionId });
   if (held.length === 0) throw signedOut();
 }
 

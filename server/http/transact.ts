@@ -27,12 +27,13 @@ export function transactAfter<A extends AnyAsked, Prepared>(
   run: (tx: Tx, asked: A, prepared: Prepared) => Promise<ReplyTo<A>>,
 ): Handler {
   return async (request, response) => {
-    const { db } = request.server;
+    const { user, server, routeOptions } = request;
+    const { db } = server;
     const asked = askedOf(request) as A;
     const keyed = await keyedWriteOf(request);
     const prepared = await prepare(db, asked);
     const outcome = await inTransaction(db, async (tx) => {
-      await holdAccount(tx, request);
+      if (user && routeOptions.config.access !== "anyone") await holdAccount(tx, user);
       const write = () => run(tx, asked, prepared);
       return (keyed ? once(tx, keyed, write, response) : write()).catch(storedRefusal);
     });
