@@ -19,7 +19,9 @@ const signedInWith = (token: string) => ({ token, user: { id: "ann" } }) as Auth
 
 test.each([
   ["https://shop.example/", "", "https://shop.example/api/v1"],
-  ["https://shop.example/", "http://localhost:3100/api/v1/?x=1", "http://localhost:3100/api/v1"],
+  ["http://127.0.0.1:3101/", "http://localhost:3100/api/v1/?x=1", "http://localhost:3100/api/v1"],
+  ["file:///sdcard/index.html", "http://127.0.0.1:4000/api/v1", "http://127.0.0.1:4000/api/v1"],
+  ["https://shop.example/", "http://localhost:3100/api/v1", "https://shop.example/api/v1"],
   ["https://shop.example/", "/branch/api/v1", "https://shop.example/branch/api/v1"],
   ["https://shop.example/", "https://thief.example/api/v1", "https://shop.example/api/v1"],
   ["https://shop.example/", "http://localhost.thief.example/api/v1", "https://shop.example/api/v1"],

@@ -2,8 +2,8 @@
 export const LOCAL_API_BASE = "http://127.0.0.1:3100/api/v1";
 
 /**
- * The page may name another server with `?api=`, but only one on this device or on the page's own host:
- * a link must not be able to send a user's password elsewhere.
+ * A page may name another server with `?api=`, but only one of its own origin, or on this device when it lies there
+ * itself: a link must not be able to send a user's password elsewhere, nor to another program on the phone.
  */
 export function trustedApiBase(pageAddress: string, builtIn = ""): string {
   const page = new URL(pageAddress);
@@ -15,7 +15,7 @@ export function trustedApiBase(pageAddress: string, builtIn = ""): string {
   const isTrusted =
     /^https?:$/.test(address.protocol) &&
     /\/api\/v1\/?$/.test(address.pathname) &&
-    (isOnThisDevice(address) || address.origin === ownOrigin);
+    (address.origin === ownOrigin || (isOnThisDevice(address) && (!ownOrigin || isOnThisDevice(page))));
   return isTrusted ? address.origin + address.pathname.replace(/\/$/, "") : fallback;
 }
 
