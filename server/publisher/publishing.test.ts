@@ -108,6 +108,10 @@ test("a batch skips what has changed; a new name enters the library once, with i
 
   const taskIds = [...drafts, ...drafts].map(({ id }) => id);
   const batch = { decision: "approve", taskIds, expectedVersions: [2, 2, 1, 2, 2, 1] };
+  const thief = await server.signIn(administrator);
+  const late = await server.holdBack(thief, "POST", "/admin/tasks/batch-review", batch);
+  await thief.ask("POST", "/auth/logout");
+  expect((await late()).statusCode).toBe(401);
   expect((await administrator.ask("POST", "/admin/tasks/batch-review", batch)).json()).toEqual({
     updatedCount: 2,
   });
