@@ -1,4 +1,4 @@
-import { expect, type Page } from "@playwright/test";
+import { expect, type Page, type Route } from "@playwright/test";
 import { eq } from "drizzle-orm";
 import { taskDisplayNo } from "../rules/task-number";
 import { tasks } from "../server/database/schema";
@@ -126,11 +126,16 @@ test("price and slots are raised for the sum on the button, and the task is paus
   expect(await balance()).toBe(100_00 - 4_03 - 5_75);
 
   // An impatient second tap does not open the card in which the busy button stands.
-  await page.route("**/pause", (route) => void setTimeout(() => route.continue(), 500));
+  const sent = new Promise<Route>((hold) => void page.route("**/pause", hold));
   await press(page, "暂停");
   const { x, y } = (await button(page, "暂停").boundingBox()) ?? { x: 0, y: 0 };
   await page.touchscreen.tap(x + 20, y + 20);
-  await press(page, "已暂停 1");
+  // What the finger has gone on to press when the answer comes still works.
+  await button(page, /^已暂停/).hover();
+  await page.mouse.down();
+  await (await sent).continue();
+  await expect(button(page, "已暂停 1")).toBeVisible();
+  await page.mouse.up();
   await press(page, "下架退款");
   await expect(dialog(page)).toContainText(/!进行中 1 人!24小时报名 4 条!待处理 1 条.*最早重试/s);
   await expect(button(page, "确认下架退款")).toBeDisabled();

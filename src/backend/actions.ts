@@ -2,7 +2,7 @@ import { closest } from "../common/dom";
 import { selectorOf } from "../common/draw";
 import { statusMessage } from "../common/problem";
 import { drawsItself } from "../shell/redraw";
-import { catchSecondTap } from "../shell/second-tap";
+import { secondTapCatcher } from "../shell/second-tap";
 import { notify } from "../shell/toast";
 import { isUnanswered } from "./api";
 import { readAnew } from "./synchronise";
@@ -64,6 +64,7 @@ async function carryOut(action: Action, control: HTMLElement) {
   const selector = selectorOf(control);
   if ([...busy].some((running) => running.action === action && running.selector === selector)) return;
   const running = { action, selector };
+  const catchSecondTap = secondTapCatcher();
   busy.add(running);
   markBusy();
   try {

@@ -30,3 +30,12 @@ export function catchSecondTap(closing?: Element) {
   });
   setTimeout(() => cover.remove(), DOUBLE_TAP_MS);
 }
+
+/** For the end of something slow. By then the finger may press something else, which must not be covered. */
+export function secondTapCatcher(): () => void {
+  const first = lastTap;
+  return () => {
+    if (!first || !lastTap) return;
+    if (Math.hypot(lastTap.x - first.x, lastTap.y - first.y) <= REACH_PX) catchSecondTap();
+  };
+}
