@@ -31,6 +31,7 @@ export async function expectUsable(page: Page, screen: string) {
   await softly.poll(() => page.evaluate(findBarriers), `barriers on ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 360, height: 640 });
   await expectUncovered(page, `${screen} on a small phone`);
+  softly(await page.evaluate(findMissingIcons), `icons that are not there: ${screen}`).toEqual([]);
   softly(await page.evaluate(findZoomingFields), `fields that a phone zooms in on: ${screen}`).toEqual([]);
   softly(await page.evaluate(findLowControls), `too low for a finger: ${screen}`).toEqual([]);
   softly(await page.evaluate(findOverflow), `wider than a small phone: ${screen}`).toEqual([]);
@@ -54,6 +55,12 @@ export async function expectSecondTapCaught(control: Locator) {
   }));
   await control.click();
   expect(await second.evaluate(({ hit }) => hit)).toBe("second-tap");
+}
+
+/** A name that `icons.svg` does not have draws nothing. */
+function findMissingIcons(): string[] {
+  const names = [...document.querySelectorAll("use")].map((use) => use.getAttribute("href") ?? "");
+  return names.filter((name) => !document.querySelector(name));
 }
 
 /** An iPhone enlarges the page when a field with less than 16 px gets the focus, and leaves it so. */
