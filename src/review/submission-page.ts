@@ -91,7 +91,7 @@ async function loadAhead() {
 function pager(submission: Submission | undefined): Markup {
   const state = submission?.status !== "pending" && html`disabled`;
   return html`<button type="button" class="pager prev" data-review-navigate="prev" aria-label="上一条待审核记录" ${state}>${icon("back", "small")}</button>
-<button type="button" class="pager next" data-review-navigate="next" aria-label="下一条待审核记录" ${state}>${icon("next", "small")}</button>`;
+<button type="button" class="pager" data-review-navigate="next" aria-label="下一条待审核记录" ${state}>${icon("next", "small")}</button>`;
 }
 
 function drawPage(submission: Submission, { news }: Opened): Markup {
@@ -127,12 +127,12 @@ function outcome(submission: Submission): Markup {
     (address, at) =>
       html`<button type="button" class="tile" data-review-evidence="${address}"><img src="${tileAddress(address)}" alt="驳回证据${at + 1}" loading="lazy"></button>`,
   );
-  return html`<section class="card stack review-outcome"><h3>审核结果</h3><p class="lines">${statusText(submission)}${isRejected && `：${rejectionReason}`}</p>
+  return html`<section class="card stack"><h3>审核结果</h3><p class="lines">${statusText(submission)}${isRejected && `：${rejectionReason}`}</p>
 ${isRejected && pictures.length > 0 && html`<div class="tiles review-gallery">${pictures}</div>`}</section>`;
 }
 
 function gallery(proofs: Proof[]): Markup {
-  return html`<section class="card review-proofs">
+  return html`<section class="card">
   <header class="head"><h3>验证资料</h3><small>${proofs.length} 张</small></header>
   ${proofs.length > 0 ? html`<div class="tiles review-gallery ${proofs.length < 3 && "few"}">${proofs.map(tile)}</div>` : html`<p class="fine">会员未提交图片凭证，请结合填写内容核验。</p>`}
 </section>`;

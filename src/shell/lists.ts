@@ -42,7 +42,7 @@ export function moreOf(
 ): Markup | false {
   return (
     hasMore &&
-    html`<button type="button" class="btn quiet wide read-more ${problem && "failed"}" data-read-more="${numberOf(readMore)}" ${attribute}>${problem ? "加载失败，点击重试" : text}</button>`
+    html`<button type="button" class="btn quiet wide ${problem && "failed"}" data-read-more="${numberOf(readMore)}" ${attribute}>${problem ? "加载失败，点击重试" : text}</button>`
   );
 }
 

@@ -134,7 +134,7 @@ function sidebar(current: Mode) {
     ([heading, entries]) =>
       html`<h2>${heading}</h2>${entries.map(
         ([mode, sign, label = modes[mode][0]]) =>
-          html`<button type="button" class="mode ${mode === current && "on"}" data-admin-tab="${mode}" title="${label}" aria-label="${label}" aria-current="${String(mode === current)}"><i>${sign}</i><span>${label}</span></button>`,
+          html`<button type="button" class="${mode === current && "on"}" data-admin-tab="${mode}" title="${label}" aria-label="${label}" aria-current="${String(mode === current)}"><i>${sign}</i><span>${label}</span></button>`,
       )}`,
   );
   return html`<header><img src="./logo.svg" alt="榕" width="36" height="36"><b>榕帆集<small>ADMIN CONSOLE</small></b></header>${groups}<footer><i></i><span>真实后端在线</span></footer>`;

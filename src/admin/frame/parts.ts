@@ -64,7 +64,7 @@ export function rowButton(text: string, attribute: string, value: string | numbe
 export function tabs(attribute: string, choices: Record<string, string>, chosen: string | number): Markup {
   return html`<div class="kvl-ops-tabs chips">${Object.entries(choices).map(([value, text]) => {
     const isChosen = value === String(chosen);
-    return html`<button type="button" class="tab ${isChosen && "on"}" ${attribute}="${value}" aria-pressed="${String(isChosen)}">${text}</button>`;
+    return html`<button type="button" class="${isChosen && "on"}" ${attribute}="${value}" aria-pressed="${String(isChosen)}">${text}</button>`;
   })}</div>`;
 }
 
