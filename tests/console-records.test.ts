@@ -7,7 +7,11 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   newMember,
   openApp,
 }) => {
-  const [administrator, member] = await Promise.all([newMember({ role: "admin" }), newMember()]);
+  const [administrator, colleague, member] = await Promise.all([
+    newMember({ role: "admin" }),
+    newMember({ role: "admin" }),
+    newMember(),
+  ]);
   const page = await openApp(administrator);
   await openConsole(page, "商品套餐");
   await press(page, "＋ 新增商品套餐");
@@ -57,11 +61,13 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await expect(body(page)).toContainText("共 1 条");
   await press(page, "编辑");
   await expectUsable(page, "内容与公告");
-  await send(
-    page.locator("[data-phase6-content-editor] form"),
-    { title: "夜间维护改期" },
-    "内容新版本已保存",
-  );
+  // A colleague's save takes away nothing that is typed, and is not undone by it.
+  const text = page.locator("[data-phase6-content-editor] form");
+  const [item] = (await colleague.get("/admin/content?q=night-work")).items;
+  await colleague.patch(`/admin/content/${item.id}`, { ...item, sortOrder: 9001, expectedVersion: 1 });
+  await send(text, { title: "夜间维护改期" }, /请核对最新版本后重新保存/);
+  await expect(text.getByLabel("排序")).toHaveValue("9001");
+  await send(text, {}, "内容新版本已保存");
   await press(page, "版本");
   await drawer(page).getByText("快照").last().click();
   await expect(drawer(page)).toContainText('"title": "夜间维护",');

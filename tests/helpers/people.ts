@@ -49,11 +49,15 @@ function asking(context: APIRequestContext, base: string) {
     expect(reply.ok(), `${method} ${path}: ${await reply.text()}`).toBe(true);
     return reply.json();
   };
+  /** A write with a key of its own */
+  const write =
+    (method: string) =>
+    (path: string, data: object = {}) =>
+      ask(method, path, { idempotencyKey: crypto.randomUUID(), ...data });
   return {
     get: (path: string) => ask("GET", path),
-    /** A write with a key of its own */
-    post: (path: string, data: object = {}) =>
-      ask("POST", path, { idempotencyKey: crypto.randomUUID(), ...data }),
+    post: write("POST"),
+    patch: write("PATCH"),
   };
 }
 

@@ -43,7 +43,7 @@ const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFi
 function editor(tier: Tier) {
   const { id, latest, current } = tier;
   const version = latest?.configVersion ?? 0;
-  const fields = fieldsOf(`${id} ${version}`);
+  const fields = fieldsOf(id);
   const percent = html`type="number" min="0" max="100" step="0.01" required`;
   const count = html`${wholeNumber(0, 1000)} required`;
   return html`<section class="kvl-admin-card kvl-admin-product" data-id="${id}">${cardHead({
@@ -91,5 +91,5 @@ async function save(form: HTMLElement) {
     ),
   );
   notify("会员权益新版本已保存");
-  await readAfterSaving(benefitsPage);
+  await readAfterSaving(benefitsPage, form);
 }

@@ -85,7 +85,7 @@ function editor(product: Product) {
   const { name, type, version, enabled } = latest;
   const isOnSale = current?.enabled ?? false;
   const isPlan = type === "membership";
-  const fields = fieldsOf(`${id} ${version}`);
+  const fields = fieldsOf(id);
   return html`<section class="kvl-admin-product ${isOnSale && "on-sale"}" data-id="${id}">${cardHead({
     title: name,
     note: `${id} · ${typeNames[type]} · 最新 v${version}`,
@@ -136,7 +136,7 @@ async function create(form: HTMLElement) {
   notify("商品套餐已创建");
   emptyForm(form);
   unfold(productsPage.state, "new", false);
-  await readAfterSaving(productsPage);
+  await readAfterSaving(productsPage, form);
 }
 
 async function save(form: HTMLElement) {
@@ -151,7 +151,7 @@ async function save(form: HTMLElement) {
     ),
   );
   notify("商品配置新版本已保存");
-  await readAfterSaving(productsPage);
+  await readAfterSaving(productsPage, form);
 }
 
 /** The fields' own limits have held by now. */

@@ -9,7 +9,7 @@ export const audienceNames = { all: "全体用户", member: "接单会员", publ
 
 /** Without an item it makes a new one. */
 export function contentForm(item?: AdminContent) {
-  const fields = fieldsOf(item ? `${item.id} ${item.version}` : "new");
+  const fields = fieldsOf(item?.id ?? "new");
   return html`<form class="kvl-admin-form-grid" data-phase6-admin-content-form ${item && html`data-id="${item.id}" data-version="${item.version}"`}>${[
     fields.choice("内容类型", "type", typeNames, item?.type, item && html`disabled`),
     fields.choice("展示对象", "audience", audienceNames, item?.audience),

@@ -122,7 +122,7 @@ async function save(form: HTMLElement) {
   );
   notify("内容新版本已保存");
   unfold(contentPage.state, id, false);
-  await readAfterSaving(contentPage);
+  await readAfterSaving(contentPage, form);
 }
 
 async function create(form: HTMLElement) {
@@ -132,5 +132,5 @@ async function create(form: HTMLElement) {
   );
   notify("内容已创建");
   emptyForm(form);
-  await readAfterSaving(contentPage);
+  await readAfterSaving(contentPage, form);
 }

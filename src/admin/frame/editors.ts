@@ -6,8 +6,9 @@ import { redraw } from "../../shell/redraw";
 import { field, options } from "./forms";
 
 /**
- * The fields of one record's form. Typed text outlives a redraw, so each field says whose it is: it then neither
- * turns up in another record's form nor stays over a version that somebody else has saved meanwhile.
+ * The fields of one record's form. Typed text outlives a redraw, so each field says whose it is, and does not turn up
+ * in another record's form. When a colleague has saved the record meanwhile, what is typed stays, and the untouched
+ * fields show his values.
  */
 export function fieldsOf(owner: string) {
   const named = (name: string) => html`name="${name}" data-of="${owner}"`;
@@ -58,6 +59,15 @@ export async function readAgainIfRefused<Reply>(
   }
 }
 
+/** What was saved no longer counts as typed: the next reading replaces it by what the server has stored. */
+export function settle(form: HTMLElement) {
+  for (const field of form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea")) {
+    field.defaultValue = field.value;
+    if (field instanceof HTMLInputElement) field.defaultChecked = field.checked;
+  }
+  for (const option of form.querySelectorAll("option")) option.defaultSelected = option.selected;
+}
+
 /** Editors that were unfolded. They belong to a page's state, which each opening makes anew. */
 const unfolded = new WeakMap<object, Set<string>>();
 
@@ -72,7 +82,8 @@ export function unfold(state: object, editor: string, isWanted = !isUnfolded(sta
 }
 
 /** The administrator's own app shows what was saved too. Only the page is waited for: its forms hold old versions. */
-export async function readAfterSaving(page: { read: () => Promise<void> }) {
+export async function readAfterSaving(page: { read: () => Promise<void> }, form: HTMLElement) {
+  settle(form);
   void refresh({ read: syncAll });
   await page.read();
 }

@@ -24,7 +24,7 @@ export const switchNotes: [Switch, string][] = [
 ];
 
 export function configurationForm({ version, settings }: ReplyOf<"GET /admin/system/config">["current"]) {
-  const fields = fieldsOf(String(version));
+  const fields = fieldsOf("settings");
   const nameField = (name: "platformName" | "supportLabel") =>
     fields.input(settingNames[name], name, settings[name], html`required minlength="2" maxlength="40"`);
   const boxes = switchNotes.map(
