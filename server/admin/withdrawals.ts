@@ -72,8 +72,8 @@ export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typ
   const [row] = await tx.select().from(withdrawals).where(eq(withdrawals.id, params.id)).for("update");
   if (!row) throw notFound("提现申请不存在");
   if (row.status !== "pending") {
-    // The console repeats a decision whose reply was lost.
-    if (isSameDecision(row, body)) return {};
+    // Who decided repeats it when the reply was lost. A colleague may have paid as well.
+    if (row.decidedBy === user.id && isSameDecision(row, body)) return {};
     const refusal = await alreadyDecided(tx, "withdrawal", row.id);
     throw body.decision === "mark_paid" ? conflict(`${refusal.message}。${toRecover[row.status]}`) : refusal;
   }

@@ -83,6 +83,10 @@ test("a withdrawal is paid out less its fee, once, and its payee is seen only by
     message: expect.stringContaining("已打款，流水号 2026082500001"),
   });
   expect((await review(withdrawal.id, { decision: "reject", reason: "重复" })).statusCode).toBe(409);
+  // Two people may write the same reference, such as 支付宝, and have both paid.
+  const colleague = await server.newUser({ role: "admin" });
+  const twice = await colleague.ask("POST", `/admin/withdrawals/${withdrawal.id}/review`, paid);
+  expect(twice.json().error.message).toContain("重复支付");
 
   expect(await balances(user)).toEqual([0, 5_000, 0]);
   expect((await request()).payee).toBeNull();
