@@ -368,6 +368,9 @@ test("the carousel begins again only for other posters, and they lead where they
   await expect(shown).toHaveAccessibleName("公告");
   await shown.click();
   await expect(page.locator("#announcementPage")).toBeVisible();
+  // No room is kept for entries that the host takes away.
+  await page.evaluate("setHomeFeatureEntries([])");
+  await expect(page.locator("#homeEntries")).toBeHidden();
 });
 
 test("a publisher approves a sample's proof and exports it, with the picture inside the file", async ({

@@ -111,6 +111,7 @@ function drawEntries() {
   container.style.setProperty("--columns", String(Math.max(1, entries.length)));
   container.classList.toggle("compact", entries.length === MOST_ENTRIES);
   draw(container, html`${entries.map(entry)}`);
+  show(container, entries.length > 0);
 }
 
 const icons: Record<string, string> = {
