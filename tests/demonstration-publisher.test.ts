@@ -55,6 +55,10 @@ test("six hours later every list of the samples still has records, and each memb
   await call(page, "korvelOpenPublisherSubmission", "S_DEMO_LIVE_D01");
   await press(page, "发送");
   await expect(page.locator("#publisherToast")).toHaveText("请输入消息内容");
+  await page.getByLabel("消息内容").fill("加微信说");
+  await press(page, "发送");
+  await expect(page.locator("#publisherToast")).toHaveText("请勿发送联系方式、验证码或私下交易信息");
+  await expect(page.getByLabel("消息内容")).toHaveValue("加微信说");
   await page.getByLabel("消息内容").fill("截结果页即可");
   await page.locator("[data-member-message-send]").click();
   await expect(page.locator("#publisherToast")).toHaveText("消息已发送给会员");

@@ -141,8 +141,7 @@ function send({ id, body: { type, content } }: Asked<typeof SendMessage>): Reply
   const thread = threadOf(id);
   const { taskId, peer } = thread.conversation;
   const isToMember = signUpOf(taskId, peer.id) !== undefined;
-  if (type === "text" && hasBarredWord(content))
-    throw refusal(isToMember ? "请勿发送联系方式、验证码或私下交易信息" : BARRED_WORDS_REFUSAL);
+  if (type === "text" && hasBarredWord(content)) throw refusal(BARRED_WORDS_REFUSAL);
   const message = add(thread, sampleUser.id, type, content);
   if (isToMember) {
     logOperation(taskOf(taskId), "member-message", `向会员 ${peer.displayName} 发送任务消息`);

@@ -1,4 +1,5 @@
 import type { ConversationMessage } from "../../contract/conversations";
+import { hasBarredWord } from "../../rules/barred-words";
 import { api } from "../backend/api";
 import { type Remote, remote } from "../backend/remote";
 import { sendingState } from "../chat/chat-messages";
@@ -63,6 +64,8 @@ export async function sendToMember() {
   const input = byId<HTMLInputElement>(INPUT);
   const text = input.value.trim();
   if (!thread || !text) return;
+  // While the words are still in the field, where they can be changed.
+  if (hasBarredWord(text)) return notify("请勿发送联系方式、验证码或私下交易信息");
   input.value = "";
   if (await sendText(thread, text)) notify("消息已发送到真实任务会话");
 }
