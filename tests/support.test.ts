@@ -54,6 +54,10 @@ test("a ticket is written with a picture, answered, resolved and rated across a 
 
   await field(page, "评价内容").fill("处理得很快");
   await act("messages", 3, { message: "款项已经打出" });
+  await page.route("**/support/tickets/*", (route) => route.abort());
+  await press(page, "刷新");
+  await isTold(page, "无法连接");
+  await page.unroute("**/support/tickets/*");
   await press(page, "刷新");
   await expect(page.getByText("款项已经打出")).toBeVisible();
   await press(page, "提交评价");

@@ -80,13 +80,15 @@ export async function readAnew() {
 /** All reads go out together, in the order of the areas. */
 async function readAll() {
   const reads = areas.map((area) => area.readPublic?.());
-  if (session()) reads.push(...areas.map((area) => area.read?.()), readShownViews());
-  const [health, ...outcomes] = await Promise.allSettled([checkHealth(), ...reads]);
+  if (session()) reads.push(...areas.map((area) => area.read?.()));
+  const shownViews = session() ? readShownViews() : undefined;
+  const [health, shown, ...others] = await Promise.allSettled([checkHealth(), shownViews, ...reads]);
   // It explains the other failures.
   if (health.status === "rejected") throw health.reason;
-  // A single lost answer is told where it is missed, with a way to read it again: here it would seem to be about
-  // what the user has just done.
-  for (const outcome of outcomes)
+  // A single lost answer is told when it is missed on the screen: others would seem to be about what the user has
+  // just done.
+  if (shown.status === "rejected" && isUnanswered(shown.reason)) throw shown.reason;
+  for (const outcome of others)
     if (outcome.status === "rejected" && !isUnanswered(outcome.reason)) throw outcome.reason;
 }
 

@@ -147,13 +147,7 @@ export function leaveAllViews() {
 }
 
 export function readShownViews(): Promise<unknown> {
-  return Promise.all(
-    openLayers().map((layer) =>
-      last(ways.get(layer))
-        ?.view.read?.()
-        .catch(() => {}),
-    ),
-  );
+  return Promise.all(openLayers().map((layer) => last(ways.get(layer))?.view.read?.()));
 }
 
 /** How often back has to be pressed until the tabs show. */
