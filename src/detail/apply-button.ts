@@ -123,11 +123,8 @@ export function revise(application: ServerApplication) {
   // The same button hands in now, and what was rejected would go out again unchanged.
   catchSecondTap();
   showSteps();
-  // The demonstration keeps a proof only as long as the page.
-  const { pictures, values } = sentProofOf(application).value;
-  const isKept = !__DEMONSTRATION__ || pictures.size + values.size > 0;
-  const advice = isKept ? "原提交资料已保留，请修改后再次提交" : "请根据驳回原因重新填写后提交";
-  showToast(`${reviewLabel(application.rejectionCount)}：${advice}`, { center: true });
+  const label = reviewLabel(application.rejectionCount);
+  showToast(`${label}：原提交资料已保留，请修改后再次提交`, { center: true });
 }
 
 /** Brings what is to be done into view, or one step of it. */
