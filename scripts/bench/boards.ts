@@ -39,7 +39,7 @@ async function measureBoards(server: BenchServer, count: number) {
   const timed = await timedReads(server, userId);
   const withFewMs = await timed("/leaderboards/rewards");
 
-  // They stand in no books.
+  // They have no ledger entries.
   for (let done = 0; done < count; done += AT_ONCE) {
     await db.execute(sql`
       WITH rivals AS (

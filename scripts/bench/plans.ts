@@ -30,7 +30,7 @@ async function measurePlans({ db, settings }: BenchServer, count: number) {
       const task = await displayTask(tx, { publisherId: userId });
       const others = Array.from({ length: TASKS_EACH - 1 }, () => newId<"task">());
       ids.push(task.id, ...others);
-      // The copies stand in no books.
+      // The copies have no ledger entries.
       await tx.insert(tasks).values(others.map((id) => ({ ...task, id })));
       const plans = [task.id, ...others].map((taskId, place) => ({
         ...{ taskId, startsAt: later, nextRunAt: later },

@@ -63,7 +63,7 @@ export async function fillBusyPublisher(db: Database, settings: Settings, identi
     return { publisher, task, paid };
   });
 
-  // The rest are copies of the paid one. They are read like any other, but stand in no books.
+  // The rest are copies of the paid one. They are read like any other, but have no ledger entries.
   const order = await only(db.select().from(applications).where(eq(applications.id, filled.paid)));
   const handedIn = await only(db.select().from(submissions).where(eq(submissions.applicationId, order.id)));
   const line = await only(db.select().from(audit).where(eq(audit.entityId, order.taskId)));

@@ -29,7 +29,7 @@ export const overviewRoutes: Routes = async (app) => {
   answer(app, ReadOverview, read(readOverview), administrator);
 };
 
-/** Asks one thing after the other: the connections are there for the users. */
+/** Runs one query after another, which leaves the other database connections to the users. */
 async function readOverview(db: Database, { query: { days = 7 } }: Asked<typeof ReadOverview>) {
   const now = clock.now();
   const start = addHours(startOfChinaDay(now), -24 * (days - 1));

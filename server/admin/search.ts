@@ -25,7 +25,7 @@ async function search(db: Database, { query }: Asked<typeof SearchEverything>) {
     tasks.publisherId,
     people.map(({ id }) => id),
   );
-  // Asked apart, each has an index; asked together, every task would be read.
+  // As two queries, each uses an index. Joined by OR, they would read every task.
   const newest = (wanted: SQL | undefined) =>
     db.select({ id: tasks.id }).from(tasks).where(wanted).orderBy(desc(tasks.id)).limit(limit);
   const { title, bountyName, status } = tasks;

@@ -26,7 +26,10 @@ export const takedownRoutes: Routes = async (app) => {
   answer(app, RuleOnStatement, transact(rule), administrator);
 };
 
-/** The console sends its own idea of these. A repetition names a later deadline, and is the same request all the same. */
+/**
+ * Clients may send these two, but the server sets them itself. They go before the body is compared with that of an
+ * earlier request: a repeated one names a later deadline.
+ */
 async function dropServersPart({ body }: FastifyRequest) {
   for (const name of ["fundStatus", "appealDeadline"]) Reflect.deleteProperty(Object(body), name);
 }

@@ -24,7 +24,7 @@ export const taskDirectoryRoutes: Routes = async (app) => {
 
 export const taskFits = (text: string) => (isId(text) ? sql`${tasks.id} = ${text}` : taskMatches(text));
 
-/** Six digits may be a publisher's user number. Asked apart, each has an index; together, every task would be read. */
+/** Six digits may also be a publisher's user number. Two queries, as in the search, so that each uses an index. */
 function taskOrPublisherFits(db: Database, text: string) {
   if (!/^\d{6}$/.test(text)) return taskFits(text);
   const ids = (wanted: SQL | undefined) => db.select({ id: tasks.id }).from(tasks).where(wanted);
@@ -88,7 +88,6 @@ async function readTask(db: Database, { params: { id } }: Asked<typeof ReadAnyTa
     task: { ...task, createdAt: task.createdAt.toISOString() },
     funding: {
       rewardBudgetCents: task.rewardBudgetCents,
-
       remainingRewardCents: unusedFunds(task).rewardCents,
       serviceFeeCents: task.serviceFeeCents,
       publisherServiceFeeBps: task.feeBps,

@@ -17,7 +17,7 @@ import { countStoredBytes } from "./daily-bytes";
 import { cleanPicture, inOwnersTurn } from "./picture-content";
 import { deleteUnused, releaseFiles } from "./unused-files";
 
-/** What came inside a request, checked and ready to be stored. */
+/** Checked and ready to be stored: a picture or video that came inside a request, or a file made for its user. */
 export interface Content {
   purpose: "picture" | "chat_media" | "export";
   contentType: string;

@@ -39,7 +39,7 @@ export async function onSharedDevices(tx: Tx, orders: Order[]): Promise<Set<Id<"
   return new Set(rows.map(({ id }) => id));
 }
 
-/** A statement takes 65,535 values, fewer than the rows of some thousand approvals have. */
+/** PostgreSQL takes 65,535 parameters a statement, and the rows of a few thousand approvals have more. */
 export function inPortions(approvals: Approval[], size = 500): Approval[][] {
   const length = Math.ceil(approvals.length / size);
   return Array.from({ length }, (_, position) => approvals.slice(position * size, (position + 1) * size));

@@ -48,7 +48,7 @@ export async function readProgress(db: Database | Tx, who: Who, missions: Benefi
       mission.conditionType === "withdrawal"
         ? toAlipay.filter(({ status }) => status === "paid").length
         : approved.filter(fits(mission)).length,
-    /** Staff pay withdrawals by hand: one that was asked for in time leaves a day after its decision. */
+    /** Withdrawals are paid by hand: one asked for in time keeps the mission open until a day after its decision. */
     endOf: (mission: BenefitMission) =>
       mission.validityDays
         ? latest([regularEnd(mission), ...toAlipay.map(({ decidedAt }) => addHours(decidedAt ?? now, 24))])

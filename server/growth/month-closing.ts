@@ -18,7 +18,7 @@ import { prizeKey } from "./reward-boards";
 import { addRewards, type NewReward, tellOfReward } from "./rewards";
 import { subsidiesOf } from "./subsidies";
 
-/** Closes the months that are over. The minute is for clocks that differ, and writes that have just read theirs. */
+/** Closes the months that are over, a minute late: clocks differ, and a write may just have read its own. */
 export async function closeMonths(db: Database) {
   const running = chinaMonth(addMinutes(clock.now(), -1));
   for (let month = await firstOpenMonth(db, running); month < running; month = monthAfter(month)) {

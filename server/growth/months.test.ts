@@ -91,7 +91,7 @@ test("a rank far down is the same counted from a mark as from the top", async ()
   const { month, start } = await beginMonth();
   const worker = await newFriend();
   await doTask(worker, 50_00);
-  // Rivals who stand in no books: 2345 are above the worker, the nearest by 7 cents.
+  // Rivals without ledger entries: 2345 are above the worker, the nearest by 7 cents.
   await db.execute(sql`
     WITH rivals AS (
       INSERT INTO users (id, person_id, public_id, password_hash, display_name, created_at)

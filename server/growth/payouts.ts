@@ -67,7 +67,7 @@ export async function payRewards(tx: Tx, ids: Id<"reward">[]) {
   }
 }
 
-/** The refund of a membership's fee locks its order too: of refund and share, the second finds the first. */
+/** A refund of the membership fee locks the order too, so whichever comes second sees what the first has done. */
 async function lockSharedOrders(tx: Tx, ids: Id<"reward">[]) {
   const orderIds = tx
     .select({ id: sql`(${rewards.detail} ->> 'orderId')::uuid` })

@@ -40,7 +40,7 @@ const assessedWith = (inviterId: Id<"user">, boundAt: Date) =>
     sql`${leaderApplications.endsAt} > ${boundAt}`,
   );
 
-/** Spares the approvals of everybody else the whole test. */
+/** A cheap test that spares most approvals the full one. */
 export async function mayStillQualify(tx: Tx, relation: typeof inviteRelations.$inferSelect, now: Date) {
   const { userId, inviterId, boundAt, firstWithdrawalAt } = relation;
   if (!inviterId || !boundAt || !firstWithdrawalAt) return false;
@@ -50,7 +50,7 @@ export async function mayStillQualify(tx: Tx, relation: typeof inviteRelations.$
   return (await tx.$count(leaderApplications, and(assessedWith(inviterId, boundAt), isRunning))) > 0;
 }
 
-/** For a friend whose relation is locked, and with it the inviter's: his friends are counted one at a time. */
+/** The friend's relation is locked, and with it the inviter's, so that his friends are counted one at a time. */
 export async function updateQualification(tx: Tx, friend: Friend, inviterId: Id<"user">) {
   const { boundAt, firstWithdrawalAt } = friend.relation;
   if (!boundAt) return;

@@ -10,8 +10,8 @@ import { inTransaction } from "../database/connection";
 import { type Board, rankings, rankMarks, users } from "../database/schema";
 
 /*
- * No rank is stored, as one payout may change a million of them. The top of a board is read from an index, and a
- * rank further down is counted from the nearest mark above it.
+ * Ranks are not stored with the scores, as one payout may change a million of them. The top of a board is read from
+ * an index. `rank_marks` keeps every thousandth place, and a rank is counted from the nearest of these above it.
  */
 
 const MARK_EVERY = 1000;
@@ -88,7 +88,7 @@ export async function placeOf(
     .orderBy(desc(rankMarks.rank))
     .limit(1);
   const isAbove = and(isListed(board, period), sql`(${order()}) < (${valuesOf(own)})`);
-  // The range says nothing new, but without it the database expects much of the board and starts parallel workers.
+  // Implied by the other conditions, but the planner needs it to expect few rows: else it starts parallel workers.
   const isInRange = sql`-${rankings.metric} BETWEEN ${-(mark?.metric ?? Number.MAX_SAFE_INTEGER)} AND ${-metric}`;
   const isBelowMark = mark && sql`(${order()}) > (${valuesOf(mark)})`;
   const between = await db.$count(rankings, and(isAbove, isBelowMark, isInRange));

@@ -62,7 +62,7 @@ async function readDeviceCase(db: Database, userId: Id<"user">): Promise<DeviceC
   };
 }
 
-/** The friends that the user has already become the inviter's second level. */
+/** Binds the user to an inviter. Friends whom the user already has become the inviter's second level. */
 export async function makeRelation(
   tx: Tx,
   userId: Id<"user">,

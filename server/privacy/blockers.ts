@@ -6,7 +6,7 @@ import { only, type Tx } from "../database/connection";
 import { applications, caseStatements, cases, tasks, users, wallets, withdrawals } from "../database/schema";
 import { disputedWith } from "./own-words";
 
-/** Only whole yuan above the fee are paid out. A rest that cannot be withdrawn would keep its owner for ever. */
+/** Only whole yuan above the fee are paid out. What is too little for that must not block a deletion for ever. */
 function canBeWithdrawn(wallet: "income" | "bounty", cents: number) {
   const wholeCents = cents - (cents % 100);
   return wholeCents > withdrawalFeeCents(wallet, wholeCents);

@@ -41,7 +41,10 @@ async function hasCopiesLeft(db: Database | Tx, userId: Id<"user">) {
   return (await db.$count(dataExports, and(copiesOf(userId), isOfToday))) < MOST_A_DAY;
 }
 
-/** Only the compressed text is ever held whole. The limit is told later: a repeated request has its first reply. */
+/**
+ * Only the compressed text is ever in memory as a whole. Beyond the day's limit it makes nothing and leaves the
+ * refusal to `recordCopy`, because a repeated request still gets its first reply.
+ */
 async function packCopy(
   _body: unknown,
   { user, settings }: Asked<typeof CreateDataCopy>,
@@ -86,7 +89,7 @@ function copyReply({ id, createdAt, expiresAt }: typeof dataExports.$inferSelect
   return { id, format: "json", status: "ready", ...times };
 }
 
-/** The stored text goes out as it unfolds: parsing it would hold up everybody else. */
+/** Sends the stored text while it is decompressed: parsing it would block all other requests. */
 async function sendCopy(request: RequestFor<typeof ReadDataCopy>, reply: FastifyReply) {
   const { db, storage, settings } = request.server;
   const [found] = await db

@@ -42,7 +42,7 @@ async function readFigures(db: Database, { user, query: { before } }: Asked<type
   };
 }
 
-/** A few numbers a task. It has counted the sign-ups that are over, so only the running ones are looked at. */
+/** The task's own columns count the sign-ups that are over, so only the running ones are read. */
 function figuresByTask(db: Database, publisherId: Id<"user">) {
   const running = db
     .select({

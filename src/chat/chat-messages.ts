@@ -65,7 +65,7 @@ function onItsWay(message: Outgoing): Markup {
 ${sendingState(message)}`;
 }
 
-/** Beside a text that is being sent, and below all that could not be */
+/** “发送中…” beside a text; the buttons for another try below whatever could not be sent */
 export function sendingState({ key, type, share }: Outgoing): Markup {
   if (share !== undefined)
     return html`${type === "text" && html`<small class="chat-sending">发送中…</small>`}`;

@@ -44,7 +44,7 @@ const isTaskNumber = (text: string) => /^\d{8}$/.test(text);
 const isOfTaskNumbered = (taskId: AnyColumn, text: string) =>
   sql`${taskId} IN (SELECT id FROM ${tasks} WHERE ${taskNumber(tasks)} = ${text})`;
 
-/** The form of a search text tells what it names: asked for all at once, no index would help. */
+/** The form of a search text tells which column it is for. Joined by OR, the columns would use no index. */
 function searchIn(
   db: Database,
   { id, userId }: Record<"id" | "userId", AnyColumn>,

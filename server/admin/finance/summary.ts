@@ -43,7 +43,7 @@ async function readSummary(db: Database, { query: period }: Asked<typeof ReadFin
   };
 }
 
-// These two ask one thing after the other: the connections are there for the users.
+// These two run one query after another, which leaves the other database connections to the users.
 export async function readPresentState(db: Database) {
   const balances = db
     .select({

@@ -78,7 +78,7 @@ function controls(filters: Filters) {
   return html`${tabs("data-phase6-finance-tab", tabNames, filters.tab)}${form}`;
 }
 
-/** What a tab has no field for is sent empty: a query replaces the filters of the other tabs too. */
+/** The other tabs' fields are submitted hidden and empty: a search clears their filters too. */
 function filterFields({ tab, q, kind, status, type, taskId, applicationId }: Filters) {
   const offered = choices[tab];
   const isRevenue = tab === "revenue";

@@ -6,7 +6,7 @@ import { whenRead } from "../../shell/lists";
 import { drawsItself, redrawNow } from "../../shell/redraw";
 import { consoleElement, onConsole, whenConsoleCloses } from "./console";
 
-/** Both are asked at every redraw. */
+/** `title` and `draw` are called at every redraw. */
 export interface Drawer {
   title: () => string;
   /** The small line over the title */

@@ -45,7 +45,7 @@ export const shownMode = () => shown?.mode;
 /** After a write that can be made on several pages: reads the one that is shown again in place. Never fails. */
 export const readShownPage = () => refresh(...(shown ? [shown] : []));
 
-/** A page of the console. Each opening reads into a place of its own, so a late reply changes nothing. */
+/** A page of the console. Each opening has its own `remote`, so a late reply to an earlier one changes nothing. */
 export function consolePage<State extends object, Value>(
   plan: Plan<State, Value>,
 ): ConsolePage<State, Value> {

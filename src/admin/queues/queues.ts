@@ -28,8 +28,8 @@ export function forgetQueues() {
 export const readQueues = () => Promise.all(Object.values(queues).map((queue) => queue.read()));
 
 /**
- * Sends a decision. Its queue is read again in place, also after a failure: somebody else may have been first. It
- * goes by its name, for the page may have been opened anew meanwhile.
+ * Sends a decision. Its queue is read again in place, also after a failure: somebody else may have been first. The
+ * queue is named, not given, because opening the page anew replaces all queues.
  */
 export async function decide<Reply>(
   queue: keyof typeof queues,
