@@ -28,34 +28,51 @@ export function notifyUser(tx: Tx, userId: Id<"user">, notice: Notice) {
   return notifyUsers(tx, [{ userId, ...notice }]);
 }
 
-export async function notifyUsers(tx: Tx, events: (Notice & { userId: Id<"user"> })[]) {
+export async function notifyUsers(tx: Tx, events: Event[]) {
+  const told = await withReaders(tx, events);
+  const newKeys = await writeNotices(tx, told);
+  await writeTextMessages(
+    tx,
+    told.filter(({ key }) => !key || newKeys.has(key)),
+  );
+}
+
+type Event = Notice & { userId: Id<"user"> };
+type Told = Event & { reader: Reader };
+type Reader = Pick<typeof users.$inferSelect, "id" | "phone" | "preferences">;
+
+async function withReaders(tx: Tx, events: Event[]): Promise<Told[]> {
   const ids = events.map(({ userId }) => userId);
   const rows = await tx
     .select({ id: users.id, phone: users.phone, preferences: users.preferences })
     .from(users)
     .where(and(inArray(users.id, ids), ne(users.status, "deleted")));
   const readers = new Map(rows.map((reader) => [reader.id, reader]));
-  const told = events.flatMap((event) => {
+  return events.flatMap((event) => {
     const reader = readers.get(event.userId);
     return reader ? [{ ...event, reader }] : [];
   });
+}
+
+/** Gives the keys that were not there before. */
+async function writeNotices(tx: Tx, told: Told[]) {
   const wanted = told.filter(
     ({ reader, type, startsDeadline }) =>
       type === "security" || startsDeadline || reader.preferences.inAppEnabled,
   );
-  const written =
-    wanted.length > 0
-      ? await tx
-          .insert(notices)
-          .values(wanted)
-          .onConflictDoNothing({ target: notices.key })
-          .returning({ key: notices.key })
-      : [];
-  const keys = new Set(written.map(({ key }) => key));
+  if (wanted.length === 0) return new Set();
+  const written = await tx
+    .insert(notices)
+    .values(wanted)
+    .onConflictDoNothing({ target: notices.key })
+    .returning({ key: notices.key });
+  return new Set(written.map(({ key }) => key));
+}
+
+async function writeTextMessages(tx: Tx, told: Told[]) {
   const warned = told.filter(({ type }) => type === "security").map(({ userId }) => userId);
   const warnedEnough = await warnedTooOften(tx, warned);
   const texts = told
-    .filter(({ key }) => !key || keys.has(key))
     .filter(({ type, userId }) => type !== "security" || !warnedEnough.includes(userId))
     .flatMap((event) => textMessageOf(event, event.reader) ?? []);
   if (texts.length > 0) await tx.insert(textMessages).values(texts);
@@ -83,8 +100,6 @@ async function warnedTooOften(tx: Tx, ids: Id<"user">[]) {
     .having(gt(count(), SECURITY_SMS_A_DAY));
   return rows.map(({ userId }) => userId);
 }
-
-type Reader = Pick<typeof users.$inferSelect, "id" | "phone" | "preferences">;
 
 function textMessageOf(notice: Notice, { id: userId, phone, preferences }: Reader) {
   if (!phone) return null;
