@@ -16,12 +16,13 @@ import { identityChecks, payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
-import { type Asked, limitOf } from "../http/asked";
+import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
 import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser, whoColumns } from "../records/users";
+import { onePage } from "./list-parts";
 
 /** Real names and payout accounts that wait for an administrator. */
 export const accountReviewRoutes: Routes = async (app) => {
@@ -31,19 +32,16 @@ export const accountReviewRoutes: Routes = async (app) => {
   answer(app, ReviewBinding, transact(reviewBinding), administrator);
 };
 
-const MOST_SHOWN = 200;
-
 async function listChecks(db: Database, { query, settings }: Asked<typeof ListIdentityChecks>) {
   const wanted = query.status && eq(identityChecks.status, query.status);
+  const oldestFirst = db
+    .select({ check: identityChecks, user: whoColumns })
+    .from(identityChecks)
+    .innerJoin(users, eq(users.id, identityChecks.userId))
+    .where(wanted)
+    .orderBy(asc(identityChecks.id));
   const [rows, total] = await Promise.all([
-    db
-      .select({ check: identityChecks, user: whoColumns })
-      .from(identityChecks)
-      .innerJoin(users, eq(users.id, identityChecks.userId))
-      .where(wanted)
-      .orderBy(asc(identityChecks.id))
-      .limit(limitOf(query, MOST_SHOWN, 20))
-      .offset(query.offset ?? 0),
+    onePage(oldestFirst.$dynamic(), query),
     db.$count(identityChecks, wanted),
   ]);
   const items = rows.map(({ check, user }) => ({
@@ -95,15 +93,14 @@ async function listBindings(db: Database, { query, settings }: Asked<typeof List
   // A binding never fails: it is the status of identity checks alone.
   if (query.status === "failed") return { items: [], total: 0 };
   const wanted = query.status && eq(payoutBindings.status, query.status);
+  const oldestFirst = db
+    .select({ binding: payoutBindings, user: whoColumns, realNameEnc: users.realNameEnc })
+    .from(payoutBindings)
+    .innerJoin(users, eq(users.id, payoutBindings.userId))
+    .where(wanted)
+    .orderBy(asc(payoutBindings.id));
   const [rows, total] = await Promise.all([
-    db
-      .select({ binding: payoutBindings, user: whoColumns, realNameEnc: users.realNameEnc })
-      .from(payoutBindings)
-      .innerJoin(users, eq(users.id, payoutBindings.userId))
-      .where(wanted)
-      .orderBy(asc(payoutBindings.id))
-      .limit(limitOf(query, MOST_SHOWN, 20))
-      .offset(query.offset ?? 0),
+    onePage(oldestFirst.$dynamic(), query),
     db.$count(payoutBindings, wanted),
   ]);
   const items = rows.map(({ binding: { id, status, type, accountMasked, ...times }, user, realNameEnc }) => ({

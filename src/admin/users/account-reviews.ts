@@ -1,8 +1,9 @@
 import type { Action } from "../../backend/actions";
-import { api, isRefusal, type ReplyOf } from "../../backend/api";
+import { api, type ReplyOf } from "../../backend/api";
 import { keyedWrite } from "../../backend/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
+import { readAgainIfRefused } from "../frame/editors";
 import { card, listOr, row } from "../frame/parts";
 import { answerTo } from "../frame/questions";
 import { channelLabels, timeText, whoText } from "../frame/texts";
@@ -61,15 +62,12 @@ async function review({ dataset: { phase6AdminReview, id = "", decision } }: HTM
   if (!confirm(`确认${verb}这项${kinds[kind].name}申请吗？`)) return;
 
   const verdict = approves ? { decision: "approve" as const } : { decision: "reject" as const, reason };
-  try {
-    const { replayed } = await keyedWrite(
-      { prefix: `admin-${kind}-review`, scope: [id, verdict] },
-      (idempotencyKey) => api(kinds[kind].route, { id, body: { ...verdict, idempotencyKey } }),
-    );
-    notify(`${verb}成功${replayed ? "（幂等重放）" : ""}`);
-  } catch (error) {
-    if (isRefusal(error)) void usersPage.read();
-    throw error;
-  }
+  const { replayed } = await readAgainIfRefused(
+    usersPage,
+    keyedWrite({ prefix: `admin-${kind}-review`, scope: [id, verdict] }, (idempotencyKey) =>
+      api(kinds[kind].route, { id, body: { ...verdict, idempotencyKey } }),
+    ),
+  );
+  notify(`${verb}成功${replayed ? "（幂等重放）" : ""}`);
   await usersPage.read();
 }
