@@ -125,9 +125,12 @@ test("a host's member is held to the regions and the blacklist, and his appeal n
     page.evaluate<string>(`korvelPublisherRegisterTask(${JSON.stringify({ ...member, memberRegion })}).id`);
   await expect(signUp("北京市")).rejects.toThrow("当前地区不符合任务限制");
   const submissionId = await signUp("浙江省杭州市");
+  const proof = JSON.stringify({ submissionId, payload: { text: "已完成" } });
+  const rejection = JSON.stringify({ submissionId, approved: false, reason: "不清晰" });
   for (let round = 0; round < 3; round++) {
-    await call(page, "korvelPublisherSubmit", { submissionId, payload: { text: "已完成" } });
-    await call(page, "korvelPublisherReviewSubmission", { submissionId, approved: false, reason: "不清晰" });
+    await call(page, "korvelRealApi.sync");
+    // At once, while the app's lists still hold the sign-up without this proof.
+    await page.evaluate(`korvelPublisherSubmit(${proof}), korvelPublisherReviewSubmission(${rejection})`);
   }
 
   const appeal = (reason: string, evidence: string[]) =>

@@ -70,9 +70,9 @@ function listed(submissions: ServerApplication[], query: URLSearchParams) {
   return { items, nextBefore: null };
 }
 
+/** Of any revision: the one that the app names is out of date only when a host has just handed in the next proof. */
 function review({ id, body }: OfSubmission) {
   const submission = submissionOf(id);
-  if (submission.revision !== body.expectedRevision) throw refusal("审核记录已变化，请刷新后重试");
   if (body.decision === "reject" && body.reason.length < 2) throw refusal("请填写至少2个字的驳回原因");
   const wasPending = submission.status === "pending";
   if (!moveSubmission(submission, body.decision)) {
@@ -87,11 +87,9 @@ function review({ id, body }: OfSubmission) {
 }
 
 function approveMany({ body: { items } }: Asked<typeof ApproveSubmissions>) {
-  const isAsSeen = items.every(({ id, expectedRevision }) => {
-    const { status, revision } = submissionOf(id);
-    return status === "pending" && revision === expectedRevision;
-  });
-  if (!isAsSeen) throw refusal("部分审核记录已变化，请刷新后重试");
+  if (!items.every(({ id }) => submissionOf(id).status === "pending")) {
+    throw refusal("部分审核记录已变化，请刷新后重试");
+  }
   for (const { id } of items) moveSubmission(submissionOf(id), "approve");
   announce("publisher-submissions-bulk-approved", { submissionIds: items.map(({ id }) => id) });
   return { updatedCount: items.length };
