@@ -82,14 +82,18 @@ async function recharge(form: Form, amount: string) {
   if (!(Number(amount) >= 10)) return showToast("悬赏钱包最低10元起充");
   if (!/^\d+(\.\d{1,2})?$/.test(amount)) return showToast("请输入正确的充值金额，最多两位小数");
   const returningToPublisher = publisherRecharge() !== null;
+  let isOrdered = false;
   function order() {
+    isOrdered = true;
     paying = { form, wish: wishOf(form) };
     return keyedWrite({ prefix: "topup", scope: [amount], name: null }, (idempotencyKey) =>
       api("POST /wallet/topups", { body: { amount, idempotencyKey } }),
     );
   }
   try {
-    if (await payOutside(order, "topup", { returningToPublisher })) toppedUp(returningToPublisher);
+    if (await payOutside(order, "topup", { returningToPublisher }))
+      // An earlier one, perhaps of another amount, whose outcome nobody had heard
+      toppedUp(returningToPublisher, isOrdered ? undefined : "此前的充值已到账，这次没有再付款");
     else showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
   } catch (error) {
     const message = statusMessage(error);
@@ -98,8 +102,10 @@ async function recharge(form: Form, amount: string) {
   }
 }
 
-function toppedUp(returningToPublisher: boolean) {
-  const credited = __DEMONSTRATION__ ? `充值成功 ${paying?.wish}` : "充值已由服务端确认到账";
+function toppedUp(
+  returningToPublisher: boolean,
+  credited = __DEMONSTRATION__ ? `充值成功 ${paying?.wish}` : "充值已由服务端确认到账",
+) {
   if (returningToPublisher && finishPublisherRecharge("success", credited)) return void readMoney();
   finishForm(paying && wishOf(paying.form) === paying.wish ? paying.form : undefined);
   showToast(credited);
