@@ -3,6 +3,7 @@ import { activities } from "./activities/area";
 import { admin } from "./admin/area";
 import { applications } from "./applications/area";
 import { account } from "./backend/account";
+import { keptWords } from "./backend/kept-words";
 import { chat } from "./chat/area";
 import { commerce } from "./commerce/area";
 import { demonstration } from "./demonstration/area";
@@ -33,6 +34,7 @@ startApp([
   // What all areas stand on
   tasks,
   account,
+  keptWords,
   signIn,
 
   // Finding and doing tasks

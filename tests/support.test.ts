@@ -105,6 +105,18 @@ test("feedback becomes a ticket, a message whose reply is lost arrives once, and
   await expect(field(page, "追加说明")).toBeEmpty();
   await expect(page.getByRole("log").getByRole("article")).toHaveText([/字更大/, /还有详情页/]);
 
+  // What became of the next one is learned only after a reload.
+  await page.route("**/writes/*", (route) => route.abort());
+  await loseReply(page, "**/support/tickets/*/messages");
+  await field(page, "追加说明").fill("钱包里也是");
+  await Promise.all([page.waitForRequest("**/writes/*"), press(page, "发送给客服")]);
+  await page.unroute("**/writes/*");
+  await page.reload();
+  await openHub(page, /^联系客服/);
+  await press(page, /字有点太小/);
+  await expect(page.getByRole("log")).toContainText("钱包里也是");
+  await expect(field(page, "追加说明")).toBeEmpty();
+
   page.once("dialog", (dialog) => dialog.accept());
   await loseReply(page, "**/close");
   await press(page, "主动关闭工单");

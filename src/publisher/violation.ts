@@ -3,7 +3,7 @@ import type { Violation, ViolationCase, ViolationSubmission } from "../../contra
 import { statementObstacle } from "../../rules/task-states";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
-import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { dropWords, markSent, wordsOf } from "../backend/kept-words";
 import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -11,7 +11,6 @@ import { serverNow } from "../common/server-time";
 import { secondText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
 import { openMineSheet } from "../shell/mine-sheet";
-import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { ownTask, ownTaskSource, takeOwnTask, taskOf } from "./own-tasks";
 import { taskButton } from "./parts";
@@ -85,45 +84,25 @@ export function startViolations() {
     const task = taskOf(control);
     if (task) openViolation(task.id, wanted[control.dataset.taskAction ?? ""]);
   });
-  onInside(byId("mineSheet"), "input", "[data-statement]", (field) => {
-    const { statement: name = "" } = field.dataset;
-    if (field instanceof HTMLTextAreaElement) void keepDraft(DRAFTS + name, { name, text: field.value });
-  });
-}
-
-/** A statement stays on the device until it is sent: phones drop a page while its writer looks something up. */
-const DRAFTS = "violation:";
-const nameOf = (kind: Kind, { case: { caseNo } }: Violation) => `${kind} ${caseNo}`;
-
-type Drafts = Record<string, string>;
-
-async function keptStatements(): Promise<Drafts> {
-  const kept = (await readDrafts(DRAFTS)).map(Object);
-  return Object.fromEntries(kept.map(({ name, text }) => [name, String(text)]));
 }
 
 /** The case with its forms; the one that was asked for comes with a first sentence. */
 export function openViolation(id: string, wanted?: Kind) {
-  let drafts: Drafts = {};
-  openMineSheet("违规处置", () => whenRead(ownTaskSource(id), () => caseSheet(id, drafts, wanted)));
-  void keptStatements().then((kept) => {
-    drafts = kept;
-    redraw();
-  });
+  openMineSheet("违规处置", () => whenRead(ownTaskSource(id), () => caseSheet(id, wanted)));
   void refresh(ownTaskSource(id));
   if (wanted)
     document.querySelector(`[data-mine-violation-form="${wanted}"]`)?.scrollIntoView({ block: "nearest" });
 }
 
-function caseSheet(id: string, drafts: Drafts, wanted?: Kind): Markup {
+function caseSheet(id: string, wanted?: Kind): Markup {
   const violation = ownTask(id)?.violation;
   if (!violation) return html``;
   const { caseNo, reason, penalty, fundStatus, status, appealDeadline } = violation.case;
   const form = (kind: Kind) => {
-    const name = nameOf(kind, violation);
+    const name = `${kind} ${caseNo}`;
     const isWanted = kind === wanted;
-    const text = drafts[name] ?? (isWanted && kinds[kind].beginning);
-    const field = html`<textarea name="statement" data-statement="${name}" required minlength="10" maxlength="2000">${text}</textarea>`;
+    const text = wordsOf(name) ?? (isWanted && kinds[kind].beginning);
+    const field = html`<textarea name="statement" data-kept-words="${name}" required minlength="10" maxlength="2000">${text}</textarea>`;
     return isOffered(violation, kind) && statementForm(id, kind, field, isWanted);
   };
   return html`<div class="stack publisher-case">
@@ -167,13 +146,15 @@ async function sendStatement(form: HTMLElement) {
   const { submission } = await operateTask(
     task,
     { prefix: `violation-${kind}`, scope: [statement, task.violation.submissions.length], name: "提交" },
-    ({ idempotencyKey }) =>
-      api(`POST /publisher/tasks/:id/violation/${kind}`, {
+    ({ idempotencyKey }) => {
+      markSent(form, idempotencyKey);
+      return api(`POST /publisher/tasks/:id/violation/${kind}`, {
         id: task.id,
         body: { statement, evidence: [], idempotencyKey },
-      }),
+      });
+    },
   );
-  void dropDraft(DRAFTS + nameOf(kind, task.violation));
+  dropWords(form);
   const submissions = [submission, ...task.violation.submissions];
   takeOwnTask({ ...task, violation: { ...task.violation, submissions } });
   notify(kinds[kind].sent);

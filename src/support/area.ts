@@ -1,8 +1,7 @@
 import "./support.css";
 import type { Area } from "../backend/area";
 import { uploadForHost } from "../host/picture-upload";
-import { restoreWords } from "./kept-words";
-import { forgetMessageForms, startMessageForms } from "./message-forms";
+import { forgetPictures } from "./message-forms";
 import { createTicket, openFeedback, sendFeedback } from "./new-ticket";
 import { openTicketList, startTicketList } from "./ticket-list";
 import { openTicket, startTicketView, ticketActions } from "./ticket-view";
@@ -12,7 +11,6 @@ export const support: Area = {
   start() {
     startTicketList();
     startTicketView();
-    startMessageForms();
   },
   actions: [
     { control: "[data-phase6-support-create]", on: "submit", run: createTicket },
@@ -24,8 +22,7 @@ export const support: Area = {
     feedback: openFeedback,
     "support-ticket": ({ id }) => (id ? openTicket(id) : openTicketList()),
   },
-  read: restoreWords,
-  forget: forgetMessageForms,
+  forget: forgetPictures,
   host: {
     korvelUploadSupportAttachment: (source: Blob | string) =>
       uploadForHost(source, "support_attachment", "support-attachment.jpg"),

@@ -1,14 +1,14 @@
 import { MOST_ATTACHMENTS } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { Sent } from "../backend/api";
+import { dropWords, markSent, wordsOf } from "../backend/kept-words";
 import { keyedWrite } from "../backend/keyed-writes";
 import { uploadAs } from "../backend/uploads";
-import { byId, fieldOf, onInside } from "../common/dom";
+import { fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { redraw, redrawNow } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { forgetWords, keepWords, wordsOf } from "./kept-words";
 
 /** The three forms that send words and pictures to the staff, and what is said when they have arrived. */
 const arrivalTexts = {
@@ -75,8 +75,7 @@ export async function sendMessage<Reply>(
     if (pictures.get(name) === chosen) dropPictures(name);
     // What the user has gone on to write meanwhile is not lost.
     if (form instanceof HTMLFormElement && typedIn(form, "message") === message) {
-      for (const { dataset } of form.querySelectorAll<HTMLElement>("[data-kept-words]"))
-        keepWords(dataset.keptWords ?? "", "");
+      dropWords(form);
       // A field is reset to what was drawn into it.
       redrawNow();
       form.reset();
@@ -85,20 +84,16 @@ export async function sendMessage<Reply>(
   }
   const reply = await keyedWrite(
     { prefix: name, scope: [about, message, attachments], name: "消息发送", tidyUp: empty },
-    (clientRequestId) => request({ message, attachments, clientRequestId }),
+    (clientRequestId) => {
+      markSent(form, clientRequestId);
+      return request({ message, attachments, clientRequestId });
+    },
   );
   empty();
   notify(arrivalTexts[name]);
   return reply;
 }
 
-export function startMessageForms() {
-  onInside(byId("kvlRealServicePage"), "input", "[data-kept-words]", (field) =>
-    keepWords(field.dataset.keptWords ?? "", (field as HTMLInputElement | HTMLTextAreaElement).value),
-  );
-}
-
-export function forgetMessageForms() {
-  forgetWords();
+export function forgetPictures() {
   for (const name of pictures.keys()) dropPictures(name);
 }

@@ -1,10 +1,10 @@
 import type { TicketCategory } from "../../contract/support";
 import { api } from "../backend/api";
+import { wordsOf } from "../backend/kept-words";
 import { html, type Markup } from "../common/markup";
 import { backToCenter } from "../messages/parts";
 import { markPlace } from "../shell/place";
 import { openService } from "../shell/service-page";
-import { wordsOf } from "./kept-words";
 import { dropPictures, messageFields, sendMessage, typedIn } from "./message-forms";
 import { categoryTexts } from "./texts";
 import { openTicket } from "./ticket-view";
