@@ -118,10 +118,16 @@ test("stock and membership are corrected, and a reply survives the user's messag
   await press(page, "调整");
   await send(form, { delta: "-6", reason: "活动补发" }, "扣减后库存不得小于0");
   await expectUsable(page, "调整推广库存");
-  await send(form, { delta: "5" }, "推广库存已按真实数量调整");
+  // A colleague was quicker: the second press counts from what he has left.
+  const { id: userId } = member.session.user;
+  const colleagues = { userId, type: "refresh", delta: 1, expectedQuantity: 0, reason: "活动补发" };
+  await administrator.post("/admin/inventory/adjustments", colleagues);
+  await send(form, { delta: "4" }, "库存已变为 1，请核对后重新调整");
+  await expect(form.locator('[name="quantity"]')).toHaveValue("1");
+  await send(form, {}, "推广库存已按真实数量调整");
   await expect(page.locator("tbody b")).toHaveText("5");
   await press(page, "历史");
-  await expect(drawer(page)).toContainText("0 → 5 · 活动补发");
+  await expect(drawer(page)).toContainText("1 → 5 · 活动补发");
   await press(page, "关闭详情");
 
   await press(page, "会员权益");
@@ -133,8 +139,14 @@ test("stock and membership are corrected, and a reply survives the user's messag
   await fill(form, { days: "0" });
   await form.getByLabel("调整动作").selectOption("纠正档位");
   await expectUsable(page, "调整会员实例");
-  await send(form, { expiresAt: "2099-01-01T00:00", reason: "补偿会员" }, "会员实例已按真实修订号调整");
-  await expect(page.locator("tbody")).toContainText(/active.*monthly.*r1/s);
+  const expiry = { action: "set_plan", planId: "yearly", expiresAt: "2098-01-01T00:00:00.000Z" };
+  const change = { ...expiry, reason: "活动补发", expectedRevision: 0 };
+  await administrator.post(`/admin/memberships/${userId}/adjustments`, change);
+  const wish = { expiresAt: "2099-01-01T00:00", reason: "补偿会员" };
+  await send(form, wish, "会员状态已变化，请核对后重新调整");
+  await expect(form.locator('[name="membership"]')).toHaveValue(/^yearly · 至 2098/);
+  await send(form, {}, "会员实例已按真实修订号调整");
+  await expect(page.locator("tbody")).toContainText(/active.*monthly.*r2/s);
   expect(await member.get("/commerce/mine")).toMatchObject({
     membership: { planId: "monthly" },
     inventory: expect.arrayContaining([{ type: "refresh", quantity: 5 }]),

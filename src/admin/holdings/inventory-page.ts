@@ -5,6 +5,7 @@ import { api, type QueryOf, type ReplyOf } from "../../backend/api";
 import { keyedWrite } from "../../backend/keyed-writes";
 import { refresh } from "../../backend/remote";
 import { html } from "../../common/markup";
+import { redraw } from "../../shell/redraw";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { closeDrawer, type Drawer, openDetail, openDrawer } from "../frame/drawer";
@@ -67,7 +68,13 @@ const signed = (delta: number) => `${delta > 0 ? "+" : ""}${delta}`;
 export function startInventory() {
   onConsole("click", "[data-phase6-inventory-adjust]", ({ dataset }) => {
     const stock = inventoryPage.value?.items[Number(dataset.phase6InventoryAdjust)];
-    if (stock) openAdjustment(stock);
+    if (!stock) return;
+    const shown: Adjusting = {
+      stock,
+      drawer: { title: () => "调整推广库存", draw: () => adjustmentForm(shown.stock) },
+    };
+    adjusting = shown;
+    openDrawer(shown.drawer);
   });
   onConsole("click", "[data-phase6-inventory-history]", ({ dataset }) =>
     openHistory(dataset.phase6InventoryHistory),
@@ -93,12 +100,16 @@ function openHistory(id = "") {
   });
 }
 
-/** The row as it was when its drawer opened: the server refuses if the stock is another by now. */
-let adjusting: { stock: Stock; drawer: Drawer } | undefined;
+/** The row as its drawer shows it: the server refuses if the stock is another by now. Only then it is read again. */
+interface Adjusting {
+  stock: Stock;
+  drawer: Drawer;
+}
 
-function openAdjustment(stock: Stock) {
-  const { user, type, quantity } = stock;
-  const draw = () => [
+let adjusting: Adjusting | undefined;
+
+function adjustmentForm({ user, type, quantity }: Stock) {
+  return [
     warning("此操作将真实改变用户当前库存，并产生通知和不可变审计。扣减后库存不得小于0。"),
     actionForm(
       html`data-phase6-inventory-adjust-form data-user-id="${user.id}" data-type="${type}" data-expected="${quantity}"`,
@@ -115,8 +126,6 @@ function openAdjustment(stock: Stock) {
       reasonField(),
     ),
   ];
-  adjusting = { stock, drawer: { title: () => "调整推广库存", draw } };
-  openDrawer(adjusting.drawer);
 }
 
 export const inventoryActions: Action[] = [
@@ -124,16 +133,23 @@ export const inventoryActions: Action[] = [
 ];
 
 async function adjust(form: HTMLElement) {
-  if (!adjusting) return;
-  const { stock, drawer } = adjusting;
+  const shown = adjusting;
+  if (!shown) return;
+  const { stock, drawer } = shown;
   const { delta: typed, reason = "" } = textsOf(form);
   const delta = Math.trunc(Number(typed));
   if (!delta) return notify("调整数量必须是非零整数");
   if (!confirm(`确认将该用户${toolNames[stock.type]}库存调整 ${signed(delta)} 吗？`)) return;
   const wish = { userId: stock.user.id, type: stock.type, delta, expectedQuantity: stock.quantity, reason };
   const close = () => closeDrawer(drawer);
+  const isSame = ({ user, type }: Stock) => user.id === stock.user.id && type === stock.type;
+  const readRow = async () => {
+    await inventoryPage.read();
+    shown.stock = inventoryPage.value?.items.find(isSame) ?? stock;
+    redraw();
+  };
   await readAgainIfRefused(
-    inventoryPage,
+    { read: readRow },
     keyedWrite(
       { prefix: "admin-inventory", scope: [wish], name: "库存调整", tidyUp: close },
       (idempotencyKey) => api("POST /admin/inventory/adjustments", { body: { ...wish, idempotencyKey } }),

@@ -5,7 +5,7 @@ import { api, type QueryOf, type ReplyOf } from "../../backend/api";
 import { keyedWrite } from "../../backend/keyed-writes";
 import { refresh } from "../../backend/remote";
 import { html, type Markup } from "../../common/markup";
-import { redrawNow } from "../../shell/redraw";
+import { redraw, redrawNow } from "../../shell/redraw";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { closeDrawer, openDetail, openDrawer, shownDrawer } from "../frame/drawer";
@@ -78,15 +78,20 @@ export function membershipsEntry(): Markup {
 const actionNames = { extend: "延长会员", set_plan: "纠正档位", expire: "立即到期" };
 
 let chosenAction: string | undefined;
+/** As the drawer shows it: the server refuses if it is another by now. Only then it is read again. */
+let adjusting: Membership | undefined;
 
 export function startMemberships() {
   onConsole("click", "[data-phase6-memberships-open]", () => membershipsPage.open({ offset: 0 }));
   onConsole("click", "[data-phase6-membership-adjust]", ({ dataset }) => {
     const [list, plans] = membershipsPage.value ?? [];
-    const membership = list?.items[Number(dataset.phase6MembershipAdjust)];
-    if (!membership || !plans) return;
+    adjusting = list?.items[Number(dataset.phase6MembershipAdjust)];
+    if (!adjusting || !plans) return;
     chosenAction = "extend";
-    openDrawer({ title: () => "调整会员实例", draw: () => adjustmentForm(membership, plans.items) });
+    openDrawer({
+      title: () => "调整会员实例",
+      draw: () => adjusting && adjustmentForm(adjusting, plans.items),
+    });
   });
   onConsole("change", "[data-phase6-membership-adjust-form]", (form) => {
     chosenAction = textsOf(form).action;
@@ -116,7 +121,7 @@ function openHistory(id = "") {
   });
 }
 
-function adjustmentForm({ user, revision }: Membership, plans: MembershipPlan[]) {
+function adjustmentForm({ user, revision, planId, expiresAt }: Membership, plans: MembershipPlan[]) {
   const offered = planChoices(plans.filter(({ enabled, planId }) => enabled && planId !== "free"));
   // Hidden fields are disabled too: else a wrong value in one makes the browser refuse the form without a word.
   const onlyFor = (action: string, mark: string, caption: string, control: (state: string) => Markup) => {
@@ -129,6 +134,7 @@ function adjustmentForm({ user, revision }: Membership, plans: MembershipPlan[])
       html`data-phase6-membership-adjust-form data-user-id="${user.id}" data-revision="${revision}"`,
       "确认真实调整",
       fixedField("用户", "user", userText(user)),
+      fixedField("当前会员", "membership", `${planId}${expiresAt ? ` · 至 ${timeText(expiresAt)}` : ""}`),
       fields.choice("调整动作", "action", actionNames),
       onlyFor(
         "extend",
@@ -170,8 +176,14 @@ async function adjust(form: HTMLElement) {
   if (!confirm(`确认对该用户执行“${actionNames[change.action]}”吗？此操作不会自动赠送推广库存。`)) return;
   const drawer = shownDrawer();
   const wish = { ...change, reason, expectedRevision: Number(revision) };
+  const readRow = async () => {
+    await membershipsPage.read();
+    const now = membershipsPage.value?.[0].items.find(({ user }) => user.id === id);
+    if (now && adjusting?.user.id === id) adjusting = now;
+    redraw();
+  };
   await readAgainIfRefused(
-    membershipsPage,
+    { read: readRow },
     keyedWrite({ prefix: "admin-membership", scope: [id, wish] }, (idempotencyKey) =>
       api("POST /admin/memberships/:id/adjustments", { id, body: { ...wish, idempotencyKey } }),
     ),
