@@ -1,10 +1,10 @@
 import type { DiscoverPost, LikePost, ListPosts, ReadPost } from "../../contract/discover";
 import type { Reply } from "../../contract/endpoint";
-import { addHours } from "../../rules/deadlines";
 import { articles } from "../../server/starting-data/discover";
 import type { Action } from "../backend/actions";
 import { type Asked, refusal } from "../backend/demonstration";
 import { showToast } from "../shell/toast";
+import { hoursAgo } from "./hours-ago";
 import { keptMarks } from "./kept";
 import { people } from "./stores";
 import { tasksNow } from "./tasks";
@@ -23,8 +23,6 @@ export const discoverActions: Action[] = [
 ];
 
 const liked = keptMarks("korvel-demonstration-liked");
-
-const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
 
 /** Beside the articles that a server begins with */
 const samplePosts = (): DiscoverPost[] => [

@@ -3,7 +3,6 @@ import type { Id } from "../../contract/common";
 import type { InviteProgramState, InviteRecord, LoginRedPacket } from "../../contract/invites";
 import type { RewardBoard, RewardConfiguration } from "../../contract/rewards";
 import { chinaDay, chinaMonth } from "../../rules/china-time";
-import { addHours } from "../../rules/deadlines";
 import { milestoneStatus, prizeOf } from "../../rules/growth";
 import { claimWindow, isWithin, monthBefore } from "../../rules/months";
 import { missions } from "../../server/starting-data/benefit-missions";
@@ -11,6 +10,7 @@ import { leaders, program, tiers } from "../../server/starting-data/invitations"
 import { boards } from "../../server/starting-data/reward-boards";
 import { type Asked, refusal } from "../backend/demonstration";
 import { sampleUser } from "./account";
+import { hoursAgo } from "./hours-ago";
 import { keptMarks } from "./kept";
 import { invitationIncome, payReward } from "./wallet";
 
@@ -54,7 +54,6 @@ const TASKS_TODAY = 4;
 
 const today = () => chinaDay(new Date());
 const month = () => chinaMonth(new Date());
-const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
 
 const claims = keptMarks("korvel-growth-claims-v1");
 

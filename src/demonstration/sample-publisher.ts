@@ -1,11 +1,11 @@
 import type { Id, TaskCategory } from "../../contract/common";
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
-import { addHours } from "../../rules/deadlines";
 import { MICROS_PER_CENT } from "../../rules/money";
 import { slotsCharge } from "../../rules/task-charges";
 import { step } from "../../server/starting-data/sample/steps";
 import { newId } from "../backend/demonstration";
 import { sampleUser } from "./account";
+import { hoursAgo } from "./hours-ago";
 import { logOperation, type Published } from "./publisher";
 import { sampleSubmissions } from "./sample-submissions";
 import { payFromBounty } from "./wallet";
@@ -14,8 +14,6 @@ import { payFromBounty } from "./wallet";
 
 const FEE_BPS = 1500;
 const SEED_PAYMENT_CENTS = 836_51;
-
-const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
 
 /** A draft of the sample user's, for which nothing is paid yet. */
 export function newOwnTask(values: Partial<OwnTask>): OwnTask {

@@ -1,8 +1,8 @@
 import type { LedgerEntry, WalletAccount, WalletType, Withdrawal } from "../../contract/wallet";
-import { addHours } from "../../rules/deadlines";
 import { bountyWithdrawalFee, withdrawalFeeCents, yuanText } from "../../rules/money";
 import { newId } from "../backend/demonstration";
 import type { Worded } from "../wallet/ledger";
+import { hoursAgo } from "./hours-ago";
 
 /** Both lists have the newest first. All entries and withdrawals together make the balances. */
 export interface Wallet {
@@ -10,8 +10,6 @@ export interface Wallet {
   ledger: Worded<LedgerEntry>[];
   withdrawals: Worded<Withdrawal>[];
 }
-
-const hoursAgo = (hours: number) => addHours(new Date(), -hours).toISOString();
 
 export function sampleWallet(): Wallet {
   const entry = (
