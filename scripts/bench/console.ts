@@ -4,9 +4,10 @@ import { addUpPastDays } from "../../server/admin/finance/day-sums";
 import type { Database } from "../../server/database/connection";
 import { phones } from "../../server/starting-data/sample";
 import { allRoutes } from "../../server/testing/routes";
-import { type Bench, median, signIn } from "./measurement";
+import { type Bench, signIn } from "./measurement";
 import type { Aim } from "./rows";
 import type { BenchServer } from "./server";
+import { timeOfRead } from "./timed-reads";
 
 const USERS = 50_000;
 const AT_A_TIME = 100_000;
@@ -29,19 +30,7 @@ export async function consoleLists({ server, report }: Bench) {
 
 /** The five dearest of all the console's lists and sums, each beside what it took with the sample data alone. */
 async function measureConsole({ db, address }: BenchServer, { token }: AuthSession, most = 5) {
-  async function timed(path: string) {
-    const times: number[] = [];
-    while (times.length < 3) {
-      const start = performance.now();
-      const reply = await fetch(`${address}/api/v1${path}`, {
-        headers: { Authorization: `Bearer ${token}` },
-      });
-      const text = await reply.text();
-      if (!reply.ok) throw new Error(`${path}: ${text}`);
-      times.push(performance.now() - start);
-    }
-    return median(times);
-  }
+  const timed = (path: string) => timeOfRead(address, path, token, 3);
   const reads: { path: string; before: number; milliseconds: number }[] = [];
   for (const path of await consoleReads()) reads.push({ path, before: await timed(path), milliseconds: 0 });
   await fillBooks(db);

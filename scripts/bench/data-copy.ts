@@ -1,9 +1,8 @@
 import { eq } from "drizzle-orm";
-import { openSession } from "../../server/account/sessions";
 import { only } from "../../server/database/connection";
 import { applications } from "../../server/database/schema";
 import { longestWait, waitRow } from "./longest-wait";
-import type { Bench } from "./measurement";
+import { type Bench, openSessionOf } from "./measurement";
 import { fillBusyPublisher } from "./publisher-reads";
 import type { BenchServer } from "./server";
 
@@ -16,13 +15,13 @@ export async function dataCopy({ server, report }: Bench) {
 }
 
 /** The copy of a worker with so many paid orders, and how long others wait meanwhile. */
-async function measureDataCopy({ db, settings, address }: BenchServer, records: number) {
+async function measureDataCopy(server: BenchServer, records: number) {
+  const { db, settings, address } = server;
   const nobody = { phone: null, passwordHash: "" };
   // A hundred of the publisher's orders are other people's.
   const { paid } = await fillBusyPublisher(db, settings, nobody, records + 100);
   const { memberId } = await only(db.select().from(applications).where(eq(applications.id, paid)));
-  const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
-  const { token } = await db.transaction((tx) => openSession(tx, memberId, from));
+  const token = await openSessionOf(memberId, server);
 
   async function ask(path: string, body?: object) {
     const start = performance.now();

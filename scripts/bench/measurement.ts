@@ -1,6 +1,8 @@
 import type { Browser } from "@playwright/test";
 import type { AuthSession } from "../../contract/account";
+import type { Id } from "../../contract/common";
 import { hashPassword } from "../../server/account/passwords";
+import { openSession } from "../../server/account/sessions";
 import { PASSWORD } from "../../server/starting-data/sample";
 import type { Row } from "./rows";
 import type { BenchServer } from "./server";
@@ -17,6 +19,15 @@ export const median = (values: number[]) => values.toSorted((a, b) => a - b)[val
 /** For a user beside those of the sample, whom `signIn` lets in. */
 export async function newIdentity() {
   return { phone: "13700000001", passwordHash: await hashPassword(PASSWORD) };
+}
+
+/** A session of a user without a password: its token. */
+export async function openSessionOf(
+  userId: Id<"user">,
+  { db, settings }: Pick<BenchServer, "db" | "settings">,
+) {
+  const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
+  return (await db.transaction((tx) => openSession(tx, userId, from))).token;
 }
 
 export async function signIn({ address }: BenchServer, phone: string): Promise<AuthSession> {

@@ -1,13 +1,12 @@
 import pg from "pg";
 import type { Id } from "../../contract/common";
-import { openSession } from "../../server/account/sessions";
 import { createUser } from "../../server/account/users";
 import { newId } from "../../server/base/ids";
 import type { Settings } from "../../server/base/settings";
 import type { Database } from "../../server/database/connection";
 import { tasks } from "../../server/database/schema";
 import { displayTask } from "../../server/starting-data/task";
-import type { Bench } from "./measurement";
+import { type Bench, openSessionOf } from "./measurement";
 import type { BenchServer } from "./server";
 
 const CLIENTS = 32;
@@ -123,13 +122,10 @@ async function perSecond(workers: Worker[], taskIds: Id<"task">[], signUp: SignU
   return done / SECONDS;
 }
 
-export function newWorker(db: Database, settings: Settings): Promise<Worker> {
-  return db.transaction(async (tx) => {
-    const { id } = await createUser(tx, { phone: null, passwordHash: "" }, settings);
-    const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
-    const { token } = await openSession(tx, id, from);
-    return { id, token };
-  });
+export async function newWorker(db: Database, settings: Settings): Promise<Worker> {
+  const nobody = { phone: null, passwordHash: "" };
+  const { id } = await db.transaction((tx) => createUser(tx, nobody, settings));
+  return { id, token: await openSessionOf(id, { db, settings }) };
 }
 
 async function newTasks(db: Database, publisherId: Id<"user">) {
