@@ -4,8 +4,8 @@ import { addMinutes } from "../rules/deadlines";
 import { maskAccount } from "../rules/masks";
 import { sessions } from "../server/database/schema";
 import { PASSWORD } from "../server/starting-data/sample";
-import { field, gateSays, isTold, nextCaptcha } from "./helpers/account-steps";
-import { goBack, loseReply, openTab, press, test } from "./helpers/journey";
+import { field, gateSays, nextCaptcha } from "./helpers/account-steps";
+import { goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
 import { beginRegistration, codeFor, newPhone } from "./helpers/people";
 import { expectUsable } from "./helpers/usable";
 

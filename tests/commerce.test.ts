@@ -4,8 +4,8 @@ import type { ConfiguredProduct } from "../server/holdings/configured-product";
 import { configuration } from "../server/records/configuration";
 import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
-import { button, goBack, press, test } from "./helpers/journey";
-import { isTold, openMine } from "./helpers/money-steps";
+import { button, goBack, isTold, press, test } from "./helpers/journey";
+import { openMine } from "./helpers/money-steps";
 import { expectSecondTapCaught, walkThrough } from "./helpers/usable";
 
 const synchronise = (page: Page) => page.evaluate("korvelRealApi.sync()");

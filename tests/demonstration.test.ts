@@ -3,8 +3,8 @@ import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
 import { readWorkbook } from "../rules/workbook/workbook-testing";
 import { buildDemonstration } from "./helpers/demonstration";
-import { goBack, openTab, press } from "./helpers/journey";
-import { field, isTold, records } from "./helpers/money-steps";
+import { goBack, isTold, openTab, press } from "./helpers/journey";
+import { field, records } from "./helpers/money-steps";
 import { choose } from "./helpers/pictures";
 import { addPictureStep, fillBasics } from "./helpers/publishing-steps";
 

@@ -1,7 +1,16 @@
 import { expect, type Page } from "@playwright/test";
 import { phones } from "../server/starting-data/sample";
-import { goBack as back, button, loseReply, openDispute, openTab, press, test } from "./helpers/journey";
-import { field, isTold } from "./helpers/money-steps";
+import {
+  goBack as back,
+  button,
+  isTold,
+  loseReply,
+  openDispute,
+  openTab,
+  press,
+  test,
+} from "./helpers/journey";
+import { field } from "./helpers/money-steps";
 import { personAt } from "./helpers/people";
 import { choose } from "./helpers/pictures";
 import { expectUsable, walkThrough } from "./helpers/usable";

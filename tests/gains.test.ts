@@ -2,8 +2,7 @@ import { expect } from "@playwright/test";
 import { eq } from "drizzle-orm";
 import { inviteRelations } from "../server/database/schema";
 import { recharge } from "../server/starting-data/sample/people";
-import { goBack as back, button, openTab, press, test } from "./helpers/journey";
-import { isTold } from "./helpers/money-steps";
+import { goBack as back, button, isTold, openTab, press, test } from "./helpers/journey";
 import { expectUsable, walkThrough } from "./helpers/usable";
 
 test("a member with an inviter is told of the exception before he pays, and why it has come true", async ({

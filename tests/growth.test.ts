@@ -12,8 +12,8 @@ import { prizeKey } from "../server/growth/reward-boards";
 import { addRewards } from "../server/growth/rewards";
 import { displayTask } from "../server/starting-data/task";
 import { journeySettings } from "./helpers/database";
-import { button, goBack, openTab, press, review, submit, test } from "./helpers/journey";
-import { bindAlipay, decide, field, isTold, verified } from "./helpers/money-steps";
+import { button, goBack, isTold, openTab, press, review, submit, test } from "./helpers/journey";
+import { bindAlipay, decide, field, verified } from "./helpers/money-steps";
 import { newPhone, type Person, personAt, register } from "./helpers/people";
 import { walkThrough } from "./helpers/usable";
 

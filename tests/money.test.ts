@@ -1,8 +1,8 @@
 import { expect } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
 import { fund } from "../server/testing/money";
-import { button, goBack, loseReply, press, test } from "./helpers/journey";
-import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./helpers/money-steps";
+import { button, goBack, isTold, loseReply, press, test } from "./helpers/journey";
+import { bindAlipay, decide, field, openMine, records, verified } from "./helpers/money-steps";
 import { codeFor, newPhone, personAt } from "./helpers/people";
 import { choose } from "./helpers/pictures";
 

@@ -2,8 +2,8 @@ import { expect, type Page } from "@playwright/test";
 import type { Database } from "../server/database/connection";
 import { giveStock } from "../server/holdings/stock";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, loseReply, openTab, press, test } from "./helpers/journey";
-import { isTold, openMine } from "./helpers/money-steps";
+import { button, goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
+import { openMine } from "./helpers/money-steps";
 import type { Person } from "./helpers/people";
 import { walkThrough } from "./helpers/usable";
 

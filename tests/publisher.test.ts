@@ -9,6 +9,7 @@ import { filledForm } from "../server/testing/publisher";
 import {
   button,
   goBack,
+  isTold,
   test as journey,
   loseReply,
   openTab,
@@ -17,7 +18,7 @@ import {
   signUp,
   submit,
 } from "./helpers/journey";
-import { field, isTold } from "./helpers/money-steps";
+import { field } from "./helpers/money-steps";
 import { type Person, personAt } from "./helpers/people";
 import { openMyTasks } from "./helpers/review-steps";
 import { expectUsable, walkThrough } from "./helpers/usable";

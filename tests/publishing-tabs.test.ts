@@ -1,7 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { fund } from "../server/testing/money";
-import { test as journey, openTab, press } from "./helpers/journey";
-import { isTold } from "./helpers/money-steps";
+import { isTold, test as journey, openTab, press } from "./helpers/journey";
 import { keepSession } from "./helpers/people";
 import { addPictureStep, fillBasics, named } from "./helpers/publishing-steps";
 

@@ -1,6 +1,5 @@
 import { expect, type Page } from "@playwright/test";
-import { button, goBack, loseReply, openTab, press, test } from "./helpers/journey";
-import { isTold } from "./helpers/money-steps";
+import { button, goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
 import type { Person } from "./helpers/people";
 import { choose } from "./helpers/pictures";
 import { expectProofsOf, handIn, openMyTasks, play, tap, taskOf } from "./helpers/review-steps";

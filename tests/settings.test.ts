@@ -3,8 +3,8 @@ import { expect, type Page, type Route } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
 import { PASSWORD } from "../server/starting-data/sample";
 import { fund } from "../server/testing/money";
-import { field, gateSays, isTold, nextCaptcha } from "./helpers/account-steps";
-import { goBack, loseReply, openTab, press, test } from "./helpers/journey";
+import { field, gateSays, nextCaptcha } from "./helpers/account-steps";
+import { goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
 import { codeFor, newPhone, type Person, personAt, signIn } from "./helpers/people";
 import { expectUsable, walkThrough } from "./helpers/usable";
 

@@ -1,7 +1,7 @@
 import { expect, type Page, type Route } from "@playwright/test";
 import { fund } from "../server/testing/money";
-import { test as base, button, goBack, press } from "./helpers/journey";
-import { bindAlipay, decide, field, isTold, openMine, records, verified } from "./helpers/money-steps";
+import { test as base, button, goBack, isTold, press } from "./helpers/journey";
+import { bindAlipay, decide, field, openMine, records, verified } from "./helpers/money-steps";
 import type { Person } from "./helpers/people";
 import { expectUsable } from "./helpers/usable";
 

@@ -1,8 +1,7 @@
 import { readFileSync } from "node:fs";
 import { type Download, expect, type Page } from "@playwright/test";
 import { readWorkbook } from "../rules/workbook/workbook-testing";
-import { button, goBack, press, signUp, test } from "./helpers/journey";
-import { isTold } from "./helpers/money-steps";
+import { button, goBack, isTold, press, signUp, test } from "./helpers/journey";
 import { handIn, openMyTasks, play, tap, taskOf } from "./helpers/review-steps";
 import { expectUsable } from "./helpers/usable";
 

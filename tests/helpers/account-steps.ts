@@ -5,9 +5,6 @@ import { codeFor } from "./people";
 export const field = (page: Page, label: string) =>
   page.getByLabel(label, { exact: true }).filter({ visible: true }).last();
 
-export const isTold = (page: Page, text: string | RegExp) =>
-  expect(page.locator(".toast.show")).toHaveText(text);
-
 export const gateSays = (page: Page, text: string | RegExp) =>
   expect(page.locator("#kvlAuthStatus")).toHaveText(text);
 

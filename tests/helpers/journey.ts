@@ -1,4 +1,4 @@
-import { test as base, type Page } from "@playwright/test";
+import { test as base, expect, type Page } from "@playwright/test";
 import { hashPassword } from "../../server/account/passwords";
 import { createUser } from "../../server/account/users";
 import type { Database } from "../../server/database/connection";
@@ -57,6 +57,10 @@ export const press = (page: Page, name: string | RegExp) => button(page, name).c
 
 export const openTab = (page: Page, name: "首页" | "任务大厅" | "发现" | "我的") =>
   page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name }).click();
+
+/** The message may have gone again already, but its words stay where they stood. */
+export const isTold = (page: Page, message: string | RegExp) =>
+  expect(page.getByRole("status", { includeHidden: true }).filter({ hasText: message })).toBeAttached();
 
 /** The phone's own back button, as its shell reports it; false when nothing is left to leave. */
 export const goBack = (page: Page) =>

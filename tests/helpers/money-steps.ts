@@ -1,13 +1,13 @@
-import { expect, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { replaceBinding } from "../../server/account/payout-bindings";
 import { encrypt } from "../../server/base/secrets";
-import { readSettings } from "../../server/base/settings";
 import type { Database } from "../../server/database/connection";
 import { phones } from "../../server/starting-data/sample";
+import { journeySettings } from "./database";
 import { openTab } from "./journey";
 import { newPhone, type Person, personAt } from "./people";
 
-const settings = readSettings({ ...process.env, DATA_DIR: "test-results/journey-data" });
+const settings = journeySettings();
 export const verified = { realNameEnc: encrypt("林小满", settings) };
 
 export async function bindAlipay(db: Database, { session }: Person) {
@@ -21,10 +21,6 @@ export async function openMine(page: Page) {
 }
 
 export const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
-
-/** The message may have gone again already, but its words stay where they stood. */
-export const isTold = (page: Page, message: string) =>
-  expect(page.getByRole("status", { includeHidden: true }).filter({ hasText: message })).toBeAttached();
 
 export const records = (page: Page) => page.locator("[data-wallet-records]");
 
