@@ -43,7 +43,9 @@ export const REFRESH_MINUTES = 30;
 
 /** `tabs`: the label of each, by what it has as `data-feature-tab` */
 export function tabSwitch(tabs: Record<string, string>, chosen: string) {
-  return html`<nav class="tabs" aria-label="榜单切换">${Object.entries(tabs).map(([tab, label]) => html`<button type="button" class="${tab === chosen && "on"}" aria-pressed="${String(tab === chosen)}" data-feature-tab="${tab}">${label}</button>`)}</nav>`;
+  const button = ([tab, label]: [string, string]) =>
+    html`<button type="button" class="${tab === chosen && "on"}" aria-pressed="${String(tab === chosen)}" data-feature-tab="${tab}">${label}</button>`;
+  return html`<nav class="tabs" aria-label="榜单切换">${Object.entries(tabs).map(button)}</nav>`;
 }
 
 export function activityBar({ hasPrevious = true } = {}) {

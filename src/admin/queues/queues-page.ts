@@ -1,3 +1,4 @@
+import type { AdminUser } from "../../../contract/admin/users";
 import { api } from "../../backend/api";
 import { refresh, remote } from "../../backend/remote";
 import { byId } from "../../common/dom";
@@ -78,8 +79,9 @@ const found = remote(
 );
 
 function userSearch() {
-  const users = () =>
-    html`${listOr(found.value, (user) => row(whoText(user), `${user.phone} · ${user.status}`, dispositionButtons(user.id, "历史", "处置")), "未找到用户")}`;
+  const userRow = (user: AdminUser) =>
+    row(whoText(user), `${user.phone} · ${user.status}`, dispositionButtons(user.id, "历史", "处置"));
+  const users = () => html`${listOr(found.value, userRow, "未找到用户")}`;
   return card(
     { title: "用户查询与违规处置" },
     html`<form class="kvl-admin-inline-form" data-admin-user-search><input name="q" required maxlength="200" aria-label="查询用户" placeholder="6位用户号、手机号或昵称"><button type="submit" class="btn primary">查询</button></form>

@@ -39,13 +39,17 @@ function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/
   const { id, version, category, status, priority, assignee, satisfactionRating } = ticket;
   const formOf = (purpose: string) =>
     html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}"`;
+  const standing = `${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priority} · v${version}`;
+  const assigned = assignee && html`<br>指派给 ${actorText(assignee)}`;
+  const rated =
+    satisfactionRating !== undefined && html`<br>用户评分 ${satisfactionRating} ${ticket.ratingComment}`;
   const fields = fieldsOf(id);
   const reason = (caption: string) =>
     fieldsOf(caption).text(caption, "reason", "", html`required minlength="2" maxlength="500"`);
   return [
     card(
       { title: ticket.subject || "客服工单" },
-      html`<p>${userText(ticket.user)}<br>${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priority} · v${version}${assignee && html`<br>指派给 ${actorText(assignee)}`}${satisfactionRating !== undefined && html`<br>用户评分 ${satisfactionRating} ${ticket.ratingComment}`}</p>`,
+      html`<p>${userText(ticket.user)}<br>${standing}${assigned}${rated}</p>`,
     ),
     card({ title: "沟通与内部记录" }, listOr(messages, messageRow, "暂无消息")),
     actionForm(
