@@ -55,6 +55,8 @@ test("a ticket is written with a picture, answered, resolved and rated across a 
   await field(page, "评价内容").fill("处理得很快");
   await act("messages", 3, { message: "款项已经打出" });
   await page.route("**/support/tickets/*", (route) => route.abort());
+  // It does not replace the word of an earlier success that still shows.
+  await expect(page.locator(".toast.show")).toHaveCount(0);
   await press(page, "刷新");
   await isTold(page, "无法连接");
   await page.unroute("**/support/tickets/*");
