@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Empty, Iso, idOf, listOf, nullable, PublicId, pathId } from "./common";
+import { Iso, idOf, listOf, nullable, PublicId, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const AuthUser = Type.Object({
@@ -56,9 +56,7 @@ const Secret = Type.String({ maxLength: 2000 });
 export const CreateCaptcha = {
   route: "POST /auth/captcha",
   body: Type.Object({ purpose: ProofPurpose }),
-  response: {
-    200: Type.Object({ captchaId: Type.String(), imageDataUrl: Type.String() }),
-  },
+  reply: Type.Object({ captchaId: Type.String(), imageDataUrl: Type.String() }),
 } satisfies Endpoint;
 
 export const SendSmsCode = {
@@ -69,12 +67,10 @@ export const SendSmsCode = {
     captchaCode: Secret,
     purpose: ProofPurpose,
   }),
-  response: {
-    200: Type.Object({
-      smsChallengeId: Type.String(),
-      retryAfterSeconds: Type.Integer(),
-    }),
-  },
+  reply: Type.Object({
+    smsChallengeId: Type.String(),
+    retryAfterSeconds: Type.Integer(),
+  }),
 } satisfies Endpoint;
 
 export const VerifySmsCode = {
@@ -85,7 +81,7 @@ export const VerifySmsCode = {
     smsCode: Secret,
     purpose: ProofPurpose,
   }),
-  response: { 200: Type.Object({ smsVerificationToken: Type.String() }) },
+  reply: Type.Object({ smsVerificationToken: Type.String() }),
 } satisfies Endpoint;
 
 export const Register = {
@@ -99,7 +95,7 @@ export const Register = {
     privacyPolicyVersion: Type.String({ maxLength: 40 }),
     inviterPublicId: Type.Optional(PublicId),
   }),
-  response: { 200: AuthSession },
+  reply: AuthSession,
 } satisfies Endpoint;
 
 export const LogIn = {
@@ -108,17 +104,16 @@ export const LogIn = {
     phone: Type.String({ maxLength: 40 }),
     password: KnownPassword,
   }),
-  response: { 200: AuthSession },
+  reply: AuthSession,
 } satisfies Endpoint;
 
 export const LogOut = {
   route: "POST /auth/logout",
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ReadOwnUser = {
   route: "GET /auth/me",
-  response: { 200: Type.Object({ user: AuthUser }) },
+  reply: Type.Object({ user: AuthUser }),
 } satisfies Endpoint;
 
 export const ResetPassword = {
@@ -128,7 +123,6 @@ export const ResetPassword = {
     newPassword: NewPassword,
     smsVerificationToken: Secret,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ChangePassword = {
@@ -138,31 +132,27 @@ export const ChangePassword = {
     newPassword: NewPassword,
     logoutOtherSessions: Type.Boolean(),
   }),
-  response: {
-    200: Type.Object({ token: Type.String(), session: LoginSession }),
-  },
+  reply: Type.Object({ token: Type.String(), session: LoginSession }),
 } satisfies Endpoint;
 
 export const ListSessions = {
   route: "GET /auth/sessions",
-  response: { 200: listOf(LoginSession) },
+  reply: listOf(LoginSession),
 } satisfies Endpoint;
 
 export const EndSession = {
   route: "DELETE /auth/sessions/:id",
   params: pathId<"session">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const EndOtherSessions = {
   route: "POST /auth/sessions/revoke-others",
-  response: { 200: Type.Object({ revokedCount: Type.Integer() }) },
+  reply: Type.Object({ revokedCount: Type.Integer() }),
 } satisfies Endpoint;
 
 export const ChangePhone = {
   route: "POST /profile/phone",
   body: Type.Object({ phone: Phone, smsVerificationToken: Secret }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const SystemSettings = Type.Object({
@@ -178,7 +168,7 @@ export type SystemSettings = Static<typeof SystemSettings>;
 
 export const ReadSystemConfig = {
   route: "GET /system/config",
-  response: { 200: Type.Object({ settings: SystemSettings }) },
+  reply: Type.Object({ settings: SystemSettings }),
 } satisfies Endpoint;
 
 const ClockTime = Type.String({ pattern: "^([01]\\d|2[0-3]):[0-5]\\d$" });
@@ -196,11 +186,11 @@ export type NotificationPreferences = Static<typeof NotificationPreferences>;
 
 export const ReadPreferences = {
   route: "GET /notification-preferences",
-  response: { 200: Type.Object({ preferences: NotificationPreferences }) },
+  reply: Type.Object({ preferences: NotificationPreferences }),
 } satisfies Endpoint;
 
 export const ReplacePreferences = {
   route: "PUT /notification-preferences",
   body: NotificationPreferences,
-  response: { 200: Type.Object({ preferences: NotificationPreferences }) },
+  reply: Type.Object({ preferences: NotificationPreferences }),
 } satisfies Endpoint;

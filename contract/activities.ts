@@ -40,18 +40,18 @@ const params = Type.Object({ id: Type.String({ maxLength: 200 }) });
 /** Each of them pays a yearly membership's fee back. */
 export const ListActivities = {
   route: "GET /official-activities",
-  response: { 200: listOf(OfficialActivity) },
+  reply: listOf(OfficialActivity),
 } satisfies Endpoint;
 
 export const ReadActivity = {
   route: "GET /official-activities/:id",
   params,
-  response: { 200: OfficialRefundState },
+  reply: OfficialRefundState,
 } satisfies Endpoint;
 
 export const RefundYearlyFee = {
   route: "POST /official-activities/:id/refund",
   params,
   body: KeyOnly,
-  response: { 200: OfficialRefundState },
+  reply: OfficialRefundState,
 } satisfies Endpoint;

@@ -6,7 +6,6 @@ import {
   Before,
   Bps,
   Cents,
-  Empty,
   ExpectedVersion,
   IdempotencyKey,
   InlineJpeg,
@@ -91,7 +90,7 @@ export const ServerApplication = Type.Object({
 });
 export type ServerApplication = Static<typeof ServerApplication>;
 
-const application = { 200: Type.Object({ application: ServerApplication }) };
+const application = Type.Object({ application: ServerApplication });
 
 export const SignUp = {
   route: "POST /tasks/:id/applications",
@@ -100,7 +99,7 @@ export const SignUp = {
     expectedTaskVersion: ExpectedVersion,
     idempotencyKey: IdempotencyKey,
   }),
-  response: application,
+  reply: application,
 } satisfies Endpoint;
 
 /** The first page holds every open one, then the newest of the others. */
@@ -110,29 +109,25 @@ export const ListOwnApplications = {
     status: Type.Optional(Type.Array(ApplicationStatus, { maxItems: 20 })),
     before: Before,
   }),
-  response: {
-    200: Type.Object({
-      ...pageOf(ServerApplication).properties,
-      applicationCounts: ApplicationCounts,
-    }),
-  },
+  reply: Type.Object({
+    ...pageOf(ServerApplication).properties,
+    applicationCounts: ApplicationCounts,
+  }),
 } satisfies Endpoint;
 
 /** With what was handed in last. Its pictures can be read for an hour, and named again in a correction. */
 export const ReadOwnApplication = {
   route: "GET /applications/:id",
   params: pathId<"application">(),
-  response: {
-    200: Type.Object({
-      application: ServerApplication,
-      submission: nullable(
-        Type.Object({
-          ...submittedTexts,
-          proofs: Type.Array(Type.Object({ fileId: idOf<"file">(), url: Type.String() })),
-        }),
-      ),
-    }),
-  },
+  reply: Type.Object({
+    application: ServerApplication,
+    submission: nullable(
+      Type.Object({
+        ...submittedTexts,
+        proofs: Type.Array(Type.Object({ fileId: idOf<"file">(), url: Type.String() })),
+      }),
+    ),
+  }),
 } satisfies Endpoint;
 
 export const SubmitProof = {
@@ -152,7 +147,7 @@ export const SubmitProof = {
     expectedRevision: ExpectedVersion,
     idempotencyKey: IdempotencyKey,
   }),
-  response: application,
+  reply: application,
 } satisfies Endpoint;
 
 export const CancelApplication = {
@@ -162,7 +157,6 @@ export const CancelApplication = {
     expectedRevision: ExpectedVersion,
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const RatingTag = Type.Enum([...ratingTags]);
@@ -176,7 +170,6 @@ export const RatePublisher = {
     tags: Type.Array(RatingTag, { minItems: 1, maxItems: 3 }),
     content: Type.String({ maxLength: 1000 }),
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 const decision = {
@@ -206,7 +199,7 @@ export const ReviewSubmission = {
       onlyIfPending: Type.Optional(Type.Boolean()),
     }),
   ]),
-  response: application,
+  reply: application,
 } satisfies Endpoint;
 
 export const ApproveSubmissions = {
@@ -221,7 +214,7 @@ export const ApproveSubmissions = {
     ),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
+  reply: Type.Object({ updatedCount: Type.Integer() }),
 } satisfies Endpoint;
 
 export const CreateProofLink = {
@@ -234,7 +227,5 @@ export const CreateProofLink = {
     expiresInSeconds: Type.Literal(300),
     maxDownloads: Type.Literal(1),
   }),
-  response: {
-    200: Type.Object({ singleUse: Type.Literal(true), url: Type.String() }),
-  },
+  reply: Type.Object({ singleUse: Type.Literal(true), url: Type.String() }),
 } satisfies Endpoint;

@@ -29,7 +29,7 @@ export type Benefit = Static<typeof Benefit>;
 
 export const ListBenefits = {
   route: "GET /benefits",
-  response: { 200: listOf(Benefit) },
+  reply: listOf(Benefit),
 } satisfies Endpoint;
 
 /** Neither address nor body names the day: a key must not outlive it. */
@@ -37,5 +37,5 @@ export const ClaimBenefit = {
   route: "POST /benefits/:id/claim",
   params: Type.Object({ id: Type.String({ maxLength: 200 }) }),
   body: KeyOnly,
-  response: { 200: Type.Object({ benefit: Benefit }) },
+  reply: Type.Object({ benefit: Benefit }),
 } satisfies Endpoint;

@@ -110,17 +110,17 @@ export type CommerceRecord = Static<typeof CommerceRecord>;
 
 export const ListProducts = {
   route: "GET /products",
-  response: { 200: listOf(Product) },
+  reply: listOf(Product),
 } satisfies Endpoint;
 
 export const ListMembershipPlans = {
   route: "GET /membership-plans",
-  response: { 200: listOf(MembershipPlan) },
+  reply: listOf(MembershipPlan),
 } satisfies Endpoint;
 
 export const ReadCommerce = {
   route: "GET /commerce/mine",
-  response: { 200: CommerceState },
+  reply: CommerceState,
 } satisfies Endpoint;
 
 export const ListCommerceRecords = {
@@ -129,7 +129,7 @@ export const ListCommerceRecords = {
     type: Type.Enum(["membership", "refresh", "top"]),
     before: Before,
   }),
-  response: { 200: pageOf(CommerceRecord) },
+  reply: pageOf(CommerceRecord),
 } satisfies Endpoint;
 
 export const BuyProduct = {
@@ -142,14 +142,12 @@ export const BuyProduct = {
     expectedBenefitVersion: Type.Optional(ExpectedVersion),
     idempotencyKey: IdempotencyKey,
   }),
-  response: {
-    200: Type.Object({
-      order: Type.Object({
-        id: idOf<"order">(),
-        status: Type.Enum(["pending", "paid", "failed", "refunded"]),
-      }),
-      /** only while outside money is due */
-      payment: Type.Optional(Payment),
+  reply: Type.Object({
+    order: Type.Object({
+      id: idOf<"order">(),
+      status: Type.Enum(["pending", "paid", "failed", "refunded"]),
     }),
-  },
+    /** only while outside money is due */
+    payment: Type.Optional(Payment),
+  }),
 } satisfies Endpoint;

@@ -47,9 +47,6 @@ export const KeyOnly = Type.Object({ idempotencyKey: IdempotencyKey });
 /** A month of China's calendar, "2026-08" */
 export const Month = Type.String({ pattern: "^2\\d{3}-(0[1-9]|1[0-2])$", message: "月份无效" });
 
-/** The reply of a write of which only success is read. */
-export const Empty = Type.Object({});
-
 export const TaskCategory = Type.Enum([...taskCategories]);
 export type TaskCategory = Static<typeof TaskCategory>;
 

@@ -24,5 +24,5 @@ export const ListContent = {
     slug: Type.Optional(Type.String({ maxLength: 100 })),
     before: Before,
   }),
-  response: { 200: pageOf(ContentItem) },
+  reply: pageOf(ContentItem),
 } satisfies Endpoint;

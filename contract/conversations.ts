@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Before, Empty, IdempotencyKey, Iso, idOf, Limit, listOf, pageOf, pathId, UserRef } from "./common";
+import { Before, IdempotencyKey, Iso, idOf, Limit, listOf, pageOf, pathId, UserRef } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const TaskConversation = Type.Object({
@@ -37,25 +37,23 @@ export const ListConversations = {
     limit: Type.Optional(Limit),
     before: Before,
   }),
-  response: {
-    200: Type.Object({
-      ...pageOf(TaskConversation).properties,
-      /** of all pages, as is the number of unread messages */
-      total: Type.Integer(),
-      unreadCount: Type.Integer(),
-    }),
-  },
+  reply: Type.Object({
+    ...pageOf(TaskConversation).properties,
+    /** of all pages, as is the number of unread messages */
+    total: Type.Integer(),
+    unreadCount: Type.Integer(),
+  }),
 } satisfies Endpoint;
 
 export const OpenConversation = {
   route: "POST /conversations",
   body: Type.Object({ taskId: idOf<"task">(), peerId: idOf<"user">() }),
-  response: { 200: Type.Object({ conversation: TaskConversation }) },
+  reply: Type.Object({ conversation: TaskConversation }),
 } satisfies Endpoint;
 
 export const CountUnreadMessages = {
   route: "GET /conversations/unread-count",
-  response: { 200: Type.Object({ count: Type.Integer() }) },
+  reply: Type.Object({ count: Type.Integer() }),
 } satisfies Endpoint;
 
 export const ListMessages = {
@@ -63,7 +61,7 @@ export const ListMessages = {
   params: pathId<"conversation">(),
   /** `after`: the last one that the reader has; an open chat asks every few seconds */
   querystring: Type.Object({ after: Type.Optional(idOf<"message">()) }),
-  response: { 200: listOf(ConversationMessage) },
+  reply: listOf(ConversationMessage),
 } satisfies Endpoint;
 
 export const SendMessage = {
@@ -75,12 +73,11 @@ export const SendMessage = {
     content: Type.String({ minLength: 1, message: "请输入消息内容" }),
     clientRequestId: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ message: ConversationMessage }) },
+  reply: Type.Object({ message: ConversationMessage }),
 } satisfies Endpoint;
 
 export const MarkConversationRead = {
   route: "POST /conversations/:id/read",
   params: pathId<"conversation">(),
   body: Type.Object({ throughMessageId: Type.Optional(idOf<"message">()) }),
-  response: { 200: Empty },
 } satisfies Endpoint;

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Empty, IdempotencyKey, Iso, idOf, Limit, listOf, pathId, UserRef } from "./common";
+import { IdempotencyKey, Iso, idOf, Limit, listOf, pathId, UserRef } from "./common";
 import type { Endpoint } from "./endpoint";
 import { ServerTask } from "./tasks";
 
@@ -48,42 +48,36 @@ export type DiscoverComment = Static<typeof DiscoverComment>;
 export const ListPosts = {
   route: "GET /discover/posts",
   querystring: Type.Object({ limit: Type.Optional(Limit) }),
-  response: {
-    200: Type.Object({
-      items: Type.Array(DiscoverPost),
-      /** Those on offer that the platform's own posts recommend */
-      tasks: Type.Array(ServerTask),
-    }),
-  },
+  reply: Type.Object({
+    items: Type.Array(DiscoverPost),
+    /** Those on offer that the platform's own posts recommend */
+    tasks: Type.Array(ServerTask),
+  }),
 } satisfies Endpoint;
 
 export const ReadPost = {
   route: "GET /discover/posts/:id",
   params: pathId<"post">(),
-  response: {
-    200: Type.Object({
-      post: DiscoverPost,
-      relatedTasks: Type.Array(ServerTask),
-    }),
-  },
+  reply: Type.Object({
+    post: DiscoverPost,
+    relatedTasks: Type.Array(ServerTask),
+  }),
 } satisfies Endpoint;
 
 export const LikePost = {
   route: "PUT /discover/posts/:id/like",
   params: pathId<"post">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const UnlikePost = {
   route: "DELETE /discover/posts/:id/like",
   params: pathId<"post">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListComments = {
   route: "GET /discover/posts/:id/comments",
   params: pathId<"post">(),
-  response: { 200: listOf(DiscoverComment) },
+  reply: listOf(DiscoverComment),
 } satisfies Endpoint;
 
 export const WriteComment = {
@@ -97,11 +91,10 @@ export const WriteComment = {
     }),
     clientRequestId: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ comment: DiscoverComment }) },
+  reply: Type.Object({ comment: DiscoverComment }),
 } satisfies Endpoint;
 
 export const DeleteComment = {
   route: "DELETE /discover/comments/:id",
   params: pathId<"message">(),
-  response: { 200: Empty },
 } satisfies Endpoint;

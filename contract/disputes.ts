@@ -49,7 +49,7 @@ export const OrderDispute = Type.Object({
 });
 export type OrderDispute = Static<typeof OrderDispute>;
 
-const dispute = { 200: Type.Object({ dispute: OrderDispute }) };
+const dispute = Type.Object({ dispute: OrderDispute });
 
 export const OpenDispute = {
   route: "POST /applications/:id/disputes",
@@ -68,7 +68,7 @@ export const OpenDispute = {
     }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: dispute,
+  reply: dispute,
 } satisfies Endpoint;
 
 /** Running cases first. What was written and shown stands in the single record. */
@@ -78,18 +78,16 @@ export const ListDisputes = {
     direction: Type.Optional(Type.Enum(["all", "involved", "sent"])),
     before: Before,
   }),
-  response: {
-    200: Type.Object({
-      ...pageOf(Type.Omit(OrderDispute, ["evidence", "arguments"])).properties,
-      counts: Type.Object({ involved: Type.Integer(), sent: Type.Integer() }),
-    }),
-  },
+  reply: Type.Object({
+    ...pageOf(Type.Omit(OrderDispute, ["evidence", "arguments"])).properties,
+    counts: Type.Object({ involved: Type.Integer(), sent: Type.Integer() }),
+  }),
 } satisfies Endpoint;
 
 export const ReadDispute = {
   route: "GET /order-disputes/:id",
   params: pathId<"case">(),
-  response: dispute,
+  reply: dispute,
 } satisfies Endpoint;
 
 export const ArgueDispute = {
@@ -100,12 +98,10 @@ export const ArgueDispute = {
     evidence: Type.Array(InlineJpeg, { minItems: 1, maxItems: 1 }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: {
-    200: Type.Object({
-      dispute: OrderDispute,
-      automaticallyResolved: Type.Boolean(),
-    }),
-  },
+  reply: Type.Object({
+    dispute: OrderDispute,
+    automaticallyResolved: Type.Boolean(),
+  }),
 } satisfies Endpoint;
 
 export const EndDispute = {
@@ -115,5 +111,5 @@ export const EndDispute = {
     action: Type.Enum(["publisher_approve", "member_abandon"]),
     idempotencyKey: IdempotencyKey,
   }),
-  response: dispute,
+  reply: dispute,
 } satisfies Endpoint;

@@ -9,7 +9,8 @@ export interface Endpoint {
   params?: TSchema;
   querystring?: TSchema;
   body?: TSchema;
-  response?: { 200: TSchema };
+  /** None where there is nothing to tell but the success. */
+  reply?: TSchema;
 }
 
 type Part<Schema, Otherwise> = Schema extends TSchema ? Static<Schema> : Otherwise;
@@ -17,8 +18,4 @@ type Part<Schema, Otherwise> = Schema extends TSchema ? Static<Schema> : Otherwi
 export type Params<E extends Endpoint> = Part<E["params"], undefined>;
 export type Query<E extends Endpoint> = Part<E["querystring"], undefined>;
 export type Body<E extends Endpoint> = Part<E["body"], undefined>;
-export type Reply<E extends Endpoint> = E["response"] extends {
-  200: infer Schema;
-}
-  ? Part<Schema, Record<string, never>>
-  : Record<string, never>;
+export type Reply<E extends Endpoint> = Part<E["reply"], Record<string, never>>;

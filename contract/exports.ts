@@ -21,7 +21,7 @@ export const PreviewExport = {
   route: "GET /publisher/tasks/:id/application-exports/preview",
   params: pathId<"task">(),
   querystring: Type.Partial(range),
-  response: { 200: Type.Object({ rowCount: Type.Integer(), firstApprovedAt: nullable(Iso) }) },
+  reply: Type.Object({ rowCount: Type.Integer(), firstApprovedAt: nullable(Iso) }),
 } satisfies Endpoint;
 
 export const CreateExport = {
@@ -33,13 +33,13 @@ export const CreateExport = {
     expiresInSeconds: Type.Literal(86_400),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ export: ApplicationExport }) },
+  reply: Type.Object({ export: ApplicationExport }),
 } satisfies Endpoint;
 
 export const ListExports = {
   route: "GET /publisher/application-exports",
   querystring: Type.Object({ taskId: Type.Optional(idOf<"task">()), limit: Type.Optional(Limit) }),
-  response: { 200: listOf(ApplicationExport) },
+  reply: listOf(ApplicationExport),
 } satisfies Endpoint;
 
 /** Answers with the bytes. */

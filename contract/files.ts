@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Empty, idOf } from "./common";
+import { idOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const PictureType = Type.Enum(["image/jpeg", "image/png", "image/webp", "image/gif"], {
@@ -35,12 +35,10 @@ export const AnnounceUpload = {
     sizeBytes: SizeBytes,
     sha256: Sha256,
   }),
-  response: {
-    200: Type.Object({
-      fileId: idOf<"file">(),
-      upload: Type.Object({ uploadToken: Type.String() }),
-    }),
-  },
+  reply: Type.Object({
+    fileId: idOf<"file">(),
+    upload: Type.Object({ uploadToken: Type.String() }),
+  }),
 } satisfies Endpoint;
 
 export const UploadContent = {
@@ -52,14 +50,13 @@ export const UploadContent = {
       pattern: "^data:image/(jpeg|png|webp|gif);base64,",
     }),
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ConfirmUpload = {
   route: "POST /files/:fileId/confirm",
   params: fileId,
   body: Type.Object({ sha256: Sha256, sizeBytes: SizeBytes }),
-  response: { 200: Type.Object({ file: ManagedFile }) },
+  reply: Type.Object({ file: ManagedFile }),
 } satisfies Endpoint;
 
 /** Asks for a picture as small as a list shows it. */

@@ -66,20 +66,20 @@ const GameTrialProvider = Type.Object({
 
 export const ReadHomeConfig = {
   route: "GET /ui/home-config",
-  response: { 200: Type.Object({ config: HomeConfiguration }) },
+  reply: Type.Object({ config: HomeConfiguration }),
 } satisfies Endpoint;
 
 export const ListGameTrialProviders = {
   route: "GET /game-trials/providers",
-  response: { 200: listOf(GameTrialProvider) },
+  reply: listOf(GameTrialProvider),
 } satisfies Endpoint;
 
 export const ReadGameIncome = {
   route: "GET /game-trials/mine",
-  response: { 200: Type.Object({ monthIncomeCents: Type.Integer() }) },
+  reply: Type.Object({ monthIncomeCents: Type.Integer() }),
 } satisfies Endpoint;
 
 export const LaunchGameTrial = {
   route: "POST /game-trials/launch",
-  response: { 200: Type.Object({ launchUrl: Type.String() }) },
+  reply: Type.Object({ launchUrl: Type.String() }),
 } satisfies Endpoint;

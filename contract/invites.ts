@@ -3,7 +3,6 @@ import {
   Before,
   Bps,
   Cents,
-  Empty,
   IdempotencyKey,
   Iso,
   idOf,
@@ -229,12 +228,11 @@ export type InviteProgramState = Static<typeof InviteProgramState>;
 /** Sent before reading the state: pays what is due. 503 INVITE_PROGRAM_DISABLED is no failure of the read. */
 export const ReconcileInvites = {
   route: "POST /invites/reconcile",
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ReadInvites = {
   route: "GET /invites/mine",
-  response: { 200: InviteProgramState },
+  reply: InviteProgramState,
 } satisfies Endpoint;
 
 export const ListFriends = {
@@ -245,18 +243,16 @@ export const ListFriends = {
     search: Type.Optional(Type.String({ maxLength: 50 })),
     before: Before,
   }),
-  response: { 200: pageOf(InviteRecord) },
+  reply: pageOf(InviteRecord),
 } satisfies Endpoint;
 
 export const BindInviter = {
   route: "POST /invites/bind",
   body: Type.Object({ inviterPublicId: PublicId }),
-  response: {
-    200: Type.Object({
-      relationStatus: InviteRelation.properties.relationStatus,
-      reasonCode: InviteRelation.properties.reasonCode,
-    }),
-  },
+  reply: Type.Object({
+    relationStatus: InviteRelation.properties.relationStatus,
+    reasonCode: InviteRelation.properties.reasonCode,
+  }),
 } satisfies Endpoint;
 
 export const AppealDeviceCase = {
@@ -270,7 +266,6 @@ export const AppealDeviceCase = {
     }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 /** A refusal carries the packet as it is now in `details.packet`. */
@@ -278,25 +273,24 @@ export const RevealRedPacket = {
   route: "POST /invites/login-red-packets/:id/reveal",
   params: pathId<"reward">(),
   body: KeyOnly,
-  response: { 200: Type.Object({ packet: LoginRedPacket, walletCredited: Type.Boolean() }) },
+  reply: Type.Object({ packet: LoginRedPacket, walletCredited: Type.Boolean() }),
 } satisfies Endpoint;
 
 export const ApplyAsLeader = {
   route: "POST /invites/leader-applications",
   body: KeyOnly,
-  response: { 200: Type.Object({ leaderApplication: LeaderApplication }) },
+  reply: Type.Object({ leaderApplication: LeaderApplication }),
 } satisfies Endpoint;
 
 export const ActivateLeader = {
   route: "POST /invites/leader-applications/:id/activate",
   params: pathId<"leaderApplication">(),
   body: KeyOnly,
-  response: ApplyAsLeader.response,
+  reply: ApplyAsLeader.reply,
 } satisfies Endpoint;
 
 export const ClaimLeaderSubsidy = {
   route: "POST /invites/leader-subsidies/:periodKey/claim",
   params: Type.Object({ periodKey: Month }),
   body: KeyOnly,
-  response: { 200: Empty },
 } satisfies Endpoint;

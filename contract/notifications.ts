@@ -48,46 +48,44 @@ export const ListNotifications = {
     limit: Type.Optional(Limit),
     before: Before,
   }),
-  response: { 200: pageOf(Notification) },
+  reply: pageOf(Notification),
 } satisfies Endpoint;
 
 export const CountUnreadNotifications = {
   route: "GET /notifications/unread-count",
-  response: { 200: Type.Object({ count: Type.Integer() }) },
+  reply: Type.Object({ count: Type.Integer() }),
 } satisfies Endpoint;
 
 export const MarkNotificationRead = {
   route: "POST /notifications/:id/read",
   params: pathId<"notice">(),
-  response: { 200: Type.Object({ notification: Notification }) },
+  reply: Type.Object({ notification: Notification }),
 } satisfies Endpoint;
 
 export const MarkAllNotificationsRead = {
   route: "POST /notifications/read-all",
   /** The newest one that the reader has before them: what came later stays unread. */
   body: Type.Object({ throughId: Type.Optional(idOf<"notice">()) }),
-  response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
+  reply: Type.Object({ updatedCount: Type.Integer() }),
 } satisfies Endpoint;
 
 export const ListOfficialMessages = {
   route: "GET /official-messages",
   querystring: Type.Object({ limit: Type.Optional(Limit) }),
-  response: {
-    200: Type.Object({
-      items: Type.Array(OfficialMessage),
-      unreadCount: Type.Integer(),
-    }),
-  },
+  reply: Type.Object({
+    items: Type.Array(OfficialMessage),
+    unreadCount: Type.Integer(),
+  }),
 } satisfies Endpoint;
 
 export const ReadOfficialMessage = {
   route: "GET /official-messages/:id",
   params: pathId<"notice">(),
-  response: { 200: Type.Object({ message: OfficialMessage }) },
+  reply: Type.Object({ message: OfficialMessage }),
 } satisfies Endpoint;
 
 export const MarkOfficialMessageRead = {
   route: "POST /official-messages/:id/read",
   params: pathId<"notice">(),
-  response: { 200: Type.Object({ readAt: Iso }) },
+  reply: Type.Object({ readAt: Iso }),
 } satisfies Endpoint;

@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { KnownPassword } from "./account";
-import { Empty, IdempotencyKey, Iso, idOf, pathId } from "./common";
+import { IdempotencyKey, Iso, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const AgreementRecord = Type.Object({
@@ -39,17 +39,15 @@ export type DeletionRequest = Static<typeof DeletionRequest>;
 
 export const ReadPrivacy = {
   route: "GET /account/privacy",
-  response: {
-    200: Type.Object({
-      /** newest first, as the copies */
-      agreements: Type.Array(AgreementRecord),
-      /** empty: the app has a text of its own */
-      retentionNotice: Type.String(),
-      dataExports: Type.Array(DataCopy),
-      /** the newest request */
-      deletion: Type.Optional(DeletionRequest),
-    }),
-  },
+  reply: Type.Object({
+    /** newest first, as the copies */
+    agreements: Type.Array(AgreementRecord),
+    /** empty: the app has a text of its own */
+    retentionNotice: Type.String(),
+    dataExports: Type.Array(DataCopy),
+    /** the newest request */
+    deletion: Type.Optional(DeletionRequest),
+  }),
 } satisfies Endpoint;
 
 export const AcceptAgreements = {
@@ -59,20 +57,19 @@ export const AcceptAgreements = {
     userAgreementVersion: Type.String({ maxLength: 40 }),
     privacyPolicyVersion: Type.String({ maxLength: 40 }),
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const CreateDataCopy = {
   route: "POST /account/data-exports",
   body: Type.Object({ format: Type.Literal("json"), idempotencyKey: IdempotencyKey }),
-  response: { 200: Type.Object({ export: DataCopy }) },
+  reply: Type.Object({ export: DataCopy }),
 } satisfies Endpoint;
 
 export const ReadDataCopy = {
   route: "GET /account/data-exports/:id",
   params: pathId<"export">(),
   /** `data` is saved as the file: account, tasks, applications, money and messages */
-  response: { 200: Type.Object({ export: DataCopy, data: Type.Unknown() }) },
+  reply: Type.Object({ export: DataCopy, data: Type.Unknown() }),
 } satisfies Endpoint;
 
 export const AskForDeletion = {
@@ -82,11 +79,11 @@ export const AskForDeletion = {
     reason: Type.String({ maxLength: 1000, message: "注销原因不能超过1000字" }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ deletion: DeletionRequest }) },
+  reply: Type.Object({ deletion: DeletionRequest }),
 } satisfies Endpoint;
 
 export const WithdrawDeletion = {
   route: "DELETE /account/deletion/:id",
   params: pathId<"deletion">(),
-  response: { 200: Type.Object({ deletion: DeletionRequest }) },
+  reply: Type.Object({ deletion: DeletionRequest }),
 } satisfies Endpoint;

@@ -47,7 +47,7 @@ const WechatBindingRequest = Type.Object({
 
 export const ReadProfile = {
   route: "GET /profile",
-  response: { 200: Type.Object({ profile: Profile }) },
+  reply: Type.Object({ profile: Profile }),
 } satisfies Endpoint;
 
 export const ChangeProfile = {
@@ -63,12 +63,12 @@ export const ChangeProfile = {
     ),
     avatarUrl: Type.Optional(Type.String({ ...InlineJpeg, code: "AVATAR_INVALID" })),
   }),
-  response: { 200: Type.Object({ profile: Profile }) },
+  reply: Type.Object({ profile: Profile }),
 } satisfies Endpoint;
 
 export const ListBindings = {
   route: "GET /profile/bindings",
-  response: { 200: listOf(PayoutBinding) },
+  reply: listOf(PayoutBinding),
 } satisfies Endpoint;
 
 /** A mobile number or an e-mail address */
@@ -83,7 +83,7 @@ const AlipayAccount = Type.String({
 export const BindAlipay = {
   route: "PUT /profile/bindings/alipay",
   body: Type.Object({ account: AlipayAccount }),
-  response: { 200: Type.Object({ binding: PayoutBinding }) },
+  reply: Type.Object({ binding: PayoutBinding }),
 } satisfies Endpoint;
 
 export const VerifyRealName = {
@@ -101,24 +101,22 @@ export const VerifyRealName = {
     alipayAccount: Type.Optional(AlipayAccount),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ verification: Verification }) },
+  reply: Type.Object({ verification: Verification }),
 } satisfies Endpoint;
 
 export const StartWechatBinding = {
   route: "POST /auth/wechat/official-account/bind/start",
-  response: {
-    200: Type.Object({
-      bindingRequest: Type.Object({ id: Type.String() }),
-      authorizationUrl: Type.String(),
-      qrCodeDataUrl: Type.String(),
-    }),
-  },
+  reply: Type.Object({
+    bindingRequest: Type.Object({ id: Type.String() }),
+    authorizationUrl: Type.String(),
+    qrCodeDataUrl: Type.String(),
+  }),
 } satisfies Endpoint;
 
 export const ReadWechatBinding = {
   route: "GET /auth/wechat/official-account/bind/:requestId",
   params: Type.Object({ requestId: Type.String() }),
-  response: { 200: Type.Object({ bindingRequest: WechatBindingRequest }) },
+  reply: Type.Object({ bindingRequest: WechatBindingRequest }),
 } satisfies Endpoint;
 
 /** Answers with a page. Who declines comes back without a code. */

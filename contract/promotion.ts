@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { planIntervals, quickReviewLimits, recommendationDays, TOP_HOURS_FAULT } from "./choices";
-import { Empty, IdempotencyKey, Iso, idOf, listOf, nullable, pathId } from "./common";
+import { IdempotencyKey, Iso, idOf, listOf, nullable, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 import { asSeen, ownTask } from "./publishing";
 
@@ -18,20 +18,20 @@ export const BoostTask = {
     enabled: Type.Optional(Type.Boolean()),
     quickReviewLimitMinutes: Type.Optional(Type.Enum([...quickReviewLimits])),
   }),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 export const RecommendTask = {
   route: "POST /publisher/tasks/:id/recommendation",
   params: pathId<"task">(),
   body: Type.Object({ days: Type.Enum([...recommendationDays]), idempotencyKey: IdempotencyKey }),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 export const StopRecommendation = {
   route: "DELETE /publisher/tasks/:id/recommendation",
   params: pathId<"task">(),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 const PlanType = Type.Enum(["top", "refresh"]);
@@ -69,19 +69,19 @@ const PlanFields = Type.Partial(
 export type PlanFields = Static<typeof PlanFields>;
 
 const planPath = Type.Object({ id: idOf<"task">(), planId: idOf<"plan">() });
-const plan = { 200: Type.Object({ plan: SchedulePlan }) };
+const plan = Type.Object({ plan: SchedulePlan });
 
 export const ListSchedulePlans = {
   route: "GET /publisher/tasks/:id/schedule-plans",
   params: pathId<"task">(),
-  response: { 200: listOf(SchedulePlan) },
+  reply: listOf(SchedulePlan),
 } satisfies Endpoint;
 
 export const AddSchedulePlan = {
   route: "POST /publisher/tasks/:id/schedule-plans",
   params: pathId<"task">(),
   body: Type.Object({ type: PlanType, ...PlanFields.properties, idempotencyKey: IdempotencyKey }),
-  response: plan,
+  reply: plan,
 } satisfies Endpoint;
 
 export const ChangeSchedulePlan = {
@@ -89,12 +89,11 @@ export const ChangeSchedulePlan = {
   params: planPath,
   /** Either the switch, or new fields, which also enable it */
   body: Type.Object({ ...asSeen, enabled: Type.Optional(Type.Boolean()), ...PlanFields.properties }),
-  response: plan,
+  reply: plan,
 } satisfies Endpoint;
 
 export const RemoveSchedulePlan = {
   route: "DELETE /publisher/tasks/:id/schedule-plans/:planId",
   params: planPath,
   body: Type.Object(asSeen),
-  response: { 200: Empty },
 } satisfies Endpoint;

@@ -74,43 +74,39 @@ export const ListOwnTasks = {
     before: Before,
     ...limited.properties,
   }),
-  response: {
-    200: Type.Object({
-      ...pageOf(OwnTask).properties,
-      // Both over all own tasks, whatever was asked for
-      taskCounts: Type.Record(TaskStatus, Type.Integer()),
-      applicationCounts: ApplicationCounts,
-    }),
-  },
+  reply: Type.Object({
+    ...pageOf(OwnTask).properties,
+    // Both over all own tasks, whatever was asked for
+    taskCounts: Type.Record(TaskStatus, Type.Integer()),
+    applicationCounts: ApplicationCounts,
+  }),
 } satisfies Endpoint;
 
 export const ReadPublisherFigures = {
   route: "GET /publisher/figures",
   querystring: Type.Object({ before: Before }),
-  response: {
-    200: Type.Object({
-      totals: Type.Object({
-        ...taskFigures,
-        autoApprovedCount: Type.Integer(),
-        /** what the tasks under review, on display and paused would give back now */
-        refundableCents: Cents,
-        /** used reward and fee */
-        settledCents: Cents,
-      }),
-      tasks: Type.Array(
-        Type.Object({
-          ...taskFigures,
-          id: idOf<"task">(),
-          title: Type.String(),
-          status: TaskStatus,
-          viewCount: Type.Integer(),
-        }),
-      ),
-      nextBefore: nullable(Type.String()),
-      /** the last 20 */
-      operations: Type.Array(TaskOperation),
+  reply: Type.Object({
+    totals: Type.Object({
+      ...taskFigures,
+      autoApprovedCount: Type.Integer(),
+      /** what the tasks under review, on display and paused would give back now */
+      refundableCents: Cents,
+      /** used reward and fee */
+      settledCents: Cents,
     }),
-  },
+    tasks: Type.Array(
+      Type.Object({
+        ...taskFigures,
+        id: idOf<"task">(),
+        title: Type.String(),
+        status: TaskStatus,
+        viewCount: Type.Integer(),
+      }),
+    ),
+    nextBefore: nullable(Type.String()),
+    /** the last 20 */
+    operations: Type.Array(TaskOperation),
+  }),
 } satisfies Endpoint;
 
 /** The longest waiting `pending` first, the others newest first */
@@ -120,7 +116,7 @@ const submissionPage = {
     before: Before,
     ...limited.properties,
   }),
-  response: { 200: pageOf(ServerApplication) },
+  reply: pageOf(ServerApplication),
 };
 
 export const ListPublisherApplications = {
@@ -137,15 +133,15 @@ export const ListTaskApplications = {
 export const ReadPublisherApplication = {
   route: "GET /publisher/applications/:id",
   params: pathId<"application">(),
-  response: { 200: Type.Object({ application: ServerApplication }) },
+  reply: Type.Object({ application: ServerApplication }),
 } satisfies Endpoint;
 
-const settings = { 200: Type.Object({ settings: TaskSettings }) };
+const settings = Type.Object({ settings: TaskSettings });
 
 export const ReadTaskSettings = {
   route: "GET /publisher/tasks/:id/settings",
   params: pathId<"task">(),
-  response: settings,
+  reply: settings,
 } satisfies Endpoint;
 
 export const ChangeTaskSettings = {
@@ -153,12 +149,12 @@ export const ChangeTaskSettings = {
   params: pathId<"task">(),
   /** what is absent stays */
   body: Type.Partial(ChangeableSettings),
-  response: settings,
+  reply: settings,
 } satisfies Endpoint;
 
 export const ListTaskOperations = {
   route: "GET /publisher/tasks/:id/operations",
   params: pathId<"task">(),
   querystring: limited,
-  response: { 200: listOf(TaskOperation) },
+  reply: listOf(TaskOperation),
 } satisfies Endpoint;

@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { taskCategories } from "./choices";
-import { Cents, Empty, ExpectedVersion, IdempotencyKey, idOf, pathId } from "./common";
+import { Cents, ExpectedVersion, IdempotencyKey, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 import { Device, OwnTask, RegionMode, RepeatMode, StepDetail } from "./tasks";
 
@@ -43,7 +43,7 @@ export const asSeen = { expectedVersion: ExpectedVersion, idempotencyKey: Idempo
  */
 const asCharged = { ...asSeen, expectedChargeCents: Type.Optional(Cents) };
 
-export const ownTask = { 200: Type.Object({ task: OwnTask }) };
+export const ownTask = Type.Object({ task: OwnTask });
 
 export const CreateTask = {
   route: "POST /tasks",
@@ -53,41 +53,40 @@ export const CreateTask = {
     sourceTaskId: Type.Optional(idOf<"task">()),
     idempotencyKey: IdempotencyKey,
   }),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 export const EditTask = {
   route: "PATCH /publisher/tasks/:id",
   params: pathId<"task">(),
   body: Type.Object({ ...Type.Partial(TaskBody).properties, ...asSeen }),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 export const SubmitTask = {
   route: "POST /tasks/:id/submit-review",
   params: pathId<"task">(),
   body: Type.Object(asCharged),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 export const RemoveTask = {
   route: "DELETE /publisher/tasks/:id",
   params: pathId<"task">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const PauseTask = {
   route: "POST /publisher/tasks/:id/pause",
   params: pathId<"task">(),
   body: Type.Object(asSeen),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 export const ResumeTask = {
   route: "POST /publisher/tasks/:id/resume",
   params: pathId<"task">(),
   body: Type.Object(asSeen),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;
 
 export const EndTask = {
@@ -95,7 +94,7 @@ export const EndTask = {
   params: pathId<"task">(),
   body: Type.Object(asSeen),
   /** refundedCents: by this call */
-  response: { 200: Type.Object({ task: OwnTask, refundedCents: Cents }) },
+  reply: Type.Object({ task: OwnTask, refundedCents: Cents }),
 } satisfies Endpoint;
 
 export const AdjustTask = {
@@ -107,5 +106,5 @@ export const AdjustTask = {
     additionalSlots: Type.Optional(Type.Integer({ minimum: 1, message: "加量份数必须为正整数" })),
     newUnitReward: Type.Optional(Yuan),
   }),
-  response: ownTask,
+  reply: ownTask,
 } satisfies Endpoint;

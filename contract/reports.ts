@@ -43,5 +43,5 @@ export const FileReport = {
       idempotencyKey: IdempotencyKey,
     }),
   ]),
-  response: { 200: Type.Object({ report: Report }) },
+  reply: Type.Object({ report: Report }),
 } satisfies Endpoint;

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Cents, Empty, KeyOnly, listOf, Month, nullable } from "./common";
+import { Cents, KeyOnly, listOf, Month, nullable } from "./common";
 import type { Endpoint } from "./endpoint";
 
 const ActivityType = Type.Enum(["task", "game", "promotion"]);
@@ -48,28 +48,25 @@ export const ReadLeaderboards = {
   route: "GET /leaderboards/rewards",
   /** without a period: the running month */
   querystring: Type.Object({ period: Type.Optional(Month) }),
-  response: {
-    200: Type.Object({
-      boards: Type.Object({
-        task: RewardBoard,
-        game: RewardBoard,
-        promotion: RewardBoard,
-      }),
-      period: Month,
+  reply: Type.Object({
+    boards: Type.Object({
+      task: RewardBoard,
+      game: RewardBoard,
+      promotion: RewardBoard,
     }),
-  },
+    period: Month,
+  }),
 } satisfies Endpoint;
 
 export const ListRewardConfigurations = {
   route: "GET /reward-configurations",
-  response: { 200: listOf(RewardConfiguration) },
+  reply: listOf(RewardConfiguration),
 } satisfies Endpoint;
 
 export const ClaimPromotionPrize = {
   route: "POST /leaderboards/rewards/promotion/:periodKey/claim",
   params: Type.Object({ periodKey: Month }),
   body: KeyOnly,
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 /** Neither address nor body names the month: a key must not outlive it. */
@@ -77,5 +74,4 @@ export const ClaimMilestone = {
   route: "POST /growth-rewards/:targetCount/claim",
   params: Type.Object({ targetCount: Type.Integer({ minimum: 1 }) }),
   body: KeyOnly,
-  response: { 200: Empty },
 } satisfies Endpoint;

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Before, Empty, Iso, idOf, listOf, nullable, pageOf, pathId, UserRef } from "./common";
+import { Before, Iso, idOf, listOf, nullable, pageOf, pathId, UserRef } from "./common";
 import type { Endpoint } from "./endpoint";
 import { ServerTask } from "./tasks";
 
@@ -33,48 +33,44 @@ export const ReadStore = {
   route: "GET /users/:id/store",
   params: pathId<"user">(),
   querystring: Type.Object({ before: Before }),
-  response: { 200: Type.Object({ store: ServerStore, nextBefore: nullable(Type.String()) }) },
+  reply: Type.Object({ store: ServerStore, nextBefore: nullable(Type.String()) }),
 } satisfies Endpoint;
 
 export const ListFollowing = {
   route: "GET /users/:id/following",
   params: pathId<"user">(),
-  response: { 200: listOf(UserRef) },
+  reply: listOf(UserRef),
 } satisfies Endpoint;
 
 export const ListFollowers = {
   route: "GET /users/:id/followers",
   params: pathId<"user">(),
   querystring: Type.Object({ before: Before }),
-  response: { 200: pageOf(UserRef) },
+  reply: pageOf(UserRef),
 } satisfies Endpoint;
 
 export const Follow = {
   route: "POST /users/:id/follow",
   params: pathId<"user">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const Unfollow = {
   route: "DELETE /users/:id/follow",
   params: pathId<"user">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListBlacklist = {
   route: "GET /blacklist",
-  response: { 200: listOf(BlacklistEntry) },
+  reply: listOf(BlacklistEntry),
 } satisfies Endpoint;
 
 export const BarMember = {
   route: "PUT /blacklist/:id",
   params: pathId<"user">(),
   body: Type.Object({ reason: Type.String({ maxLength: 200 }) }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ReadmitMember = {
   route: "DELETE /blacklist/:id",
   params: pathId<"user">(),
-  response: { 200: Empty },
 } satisfies Endpoint;

@@ -1,7 +1,7 @@
 import { type Static, Type } from "typebox";
 import { MOST_ATTACHMENTS } from "./choices";
 import {
-  Empty,
+  countedPageOf,
   ExpectedVersion,
   IdempotencyKey,
   Iso,
@@ -79,38 +79,35 @@ const page = {
   status: Type.Optional(TicketStatus),
 };
 const params = pathId<"ticket">();
-const response = { 200: Empty };
 
 export const ListTickets = {
   route: "GET /support/tickets",
   querystring: Type.Object(page),
-  response: { 200: Type.Object({ items: Type.Array(SupportTicket), total: Type.Integer() }) },
+  reply: countedPageOf(SupportTicket),
 } satisfies Endpoint;
 
 export const ReadTicket = {
   route: "GET /support/tickets/:id",
   params,
-  response: { 200: Type.Object({ ticket: SupportTicket, messages: Type.Array(SupportMessage) }) },
+  reply: Type.Object({ ticket: SupportTicket, messages: Type.Array(SupportMessage) }),
 } satisfies Endpoint;
 
 export const OpenTicket = {
   route: "POST /support/tickets",
   body: Type.Object({ category: TicketCategory, subject: text("主题", 4, 120), ...newMessage(5) }),
-  response: { 200: Type.Object({ ticket: SupportTicket }) },
+  reply: Type.Object({ ticket: SupportTicket }),
 } satisfies Endpoint;
 
 export const WriteToSupport = {
   route: "POST /support/tickets/:id/messages",
   params,
   body: Type.Object(newMessage(1)),
-  response,
 } satisfies Endpoint;
 
 export const CloseTicket = {
   route: "POST /support/tickets/:id/close",
   params,
   body: Type.Object({ reason: optionalText("关闭原因", 500), expectedVersion: ExpectedVersion }),
-  response,
 } satisfies Endpoint;
 
 export const RateTicket = {
@@ -121,7 +118,6 @@ export const RateTicket = {
     comment: optionalText("评价内容", 1000),
     expectedVersion: ExpectedVersion,
   }),
-  response,
 } satisfies Endpoint;
 
 // The administrators' side
@@ -156,42 +152,37 @@ export const ListAllTickets = {
     assigneeId: Type.Optional(Type.String({ maxLength: 200 })),
     q: Type.Optional(Type.String({ maxLength: 200 })),
   }),
-  response: { 200: Type.Object({ items: Type.Array(AdminTicket), total: Type.Integer() }) },
+  reply: countedPageOf(AdminTicket),
 } satisfies Endpoint;
 
 export const ReadSupportFigures = {
   route: "GET /admin/support/stats",
   querystring: Type.Object({ days: Type.Optional(Type.Integer({ minimum: 1, maximum: 366 })) }),
-  response: {
-    200: Type.Object({
-      metrics: Type.Object({
-        openCount: Type.Integer(),
-        resolvedCount: Type.Integer(),
-        averageResolutionMinutes: Type.Number(),
-        escalatedOpenCount: Type.Integer(),
-        averageRating: Type.Number(),
-      }),
+  reply: Type.Object({
+    metrics: Type.Object({
+      openCount: Type.Integer(),
+      resolvedCount: Type.Integer(),
+      averageResolutionMinutes: Type.Number(),
+      escalatedOpenCount: Type.Integer(),
+      averageRating: Type.Number(),
     }),
-  },
+  }),
 } satisfies Endpoint;
 
 export const ReadAnyTicket = {
   route: "GET /admin/support/tickets/:id",
   params,
-  response: {
-    200: Type.Object({
-      ticket: AdminTicket,
-      messages: Type.Array(SupportMessage),
-      events: Type.Array(TicketEvent),
-    }),
-  },
+  reply: Type.Object({
+    ticket: AdminTicket,
+    messages: Type.Array(SupportMessage),
+    events: Type.Array(TicketEvent),
+  }),
 } satisfies Endpoint;
 
 export const AnswerTicket = {
   route: "POST /admin/support/tickets/:id/messages",
   params,
   body: Type.Object({ ...newMessage(1), internal: Type.Boolean(), expectedVersion: ExpectedVersion }),
-  response,
 } satisfies Endpoint;
 
 const change = {
@@ -209,7 +200,6 @@ export const SetTicketStatus = {
     resolution: optionalText("解决方案", 2000),
     ...change,
   }),
-  response,
 } satisfies Endpoint;
 
 export const AssignTicket = {
@@ -217,5 +207,4 @@ export const AssignTicket = {
   params,
   /** `assigneeId`: an id or a user number; null releases the ticket. */
   body: Type.Object({ assigneeId: nullable(Type.String({ maxLength: 200 })), ...change }),
-  response,
 } satisfies Endpoint;

@@ -5,7 +5,6 @@ import {
   Before,
   Bps,
   Cents,
-  Empty,
   Iso,
   idOf,
   Limit,
@@ -186,53 +185,49 @@ export const ListTasks = {
     search: Type.Optional(Type.String({ maxLength: 200 })),
     sort: Type.Optional(Type.Enum(["score", "latest", "price", "featured"])),
   }),
-  response: { 200: pageOf(ServerTask) },
+  reply: pageOf(ServerTask),
 } satisfies Endpoint;
 
 export const ReadTask = {
   route: "GET /tasks/:id",
   params: pathId<"task">(),
-  response: { 200: Type.Object({ task: ServerTask }) },
+  reply: Type.Object({ task: ServerTask }),
 } satisfies Endpoint;
 
 export const RecordTaskView = {
   route: "POST /tasks/:id/views",
   params: pathId<"task">(),
   body: Type.Object({ source: ViewSource }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListTaskViews = {
   route: "GET /task-views/mine",
-  response: { 200: listOf(TaskView) },
+  reply: listOf(TaskView),
 } satisfies Endpoint;
 
 export const AddFavorite = {
   route: "PUT /tasks/:id/favorite",
   params: pathId<"task">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const RemoveFavorite = {
   route: "DELETE /tasks/:id/favorite",
   params: pathId<"task">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListFavorites = {
   route: "GET /task-favorites/mine",
-  response: { 200: listOf(FavoriteTask) },
+  reply: listOf(FavoriteTask),
 } satisfies Endpoint;
 
 export const BlockTask = {
   route: "PUT /tasks/:id/block",
   params: pathId<"task">(),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListTaskBlocks = {
   route: "GET /task-blocks/mine",
-  response: { 200: listOf(TaskBlock) },
+  reply: listOf(TaskBlock),
 } satisfies Endpoint;
 
 export const ListProjectNames = {
@@ -241,5 +236,5 @@ export const ListProjectNames = {
     search: Type.Optional(Type.String({ maxLength: 200 })),
     limit: Type.Optional(Limit),
   }),
-  response: { 200: listOf(ProjectName) },
+  reply: listOf(ProjectName),
 } satisfies Endpoint;

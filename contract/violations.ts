@@ -30,7 +30,7 @@ export type Violation = Static<typeof Violation>;
 export const ReadViolation = {
   route: "GET /publisher/tasks/:id/violation",
   params: pathId<"task">(),
-  response: { 200: Violation },
+  reply: Violation,
 } satisfies Endpoint;
 
 const statement = {
@@ -44,7 +44,7 @@ const statement = {
     evidence: Type.Optional(Type.Array(Type.String())),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ submission: ViolationSubmission }) },
+  reply: Type.Object({ submission: ViolationSubmission }),
 };
 
 export const SendRemediation = {

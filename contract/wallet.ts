@@ -97,20 +97,18 @@ const WalletPage = Type.Object({
 export const ReadWallet = {
   route: "GET /wallet",
   querystring: WalletPage,
-  response: {
-    200: Type.Object({
-      account: WalletAccount,
-      sums: WalletSums,
-      ledger: Type.Array(LedgerEntry),
-      nextBefore: nullable(Type.String()),
-    }),
-  },
+  reply: Type.Object({
+    account: WalletAccount,
+    sums: WalletSums,
+    ledger: Type.Array(LedgerEntry),
+    nextBefore: nullable(Type.String()),
+  }),
 } satisfies Endpoint;
 
 export const ListWithdrawals = {
   route: "GET /wallet/withdrawals",
   querystring: WalletPage,
-  response: { 200: pageOf(Withdrawal) },
+  reply: pageOf(Withdrawal),
 } satisfies Endpoint;
 
 export const Withdraw = {
@@ -122,7 +120,7 @@ export const Withdraw = {
     amount: Type.String({ maxLength: 40 }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ withdrawal: Withdrawal }) },
+  reply: Type.Object({ withdrawal: Withdrawal }),
 } satisfies Endpoint;
 
 export const TransferIncome = {
@@ -135,7 +133,7 @@ export const TransferIncome = {
     }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ account: WalletAccount }) },
+  reply: Type.Object({ account: WalletAccount }),
 } satisfies Endpoint;
 
 export const TopUp = {
@@ -148,15 +146,13 @@ export const TopUp = {
     }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ payment: Payment }) },
+  reply: Type.Object({ payment: Payment }),
 } satisfies Endpoint;
 
 export const ReconcilePayment = {
   route: "POST /payments/:id/reconcile",
   params: pathId<"payment">(),
-  response: {
-    200: Type.Object({ payment: Type.Object({ status: PaymentStatus }) }),
-  },
+  reply: Type.Object({ payment: Type.Object({ status: PaymentStatus }) }),
 } satisfies Endpoint;
 
 /** Answers with a page; only the test page sends a result. */

@@ -9,5 +9,5 @@ import type { Endpoint } from "./endpoint";
 export const ReadWrite = {
   route: "GET /writes/:key",
   params: Type.Object({ key: IdempotencyKey }),
-  response: { 200: Type.Object({ carriedOut: Type.Boolean(), reply: Type.Optional(Type.Unknown()) }) },
+  reply: Type.Object({ carriedOut: Type.Boolean(), reply: Type.Optional(Type.Unknown()) }),
 } satisfies Endpoint;

@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 const floors = [
   ["main", "testing"],
   ["start"],
-  ["routes", "starting-data"],
+  ["routes", "sweeps", "starting-data"],
   ["admin"],
   ["promotion"],
   ["publisher", "wallet", "messages", "social", "privacy"],

@@ -1,6 +1,6 @@
 import { type Static, type TSchema, Type } from "typebox";
 import { BenefitSnapshot, ProductType } from "../commerce";
-import { Cents, Empty, ExpectedVersion, IdempotencyKey, Iso, Limit, listOf, nullable, Who } from "../common";
+import { Cents, ExpectedVersion, IdempotencyKey, Iso, Limit, listOf, nullable, Who } from "../common";
 import type { Endpoint } from "../endpoint";
 import { Instant, Snapshot } from "./lists";
 
@@ -33,7 +33,7 @@ const ProductVersion = Type.Object({
 
 export const ListProductVersions = {
   route: "GET /admin/products",
-  response: { 200: listOf(versioned(ProductVersion)) },
+  reply: listOf(versioned(ProductVersion)),
 } satisfies Endpoint;
 
 const saving = { effectiveAt: Type.Optional(Instant), idempotencyKey: Type.Optional(IdempotencyKey) };
@@ -60,7 +60,6 @@ export const CreateProduct = {
     type: ProductType,
     ...ProductTerms.properties,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 const params = Type.Object({ id: Type.String() });
@@ -69,12 +68,11 @@ export const SaveProduct = {
   route: "PATCH /admin/products/:id",
   params,
   body: Type.Object({ ...ProductTerms.properties, expectedVersion: ExpectedVersion }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListBenefitVersions = {
   route: "GET /admin/membership-benefits",
-  response: { 200: listOf(versioned(Type.Object({ ...BenefitSnapshot.properties, effectiveAt }))) },
+  reply: listOf(versioned(Type.Object({ ...BenefitSnapshot.properties, effectiveAt }))),
 } satisfies Endpoint;
 
 const Rate = Type.Integer({ minimum: 0, maximum: 10_000, message: "收益比例和服务费率必须在0%至100%之间" });
@@ -95,7 +93,6 @@ export const SaveBenefits = {
     expectedVersion: ExpectedVersion,
     ...saving,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 const CatalogType = Type.Enum(["product", "membership_benefit"]);
@@ -104,18 +101,16 @@ export type CatalogType = Static<typeof CatalogType>;
 export const ListCatalogChanges = {
   route: "GET /admin/config-audit",
   querystring: Type.Object({ entityType: CatalogType, limit: Type.Optional(Limit) }),
-  response: {
-    200: listOf(
-      Type.Object({
-        entityType: CatalogType,
-        entityId: Type.String(),
-        configVersion: Type.Integer(),
-        actor: Who,
-        createdAt: Iso,
-        effectiveAt,
-        before: nullable(Snapshot),
-        after: Snapshot,
-      }),
-    ),
-  },
+  reply: listOf(
+    Type.Object({
+      entityType: CatalogType,
+      entityId: Type.String(),
+      configVersion: Type.Integer(),
+      actor: Who,
+      createdAt: Iso,
+      effectiveAt,
+      before: nullable(Snapshot),
+      after: Snapshot,
+    }),
+  ),
 } satisfies Endpoint;

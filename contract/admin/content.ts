@@ -1,7 +1,6 @@
 import { type Static, Type } from "typebox";
 import {
   countedPageOf,
-  Empty,
   ExpectedVersion,
   Filter,
   IdempotencyKey,
@@ -45,23 +44,21 @@ export const ListLibrary = {
     audience: Type.Optional(audience),
     status: Type.Optional(status),
   }),
-  response: { 200: countedPageOf(AdminContent) },
+  reply: countedPageOf(AdminContent),
 } satisfies Endpoint;
 
 export const ListContentVersions = {
   route: "GET /admin/content/:id/versions",
   params: pathId<"content">(),
-  response: {
-    200: listOf(
-      Type.Object({
-        version: Type.Integer(),
-        /** null: the text that the server was set up with */
-        actor: nullable(Who),
-        createdAt: Iso,
-        snapshot: AdminContent,
-      }),
-    ),
-  },
+  reply: listOf(
+    Type.Object({
+      version: Type.Integer(),
+      /** null: the text that the server was set up with */
+      actor: nullable(Who),
+      createdAt: Iso,
+      snapshot: AdminContent,
+    }),
+  ),
 } satisfies Endpoint;
 
 const ContentBody = Type.Object({
@@ -80,12 +77,10 @@ export type ContentBody = Static<typeof ContentBody>;
 export const CreateContent = {
   route: "POST /admin/content",
   body: Type.Object({ ...ContentBody.properties, type: ContentType }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const SaveContent = {
   route: "PATCH /admin/content/:id",
   params: pathId<"content">(),
   body: Type.Object({ ...ContentBody.properties, expectedVersion: ExpectedVersion }),
-  response: { 200: Empty },
 } satisfies Endpoint;

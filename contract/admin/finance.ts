@@ -10,28 +10,26 @@ const Sum = Type.Union([Type.Integer(), Type.String()]);
 export const ReadFinanceSummary = {
   route: "GET /admin/finance/summary",
   querystring: Period,
-  response: {
-    200: Type.Object({
-      metrics: Type.Object({
-        // As of now
-        walletBalanceCents: Sum,
-        walletFrozenCents: Sum,
-        pendingWithdrawalCents: Sum,
-        // Within the period
-        ledgerNetCents: Sum,
-        ledgerCount: Type.Integer(),
-        paidProductSalesCents: Sum,
-        paidProductOrders: Type.Integer(),
-        platformRevenueMicros: Micros,
-        paidWithdrawalCents: Sum,
-        paidPaymentOrders: Type.Integer(),
-        paymentOrderCount: Type.Integer(),
-      }),
-      /** China's dates, empty without a bound */
-      period: Type.Object({ from: Type.String(), to: Type.String() }),
-      generatedAt: Iso,
+  reply: Type.Object({
+    metrics: Type.Object({
+      // As of now
+      walletBalanceCents: Sum,
+      walletFrozenCents: Sum,
+      pendingWithdrawalCents: Sum,
+      // Within the period
+      ledgerNetCents: Sum,
+      ledgerCount: Type.Integer(),
+      paidProductSalesCents: Sum,
+      paidProductOrders: Type.Integer(),
+      platformRevenueMicros: Micros,
+      paidWithdrawalCents: Sum,
+      paidPaymentOrders: Type.Integer(),
+      paymentOrderCount: Type.Integer(),
     }),
-  },
+    /** China's dates, empty without a bound */
+    period: Type.Object({ from: Type.String(), to: Type.String() }),
+    generatedAt: Iso,
+  }),
 } satisfies Endpoint;
 
 const references = {
@@ -53,56 +51,50 @@ const entry = {
 export const ListAllLedger = {
   route: "GET /admin/finance/ledger",
   querystring: Type.Object({ ...paging, q: Filter, kind: Filter, ...Period.properties }),
-  response: { 200: countedPageOf(Type.Object(entry)) },
+  reply: countedPageOf(Type.Object(entry)),
 } satisfies Endpoint;
 
 export const ReadAnyLedgerEntry = {
   route: "GET /admin/finance/ledger/:id",
   params: pathId<"ledgerEntry">(),
-  response: {
-    200: Type.Object({
-      entry: Type.Object({ ...entry, calculationMicros: Micros, roundingMicros: Micros, detail: Snapshot }),
-    }),
-  },
+  reply: Type.Object({
+    entry: Type.Object({ ...entry, calculationMicros: Micros, roundingMicros: Micros, detail: Snapshot }),
+  }),
 } satisfies Endpoint;
 
 export const ListAllProductOrders = {
   route: "GET /admin/finance/product-orders",
   querystring: Type.Object({ ...paging, q: Filter, status: Filter, type: Filter, ...Period.properties }),
-  response: {
-    200: countedPageOf(
-      Type.Object({
-        ...booked,
-        productName: Type.String(),
-        productId: Type.String(),
-        productType: ProductType,
-        paymentMethod: Type.String(),
-        status: Type.String(),
-        productSnapshot: Type.Object({
-          version: Type.Integer(),
-          quantity: Type.Integer(),
-          durationDays: nullable(Type.Integer()),
-        }),
-        benefitVersion: nullable(Type.Integer()),
+  reply: countedPageOf(
+    Type.Object({
+      ...booked,
+      productName: Type.String(),
+      productId: Type.String(),
+      productType: ProductType,
+      paymentMethod: Type.String(),
+      status: Type.String(),
+      productSnapshot: Type.Object({
+        version: Type.Integer(),
+        quantity: Type.Integer(),
+        durationDays: nullable(Type.Integer()),
       }),
-    ),
-  },
+      benefitVersion: nullable(Type.Integer()),
+    }),
+  ),
 } satisfies Endpoint;
 
 export const ListAllPayments = {
   route: "GET /admin/finance/payment-orders",
   querystring: Type.Object({ ...paging, q: Filter, status: Filter, orderType: Filter, ...Period.properties }),
-  response: {
-    200: countedPageOf(
-      Type.Object({
-        ...booked,
-        orderType: Type.String(),
-        provider: Type.String(),
-        providerOrderId: nullable(Type.String()),
-        status: Type.String(),
-      }),
-    ),
-  },
+  reply: countedPageOf(
+    Type.Object({
+      ...booked,
+      orderType: Type.String(),
+      provider: Type.String(),
+      providerOrderId: nullable(Type.String()),
+      status: Type.String(),
+    }),
+  ),
 } satisfies Endpoint;
 
 export const ListRevenue = {
@@ -114,19 +106,17 @@ export const ListRevenue = {
     applicationId: Filter,
     ...Period.properties,
   }),
-  response: {
-    200: countedPageOf(
-      Type.Object({
-        createdAt: Iso,
-        kind: Type.String(),
-        ...references,
-        grossMicros: Micros,
-        commissionMicros: Micros,
-        roundingMicros: Micros,
-        totalMicros: Micros,
-      }),
-    ),
-  },
+  reply: countedPageOf(
+    Type.Object({
+      createdAt: Iso,
+      kind: Type.String(),
+      ...references,
+      grossMicros: Micros,
+      commissionMicros: Micros,
+      roundingMicros: Micros,
+      totalMicros: Micros,
+    }),
+  ),
 } satisfies Endpoint;
 
 const Check = Type.Object({
@@ -138,10 +128,8 @@ const Check = Type.Object({
 
 export const Reconcile = {
   route: "GET /admin/finance/reconciliation",
-  response: {
-    200: Type.Object({
-      checks: Type.Object({ walletLedgerBalance: Check, paidProductOrders: Check }),
-      note: Type.String(),
-    }),
-  },
+  reply: Type.Object({
+    checks: Type.Object({ walletLedgerBalance: Check, paidProductOrders: Check }),
+    note: Type.String(),
+  }),
 } satisfies Endpoint;

@@ -2,7 +2,6 @@ import { type TProperties, Type } from "typebox";
 import { Tool } from "../commerce";
 import {
   countedPageOf,
-  Empty,
   ExpectedVersion,
   Filter,
   IdempotencyKey,
@@ -29,34 +28,30 @@ const adjusted = { reason: Type.String(), admin: Who, createdAt: Iso };
 export const ListStock = {
   route: "GET /admin/inventory",
   querystring: Type.Object({ ...paging, q: Filter, type: Type.Optional(Tool) }),
-  response: {
-    200: countedPageOf(
-      Type.Object({
-        ...holder,
-        type: Tool,
-        /** uses; of top time whole hours */
-        quantity: Type.Integer(),
-        updatedAt: nullable(Iso),
-      }),
-    ),
-  },
+  reply: countedPageOf(
+    Type.Object({
+      ...holder,
+      type: Tool,
+      /** uses; of top time whole hours */
+      quantity: Type.Integer(),
+      updatedAt: nullable(Iso),
+    }),
+  ),
 } satisfies Endpoint;
 
 export const ListStockAdjustments = {
   route: "GET /admin/inventory/:id/history",
   params: pathId<"user">(),
   querystring: Type.Object(paging),
-  response: {
-    200: listOf(
-      Type.Object({
-        type: Tool,
-        delta: Type.Integer(),
-        quantityBefore: Type.Integer(),
-        quantityAfter: Type.Integer(),
-        ...adjusted,
-      }),
-    ),
-  },
+  reply: listOf(
+    Type.Object({
+      type: Tool,
+      delta: Type.Integer(),
+      quantityBefore: Type.Integer(),
+      quantityAfter: Type.Integer(),
+      ...adjusted,
+    }),
+  ),
 } satisfies Endpoint;
 
 export const AdjustStock = {
@@ -73,7 +68,6 @@ export const AdjustStock = {
     expectedQuantity: Type.Integer(),
     ...adjusting,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 const MembershipStatus = Type.Enum(["free", "active", "expired"]);
@@ -81,30 +75,26 @@ const MembershipStatus = Type.Enum(["free", "active", "expired"]);
 export const ListMemberships = {
   route: "GET /admin/memberships",
   querystring: Type.Object({ ...paging, q: Filter, status: Type.Optional(MembershipStatus), planId: Filter }),
-  response: {
-    200: countedPageOf(
-      Type.Object({
-        ...holder,
-        status: MembershipStatus,
-        planId: Type.String(),
-        benefitConfigVersion: nullable(Type.Integer()),
-        startsAt: nullable(Iso),
-        expiresAt: nullable(Iso),
-        revision: Type.Integer(),
-      }),
-    ),
-  },
+  reply: countedPageOf(
+    Type.Object({
+      ...holder,
+      status: MembershipStatus,
+      planId: Type.String(),
+      benefitConfigVersion: nullable(Type.Integer()),
+      startsAt: nullable(Iso),
+      expiresAt: nullable(Iso),
+      revision: Type.Integer(),
+    }),
+  ),
 } satisfies Endpoint;
 
 export const ListMembershipAdjustments = {
   route: "GET /admin/memberships/:id/history",
   params: pathId<"user">(),
   querystring: Type.Object(paging),
-  response: {
-    200: listOf(
-      Type.Object({ action: Type.String(), beforeSnapshot: Snapshot, afterSnapshot: Snapshot, ...adjusted }),
-    ),
-  },
+  reply: listOf(
+    Type.Object({ action: Type.String(), beforeSnapshot: Snapshot, afterSnapshot: Snapshot, ...adjusted }),
+  ),
 } satisfies Endpoint;
 
 function adjustment<Action extends string, Members extends TProperties>(action: Action, members: Members) {
@@ -124,5 +114,4 @@ export const AdjustMembership = {
     adjustment("set_plan", { planId: Type.String({ maxLength: 200 }), expiresAt: Instant }),
     adjustment("expire", {}),
   ]),
-  response: { 200: Empty },
 } satisfies Endpoint;

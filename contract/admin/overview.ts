@@ -16,44 +16,42 @@ const Count = Type.Integer();
 export const ReadOverview = {
   route: "GET /admin/dashboard/overview",
   querystring: Type.Object({ days: Type.Optional(Type.Integer({ enum: [7, 14, 30] })) }),
-  response: {
-    200: Type.Object({
-      metrics: Type.Object({
-        users: Type.Object({ total: Count, newToday: Count }),
-        tasks: Type.Object({ active: Count, reviewPending: Count }),
-        applications: Type.Object({ pendingReview: Count, approvedInPeriod: Count }),
-        finance: Type.Object({
-          productSalesCentsInPeriod: Cents,
-          walletBalanceCents: Cents,
-          walletFrozenCents: Cents,
-          pendingWithdrawalCents: Cents,
-          platformRevenueMicrosInPeriod: Micros,
-        }),
-        commerce: Type.Object({ activeMemberships: Count, paidOrdersInPeriod: Count }),
+  reply: Type.Object({
+    metrics: Type.Object({
+      users: Type.Object({ total: Count, newToday: Count }),
+      tasks: Type.Object({ active: Count, reviewPending: Count }),
+      applications: Type.Object({ pendingReview: Count, approvedInPeriod: Count }),
+      finance: Type.Object({
+        productSalesCentsInPeriod: Cents,
+        walletBalanceCents: Cents,
+        walletFrozenCents: Cents,
+        pendingWithdrawalCents: Cents,
+        platformRevenueMicrosInPeriod: Micros,
       }),
-      queues: Type.Object({
-        taskReviews: Count,
-        withdrawals: Count,
-        reports: Count,
-        appeals: Count,
-        violationSubmissions: Count,
-        identityVerifications: Count,
-      }),
-      /** one for each of China's days, today last */
-      trends: Type.Array(
-        Type.Object({ date: Type.String(), newUsers: Count, newTasks: Count, approvedApplications: Count }),
-      ),
-      period: Type.Object({ days: Count, from: Type.String(), to: Type.String() }),
-      recentActivity: Type.Array(
-        Type.Object({
-          type: Type.String(),
-          title: Type.String(),
-          ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
-        }),
-      ),
-      generatedAt: Iso,
+      commerce: Type.Object({ activeMemberships: Count, paidOrdersInPeriod: Count }),
     }),
-  },
+    queues: Type.Object({
+      taskReviews: Count,
+      withdrawals: Count,
+      reports: Count,
+      appeals: Count,
+      violationSubmissions: Count,
+      identityVerifications: Count,
+    }),
+    /** one for each of China's days, today last */
+    trends: Type.Array(
+      Type.Object({ date: Type.String(), newUsers: Count, newTasks: Count, approvedApplications: Count }),
+    ),
+    period: Type.Object({ days: Count, from: Type.String(), to: Type.String() }),
+    recentActivity: Type.Array(
+      Type.Object({
+        type: Type.String(),
+        title: Type.String(),
+        ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
+      }),
+    ),
+    generatedAt: Iso,
+  }),
 } satisfies Endpoint;
 
 export const SearchEverything = {
@@ -63,26 +61,24 @@ export const SearchEverything = {
     q: Type.String({ minLength: 1, maxLength: 200, message: "请输入搜索内容" }),
     limit: Type.Optional(Limit),
   }),
-  response: {
-    200: Type.Object({
-      query: Type.String(),
-      total: Count,
-      groups: Type.Object({
-        users: Type.Array(AdminUser),
-        tasks: Type.Array(Type.Pick(AdminTask, ["title", "bountyName", "status", "publisher"])),
-        violationCases: Type.Array(
-          Type.Object({
-            id: Type.String(),
-            caseNo: Type.String(),
-            task: Type.Object({ title: Type.String() }),
-            code: Type.String(),
-            status: Type.String(),
-            publisher: Who,
-          }),
-        ),
-      }),
+  reply: Type.Object({
+    query: Type.String(),
+    total: Count,
+    groups: Type.Object({
+      users: Type.Array(AdminUser),
+      tasks: Type.Array(Type.Pick(AdminTask, ["title", "bountyName", "status", "publisher"])),
+      violationCases: Type.Array(
+        Type.Object({
+          id: Type.String(),
+          caseNo: Type.String(),
+          task: Type.Object({ title: Type.String() }),
+          code: Type.String(),
+          status: Type.String(),
+          publisher: Who,
+        }),
+      ),
     }),
-  },
+  }),
 } satisfies Endpoint;
 
 // An administrator's own notices are asked for like a user's, and kept apart from them.

@@ -2,7 +2,7 @@ import { type Static, Type } from "typebox";
 import { ServerApplication } from "../applications";
 import {
   Cents,
-  Empty,
+  countedPageOf,
   IdempotencyKey,
   Iso,
   idOf,
@@ -135,18 +135,13 @@ const accountReview = {
     }),
   ]),
   /** replayed: the repeat of an earlier request */
-  response: { 200: Type.Object({ replayed: Type.Boolean() }) },
+  reply: Type.Object({ replayed: Type.Boolean() }),
 };
 
 export const ListIdentityChecks = {
   route: "GET /admin/identity-verifications",
   querystring: reviewPage,
-  response: {
-    200: Type.Object({
-      items: Type.Array(IdentityItem),
-      total: Type.Integer(),
-    }),
-  },
+  reply: countedPageOf(IdentityItem),
 } satisfies Endpoint;
 
 export const ReviewIdentity = {
@@ -158,9 +153,7 @@ export const ReviewIdentity = {
 export const ListBindingsToReview = {
   route: "GET /admin/bindings",
   querystring: reviewPage,
-  response: {
-    200: Type.Object({ items: Type.Array(BindingItem), total: Type.Integer() }),
-  },
+  reply: countedPageOf(BindingItem),
 } satisfies Endpoint;
 
 export const ReviewBinding = {
@@ -171,7 +164,7 @@ export const ReviewBinding = {
 
 export const ListWithdrawalRequests = {
   route: "GET /admin/withdrawals",
-  response: { 200: listOf(AdminWithdrawal) },
+  reply: listOf(AdminWithdrawal),
 } satisfies Endpoint;
 
 export const ReviewWithdrawal = {
@@ -189,12 +182,11 @@ export const ReviewWithdrawal = {
       idempotencyKey: Type.Optional(IdempotencyKey),
     }),
   ]),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListReports = {
   route: "GET /admin/reports",
-  response: { 200: listOf(AdminReport) },
+  reply: listOf(AdminReport),
 } satisfies Endpoint;
 
 export const ReviewReport = {
@@ -205,12 +197,11 @@ export const ReviewReport = {
     resolution: Text,
     idempotencyKey: Type.Optional(IdempotencyKey),
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListAppeals = {
   route: "GET /admin/appeals",
-  response: { 200: listOf(Appeal) },
+  reply: listOf(Appeal),
 } satisfies Endpoint;
 
 export const ReviewAppeal = {
@@ -221,5 +212,4 @@ export const ReviewAppeal = {
     resolution: Text,
     idempotencyKey: Type.Optional(IdempotencyKey),
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;

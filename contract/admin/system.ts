@@ -36,50 +36,44 @@ export const ListTimeline = {
     entityId: Filter,
     ...Period.properties,
   }),
-  response: {
-    200: countedPageOf(TimelineEntry),
-  },
+  reply: countedPageOf(TimelineEntry),
 } satisfies Endpoint;
 
 export const ReadSystemHealth = {
   route: "GET /admin/system/health",
-  response: {
-    200: Type.Object({
-      generatedAt: Iso,
-      service: Type.Object({
-        status: Type.String(),
-        uptimeSeconds: Type.Integer(),
-        environment: Type.String(),
-        nodeVersion: Type.String(),
-      }),
-      database: Type.Object({
-        status: Type.String(),
-        pool: Type.Object({ total: Type.Integer(), idle: Type.Integer(), waiting: Type.Integer() }),
-        migrations: Type.Object({
-          current: Type.Boolean(),
-          required: Type.String(),
-          latest: Type.String(),
-          latestAppliedAt: Iso,
-        }),
-      }),
-      safeguards: Type.Object({
-        rateLimiting: Type.Object({ enabled: Type.Boolean(), activeBuckets: Type.Integer() }),
-      }),
-      jobs: Type.Object({ dueTaskPlans: Type.Integer(), dueAccountDeletions: Type.Integer() }),
+  reply: Type.Object({
+    generatedAt: Iso,
+    service: Type.Object({
+      status: Type.String(),
+      uptimeSeconds: Type.Integer(),
+      environment: Type.String(),
+      nodeVersion: Type.String(),
     }),
-  },
+    database: Type.Object({
+      status: Type.String(),
+      pool: Type.Object({ total: Type.Integer(), idle: Type.Integer(), waiting: Type.Integer() }),
+      migrations: Type.Object({
+        current: Type.Boolean(),
+        required: Type.String(),
+        latest: Type.String(),
+        latestAppliedAt: Iso,
+      }),
+    }),
+    safeguards: Type.Object({
+      rateLimiting: Type.Object({ enabled: Type.Boolean(), activeBuckets: Type.Integer() }),
+    }),
+    jobs: Type.Object({ dueTaskPlans: Type.Integer(), dueAccountDeletions: Type.Integer() }),
+  }),
 } satisfies Endpoint;
 
 const Provider = Type.Object({ configured: Type.Boolean(), provider: Type.String() });
 
 export const ReadConfiguration = {
   route: "GET /admin/system/config",
-  response: {
-    200: Type.Object({
-      current: Type.Object({ version: Type.Integer(), createdAt: Iso, settings: SystemSettings }),
-      providers: Type.Object({ sms: Provider, payment: Provider, payout: Provider, realName: Provider }),
-    }),
-  },
+  reply: Type.Object({
+    current: Type.Object({ version: Type.Integer(), createdAt: Iso, settings: SystemSettings }),
+    providers: Type.Object({ sms: Provider, payment: Provider, payout: Provider, realName: Provider }),
+  }),
 } satisfies Endpoint;
 
 const SomeSettings = Type.Partial(SystemSettings);
@@ -87,23 +81,21 @@ const SomeSettings = Type.Partial(SystemSettings);
 export const ListConfigurationChanges = {
   route: "GET /admin/system/config/audit",
   querystring: Type.Object(paging),
-  response: {
-    200: Type.Object({
-      ...countedPageOf(
-        Type.Object({
-          configVersion: Type.Integer(),
-          createdAt: Iso,
-          actor: Who,
-          reason: Type.String(),
-          changedFields: Type.Array(Type.String()),
-          before: Snapshot,
-          after: Snapshot,
-        }),
-      ).properties,
-      limit: Type.Integer(),
-      offset: Type.Integer(),
-    }),
-  },
+  reply: Type.Object({
+    ...countedPageOf(
+      Type.Object({
+        configVersion: Type.Integer(),
+        createdAt: Iso,
+        actor: Who,
+        reason: Type.String(),
+        changedFields: Type.Array(Type.String()),
+        before: Snapshot,
+        after: Snapshot,
+      }),
+    ).properties,
+    limit: Type.Integer(),
+    offset: Type.Integer(),
+  }),
 } satisfies Endpoint;
 
 export const SaveConfiguration = {
@@ -120,5 +112,5 @@ export const SaveConfiguration = {
     reason: Type.String({ minLength: 2, maxLength: 500, message: "修改原因须为2至500个字" }),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Type.Object({ duplicated: Type.Boolean() }) },
+  reply: Type.Object({ duplicated: Type.Boolean() }),
 } satisfies Endpoint;

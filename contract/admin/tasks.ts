@@ -3,7 +3,6 @@ import {
   Bps,
   Cents,
   countedPageOf,
-  Empty,
   ExpectedVersion,
   Filter,
   IdempotencyKey,
@@ -67,7 +66,7 @@ const Reason = Type.String({ minLength: 2, maxLength: 2000, message: "请填写2
 
 export const ListListingsToReview = {
   route: "GET /admin/tasks/review-queue",
-  response: { 200: listOf(ListingToReview) },
+  reply: listOf(ListingToReview),
 } satisfies Endpoint;
 
 /** A rejection needs its reason. */
@@ -81,7 +80,6 @@ export const ReviewListing = {
     expectedVersion: Type.Optional(ExpectedVersion),
     idempotencyKey: Type.Optional(IdempotencyKey),
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ReviewListings = {
@@ -92,7 +90,7 @@ export const ReviewListings = {
     /** in the order of `taskIds` */
     expectedVersions: Type.Optional(Type.Array(ExpectedVersion)),
   }),
-  response: { 200: Type.Object({ updatedCount: Type.Integer() }) },
+  reply: Type.Object({ updatedCount: Type.Integer() }),
 } satisfies Endpoint;
 
 export const TakeTaskDown = {
@@ -105,12 +103,11 @@ export const TakeTaskDown = {
     canRectify: Type.Boolean(),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const ListTaskViolations = {
   route: "GET /admin/task-violations",
-  response: { 200: listOf(AdminViolationCase) },
+  reply: listOf(AdminViolationCase),
 } satisfies Endpoint;
 
 export const RuleOnStatement = {
@@ -121,7 +118,6 @@ export const RuleOnStatement = {
     resolution: Reason,
     idempotencyKey: Type.Optional(IdempotencyKey),
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;
 
 export const AdminTask = Type.Object({
@@ -141,33 +137,31 @@ export const ListAllTasks = {
   route: "GET /admin/tasks",
   /** `q`: the task's id or number, or a part of its title or project name */
   querystring: Type.Object({ ...paging, q: Filter, status: Type.Optional(TaskStatus) }),
-  response: { 200: countedPageOf(AdminTask) },
+  reply: countedPageOf(AdminTask),
 } satisfies Endpoint;
 
 export const ReadAnyTask = {
   route: "GET /admin/tasks/:id",
   params: pathId<"task">(),
-  response: {
-    200: Type.Object({
-      task: Type.Pick(OwnTask, ["id", "title", "status", "createdAt", "completedCount", "availableSlots"]),
-      funding: Type.Object({
-        rewardBudgetCents: Cents,
-        remainingRewardCents: Cents,
-        serviceFeeCents: Cents,
-        publisherServiceFeeBps: nullable(Bps),
-      }),
-      publisher: Who,
-      /** by the sign-ups' status */
-      applicationStats: Type.Record(Type.String(), Type.Integer()),
-      recentApplications: Type.Array(
-        Type.Object({ member: Who, status: Type.String(), registeredAt: Iso, payoutCents: nullable(Cents) }),
-      ),
-      operations: Type.Array(
-        Type.Object({
-          operation: Type.String(),
-          ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
-        }),
-      ),
+  reply: Type.Object({
+    task: Type.Pick(OwnTask, ["id", "title", "status", "createdAt", "completedCount", "availableSlots"]),
+    funding: Type.Object({
+      rewardBudgetCents: Cents,
+      remainingRewardCents: Cents,
+      serviceFeeCents: Cents,
+      publisherServiceFeeBps: nullable(Bps),
     }),
-  },
+    publisher: Who,
+    /** by the sign-ups' status */
+    applicationStats: Type.Record(Type.String(), Type.Integer()),
+    recentApplications: Type.Array(
+      Type.Object({ member: Who, status: Type.String(), registeredAt: Iso, payoutCents: nullable(Cents) }),
+    ),
+    operations: Type.Array(
+      Type.Object({
+        operation: Type.String(),
+        ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
+      }),
+    ),
+  }),
 } satisfies Endpoint;

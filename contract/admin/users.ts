@@ -3,7 +3,6 @@ import { dispositions } from "../choices";
 import {
   Cents,
   countedPageOf,
-  Empty,
   Filter,
   IdempotencyKey,
   Iso,
@@ -42,7 +41,7 @@ export const ListUsers = {
     role: Type.Optional(Role),
     status: Type.Optional(Status),
   }),
-  response: { 200: countedPageOf(AdminUser) },
+  reply: countedPageOf(AdminUser),
 } satisfies Endpoint;
 
 const Disposition = Type.Object({
@@ -58,42 +57,40 @@ export type Disposition = Static<typeof Disposition>;
 export const ReadUser = {
   route: "GET /admin/users/:id",
   params: pathId<"user">(),
-  response: {
-    200: Type.Object({
-      user: Type.Object({
-        ...AdminUser.properties,
-        realNameStatus: Type.String(),
-        realNameMasked: Type.Optional(Type.String()),
-      }),
-      counts: Type.Object({
-        tasks: Type.Integer(),
-        applications: Type.Integer(),
-        violations: Type.Integer(),
-      }),
-      /** both wallets together */
-      wallet: Type.Object({ balanceCents: Cents, frozenCents: Cents }),
-      membership: Type.Object({ planId: Type.String(), benefitConfigVersion: nullable(Type.Integer()) }),
-      bindings: Type.Array(
-        Type.Object({
-          type: PayChannel,
-          accountMasked: Type.String(),
-          status: ReviewStatus,
-          reviewReason: Type.String(),
-        }),
-      ),
-      identityVerifications: Type.Array(
-        Type.Object({ status: ReviewStatus, provider: Type.String(), createdAt: Iso }),
-      ),
-      recentLedger: Type.Array(Type.Object({ kind: Type.String(), amountCents: Cents, createdAt: Iso })),
-      recentViolations: Type.Array(Disposition),
+  reply: Type.Object({
+    user: Type.Object({
+      ...AdminUser.properties,
+      realNameStatus: Type.String(),
+      realNameMasked: Type.Optional(Type.String()),
     }),
-  },
+    counts: Type.Object({
+      tasks: Type.Integer(),
+      applications: Type.Integer(),
+      violations: Type.Integer(),
+    }),
+    /** both wallets together */
+    wallet: Type.Object({ balanceCents: Cents, frozenCents: Cents }),
+    membership: Type.Object({ planId: Type.String(), benefitConfigVersion: nullable(Type.Integer()) }),
+    bindings: Type.Array(
+      Type.Object({
+        type: PayChannel,
+        accountMasked: Type.String(),
+        status: ReviewStatus,
+        reviewReason: Type.String(),
+      }),
+    ),
+    identityVerifications: Type.Array(
+      Type.Object({ status: ReviewStatus, provider: Type.String(), createdAt: Iso }),
+    ),
+    recentLedger: Type.Array(Type.Object({ kind: Type.String(), amountCents: Cents, createdAt: Iso })),
+    recentViolations: Type.Array(Disposition),
+  }),
 } satisfies Endpoint;
 
 export const ListDispositions = {
   route: "GET /admin/violations",
   querystring: Type.Object({ limit: Type.Optional(Limit), userId: Filter }),
-  response: { 200: listOf(Disposition) },
+  reply: listOf(Disposition),
 } satisfies Endpoint;
 
 export const DisposeUser = {
@@ -108,5 +105,4 @@ export const DisposeUser = {
     ),
     idempotencyKey: IdempotencyKey,
   }),
-  response: { 200: Empty },
 } satisfies Endpoint;

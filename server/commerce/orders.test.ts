@@ -5,7 +5,7 @@ import { runSweeps } from "../database/sweep";
 import type { ConfiguredProduct } from "../holdings/configured-product";
 import { paymentProvider } from "../outside/payment";
 import { configuration } from "../records/configuration";
-import { sweeps } from "../routes";
+import { sweeps } from "../sweeps";
 import { newPromoter } from "../testing/promotion";
 import { newDraft } from "../testing/publisher";
 import { openTestServer } from "../testing/server";

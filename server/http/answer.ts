@@ -6,6 +6,7 @@ import type {
   RouteHandlerMethod,
   RouteShorthandOptions,
 } from "fastify";
+import { Type } from "typebox";
 import type { Endpoint, Params, Query } from "../../contract/endpoint";
 import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
@@ -27,10 +28,12 @@ export type RequestFor<E extends Endpoint> = FastifyRequest<{ Params: Params<E>;
 /** The endpoints of one topic. */
 export type Routes = (app: FastifyInstance) => Promise<void>;
 
+const nothing = Type.Object({});
+
 /** Registers a route from its contract: the address, and the schemas of request and reply. */
 export function answer<E extends Endpoint>(
   app: FastifyInstance,
-  { route, ...schema }: E,
+  { route, reply = nothing, ...request }: E,
   handler: (request: RequestFor<E>, reply: FastifyReply) => unknown,
   options: RouteShorthandOptions = {},
 ) {
@@ -39,7 +42,7 @@ export function answer<E extends Endpoint>(
     ...options,
     method,
     url,
-    schema: schema as FastifySchema,
+    schema: { ...request, response: { 200: reply } } as FastifySchema,
     handler: handler as RouteHandlerMethod,
   });
 }

@@ -17,7 +17,7 @@ import { withoutValues } from "../database/query-error";
 import { checkAccess } from "../http/access";
 import { checkRequests } from "../http/validation";
 import { folderStorage } from "../outside/storage";
-import { routes } from "../routes";
+import * as routes from "../routes";
 import { FRAMES, pageFiles } from "./page";
 
 const MEGABYTE = 1_000_000;
@@ -93,7 +93,7 @@ async function api(app: FastifyInstance) {
       return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
     },
   });
-  for (const part of routes) await app.register(part);
+  for (const part of Object.values(routes)) await app.register(part);
 }
 
 function replyToError(error: FastifyError | Refusal, request: FastifyRequest, reply: FastifyReply) {

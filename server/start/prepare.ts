@@ -8,10 +8,10 @@ import { deleteUnusedFiles } from "../files/unused-files";
 import { sendTextMessages } from "../messages/text-messages";
 import { folderStorage } from "../outside/storage";
 import { carryOutDeletions } from "../privacy/deletions";
-import { sweeps } from "../routes";
 import { fillStartingData } from "../starting-data";
 import { createFirstAdministrator } from "../starting-data/administrator";
 import { fillSample, refuseSample } from "../starting-data/sample";
+import { sweeps } from "../sweeps";
 import { checkKeys } from "./key-check";
 import { SWEEP_CONNECTIONS } from "./processes";
 

@@ -1,5 +1,5 @@
 import Fastify, { type RouteOptions } from "fastify";
-import { routes } from "../routes";
+import * as routes from "../routes";
 
 /** Every route there is, in the words of the framework itself. */
 export async function allRoutes(): Promise<RouteOptions[]> {
@@ -7,7 +7,7 @@ export async function allRoutes(): Promise<RouteOptions[]> {
   app.setValidatorCompiler(() => () => true);
   const found: RouteOptions[] = [];
   app.addHook("onRoute", (route) => void found.push(route));
-  for (const part of routes) await app.register(part);
+  for (const part of Object.values(routes)) await app.register(part);
   await app.ready();
   return found;
 }

@@ -15,7 +15,25 @@ import {
 import type { NotificationPreferences } from "../../../contract/account";
 import type { AgreementRecord, DeletionBlocker } from "../../../contract/privacy";
 import { defaultPreferences } from "../../../rules/preferences";
-import { at, bytes, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
+import {
+  at,
+  bytes,
+  choice,
+  count,
+  createdAt,
+  id,
+  list,
+  primaryId,
+  updatedAt,
+  valueChecks,
+  words,
+} from "./columns";
+
+/** The user to whom a row belongs */
+export const ofUser = () =>
+  id<"user">()
+    .notNull()
+    .references(() => users.id);
 
 // The display name also has a trigram index, made by hand in the migration that installs pg_trgm.
 export const users = pgTable(
@@ -27,15 +45,9 @@ export const users = pgTable(
     passwordHash: text().notNull(),
     displayName: text().notNull(),
     avatarId: id<"file">().references((): AnyPgColumn => files.id),
-    role: text({ enum: ["user", "admin"] })
-      .notNull()
-      .default("user"),
-    status: text({ enum: ["active", "disabled", "deleted"] })
-      .notNull()
-      .default("active"),
-    identityStatus: text({ enum: ["unverified", "pending", "verified", "rejected", "failed"] })
-      .notNull()
-      .default("unverified"),
+    role: choice(["user", "admin"]).default("user"),
+    status: choice(["active", "disabled", "deleted"]).default("active"),
+    identityStatus: choice(["unverified", "pending", "verified", "rejected", "failed"]).default("unverified"),
     realNameEnc: bytes(),
     /** Both digests outlive a deletion, so that whoever comes back is known. */
     identityDigest: bytes(),
@@ -68,9 +80,7 @@ export const sessions = pgTable(
   "sessions",
   {
     id: primaryId<"session">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    userId: ofUser(),
     tokenHash: bytes().notNull().unique(),
     deviceId: words(),
     deviceName: words(),
@@ -87,7 +97,7 @@ export const challenges = pgTable(
   "challenges",
   {
     id: primaryId<"challenge">(),
-    type: text({ enum: ["captcha", "sms", "phone_proof", "wechat"] }).notNull(),
+    type: choice(["captcha", "sms", "phone_proof", "wechat"]),
     purpose: words(),
     phone: text(),
     userId: id<"user">().references(() => users.id),
@@ -114,12 +124,8 @@ export const identityChecks = pgTable(
   "identity_checks",
   {
     id: primaryId<"identityCheck">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    status: text({ enum: ["pending", "verified", "rejected", "failed"] })
-      .notNull()
-      .default("pending"),
+    userId: ofUser(),
+    status: choice(["pending", "verified", "rejected", "failed"]).default("pending"),
     provider: text().notNull(),
     nameEnc: bytes().notNull(),
     numberEnc: bytes().notNull(),
@@ -141,13 +147,9 @@ export const payoutBindings = pgTable(
   "payout_bindings",
   {
     id: primaryId<"binding">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({ enum: ["wechat", "alipay", "bank_card"] }).notNull(),
-    status: text({ enum: ["pending", "verified", "rejected"] })
-      .notNull()
-      .default("pending"),
+    userId: ofUser(),
+    type: choice(["wechat", "alipay", "bank_card"]),
+    status: choice(["pending", "verified", "rejected"]).default("pending"),
     accountEnc: bytes().notNull(),
     accountDigest: bytes().notNull(),
     accountMasked: text().notNull(),
@@ -174,9 +176,7 @@ export const agreements = pgTable(
   "agreements",
   {
     id: primaryId<"agreement">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    userId: ofUser(),
     type: text().$type<AgreementRecord["type"]>().notNull(),
     version: text().notNull(),
     source: text().notNull(),
@@ -189,12 +189,8 @@ export const deletions = pgTable(
   "deletions",
   {
     id: primaryId<"deletion">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    status: text({ enum: ["pending", "blocked", "cancelled", "executed"] })
-      .notNull()
-      .default("pending"),
+    userId: ofUser(),
+    status: choice(["pending", "blocked", "cancelled", "executed"]).default("pending"),
     reason: words(),
     blockers: list<DeletionBlocker>(),
     dueAt: at().notNull(),
@@ -212,23 +208,22 @@ export const files = pgTable(
   "files",
   {
     id: primaryId<"file">(),
-    ownerId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    purpose: text({
-      enum: ["task_proof", "report_evidence", "support_attachment", "picture", "chat_media", "export"],
-    }).notNull(),
+    ownerId: ofUser(),
+    purpose: choice([
+      "task_proof",
+      "report_evidence",
+      "support_attachment",
+      "picture",
+      "chat_media",
+      "export",
+    ]),
     contentType: text().notNull(),
     sizeBytes: integer().notNull(),
     sha256: bytes().notNull(),
     storageKey: text().notNull(),
     uploadTokenHash: bytes(),
-    uploadStatus: text({ enum: ["waiting", "uploaded"] })
-      .notNull()
-      .default("waiting"),
-    scanStatus: text({ enum: ["pending", "clean", "rejected"] })
-      .notNull()
-      .default("pending"),
+    uploadStatus: choice(["waiting", "uploaded"]).default("waiting"),
+    scanStatus: choice(["pending", "clean", "rejected"]).default("pending"),
     /** The record that holds the file, such as an application, report or ticket; null: may be deleted. */
     usedBy: id<string>(),
     createdAt: createdAt(),

@@ -2,8 +2,8 @@ import { sql } from "drizzle-orm";
 import { index, integer, jsonb, pgSequence, pgTable, text, unique, uniqueIndex } from "drizzle-orm/pg-core";
 import type { OrderDispute } from "../../../contract/disputes";
 import type { ViolationCase } from "../../../contract/violations";
-import { users } from "./accounts";
-import { at, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
+import { ofUser, users } from "./accounts";
+import { at, choice, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { applications, tasks } from "./tasks";
 
 /** The first four are for reports and duplicate devices, then come those of order disputes and of takedowns. */
@@ -23,13 +23,11 @@ export const cases = pgTable(
   "cases",
   {
     id: primaryId<"case">(),
-    type: text({ enum: ["report", "order_dispute", "task_violation", "device"] }).notNull(),
+    type: choice(["report", "order_dispute", "task_violation", "device"]),
     caseNo: text().unique(),
     status: text().$type<CaseStatus>().notNull(),
     /** The reporter, the appealing member, the publisher taken down or the user with the second-hand device. */
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    userId: ofUser(),
     taskId: id<"task">().references(() => tasks.id),
     applicationId: id<"application">().references(() => applications.id),
     /** The reported record, the inviter wanted or the publisher of a disputed order. */
@@ -72,14 +70,12 @@ export const caseStatements = pgTable(
     caseId: id<"case">()
       .notNull()
       .references(() => cases.id),
-    type: text({ enum: ["argument", "remediation", "appeal"] }).notNull(),
-    side: text({ enum: ["member", "publisher"] }).notNull(),
+    type: choice(["argument", "remediation", "appeal"]),
+    side: choice(["member", "publisher"]),
     turn: integer().notNull().default(1),
     text: text().notNull(),
     evidence: list<string>(),
-    status: text({ enum: ["filed", "pending", "approved", "rejected"] })
-      .notNull()
-      .default("filed"),
+    status: choice(["filed", "pending", "approved", "rejected"]).default("filed"),
     resolution: words(),
     decidedAt: at(),
     createdAt: createdAt(),

@@ -34,6 +34,9 @@ export const amount = () => bigint({ mode: "number" });
 export const count = () => integer().notNull().default(0);
 /** A text that is empty until something is written. */
 export const words = () => text().notNull().default("");
+/** One of these values; the table's `valueChecks` let the database refuse any other. */
+export const choice = <const Value extends string>(values: readonly [Value, ...Value[]]) =>
+  text({ enum: values }).notNull();
 export const list = <Item>() => jsonb().$type<Item[]>().notNull().default([]);
 
 export const bytes = customType<{ data: Buffer }>({ dataType: () => "bytea" });

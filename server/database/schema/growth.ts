@@ -12,8 +12,8 @@ import {
 } from "drizzle-orm/pg-core";
 import type { Id } from "../../../contract/common";
 import type { CommissionReason, InviteRelation } from "../../../contract/invites";
-import { users } from "./accounts";
-import { amount, at, createdAt, id, primaryId, updatedAt, valueChecks } from "./columns";
+import { ofUser, users } from "./accounts";
+import { amount, at, choice, createdAt, id, primaryId, updatedAt, valueChecks } from "./columns";
 
 export const inviteRelations = pgTable(
   "invite_relations",
@@ -24,9 +24,7 @@ export const inviteRelations = pgTable(
     inviterId: id<"user">().references(() => users.id),
     /** The inviter's inviter, kept in step. */
     level2Id: id<"user">().references(() => users.id),
-    status: text({ enum: ["unbound", "bound", "pending_review"] })
-      .notNull()
-      .default("unbound"),
+    status: choice(["unbound", "bound", "pending_review"]).default("unbound"),
     source: text().$type<NonNullable<InviteRelation["relationBindingSource"]>>(),
     boundAt: at(),
     /** Outlasts a review: only a relation that was asked for at the registration brings a red packet. */
@@ -81,12 +79,16 @@ export const rewards = pgTable(
   "rewards",
   {
     id: primaryId<"reward">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({
-      enum: ["mission", "invite", "red_packet", "growth", "ranking", "leader_subsidy", "official_refund"],
-    }).notNull(),
+    userId: ofUser(),
+    type: choice([
+      "mission",
+      "invite",
+      "red_packet",
+      "growth",
+      "ranking",
+      "leader_subsidy",
+      "official_refund",
+    ]),
     /** Type, event, person, level, day or month: a second booking is impossible. */
     key: text().notNull().unique(),
     friendId: id<"user">().references(() => users.id),
@@ -94,9 +96,16 @@ export const rewards = pgTable(
     /** China month, "2026-08" */
     period: char({ length: 7 }),
     amountCents: amount().notNull(),
-    status: text({
-      enum: ["waiting", "pending", "claimable", "claimed", "pending_review", "rejected", "expired", "frozen"],
-    }).notNull(),
+    status: choice([
+      "waiting",
+      "pending",
+      "claimable",
+      "claimed",
+      "pending_review",
+      "rejected",
+      "expired",
+      "frozen",
+    ]),
     detail: jsonb().$type<RewardDetail>().notNull().default({}),
     /** A waiting reward is paid from then on; null until the friend is eligible. */
     availableAt: at(),
@@ -118,12 +127,8 @@ export const leaderApplications = pgTable(
   "leader_applications",
   {
     id: primaryId<"leaderApplication">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    status: text({ enum: ["assessing", "qualified", "active", "expired"] })
-      .notNull()
-      .default("assessing"),
+    userId: ofUser(),
+    status: choice(["assessing", "qualified", "active", "expired"]).default("assessing"),
     target: integer().notNull(),
     endsAt: at().notNull(),
     qualifiedAt: at(),
@@ -141,14 +146,10 @@ export const leaderApplications = pgTable(
 export const qualifiedFriends = pgTable(
   "qualified_friends",
   {
-    friendId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    friendId: ofUser(),
     /** A month, or the id of a leader application. */
     period: text().notNull(),
-    inviterId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    inviterId: ofUser(),
     qualifiedAt: at().notNull(),
     /** Since when the friend does not count, because a review of their device is open. */
     heldAt: at(),
@@ -163,11 +164,9 @@ const boards = ["task", "game", "promotion"] as const;
 export type Board = (typeof boards)[number];
 
 const standing = () => ({
-  board: text({ enum: boards }).notNull(),
+  board: choice(boards),
   period: char({ length: 7 }).notNull(),
-  userId: id<"user">()
-    .notNull()
-    .references(() => users.id),
+  userId: ofUser(),
   /** Cents, or friends on the promotion board. */
   metric: amount().notNull(),
   reachedAt: at().notNull(),

@@ -1,7 +1,7 @@
 import { sql } from "drizzle-orm";
 import { index, integer, json, jsonb, pgTable, primaryKey, text } from "drizzle-orm/pg-core";
-import { files, users } from "./accounts";
-import { at, bytes, count, createdAt, id, primaryId, valueChecks, words } from "./columns";
+import { files, ofUser, users } from "./accounts";
+import { at, bytes, choice, count, createdAt, id, primaryId, valueChecks, words } from "./columns";
 import { tasks } from "./tasks";
 
 /** The one history of what people and the clock decided. Append-only. */
@@ -9,18 +9,16 @@ export const audit = pgTable(
   "audit",
   {
     id: primaryId<"audit">(),
-    source: text({
-      enum: [
-        "admin_action",
-        "configuration",
-        "user_violation",
-        "task_operation",
-        "inventory_adjustment",
-        "membership_adjustment",
-        "ticket_event",
-        "account_change",
-      ],
-    }).notNull(),
+    source: choice([
+      "admin_action",
+      "configuration",
+      "user_violation",
+      "task_operation",
+      "inventory_adjustment",
+      "membership_adjustment",
+      "ticket_event",
+      "account_change",
+    ]),
     action: text().notNull(),
     entityType: text().notNull(),
     entityId: text().notNull(),
@@ -69,9 +67,7 @@ export const keyFingerprints = pgTable("key_fingerprints", {
 export const idempotency = pgTable(
   "idempotency",
   {
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    userId: ofUser(),
     endpoint: text().notNull(),
     key: text().notNull(),
     bodyHash: bytes().notNull(),
@@ -89,10 +85,8 @@ export const dataExports = pgTable(
   "exports",
   {
     id: primaryId<"export">(),
-    type: text({ enum: ["account", "applications"] }).notNull(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    type: choice(["account", "applications"]),
+    userId: ofUser(),
     taskId: id<"task">().references(() => tasks.id),
     /** null once it has expired and is deleted */
     fileId: id<"file">().references(() => files.id),

@@ -5,8 +5,8 @@ import type { ContentItem } from "../../../contract/content";
 import type { DiscoverPost } from "../../../contract/discover";
 import type { MessageType, Severity } from "../../../contract/notifications";
 import type { TicketCategory } from "../../../contract/support";
-import { users } from "./accounts";
-import { at, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
+import { ofUser, users } from "./accounts";
+import { at, choice, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
 import { tasks } from "./tasks";
 
 export const conversations = pgTable(
@@ -16,12 +16,8 @@ export const conversations = pgTable(
     taskId: id<"task">()
       .notNull()
       .references(() => tasks.id),
-    memberId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    publisherId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    memberId: ofUser(),
+    publisherId: ofUser(),
     /** The last message each side has read. */
     memberRead: id<"message">(),
     publisherRead: id<"message">(),
@@ -41,16 +37,10 @@ export const messages = pgTable(
   "messages",
   {
     id: primaryId<"message">(),
-    threadType: text({ enum: ["conversation", "ticket", "discover_post"] }).notNull(),
+    threadType: choice(["conversation", "ticket", "discover_post"]),
     threadId: id<"conversation" | "ticket" | "post">().notNull(),
-    authorId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({
-      enum: ["text", "image", "video", "user_message", "admin_reply", "internal_note"],
-    })
-      .notNull()
-      .default("text"),
+    authorId: ofUser(),
+    type: choice(["text", "image", "video", "user_message", "admin_reply", "internal_note"]).default("text"),
     content: words(),
     /** The picture or video of a chat message; what is attached to a ticket's */
     files: uuid().array().$type<Id<"file">[]>().notNull().default([]),
@@ -65,12 +55,8 @@ export const notices = pgTable(
   "notices",
   {
     id: primaryId<"notice">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    channel: text({ enum: ["user", "official", "admin"] })
-      .notNull()
-      .default("user"),
+    userId: ofUser(),
+    channel: choice(["user", "official", "admin"]).default("user"),
     type: text().$type<MessageType>().notNull(),
     severity: text().$type<Severity>().notNull().default("info"),
     title: text().notNull(),
@@ -95,12 +81,10 @@ export const textMessages = pgTable(
   "text_messages",
   {
     id: primaryId<"textMessage">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    userId: ofUser(),
     /** The number at the time of the event: whoever takes over an account cannot redirect the warning. */
     phone: text().notNull(),
-    subject: text({ enum: ["安全提醒", "业务提醒"] }).notNull(),
+    subject: choice(["安全提醒", "业务提醒"]),
     text: text().notNull(),
     sendAt: at().notNull(),
   },
@@ -116,11 +100,9 @@ export const contentItems = pgTable(
   "content_items",
   {
     id: primaryId<"content">(),
-    type: text({ enum: ["announcement", "rule", "violation_notice"] }).notNull(),
+    type: choice(["announcement", "rule", "violation_notice"]),
     slug: text().notNull().unique(),
-    audience: text({ enum: ["all", "member", "publisher"] })
-      .notNull()
-      .default("all"),
+    audience: choice(["all", "member", "publisher"]).default("all"),
     title: text().notNull(),
     summary: words(),
     content: text().notNull(),
@@ -157,17 +139,11 @@ export const tickets = pgTable(
   {
     id: primaryId<"ticket">(),
     ticketNo: text().notNull().unique(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    userId: ofUser(),
     subject: text().notNull(),
     category: text().$type<TicketCategory>().notNull(),
-    status: text({ enum: ["open", "in_progress", "waiting_user", "resolved", "closed"] })
-      .notNull()
-      .default("open"),
-    priority: text({ enum: ["low", "normal", "high", "urgent"] })
-      .notNull()
-      .default("normal"),
+    status: choice(["open", "in_progress", "waiting_user", "resolved", "closed"]).default("open"),
+    priority: choice(["low", "normal", "high", "urgent"]).default("normal"),
     version: integer().notNull().default(1),
     assigneeId: id<"user">().references(() => users.id),
     resolution: words(),

@@ -14,8 +14,20 @@ import {
 } from "drizzle-orm/pg-core";
 import type { BenefitSnapshot, Product } from "../../../contract/commerce";
 import type { LedgerDetail } from "../../../contract/wallet";
-import { users } from "./accounts";
-import { amount, at, bytes, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
+import { ofUser, users } from "./accounts";
+import {
+  amount,
+  at,
+  bytes,
+  choice,
+  count,
+  createdAt,
+  id,
+  primaryId,
+  updatedAt,
+  valueChecks,
+  words,
+} from "./columns";
 import { applications, tasks } from "./tasks";
 
 const stockTypes = ["refresh", "top", "expedite", "recommend"] as const;
@@ -53,10 +65,8 @@ export const ledger = pgTable(
   "ledger",
   {
     id: primaryId<"ledgerEntry">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    wallet: text({ enum: ["income", "bounty"] }).notNull(),
+    userId: ofUser(),
+    wallet: choice(["income", "bounty"]),
     kind: text().notNull(),
     /** Change of the wallet's available money. */
     amountCents: amount().notNull(),
@@ -88,10 +98,8 @@ export const ledger = pgTable(
 export const creditSums = pgTable(
   "credit_sums",
   {
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({ enum: ["task", "benefit", "invite", "other"] }).notNull(),
+    userId: ofUser(),
+    type: choice(["task", "benefit", "invite", "other"]),
     totalCents: amount().notNull(),
     /** The day of the last entry, and what came on it */
     day: date().notNull(),
@@ -105,7 +113,7 @@ export const revenue = pgTable(
   "revenue",
   {
     id: primaryId<"revenue">(),
-    kind: text({ enum: ["task_commission", "task_service_fee", "withdrawal_fee"] }).notNull(),
+    kind: choice(["task_commission", "task_service_fee", "withdrawal_fee"]),
     /** A task is the source of what the rounding of its service fee has left at its end. */
     sourceId: id<"application" | "withdrawal" | "task">().notNull(),
     taskId: id<"task">().references(() => tasks.id),
@@ -126,7 +134,7 @@ export const revenue = pgTable(
 export const daySums = pgTable(
   "day_sums",
   {
-    book: text({ enum: ["ledger", "revenue", "payouts"] }).notNull(),
+    book: choice(["ledger", "revenue", "payouts"]),
     startsAt: at().notNull(),
     kind: text().notNull(),
     count: amount().notNull(),
@@ -140,15 +148,11 @@ export const withdrawals = pgTable(
   "withdrawals",
   {
     id: primaryId<"withdrawal">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    wallet: text({ enum: ["income", "bounty"] }).notNull(),
+    userId: ofUser(),
+    wallet: choice(["income", "bounty"]),
     amountCents: amount().notNull(),
     feeCents: amount().notNull().default(0),
-    status: text({ enum: ["pending", "paid", "rejected"] })
-      .notNull()
-      .default("pending"),
+    status: choice(["pending", "paid", "rejected"]).default("pending"),
     /** No foreign key: the binding may be removed later, the payee's data stays here. Empty once the account is deleted. */
     bindingId: id<"binding">().notNull(),
     payeeEnc: bytes().notNull(),
@@ -172,18 +176,14 @@ export const productOrders = pgTable(
   {
     id: primaryId<"order">(),
     orderNo: text().notNull().unique(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    userId: ofUser(),
     productId: text().notNull(),
     // Both as they were when ordered.
     product: jsonb().$type<OrderedProduct>().notNull(),
     benefits: jsonb().$type<BenefitSnapshot>(),
     amountCents: amount().notNull(),
-    paymentMethod: text({ enum: ["wallet", "external"] }).notNull(),
-    status: text({ enum: ["pending", "paid", "failed", "refunded"] })
-      .notNull()
-      .default("pending"),
+    paymentMethod: choice(["wallet", "external"]),
+    status: choice(["pending", "paid", "failed", "refunded"]).default("pending"),
     paidAt: at(),
     createdAt: createdAt(),
   },
@@ -194,17 +194,13 @@ export const payments = pgTable(
   "payments",
   {
     id: primaryId<"payment">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({ enum: ["wallet_topup", "product_purchase"] }).notNull(),
+    userId: ofUser(),
+    type: choice(["wallet_topup", "product_purchase"]),
     amountCents: amount().notNull(),
     orderId: id<"order">().references(() => productOrders.id),
     provider: text().notNull(),
     providerOrderId: text(),
-    status: text({ enum: ["created", "pending", "paid", "failed", "closed", "refunded"] })
-      .notNull()
-      .default("created"),
+    status: choice(["created", "pending", "paid", "failed", "closed", "refunded"]).default("created"),
     expiresAt: at().notNull(),
     paidAt: at(),
     createdAt: createdAt(),
@@ -241,10 +237,8 @@ export const stock = pgTable(
   "stock",
   {
     id: primaryId<"stock">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({ enum: stockTypes }).notNull(),
+    userId: ofUser(),
+    type: choice(stockTypes),
     /** Seconds of top time, else pieces. */
     quantity: amount().notNull(),
     expiresAt: at(),
@@ -265,14 +259,10 @@ export const stockMoves = pgTable(
   "stock_moves",
   {
     id: primaryId<"stockMove">(),
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({ enum: stockTypes }).notNull(),
+    userId: ofUser(),
+    type: choice(stockTypes),
     delta: amount().notNull(),
-    reason: text({
-      enum: ["purchase", "gift", "correction", "use", "free", "plan", "return", "lapse"],
-    }).notNull(),
+    reason: choice(["purchase", "gift", "correction", "use", "free", "plan", "return", "lapse"]),
     taskId: id<"task">().references(() => tasks.id),
     createdAt: createdAt(),
   },

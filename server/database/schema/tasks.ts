@@ -21,8 +21,20 @@ import type { SchedulePlan } from "../../../contract/promotion";
 import type { TaskSettings } from "../../../contract/publisher";
 import { applicationStatuses, taskStatuses } from "../../../contract/statuses";
 import type { ServerTask, StepDetail, TaskSnapshot } from "../../../contract/tasks";
-import { users } from "./accounts";
-import { amount, at, count, createdAt, id, list, primaryId, updatedAt, valueChecks, words } from "./columns";
+import { ofUser } from "./accounts";
+import {
+  amount,
+  at,
+  choice,
+  count,
+  createdAt,
+  id,
+  list,
+  primaryId,
+  updatedAt,
+  valueChecks,
+  words,
+} from "./columns";
 
 /** What of a task is read whole only. */
 export interface TaskContent {
@@ -61,13 +73,11 @@ export const tasks = pgTable(
   "tasks",
   {
     id: primaryId<"task">(),
-    publisherId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    publisherId: ofUser(),
     version: integer().notNull().default(1),
     /** The version at which the members' terms last changed. */
     termsVersion: integer().notNull().default(1),
-    status: text({ enum: taskStatuses }).notNull().default("draft"),
+    status: choice(taskStatuses).default("draft"),
     /** The status before a takedown. */
     statusBefore: text().$type<ServerTask["status"]>(),
     title: text().notNull(),
@@ -89,9 +99,7 @@ export const tasks = pgTable(
     reviewLimitMinutes: integer().notNull(),
     quickReview: boolean().notNull().default(false),
     quickLimitMinutes: integer().notNull().default(60),
-    repeatMode: text({ enum: ["once", "daily", "unlimited"] })
-      .notNull()
-      .default("once"),
+    repeatMode: choice(["once", "daily", "unlimited"]).default("once"),
     repeatMax: integer().notNull().default(1),
     hideSameProject: boolean().notNull().default(false),
     rewardBudgetCents: amount().notNull().default(0),
@@ -176,15 +184,13 @@ export const schedulePlans = pgTable(
       .notNull()
       .references(() => tasks.id),
     version: integer().notNull().default(1),
-    type: text({ enum: ["top", "refresh"] }).notNull(),
+    type: choice(["top", "refresh"]),
     startsAt: at().notNull(),
     nextRunAt: at().notNull(),
     endsAt: at(),
     durationHours: integer(),
     intervalMinutes: integer().$type<SchedulePlan["intervalMinutes"]>(),
-    repeatMode: text({ enum: ["once", "daily"] })
-      .notNull()
-      .default("once"),
+    repeatMode: choice(["once", "daily"]).default("once"),
     enabled: boolean().notNull().default(true),
     lastStatus: text().$type<SchedulePlan["lastStatus"]>().notNull().default("scheduled"),
     lastMessage: words(),
@@ -218,14 +224,12 @@ export const applications = pgTable(
     taskId: id<"task">()
       .notNull()
       .references(() => tasks.id),
-    memberId: id<"user">()
-      .notNull()
-      .references(() => users.id),
+    memberId: ofUser(),
     /** The task's, for the lists over all tasks of a publisher. */
     publisherId: id<"user">().notNull(),
     /** The task's at sign-up: who has done a project is known without its tasks. */
     projectKey: text().notNull(),
-    status: text({ enum: applicationStatuses }).notNull().default("doing"),
+    status: choice(applicationStatuses).default("doing"),
     revision: count(),
     taskVersion: integer().notNull(),
     taskSnapshot: jsonb().$type<StoredSnapshot>().notNull(),
@@ -307,10 +311,8 @@ export const projectNames = pgTable("project_names", {
 export const marks = pgTable(
   "marks",
   {
-    userId: id<"user">()
-      .notNull()
-      .references(() => users.id),
-    type: text({ enum: ["view", "favorite", "block", "follow", "blacklist", "like"] }).notNull(),
+    userId: ofUser(),
+    type: choice(["view", "favorite", "block", "follow", "blacklist", "like"]),
     targetId: id<"task" | "user" | "post">().notNull(),
     detail: words(),
     updatedAt: updatedAt(),
