@@ -1,3 +1,4 @@
+-- Finds users by any part of their name, and lets no history be changed.
 CREATE EXTENSION IF NOT EXISTS pg_trgm;--> statement-breakpoint
 CREATE INDEX "users_display_name_search" ON "users" USING gin ("display_name" gin_trgm_ops);--> statement-breakpoint
 CREATE FUNCTION refuse_change() RETURNS trigger LANGUAGE plpgsql AS $$

@@ -1,3 +1,4 @@
+-- Whoever comes back after a deletion is known as the same person.
 ALTER TABLE "users" DROP CONSTRAINT "users_identityDigest_unique";--> statement-breakpoint
 ALTER TABLE "stock_moves" DROP CONSTRAINT "stock_moves_reason_values";--> statement-breakpoint
 ALTER TABLE "users" ADD COLUMN "phone_digest" "bytea";--> statement-breakpoint

@@ -1,3 +1,4 @@
+-- A publisher reads his lists and counters without joining or counting all sign-ups.
 DELETE FROM "project_names" WHERE "status" = 'pending';--> statement-breakpoint
 ALTER TABLE "project_names" DROP CONSTRAINT "project_names_status_values";--> statement-breakpoint
 ALTER TABLE "project_names" DROP CONSTRAINT "project_names_task_id_tasks_id_fk";

@@ -1,3 +1,4 @@
+-- A message carries several pictures.
 ALTER TABLE "messages" DROP CONSTRAINT "messages_file_id_files_id_fk";
 --> statement-breakpoint
 DROP INDEX "conversations_member_id_index";--> statement-breakpoint

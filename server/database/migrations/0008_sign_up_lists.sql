@@ -1,3 +1,4 @@
+-- A worker reads his list, and what he has done of a project, without joining the tasks.
 ALTER TABLE "applications" ADD COLUMN "project_key" text;--> statement-breakpoint
 UPDATE "applications" SET "project_key" = t."project_key" FROM "tasks" t WHERE t."id" = "task_id";--> statement-breakpoint
 ALTER TABLE "applications" ALTER COLUMN "project_key" SET NOT NULL;--> statement-breakpoint

@@ -1,3 +1,4 @@
+-- Rows from before three rules: rounding is booked, no token is kept in a reply, and no name looks like the staff.
 -- What the rounding of the service fee has left to the platform, of the tasks that have ended.
 INSERT INTO "revenue" ("id", "kind", "source_id", "task_id", "gross_micros", "commission_micros", "rounding_micros", "created_at")
 SELECT id, 'task_service_fee', id, id, 0, 0, rounding, ended_at FROM (

@@ -1,3 +1,4 @@
+-- The hall is read in each of its orders from an index; sign-ups keep the regions of their task.
 DROP INDEX "marks_type_target_id_index";--> statement-breakpoint
 DROP INDEX "tasks_hall";--> statement-breakpoint
 CREATE INDEX "applications_member_id_task_id_index" ON "applications" USING btree ("member_id","task_id");--> statement-breakpoint

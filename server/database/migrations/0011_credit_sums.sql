@@ -1,3 +1,4 @@
+-- The wallet shows its sums without adding up the whole ledger.
 CREATE TABLE "credit_sums" (
 	"user_id" uuid NOT NULL,
 	"type" text NOT NULL,

@@ -1,3 +1,4 @@
+-- What pauses or lapses by the clock is found without looking at every row.
 DROP INDEX "tasks_expiring";--> statement-breakpoint
 CREATE INDEX "stock_lapsing" ON "stock" USING btree ("expires_at") WHERE "stock"."expires_at" is not null;--> statement-breakpoint
 CREATE INDEX "stock_moves_free" ON "stock_moves" USING btree ("user_id","created_at") WHERE "stock_moves"."reason" = 'free';--> statement-breakpoint

@@ -1,3 +1,4 @@
+-- Text messages wait for a decent hour; a deletion finds every row and file of its account.
 CREATE TABLE "text_messages" (
 	"id" uuid PRIMARY KEY NOT NULL,
 	"user_id" uuid NOT NULL,

@@ -1,3 +1,4 @@
+-- Invitations, boards and subsidies are settled month by month.
 CREATE TABLE "closed_months" (
 	"period" char(7) PRIMARY KEY NOT NULL,
 	"created_at" timestamp (3) with time zone NOT NULL

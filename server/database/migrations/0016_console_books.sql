@@ -1,3 +1,4 @@
+-- The console adds up the books of past days once.
 CREATE TABLE "day_sums" (
 	"book" text NOT NULL,
 	"starts_at" timestamp (3) with time zone NOT NULL,

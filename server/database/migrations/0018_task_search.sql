@@ -1,1 +1,2 @@
+-- The console searches tasks by number, title and name in one index.
 CREATE INDEX "tasks_search" ON "tasks" USING btree ("id","status","title","bounty_name",right(translate("id"::text, 'abcdef-', ''), 8));
