@@ -1,5 +1,6 @@
 import type { Action } from "../backend/actions";
-import { api, isRefusal } from "../backend/api";
+import { api } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { writeOrCheck } from "../backend/unkeyed-writes";

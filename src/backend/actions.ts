@@ -4,7 +4,7 @@ import { statusMessage } from "../common/problem";
 import { drawsItself } from "../shell/redraw";
 import { secondTapCatcher } from "../shell/second-tap";
 import { notify } from "../shell/toast";
-import { isUnanswered } from "./api";
+import { isUnanswered } from "./api-error";
 import { readAnew } from "./synchronise";
 
 /** A control that changes something on the server. */

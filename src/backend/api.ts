@@ -2,43 +2,14 @@ import type { SystemSettings } from "../../contract/account";
 import type { Body, Method, Query, Reply } from "../../contract/endpoint";
 import type { Endpoints, Route } from "../../contract/routes";
 import { type Switch, switches } from "../../rules/switches";
+import { randomHex } from "../common/random-hex";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
+import { ApiError, errorOf } from "./api-error";
 import { answer } from "./demonstration";
 import { fetchWithProgress, type OnProgress } from "./progress";
 import { trustedApiBase, unreachableText } from "./server-address";
 import { afterPasswordChange, replaceRefused, session } from "./session";
-
-/** Why a request failed, in the server's own words where it had any. */
-export class ApiError extends Error {
-  readonly code: string;
-  readonly status: number | undefined;
-  readonly payload: unknown;
-
-  constructor(message: string, code: string, status?: number, payload?: unknown) {
-    super(message);
-    this.code = code;
-    this.status = status;
-    this.payload = payload;
-  }
-}
-
-/**
- * The server has definitely refused the request. After any other failure a write may have been carried out: a
- * proxy's 502 can hide a success, and 401 and 429 are answered before the idempotency key is looked up.
- */
-export function isRefusal(error: unknown): error is ApiError {
-  if (!(error instanceof ApiError) || error.code === "HTTP_ERROR") return false;
-  const { status = 0 } = error;
-  return status >= 400 && status < 500 && status !== 401 && status !== 429;
-}
-
-/** The answer was lost or is a server error, so the outcome of a write is unknown. */
-export function isUnanswered(error: unknown): boolean {
-  if (!(error instanceof ApiError)) return false;
-  const { code, status = 0 } = error;
-  return code === "NETWORK_ERROR" || code === "INTERNAL_ERROR" || (code === "HTTP_ERROR" && status >= 500);
-}
 
 export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
 const serverRoot = apiBase.slice(0, -"/api/v1".length);
@@ -178,10 +149,6 @@ async function reach(address: string, request: RequestInit & { body?: string }, 
   }
 }
 
-export function errorOf(payload: unknown): { code?: string; message?: string } {
-  return (payload as { error?: { code?: string; message?: string } } | null)?.error ?? {};
-}
-
 const DEVICE_KEY = "kvl.device.id";
 const deviceId = readDeviceId();
 
@@ -191,12 +158,6 @@ function readDeviceId(): string {
   const made = `web-${randomHex(16)}`;
   store(DEVICE_KEY, made);
   return made;
-}
-
-export function randomHex(bytes: number): string {
-  return [...crypto.getRandomValues(new Uint8Array(bytes))]
-    .map((byte) => byte.toString(16).padStart(2, "0"))
-    .join("");
 }
 
 let systemSettings: SystemSettings | null = null;

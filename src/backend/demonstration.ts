@@ -1,7 +1,8 @@
 import type { Id } from "../../contract/common";
 import type { Body, Endpoint, Params } from "../../contract/endpoint";
 import { copyOf } from "../common/copy-of";
-import { ApiError, randomHex } from "./api";
+import { randomHex } from "../common/random-hex";
+import { ApiError } from "./api-error";
 
 /**
  * In place of a server: `src/demonstration/` keeps its records on this device and answers each request by

@@ -1,4 +1,4 @@
-import { ApiError, errorOf } from "./api";
+import { ApiError, errorOf } from "./api-error";
 
 /** A file comes in one piece and may be large, so it gets more time than a request. */
 const PATIENCE_MS = 120_000;

@@ -1,6 +1,8 @@
+import { randomHex } from "../common/random-hex";
 import { readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
-import { api, isRefusal, isUnanswered, randomHex, type Sent } from "./api";
+import { api, type Sent } from "./api";
+import { isRefusal, isUnanswered } from "./api-error";
 import { session } from "./session";
 import { readAnew } from "./synchronise";
 

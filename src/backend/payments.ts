@@ -1,5 +1,6 @@
 import type { Payment } from "../../contract/wallet";
-import { api, isRefusal } from "./api";
+import { api } from "./api";
+import { isRefusal } from "./api-error";
 import { addOutsideStep, dropOutsideStep, openPayments } from "./outside-steps";
 import { isOnThisDevice, parsedAddress } from "./server-address";
 

@@ -1,5 +1,6 @@
 import type { ProofPurpose } from "../../contract/account";
-import { ApiError, api, isUnanswered } from "./api";
+import { api } from "./api";
+import { ApiError, isUnanswered } from "./api-error";
 
 interface SmsRequest {
   phone: string;

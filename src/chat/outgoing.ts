@@ -1,4 +1,5 @@
-import { api, isRefusal } from "../backend/api";
+import { api } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { keyedWrite, requestKey } from "../backend/keyed-writes";
 import { statusMessage } from "../common/problem";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";

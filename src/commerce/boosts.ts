@@ -1,7 +1,8 @@
 import type { Body } from "../../contract/endpoint";
 import type { BoostTask } from "../../contract/promotion";
 import type { OwnTask } from "../../contract/tasks";
-import { ApiError, api } from "../backend/api";
+import { api } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { refresh } from "../backend/remote";
 import { operateTask } from "../publisher/task-writes";
 import { syncPublicTasks } from "../tasks/tasks";

@@ -1,7 +1,8 @@
 import type { BuyProduct } from "../../contract/commerce";
 import type { Body } from "../../contract/endpoint";
 import { membershipPlans, ownCommerce, syncOwnUser } from "../backend/account";
-import { ApiError, api } from "../backend/api";
+import { api } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { keyedWrite } from "../backend/keyed-writes";
 import { checkOutsideSteps } from "../backend/outside-steps";
 import { endText, paymentEnd, payOutside, wasPaidUnheard } from "../backend/payments";

@@ -12,7 +12,7 @@ import type {
 import { chinaDay } from "../../rules/china-time";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { askedWithdrawal, OVER_BALANCE } from "../../rules/withdrawals";
-import { ApiError } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import type { Worded } from "../wallet/ledger";
 import { accountRecord, saveAccount } from "./account";

@@ -1,6 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import { api, isRefusal } from "../backend/api";
+import { api } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { keyedWrite } from "../backend/keyed-writes";
 import { uploadPicture } from "../backend/uploads";
 import { redraw } from "../shell/redraw";

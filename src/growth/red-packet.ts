@@ -1,7 +1,8 @@
 import type { LoginRedPacket } from "../../contract/invites";
 import { yuanText } from "../../rules/money";
 import type { Action } from "../backend/actions";
-import { ApiError, api } from "../backend/api";
+import { api } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { invite } from "../backend/invitation";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";

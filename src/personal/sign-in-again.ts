@@ -1,4 +1,4 @@
-import { ApiError } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { html } from "../common/markup";
 import { openPersonalDialog, personalPage } from "./personal-screen";
 

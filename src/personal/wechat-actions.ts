@@ -1,5 +1,6 @@
 import type { Action } from "../backend/actions";
-import { ApiError, api } from "../backend/api";
+import { api } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { session } from "../backend/session";
 import { readAnew } from "../backend/synchronise";
 import { html, type Markup } from "../common/markup";

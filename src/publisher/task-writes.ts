@@ -1,6 +1,7 @@
 import type { OwnTask } from "../../contract/tasks";
 import { ownCommerce } from "../backend/account";
-import { isRefusal, type Sent } from "../backend/api";
+import type { Sent } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { readShownViews } from "../shell/views";

@@ -1,5 +1,5 @@
 import { basicsFault, NO_SCREENSHOT_STEP, publishingFault } from "../../rules/publishing-checks";
-import { isRefusal } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { bodyOf, type PublishForm } from "./form";
 
 export interface Fault {

@@ -1,6 +1,6 @@
 import { taskCategories } from "../../contract/choices";
 import type { OwnTask, StepDetail } from "../../contract/tasks";
-import { isRefusal } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { openMyTasks } from "../publisher/my-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { submissionFault } from "./checks";

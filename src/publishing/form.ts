@@ -4,8 +4,8 @@ import type { Device, OwnTask, StepDetail } from "../../contract/tasks";
 import { yuanText } from "../../rules/money";
 import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
-import { randomHex } from "../backend/api";
 import { requestKey } from "../backend/keyed-writes";
+import { randomHex } from "../common/random-hex";
 import { plainAmount } from "../common/typed-amounts";
 
 export interface Step extends StepDetail {

@@ -1,5 +1,5 @@
-import { randomHex } from "../backend/api";
 import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { randomHex } from "../common/random-hex";
 import { dataUrlOf } from "../shell/pictures";
 
 /**

@@ -1,7 +1,8 @@
 import type { TaskBody } from "../../contract/publishing";
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
-import { ApiError, api, isRefusal, type Sent } from "../backend/api";
+import { api, type Sent } from "../backend/api";
+import { ApiError, isRefusal } from "../backend/api-error";
 import { requestKey, storedReply } from "../backend/keyed-writes";
 import type { OnProgress } from "../backend/progress";
 import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";

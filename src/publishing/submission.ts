@@ -1,7 +1,7 @@
 import type { OwnTask } from "../../contract/tasks";
 import { membershipPlans, ownCommerce, profile } from "../backend/account";
 import type { Action } from "../backend/actions";
-import { isRefusal } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { askAgainSoon } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { copyOf } from "../common/copy-of";

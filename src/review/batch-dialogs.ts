@@ -1,4 +1,4 @@
-import { isRefusal } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { html } from "../common/markup";
 import { askToConfirm } from "../publisher/confirmation";
 import { closeDialog, dialogButtons, openDialog } from "../publisher/publisher-dialog";

@@ -1,4 +1,4 @@
-import { isRefusal } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { byId, icon } from "../common/dom";
 import { html } from "../common/markup";
 import { askToConfirm } from "../publisher/confirmation";

@@ -1,7 +1,8 @@
 import type { DeletionBlocker, DeletionRequest } from "../../contract/privacy";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import type { Action } from "../backend/actions";
-import { api, isRefusal } from "../backend/api";
+import { api } from "../backend/api";
+import { isRefusal } from "../backend/api-error";
 import { saveFile } from "../backend/files";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";

@@ -1,6 +1,7 @@
 import type { LoginSession } from "../../contract/account";
 import type { Action } from "../backend/actions";
-import { ApiError, api, isRefusal } from "../backend/api";
+import { api } from "../backend/api";
+import { ApiError, isRefusal } from "../backend/api-error";
 import { refresh, remote } from "../backend/remote";
 import { saveSession, session, whilePasswordChanges } from "../backend/session";
 import { writeOrCheck } from "../backend/unkeyed-writes";

@@ -1,5 +1,6 @@
 import { isPhone } from "../../rules/phones";
-import { ApiError, api } from "../backend/api";
+import { api } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { smsProof } from "../backend/sms-proof";
 import { statusMessage } from "../common/problem";
 

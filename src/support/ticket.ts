@@ -1,4 +1,5 @@
-import { ApiError, api, type ReplyOf } from "../backend/api";
+import { api, type ReplyOf } from "../backend/api";
+import { ApiError } from "../backend/api-error";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { holds, writeOrCheck } from "../backend/unkeyed-writes";
 import { notify } from "../shell/toast";

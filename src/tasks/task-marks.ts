@@ -1,5 +1,6 @@
 import type { ViewSource } from "../../contract/tasks";
-import { api, isUnanswered } from "../backend/api";
+import { api } from "../backend/api";
+import { isUnanswered } from "../backend/api-error";
 import { remote } from "../backend/remote";
 import { session } from "../backend/session";
 import { statusMessage } from "../common/problem";

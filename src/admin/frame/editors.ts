@@ -1,4 +1,4 @@
-import { isRefusal } from "../../backend/api";
+import { isRefusal } from "../../backend/api-error";
 import { refresh } from "../../backend/remote";
 import { syncAll } from "../../backend/synchronise";
 import { html, type Markup, type MarkupValue } from "../../common/markup";

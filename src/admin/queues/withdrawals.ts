@@ -1,6 +1,7 @@
 import type { AdminWithdrawal } from "../../../contract/admin/queues";
 import type { Action } from "../../backend/actions";
-import { api, isRefusal } from "../../backend/api";
+import { api } from "../../backend/api";
+import { isRefusal } from "../../backend/api-error";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { facts } from "../frame/parts";

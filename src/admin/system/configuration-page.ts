@@ -1,5 +1,6 @@
 import type { Action } from "../../backend/actions";
-import { ApiError, api, isRefusal, type ReplyOf, syncSystemSettings } from "../../backend/api";
+import { api, type ReplyOf, syncSystemSettings } from "../../backend/api";
+import { ApiError, isRefusal } from "../../backend/api-error";
 import { keyedWrite } from "../../backend/keyed-writes";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";

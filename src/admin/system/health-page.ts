@@ -1,4 +1,5 @@
-import { ApiError, api, type ReplyOf } from "../../backend/api";
+import { api, type ReplyOf } from "../../backend/api";
+import { ApiError } from "../../backend/api-error";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { onConsole } from "../frame/console";

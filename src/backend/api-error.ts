@@ -1,0 +1,34 @@
+/** Why a request failed, in the server's own words where it had any. */
+export class ApiError extends Error {
+  readonly code: string;
+  readonly status: number | undefined;
+  readonly payload: unknown;
+
+  constructor(message: string, code: string, status?: number, payload?: unknown) {
+    super(message);
+    this.code = code;
+    this.status = status;
+    this.payload = payload;
+  }
+}
+
+/**
+ * The server has definitely refused the request. After any other failure a write may have been carried out: a
+ * proxy's 502 can hide a success, and 401 and 429 are answered before the idempotency key is looked up.
+ */
+export function isRefusal(error: unknown): error is ApiError {
+  if (!(error instanceof ApiError) || error.code === "HTTP_ERROR") return false;
+  const { status = 0 } = error;
+  return status >= 400 && status < 500 && status !== 401 && status !== 429;
+}
+
+/** The answer was lost or is a server error, so the outcome of a write is unknown. */
+export function isUnanswered(error: unknown): boolean {
+  if (!(error instanceof ApiError)) return false;
+  const { code, status = 0 } = error;
+  return code === "NETWORK_ERROR" || code === "INTERNAL_ERROR" || (code === "HTTP_ERROR" && status >= 500);
+}
+
+export function errorOf(payload: unknown): { code?: string; message?: string } {
+  return (payload as { error?: { code?: string; message?: string } } | null)?.error ?? {};
+}
