@@ -8,9 +8,9 @@ import { ownTask } from "../publisher/own-tasks";
 import { whenRead } from "../shell/lists";
 import { hoursField } from "./boost-dialogs";
 import { taskLine } from "./parts";
-import { editedPlan, type Planner } from "./planner";
+import type { Planner } from "./planner";
 
-export function plannerBody(planner: Planner) {
+export function plannerBody(planner: Planner, edited: SchedulePlan | undefined) {
   const { plans } = planner;
   const task = ownTask(planner.taskId);
   const enabled = plans.isRead ? `${plans.value.filter((plan) => plan.enabled).length} 个生效计划` : "";
@@ -20,7 +20,7 @@ export function plannerBody(planner: Planner) {
       : html`<p class="fine">暂未添加计划，可同时添加多个互不冲突的计划。</p>`;
   return html`${task && html`<section class="card" data-planner="task">${taskLine(task, enabled)}</section>`}
 <section class="card" data-planner="plans"><header class="head"><h2>已添加计划</h2><small>同类计划不可占用同一时段</small></header>${whenRead(plans, list)}</section>
-${form(planner)}`;
+${form(planner, edited)}`;
 }
 
 function planCard(plan: SchedulePlan, position: number) {
@@ -39,9 +39,7 @@ function statusOf({ enabled, lastStatus }: SchedulePlan): [text: string, tone: s
   return lastStatus === "success" ? ["最近执行成功", "ok"] : ["已暂停", ""];
 }
 
-function form(planner: Planner) {
-  const { type, filledAt } = planner;
-  const plan = editedPlan(planner);
+function form({ type, filledAt }: Planner, plan: SchedulePlan | undefined) {
   const inMinutes = (minutes: number) => filledAt + minutes * 60_000;
   const time = (label: string, id: string, value: string | number) =>
     html`<label class="field">${label}<input type="datetime-local" id="${id}" value="${fieldTimeText(value)}"></label>`;

@@ -38,7 +38,7 @@ export function openPlanner(taskId: string, type: Planner["type"]) {
     kind: type === "top" ? "schedule-multi" : "schedule-refresh",
     id: taskId,
     title: type === "top" ? "定时置顶" : "自动刷新",
-    draw: () => plannerBody(opened),
+    draw: () => plannerBody(opened, editedPlan(opened)),
     read: () => refresh(plans, ownTaskSource(taskId), ownCommerce),
   };
   const opened: Planner = { taskId, type, plans, editedId: "", filledAt: serverNow(), view };
