@@ -42,6 +42,8 @@ export function published(): Published {
   } else {
     current = { demoSeedVersion: SEED_VERSION, tasks: [], submissions: [], blacklist: [], operations: [] };
     fillSamplePublisher(current);
+    const title = `预置 ${current.tasks.length} 个测试任务与 ${current.submissions.length} 条报名记录`;
+    logOperation({ id: "", title }, "demo-seed");
   }
   savePublished();
   return current;

@@ -6,7 +6,7 @@ import { step } from "../../server/starting-data/sample/steps";
 import { newId } from "../backend/demonstration";
 import { sampleUser } from "./account";
 import { hoursAgo } from "./hours-ago";
-import { logOperation, type Published } from "./publisher";
+import type { Published } from "./publisher";
 import { sampleSubmissions } from "./sample-submissions";
 import { payFromBounty } from "./wallet";
 
@@ -116,8 +116,6 @@ export function fillSamplePublisher({ tasks, submissions }: Published) {
   tasks.push(...samples().map(sampleTask));
   submissions.push(...sampleSubmissions(tasks));
   tasks.sort((a, b) => b.createdAt.localeCompare(a.createdAt));
-  const title = `预置 ${tasks.length} 个测试任务与 ${submissions.length} 条报名记录`;
-  logOperation({ id: "", title }, "demo-seed");
   try {
     payFromBounty("task_publish_payment", SEED_PAYMENT_CENTS, { detail: "预置 7 个多状态任务" });
   } catch {
