@@ -1,11 +1,10 @@
 import type { AdminUser } from "../../../contract/admin/users";
-import { api, type QueryOf } from "../../backend/api";
+import { api, type QueryOf, type ReplyOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { card, firstPage, pager, rowButton, table, twoLines } from "../frame/parts";
-import { statusLabel, timeText } from "../frame/texts";
-import { bindingQueue, identityQueue } from "./account-reviews";
+import { card, firstPage, listOr, pager, row, rowButton, table, twoLines } from "../frame/parts";
+import { channelLabels, statusLabel, timeText, whoText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/users">;
 
@@ -54,4 +53,41 @@ function cellsOf(user: AdminUser) {
     timeText(user.createdAt),
     rowButton("查看详情", "data-phase6-admin-user-detail", user.id),
   ];
+}
+
+function identityQueue({ items, total }: ReplyOf<"GET /admin/identity-verifications">) {
+  return card(
+    { title: "实名认证待复核", note: "通过或驳回均产生用户通知与管理员审计", tag: `${total} 项` },
+    listOr(
+      items,
+      ({ id, user, provider, providerMessage, idNumberMasked, createdAt }) =>
+        row(
+          whoText(user),
+          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${timeText(createdAt)}`,
+          reviewButtons("identity", id),
+        ),
+      "暂无待复核实名认证",
+    ),
+  );
+}
+
+function bindingQueue({ items, total }: ReplyOf<"GET /admin/bindings">) {
+  return card(
+    { title: "收款绑定待复核", note: "只展示后端返回的脱敏账号信息", tag: `${total} 项` },
+    listOr(
+      items,
+      ({ id, user, type, accountMasked, payeeNameMasked, updatedAt }) =>
+        row(
+          whoText(user),
+          html`${channelLabels[type]} · ${accountMasked}${payeeNameMasked && ` · ${payeeNameMasked}`}<br>${timeText(updatedAt)}`,
+          reviewButtons("binding", id),
+        ),
+      "暂无待复核收款绑定",
+    ),
+  );
+}
+
+function reviewButtons(kind: "identity" | "binding", id: string) {
+  const record = html`type="button" data-phase6-admin-review="${kind}" data-id="${id}"`;
+  return html`<button class="btn small soft" ${record} data-decision="approve">通过</button><button class="btn small" ${record} data-decision="reject">驳回</button>`;
 }
