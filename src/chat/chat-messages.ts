@@ -8,8 +8,9 @@ import { localDayKey, shortTimeText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
 import { sendingMark } from "../shell/picture-form";
 import { tileAddress } from "../shell/pictures";
+import { rewardText } from "../tasks/applications";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
-import { rewardText, taskById } from "../tasks/tasks";
+import { taskById } from "../tasks/tasks";
 import { type Outgoing, outgoingOf } from "./outgoing";
 import { isOwn, shownMessages, type Thread } from "./thread";
 

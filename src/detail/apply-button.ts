@@ -14,9 +14,10 @@ import {
   hasExpired,
   hasReachedRepeatLimit,
   isDoneProject,
+  rewardText,
 } from "../tasks/applications";
 import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
-import { isOwnTask, rewardText } from "../tasks/tasks";
+import { isOwnTask } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { applyState } from "./apply-state";
 import { isPreview, openTask } from "./detail-screen";

@@ -4,8 +4,9 @@ import { ownUserId } from "../backend/account";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { rewardText } from "../tasks/applications";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
-import { rewardText, taskById } from "../tasks/tasks";
+import { taskById } from "../tasks/tasks";
 import { cardOf, isGuide } from "./discover-feed";
 import { isFollowed } from "./follows";
 

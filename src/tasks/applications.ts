@@ -1,6 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { isOpenStatus, openStatuses } from "../../rules/applications";
+import { payoutCents, yuanText } from "../../rules/money";
+import { memberPayoutBps } from "../backend/account";
 import { api } from "../backend/api";
 import { remote } from "../backend/remote";
 import { rememberTasks, taskById } from "./tasks";
@@ -67,6 +69,16 @@ export function applicationOf(taskId: string): ServerApplication | undefined {
   if (!last || isOpen(last)) return last;
   const task = taskById(taskId);
   return task && last.status === "approved" && hasReachedRepeatLimit(task) ? last : undefined;
+}
+
+/** What the viewer is paid for the task: by the terms of the sign-up that governs it, else by those of today. */
+export function rewardText(task: ServerTask): string {
+  const signedUp = applicationOf(task.id);
+  return yuanText(
+    signedUp
+      ? payoutCents(signedUp.taskSnapshot.unitRewardMicros, signedUp.memberPayoutRateBps)
+      : payoutCents(task.unitRewardMicros, memberPayoutBps()),
+  );
 }
 
 /** A sign-up that runs or was paid: its worker may write to the publisher. */

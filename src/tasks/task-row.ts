@@ -1,7 +1,8 @@
 import type { ServerTask } from "../../contract/tasks";
 import { html } from "../common/markup";
+import { rewardText } from "./applications";
 import { memberBadge, publisherAvatar } from "./publishers";
-import { isQuick, isTopped, rewardText, taskIndexOf } from "./tasks";
+import { isQuick, isTopped, taskIndexOf } from "./tasks";
 
 /** A task in a list. It looks the same everywhere. */
 export function taskRow(task: ServerTask) {

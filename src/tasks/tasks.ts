@@ -1,15 +1,13 @@
 import type { Query } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/hall";
-import { payoutCents, yuanText } from "../../rules/money";
-import { memberPayoutBps, ownUserId } from "../backend/account";
+import { ownUserId } from "../backend/account";
 import { api } from "../backend/api";
 import { isRefusal } from "../backend/api-error";
 import { paged } from "../backend/paged";
 import { refresh } from "../backend/remote";
 import { serverNow } from "../common/server-time";
 import { redraw } from "../shell/redraw";
-import { applicationOf } from "./applications";
 
 /** The tasks on offer, the best first. */
 export const bestTasks = offers(() => ({}));
@@ -100,16 +98,6 @@ export function forgetTasks() {
 export const asLastRead = (task: ServerTask) => taskById(task.id) ?? task;
 
 export const isOnOffer = (task: ServerTask) => task.status === "active" && task.availableSlots > 0;
-
-/** What the viewer is paid for the task: by the terms of the sign-up that governs it, else by those of today. */
-export function rewardText(task: ServerTask): string {
-  const signedUp = applicationOf(task.id);
-  return yuanText(
-    signedUp
-      ? payoutCents(signedUp.taskSnapshot.unitRewardMicros, signedUp.memberPayoutRateBps)
-      : payoutCents(task.unitRewardMicros, memberPayoutBps()),
-  );
-}
 
 export const isOwnTask = (task: ServerTask) => task.publisherId === ownUserId();
 export const isQuick = (task: ServerTask) => task.expeditedReview || task.reviewMode === "quick";
