@@ -1,5 +1,5 @@
 import type { Action } from "../backend/actions";
-import { openTask } from "../detail/detail-screen";
+import { openTask } from "../detail/open-task";
 import { reportChat } from "./chat-report-screen";
 import { openTaskChat, sendTyped } from "./chat-screen";
 import { outgoingByKey, send } from "./outgoing";

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import { byId, isShown } from "../common/dom";
-import { openTask } from "../detail/detail-screen";
+import { openTask } from "../detail/open-task";
 import { showSubmitSuccess } from "../detail/submit-dialogs";
 import { isOpen, ownApplications } from "../tasks/applications";
 import { syncPublicTasks } from "../tasks/tasks";

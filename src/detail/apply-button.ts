@@ -20,8 +20,8 @@ import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
 import { isOwnTask } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { applyState } from "./apply-state";
-import { isPreview, openTask } from "./detail-screen";
 import { stepBeingShrunk } from "./detail-steps";
+import { openTask, shownPreview } from "./open-task";
 import { proofGap } from "./proof-checks";
 import { proofOf, sentProofOf } from "./sent-proofs";
 import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
@@ -38,7 +38,7 @@ export function startApplyButton() {
 export function openApplyState() {
   const task = openTask();
   if (!task) return { text: "", action: null };
-  if (isPreview()) {
+  if (shownPreview()) {
     return {
       text: `${task.status === "platform_review" ? "待平台审核" : "任务预览"} · 仅供查看`,
       action: null,
@@ -81,7 +81,7 @@ export function drawApplyButton() {
   show(byId("applyRewardWrap"), isFree);
   button.classList.toggle("registered", !isFree);
   button.disabled = action === null;
-  if (isPreview()) button.title = `任务 ${task.id} 当前为悬赏主预览`;
+  if (shownPreview()) button.title = `任务 ${task.id} 当前为悬赏主预览`;
   else button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";
 }
 

@@ -25,22 +25,12 @@ import { drawSteps, startSteps } from "./detail-steps";
 import { deviceLabel } from "./device-limit";
 import { dropPlace, keepPlace, returnToPlace } from "./last-place";
 import { maybeShowNewbieGuide } from "./newbie-guide";
+import { openTask, openTaskId, type Preview, setOpenTask, shownPreview } from "./open-task";
 import { restoreDrafts } from "./proof-drafts";
 import { stopSending } from "./proof-sending";
 import { repeatLimitLabel } from "./repeat-limit";
 import { readSentProof } from "./sent-proofs";
 import { drawSubmitProgress, hideSubmitSuccess } from "./submit-dialogs";
-
-let openTaskId = "";
-/** What a publisher is looking at with a worker's eyes */
-let preview: { task: ServerTask; isOfForm: boolean } | null = null;
-
-export const isPreview = () => preview !== null;
-
-/** The task on the detail page, as the last synchronisation left it. */
-export function openTask(): ServerTask | undefined {
-  return preview?.task ?? taskById(openTaskId);
-}
 
 /** It opens with what is known, which may be old, and reads on. A task that is not known has to be read first. */
 export async function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
@@ -70,10 +60,9 @@ function showTask(taskId: string) {
   void readShownProof();
 }
 
-function showPage(taskId: string, previewed: typeof preview) {
-  if (taskId !== openTaskId) stopSending();
-  openTaskId = taskId;
-  preview = previewed;
+function showPage(taskId: string, preview: Preview | null) {
+  if (taskId !== openTaskId()) stopSending();
+  setOpenTask(taskId, preview);
   openLayer(byId("detail"));
   document.querySelector("#detail .detail-body")?.scrollTo(0, 0);
 }
@@ -90,7 +79,7 @@ export async function resumeWork() {
 }
 
 export async function readShownProof() {
-  if (isShown(byId("detail"))) await readSentProof(applicationOf(openTaskId));
+  if (isShown(byId("detail"))) await readSentProof(applicationOf(openTaskId()));
 }
 
 export function closeDetail() {
@@ -116,7 +105,7 @@ export function startDetail() {
   byId("detailBack").addEventListener("click", leaveDetail);
   byId("switchTask").addEventListener("click", switchTask);
   onInside(detail, "click", "#copyTaskNo", () => {
-    void copyText(taskDisplayNo(openTaskId), "任务编号已复制");
+    void copyText(taskDisplayNo(openTaskId()), "任务编号已复制");
   });
   onInside(detail, "click", "#contactTa.locked", () => showToast("报名后才能联系悬赏主", { center: true }));
 }
@@ -133,6 +122,7 @@ function drawDetail() {
   if (!task) return;
   const application = applicationOf(task.id);
   const terms = application?.taskSnapshot ?? task;
+  const preview = shownPreview();
   const isOfForm = preview?.isOfForm === true;
   draw(byId("detailHeading"), html`${isOfForm ? "任务预览" : "任务详情"}`);
   show(byId("detailMenuButton"), !isOfForm);
@@ -175,7 +165,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
 }
 
 function switchTask() {
-  const next = anyTaskToTake(openTaskId);
+  const next = anyTaskToTake(openTaskId());
   if (!next) return showToast("暂无其他在线且有名额的任务", { center: true });
   openDetail(next.id);
   showToast("已为你更换其他任务");

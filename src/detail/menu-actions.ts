@@ -7,7 +7,8 @@ import { writeOrCheck } from "../backend/unkeyed-writes";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { favorites, taskBlocks } from "../tasks/task-marks";
-import { closeDetail, openTask } from "./detail-screen";
+import { closeDetail } from "./detail-screen";
+import { openTask } from "./open-task";
 import { closeTaskBlockConfirm, closeTaskMenu, openReport, taskInfoPage } from "./task-menu";
 import { reportToSend } from "./task-report";
 

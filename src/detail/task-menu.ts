@@ -5,7 +5,7 @@ import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { drawsItself, redraw } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
 import { favorites } from "../tasks/task-marks";
-import { openTask } from "./detail-screen";
+import { openTask } from "./open-task";
 import { taskMenuPageSettings } from "./task-info-pages";
 import { reportForm, reportPictures } from "./task-report";
 

@@ -15,7 +15,7 @@ import { reviewLabel } from "../tasks/resubmissions";
 import { taskById } from "../tasks/tasks";
 import { fileAppeal } from "./appeal-screen";
 import { isProofComplete, openApplyState, showSteps } from "./apply-button";
-import { openTask } from "./detail-screen";
+import { openTask } from "./open-task";
 import { isSending, sendProof } from "./proof-sending";
 import { canEditProof } from "./sent-proofs";
 import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "./sign-up-prompts";
