@@ -7,44 +7,27 @@ import { ApiError } from "../backend/api-error";
 import { dropOwnDrafts } from "../backend/drafts";
 import { saveSession, session } from "../backend/session";
 import { forgetUser, syncAll, syncPublic } from "../backend/synchronise";
-import { byId, isShown } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
-import { phoneProof } from "./phone-proof";
 import {
-  gate,
   gateField,
   gateForm,
   gateMode,
   hideAuth,
+  registrationProof,
   setAuthMode,
   setStatus,
   showAuth,
 } from "./sign-in-gate";
 
-const proof = phoneProof({
-  purpose: "register",
-  field: (name) => gateField(name),
-  captchaButton: () => byId("kvlCaptchaRefresh"),
-  smsButton: () => byId("kvlSmsSend"),
-  tell: (message, kind) => setStatus(message, kind),
-});
-
 /** What the gate's controls send. Their failures stand in the gate, where a toast would not be seen. */
 export const signInActions: Action[] = [
-  { control: "#kvlCaptchaRefresh", run: proof.loadCaptcha },
-  { control: "#kvlSmsSend", run: proof.sendSms },
+  { control: "#kvlCaptchaRefresh", run: registrationProof.loadCaptcha },
+  { control: "#kvlSmsSend", run: registrationProof.sendSms },
   { control: "#kvlAuthForm", on: "submit", run: submit },
 ];
 
 const phoneText = () => gateField("phone").value.trim();
-
-/** Registration begins with a picture, once the form is in view. */
-export function prepareRegistration() {
-  const needsCaptcha = gateMode() === "register" && !proof.mayHaveSms();
-  if (needsCaptcha && isShown(gate()) && !proof.hasCaptcha()) void proof.loadCaptcha();
-  gateField("captchaCode").required = needsCaptcha;
-}
 
 const inviteCode = () => gateField("inviteCode").value.trim();
 
@@ -68,7 +51,7 @@ async function submit() {
 }
 
 function register(account: { phone: string; password: string }): Promise<AuthSession> {
-  return proof.use((smsVerificationToken) =>
+  return registrationProof.use((smsVerificationToken) =>
     api("POST /auth/register", {
       body: {
         ...account,
@@ -84,7 +67,7 @@ function register(account: { phone: string; password: string }): Promise<AuthSes
 
 /** Number and password stay filled in: after a lost reply they are those of the new account. */
 function leadToSignIn(message: string) {
-  proof.forget();
+  registrationProof.forget();
   gateField("smsCode").value = "";
   setAuthMode("login");
   setStatus(message, "news");
@@ -94,7 +77,7 @@ function leadToSignIn(message: string) {
 function enter(next: AuthSession) {
   forgetUser();
   saveSession(next);
-  proof.forget();
+  registrationProof.forget();
   hideAuth();
   gateForm().reset();
   setAuthMode("login");

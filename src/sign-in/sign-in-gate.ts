@@ -3,7 +3,7 @@ import { byId, fieldOf, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { closeLayer, openLayer } from "../shell/layers";
 import { legalSections, legalTexts } from "./agreements";
-import { prepareRegistration } from "./sign-in-actions";
+import { phoneProof } from "./phone-proof";
 
 /* The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
 
@@ -16,6 +16,14 @@ export const gate = () => byId("kvlAuthGate");
 export const gateForm = () => byId<HTMLFormElement>("kvlAuthForm");
 export const gateField = (name: string) => fieldOf(gateForm(), name);
 export const gateMode = () => gate().dataset.mode as Mode;
+
+export const registrationProof = phoneProof({
+  purpose: "register",
+  field: gateField,
+  captchaButton: () => byId("kvlCaptchaRefresh"),
+  smsButton: () => byId("kvlSmsSend"),
+  tell: setStatus,
+});
 
 export function startSignInGate() {
   whenSignInIsNeeded(showAuth);
@@ -62,6 +70,14 @@ export function setAuthMode(mode: Mode) {
   setStatus("");
   hideAuthLegal();
   prepareRegistration();
+}
+
+/** Registration begins with a picture, once the form is in view. */
+function prepareRegistration() {
+  const needsCaptcha = gateMode() === "register" && !registrationProof.mayHaveSms();
+  if (needsCaptcha && isShown(gate()) && !registrationProof.hasCaptcha())
+    void registrationProof.loadCaptcha();
+  gateField("captchaCode").required = needsCaptcha;
 }
 
 function showAuthLegal(key: string) {
