@@ -11,7 +11,8 @@ import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { openPicker } from "../shell/pictures";
 import { showToast } from "../shell/toast";
 import { pageOfViews, type View } from "../shell/views";
-import { isFormWaiting, returnToForm } from "../wallet/waiting-form";
+import { waitingForm } from "../wallet/waiting-form";
+import { returnToForm } from "../wallet/wallet-screen";
 import { inviterView } from "./inviter-view";
 import { alipayView, captcha, phoneView, realNameView, wechatView } from "./personal-forms";
 import { avatarRules, nicknameDialog, overview } from "./personal-overview";
@@ -76,7 +77,7 @@ export function openRealName(returnTo?: () => void) {
   personalPage.open({ ...viewOf("payee"), takesBack: () => leaveForForm(returnTo) });
 }
 
-function leaveForForm(returnTo = isFormWaiting() ? returnToForm : undefined): boolean {
+function leaveForForm(returnTo = waitingForm() ? returnToForm : undefined): boolean {
   if (!returnTo) return false;
   personalPage.close();
   returnTo();

@@ -11,7 +11,8 @@ import { forgetPublisherRecharge } from "./publisher-recharge";
 import { letFormWait } from "./waiting-form";
 import { wallet as balances } from "./wallet";
 import { followTopUps, walletActions } from "./wallet-actions";
-import { openWalletPage, readMoney, startWalletPage, walletPage } from "./wallet-screen";
+import { walletPage } from "./wallet-page";
+import { openWalletPage, readMoney, startWalletPage } from "./wallet-screen";
 
 /** Of both wallets, as hosts read them */
 const withdrawals = remote(async () => (await api("GET /wallet/withdrawals")).items, []);

@@ -1,5 +1,5 @@
 import { readStoredJson, store } from "../common/storage";
-import { openForm, walletPage } from "./wallet-screen";
+import { walletPage } from "./wallet-page";
 
 /** A publisher whose money did not suffice for a task, and who goes back to its form whatever the recharge brings. */
 export interface PublisherRecharge {
@@ -24,16 +24,15 @@ export function whenPublisherRechargeEnds(tell: RechargeEnded) {
   onEnded = tell;
 }
 
-/** Opens the recharge form with the missing amount filled in. */
-export function openPublisherRecharge({ requiredAmount = 0, currentBalance = 0 }) {
+export function awaitPublisherRecharge({
+  requiredAmount,
+  currentBalance,
+}: Omit<PublisherRecharge, "source">) {
   remember({
     source: "publisher",
     requiredAmount: positive(requiredAmount),
     currentBalance: positive(currentBalance),
   });
-  // Less than a thousandth of a cent is an error of the subtraction, not money.
-  const missingCents = Math.ceil((requiredAmount - currentBalance) * 100 - 0.001);
-  openForm("recharge", (Math.max(1_000, missingCents) / 100).toFixed(2));
 }
 
 /** False when no publish form waits for the recharge: then it ends like any other. */

@@ -1,6 +1,5 @@
 import type { WalletType } from "../../contract/wallet";
 import { readStoredJson, store } from "../common/storage";
-import { openForm, openWalletPage, walletPage } from "./wallet-screen";
 
 /** The wallet's form from which a user was sent to the verification. The way back to it outlives a reload. */
 interface WaitingForm {
@@ -13,20 +12,11 @@ const modes = ["withdraw", "bounty-withdraw", "overview"] as const;
 const KEY = "korvel-wallet-identity-return-context-v1";
 let waiting = readWaiting();
 
-export const isFormWaiting = () => waiting !== null;
+export const waitingForm = () => waiting;
 
 export function letFormWait(form: { type: WalletType; mode: string } | null) {
   waiting = checked(form);
   store(KEY, waiting && JSON.stringify(waiting), sessionStorage);
-}
-
-export function returnToForm() {
-  const form = waiting;
-  letFormWait(null);
-  // Only a reload takes the form away from under the verification.
-  if (!form || walletPage.shown()) return;
-  openWalletPage(form.type);
-  if (form.mode !== "overview") openForm(form.mode);
 }
 
 function readWaiting() {

@@ -10,16 +10,14 @@ import { openEntry } from "../shell/entries";
 import { topLayer } from "../shell/layers";
 import { redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
-import { pageOfViews, type View } from "../shell/views";
+import type { View } from "../shell/views";
 import { chooseMethod, type PayoutMethod } from "./payout-methods";
-import { finishPublisherRecharge } from "./publisher-recharge";
-import { letFormWait } from "./waiting-form";
+import { awaitPublisherRecharge, finishPublisherRecharge } from "./publisher-recharge";
+import { letFormWait, waitingForm } from "./waiting-form";
 import { balanceCents, type ListName, lists, wallet } from "./wallet";
 import { type Form, type FormKind, formKinds } from "./wallet-forms";
 import { overview, tabs } from "./wallet-overview";
-
-/** The two wallets: what is in them, where it came from, and the forms that move it. */
-export const walletPage = pageOfViews("walletPage");
+import { walletPage } from "./wallet-page";
 
 export function startWalletPage() {
   walletPage.start();
@@ -85,6 +83,14 @@ export function openForm(kind: FormKind, amount = "") {
   form = opened;
 }
 
+/** Opens the recharge form for a publisher, with the missing amount filled in. */
+export function openPublisherRecharge({ requiredAmount = 0, currentBalance = 0 }) {
+  awaitPublisherRecharge({ requiredAmount, currentBalance });
+  // Less than a thousandth of a cent is an error of the subtraction, not money.
+  const missingCents = Math.ceil((requiredAmount - currentBalance) * 100 - 0.001);
+  openForm("recharge", (Math.max(1_000, missingCents) / 100).toFixed(2));
+}
+
 /** What a form asked for is done: it gives way to the list that shows it, unless the user has gone on. */
 export function finishForm(sent: Form | undefined) {
   if (sent && sent === shownForm()) {
@@ -141,4 +147,13 @@ function openBinding(method: PayoutMethod) {
 export function verifyPerson() {
   if (form) letFormWait({ type: formKinds[form.kind].type, mode: form.kind });
   openEntry("real-name");
+}
+
+export function returnToForm() {
+  const waiting = waitingForm();
+  letFormWait(null);
+  // Only a reload takes the form away from under the verification.
+  if (!waiting || walletPage.shown()) return;
+  openWalletPage(waiting.type);
+  if (waiting.mode !== "overview") openForm(waiting.mode);
 }
