@@ -11,12 +11,13 @@ import {
   readIdentity,
   startPersonalPage,
 } from "./personal-screen";
-import { wechatActions } from "./wechat-actions";
+import { startWechatLink, wechatActions } from "./wechat-actions";
 
 /** Name, picture, phone, identity and payout accounts. */
 export const personal: Area = {
   start() {
     startPersonalPage();
+    startWechatLink();
     followVerifications();
   },
   actions: [...personalActions, ...wechatActions],

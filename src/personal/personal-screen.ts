@@ -16,7 +16,6 @@ import { returnToForm } from "../wallet/wallet-screen";
 import { inviterView } from "./inviter-view";
 import { alipayView, captcha, phoneView, realNameView, wechatView } from "./personal-forms";
 import { avatarRules, nicknameDialog, overview } from "./personal-overview";
-import { openOrCopyWechatLink } from "./wechat-actions";
 
 export const personalPage = pageOfViews("personalPage");
 
@@ -44,7 +43,6 @@ export function startPersonalPage() {
   onInside(dialog(), "click", '[data-personal-dialog="choose-avatar"]', () =>
     openPicker("personalAvatarUpload"),
   );
-  onInside(dialog(), "click", '[data-personal-dialog="wechat-open-or-copy"]', openOrCopyWechatLink);
   closesBy(dialog(), '[data-personal-dialog="close"], [data-personal-dialog="choose-avatar"]');
 }
 

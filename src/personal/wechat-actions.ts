@@ -3,6 +3,7 @@ import { api } from "../backend/api";
 import { ApiError } from "../backend/api-error";
 import { session } from "../backend/session";
 import { readAnew } from "../backend/synchronise";
+import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { copyText } from "../shell/copy";
 import { markPlace } from "../shell/place";
@@ -20,6 +21,15 @@ import { offerSignIn } from "./sign-in-again";
 export const wechatActions: Action[] = [
   { control: '[data-personal-action="start-wechat-oauth"]', run: () => startBinding().catch(offerSignIn) },
 ];
+
+export function startWechatLink() {
+  onInside(
+    byId("personalDialog"),
+    "click",
+    '[data-personal-dialog="wechat-open-or-copy"]',
+    openOrCopyWechatLink,
+  );
+}
 
 interface Request {
   id: string;
@@ -79,7 +89,7 @@ function finish({ dialog }: Request) {
   showToast("微信授权绑定成功");
 }
 
-export async function openOrCopyWechatLink() {
+async function openOrCopyWechatLink() {
   if (!current) return;
   if (isInsideWechat()) return location.assign(current.authorizationUrl);
   await copyText(current.authorizationUrl, "微信授权链接已复制", "复制失败，请使用另一台手机扫描二维码");
