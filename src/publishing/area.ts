@@ -8,8 +8,9 @@ import { startIdentityGate } from "./identity-gate";
 import { followOtherTabs, forgetForms } from "./kept-forms";
 import { startNameLibrary } from "./name-library";
 import { startRegionPicker } from "./region-picker";
+import { finishSentElsewhere, settleSubmissions } from "./sent-forms";
 import { startStepSheets } from "./step-sheets";
-import { finishSentElsewhere, returnFromRecharge, settleSubmissions, submitAction } from "./submission";
+import { returnFromRecharge, submitAction } from "./submission";
 import { openTypePage, startTypePage } from "./type-page";
 import { copyAction, forgetResuming, resumeForm, startCorrecting } from "./ways-in";
 

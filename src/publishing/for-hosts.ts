@@ -5,10 +5,11 @@ import { openMyTasks } from "../publisher/my-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { submissionFault } from "./checks";
 import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
-import { openedForm } from "./form-screen";
 import { shownAddress } from "./held-pictures";
+import { openedForm } from "./kept-forms";
 import { removeDraft, saveDraft, submitForReview } from "./requests";
-import { returnFromRecharge, tellOfSubmission } from "./submission";
+import { tellOfSubmission } from "./sent-forms";
+import { returnFromRecharge } from "./submission";
 import { openTypePage } from "./type-page";
 
 export const forHosts = {

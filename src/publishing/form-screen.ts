@@ -13,26 +13,21 @@ import { basicsStage, changeBy } from "./basics-stage";
 import { type Fault, previewFault, stageOneFault } from "./checks";
 import { clearFault, markFault } from "./faults";
 import { moveStep, type PublishForm } from "./form";
-import { change, dropForm, isKept, keep } from "./kept-forms";
+import { change, dropForm, isKept, keep, openedForm, setOpenedForm } from "./kept-forms";
 import { openNameLibrary } from "./name-library";
 import { openFormPreview } from "./preview";
 import { openRegionPicker } from "./region-picker";
 import { removeDraft } from "./requests";
+import { sentShare, settleDoubt } from "./sent-forms";
 import { askToRemoveStep, openStepEditor, openStepTypes } from "./step-sheets";
 import { stepsFoot, stepsStage } from "./steps-stage";
-import { sentShare, settleDoubt } from "./submission";
-
-let opened: PublishForm | undefined;
-
-/** Also while rules, preview or recharge lie over it */
-export const openedForm = () => (opened && isKept(opened) ? opened : undefined);
 
 /** Opens it as it was, over the view to which its back button leads. */
 export function openForm(form: PublishForm) {
   const { stage, editedStep } = form;
   clearFault();
   publisherPage.open(viewOf(form, 1));
-  opened = form;
+  setOpenedForm(form);
   keep(form, { isOpen: true });
   if (stage === 2) showStage(form, 2);
   if (editedStep) openStepEditor(form, editedStep);
@@ -102,7 +97,7 @@ function drawForm(form: PublishForm, stage: 1 | 2) {
 }
 
 function leave(form: PublishForm) {
-  if (opened === form) opened = undefined;
+  if (openedForm() === form) setOpenedForm(undefined);
   forgetPublisherRecharge();
   if (form.isChanged || !isKept(form)) return keep(form, { isOpen: false });
   dropForm(form);

@@ -43,6 +43,15 @@ export async function keptOr(fresh: PublishForm): Promise<PublishForm> {
 /** False once it is sent or given up, or its user has gone. */
 export const isKept = (form: PublishForm) => forms.get(form.name) === form;
 
+let opened: PublishForm | undefined;
+
+/** The form on the publisher's page, also while rules, preview or recharge lie over it */
+export const openedForm = () => (opened && isKept(opened) ? opened : undefined);
+
+export function setOpenedForm(form: PublishForm | undefined) {
+  opened = form;
+}
+
 /** Stores and shows the form as it is now. */
 export function keep(form: PublishForm, changes: Partial<PublishForm> = {}) {
   Object.assign(form, changes);

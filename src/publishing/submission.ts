@@ -1,16 +1,8 @@
-import type { OwnTask } from "../../contract/tasks";
 import { membershipPlans, ownCommerce, profile } from "../backend/account";
 import type { Action } from "../backend/actions";
 import { isRefusal } from "../backend/api-error";
 import { askAgainSoon } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
-import { copyOf } from "../common/copy-of";
-import { byId } from "../common/dom";
-import { tellHost } from "../host/host-hooks";
-import { openMyTasks } from "../publisher/my-tasks";
-import { publisherPage } from "../publisher/publisher-page";
-import { readAfterWrite } from "../publisher/task-writes";
-import { closeLayer } from "../shell/layers";
 import { markPlace } from "../shell/place";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
@@ -20,17 +12,13 @@ import { detailsOf, submissionFault } from "./checks";
 import { chargeOf } from "./cost";
 import { clearFault } from "./faults";
 import type { PublishForm } from "./form";
-import { goToSteps, openedForm, showFault } from "./form-screen";
+import { goToSteps, showFault } from "./form-screen";
 import { openIdentityGate } from "./identity-gate";
-import { change, dropForm, dropOwnCopy, isKept, keptForms } from "./kept-forms";
-import { submitForReview, submittedUnheard } from "./requests";
+import { change, openedForm } from "./kept-forms";
+import { submitForReview } from "./requests";
+import { finishSubmission, sending, settleSubmissions } from "./sent-forms";
 
 export const submitAction: Action = { control: '[data-publisher-action="submit-platform-v2"]', run: submit };
-
-const sending = new Map<PublishForm, number>();
-
-/** How much of a form has been sent, while it is on its way */
-export const sentShare = (form: PublishForm) => sending.get(form);
 
 async function submit() {
   const form = openedForm();
@@ -53,51 +41,12 @@ async function submit() {
   change(form);
   try {
     const sent = submitForReview(form, { expectedChargeCents, onProgress });
-    finish(form, await sent.finally(() => sending.delete(form)));
+    finishSubmission(form, await sent.finally(() => sending.delete(form)));
   } catch (error) {
     redraw();
     if (form.isInDoubt) askAgainSoon(settleSubmissions);
     await answerFailure(form, error, isStillHere);
   }
-}
-
-/** A submission whose reply was lost shows as done as soon as the server can be asked. */
-export async function settleDoubt(form: PublishForm) {
-  const task = sending.has(form) ? null : await submittedUnheard(form);
-  if (task && !sending.has(form)) finish(form, task);
-}
-
-/** Also of forms that the publisher has left. Never fails. */
-export async function settleSubmissions() {
-  await Promise.allSettled((await keptForms()).map(settleDoubt));
-}
-
-function finish(form: PublishForm, task: OwnTask) {
-  if (!isKept(form)) return;
-  putAway(form, dropForm);
-  notify("任务已提交平台审核，可在“待上架”列表查看");
-  tellOfSubmission(task);
-}
-
-export function finishSentElsewhere(form: PublishForm) {
-  const wasOpen = openedForm() === form;
-  putAway(form, dropOwnCopy);
-  if (wasOpen) notify("该任务已在另一个页面提交，可在“待上架”列表查看");
-}
-
-/** A form that has been paid for must not stay where it could be changed. */
-function putAway(form: PublishForm, drop: (form: PublishForm) => void) {
-  const isOpen = openedForm() === form;
-  drop(form);
-  if (!isOpen) return;
-  for (const id of ["publisherStepLayer", "publisherNameLayer", "publisherRegionLayer"]) closeLayer(byId(id));
-  publisherPage.close();
-  openMyTasks("platform_review");
-}
-
-export function tellOfSubmission(task: OwnTask) {
-  tellHost("korvel:task-platform-review-requested", copyOf(task));
-  void readAfterWrite();
 }
 
 /** Leads to what puts a refusal right; any other failure is only told. */
