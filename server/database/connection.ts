@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { drizzle } from "drizzle-orm/node-postgres";
 import { migrate } from "drizzle-orm/node-postgres/migrator";
 import pg from "pg";
+import { advisoryLocks } from "./locks";
 import * as schema from "./schema";
 
 export type Database = ReturnType<typeof openDatabase>["db"];
@@ -80,7 +81,6 @@ function onceEach<Key extends object, Value>(make: (key: Key) => Value): (key: K
 }
 
 const migrationsFolder = fileURLToPath(new URL("migrations", import.meta.url));
-const migrationLock = 7_264_001;
 
 /** The migrations of this release, the oldest first: their names, and when they were written. */
 export async function knownMigrations(): Promise<{ tag: string; when: number }[]> {
@@ -93,7 +93,7 @@ export async function migrateDatabase(db: Database) {
   const client = new pg.Client(db.$client.options.connectionString);
   await client.connect();
   try {
-    await client.query("select pg_advisory_lock($1)", [migrationLock]);
+    await client.query("select pg_advisory_lock($1)", [advisoryLocks.migrating]);
     await migrate(drizzle({ client }), { migrationsFolder });
   } finally {
     // Closing the connection frees the lock, whatever happened.

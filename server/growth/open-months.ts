@@ -2,6 +2,7 @@ import { eq, sql } from "drizzle-orm";
 import { chinaMonth } from "../../rules/china-time";
 import { clock } from "../base/clock";
 import { type Database, only, type Tx } from "../database/connection";
+import { advisoryLocks } from "../database/locks";
 import { closedMonths } from "../database/schema";
 
 /*
@@ -9,8 +10,7 @@ import { closedMonths } from "../database/schema";
  * from 23:59:59 is on the board, however long its transaction takes.
  */
 
-const MONTH_LOCKS = 7_264_003;
-const lockOf = (month: string) => sql`${MONTH_LOCKS}::int, ${Number(month.replace("-", ""))}::int`;
+const lockOf = (month: string) => sql`${advisoryLocks.month}::int, ${Number(month.replace("-", ""))}::int`;
 
 /** Keeps the month from being closed until the transaction ends. False where it is too late. */
 export async function keepMonthOpen(tx: Tx, month: string): Promise<boolean> {

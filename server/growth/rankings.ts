@@ -7,6 +7,7 @@ import { leastRanked } from "../../rules/growth";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
+import { advisoryLocks } from "../database/locks";
 import { type Board, rankings, rankMarks, users } from "../database/schema";
 
 /*
@@ -125,14 +126,14 @@ export async function tidyBoards(tx: Tx, period: string) {
   }
 }
 
-const TIDYING_LOCK = 7_264_004;
-
 /** Boards without marks are small, and are tidied in every round. */
 export async function tidyRunningBoards(db: Database) {
   const now = clock.now();
   const period = chinaMonth(now);
   await inTransaction(db, async (tx) => {
-    const { rows } = await tx.execute(sql`SELECT WHERE pg_try_advisory_xact_lock(${TIDYING_LOCK})`);
+    const { rows } = await tx.execute(
+      sql`SELECT WHERE pg_try_advisory_xact_lock(${advisoryLocks.tidyingBoards})`,
+    );
     const fresh = gte(rankMarks.createdAt, addMinutes(now, -MARKS_LAST_MINUTES));
     if (rows.length === 0 || (await tx.$count(rankMarks, and(eq(rankMarks.period, period), fresh)))) return;
     await tidyBoards(tx, period);

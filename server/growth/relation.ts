@@ -5,6 +5,7 @@ import type { InviteProgramState, InviteRelation } from "../../contract/invites"
 import { clock } from "../base/clock";
 import type { Database } from "../database/connection";
 import { only, type Tx } from "../database/connection";
+import { advisoryLocks } from "../database/locks";
 import { caseStatements, cases, inviteRelations, users } from "../database/schema";
 
 type AsFriend = Pick<InviteProgramState, "invitation" | "commissionEligibility" | "inviter">;
@@ -103,14 +104,12 @@ export function lockRelation(tx: Tx, userId: Id<"user">) {
   return only(lockRelations(tx, [userId]).then((rows) => rows.filter((row) => row.userId === userId)));
 }
 
-const ONE_BINDING_AT_A_TIME = 7_264_020;
-
 /**
  * All that changes when an existing user gets an inviter, his friends' second level too. One binding at a time:
  * people who bind each other at the same moment would otherwise close a circle.
  */
 export async function lockForBinding(tx: Tx, userId: Id<"user">, inviterId: Id<"user">) {
-  await tx.execute(sql`SELECT pg_advisory_xact_lock(${ONE_BINDING_AT_A_TIME})`);
+  await tx.execute(sql`SELECT pg_advisory_xact_lock(${advisoryLocks.bindingInviter})`);
   const isFriend = eq(inviteRelations.inviterId, userId);
   await lockWithInviters(tx, or(inArray(inviteRelations.userId, [userId, inviterId]), isFriend));
   return lockRelation(tx, userId);

@@ -7,6 +7,7 @@ import { type Checked, checkPassword, lockChecked } from "../account/password-ch
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
+import { advisoryLocks } from "../database/locks";
 import { withoutValues } from "../database/query-error";
 import { deletions, files, payments, wallets } from "../database/schema";
 import { deleteUnused } from "../files/unused-files";
@@ -109,12 +110,10 @@ export function carryOutDeletions(storage: Storage) {
   };
 }
 
-const ONE_DELETION_AT_A_TIME = 7_264_010;
-
 /** Gives the files that nothing holds any more. */
 async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> {
   // Else the last two administrators could each count on the other.
-  await tx.execute(sql`SELECT pg_advisory_xact_lock(${ONE_DELETION_AT_A_TIME})`);
+  await tx.execute(sql`SELECT pg_advisory_xact_lock(${advisoryLocks.deletingAccount})`);
   const [deletion] = await tx
     .select()
     .from(deletions)

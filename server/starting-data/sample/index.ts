@@ -10,6 +10,7 @@ import { reviewWithdrawal } from "../../admin/withdrawals";
 import { CannotStart } from "../../base/cannot-start";
 import type { Settings } from "../../base/settings";
 import type { Database, Tx } from "../../database/connection";
+import { advisoryLocks } from "../../database/locks";
 import { users, versions } from "../../database/schema";
 import { folderStorage } from "../../outside/storage";
 import { recordTaskOperation } from "../../records/audit";
@@ -43,7 +44,7 @@ export async function fillSample(db: Database, settings: Settings): Promise<stri
     const passwordHash = await hashPassword(PASSWORD);
     await db.transaction(async (tx) => {
       // One server at a time, where several start on one new database.
-      await tx.execute(sql`SELECT pg_advisory_xact_lock(7264002)`);
+      await tx.execute(sql`SELECT pg_advisory_xact_lock(${advisoryLocks.fillingSample})`);
       if (!(await tx.query.users.findFirst())) await tellStory(tx, settings, passwordHash);
     });
   }
