@@ -1,4 +1,4 @@
-import { and, eq, ne } from "drizzle-orm";
+import { and, eq, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
@@ -13,14 +13,17 @@ export async function mark(
   userId: Id<"user">,
   type: Mark["type"],
   targetId: Mark["targetId"],
-  detail = "",
+  values: Partial<Pick<Mark, "detail" | "barredAt">> = {},
 ) {
-  const latest = { detail, updatedAt: clock.now() };
+  const latest = { ...values, updatedAt: clock.now() };
   await tx
     .insert(marks)
     .values({ userId, type, targetId, ...latest })
     .onConflictDoUpdate({ target: [marks.userId, marks.type, marks.targetId], set: latest });
 }
+
+/** Since when a publisher has barred a member */
+export const barredAt = sql`coalesce(${marks.barredAt}, ${marks.updatedAt})`.mapWith(marks.updatedAt);
 
 const MOST_MARKS = 1000;
 

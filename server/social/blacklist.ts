@@ -9,7 +9,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
 import { record } from "../records/audit";
-import { mark, markedBy, unmark } from "../records/marks";
+import { barredAt, mark, markedBy, unmark } from "../records/marks";
 import { findUser } from "../records/users";
 import { barredSince } from "../tasks/sign-up";
 
@@ -26,18 +26,18 @@ async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>
       publicId: users.publicId,
       displayName: users.displayName,
       reason: marks.detail,
-      barredAt: marks.updatedAt,
+      barredAt,
     })
     .from(marks)
     .innerJoin(users, eq(users.id, marks.targetId))
-    .where(and(markedBy(user.id, "blacklist"), gte(marks.updatedAt, barredSince(clock.now()))))
-    .orderBy(desc(marks.updatedAt));
+    .where(and(markedBy(user.id, "blacklist"), gte(barredAt, barredSince(clock.now()))))
+    .orderBy(desc(barredAt));
   return { items: rows.map(({ barredAt, ...row }) => ({ ...row, createdAt: barredAt.toISOString() })) };
 }
 
 async function barMember(tx: Tx, { user, params, body }: Asked<typeof BarMember>) {
   if ((await findUser(tx, params.id)).id === user.id) throw conflict("不能拉黑自己");
-  await mark(tx, user.id, "blacklist", params.id, body.reason);
+  await mark(tx, user.id, "blacklist", params.id, { detail: body.reason, barredAt: clock.now() });
   await logOperation(tx, user.id, "member-blacklist", params.id);
   return {};
 }

@@ -12,6 +12,7 @@ import { benefitsInForce } from "../holdings/benefits-in-force";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
+import { barredAt } from "../records/marks";
 import { applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { isDisplayedAt } from "./on-offer";
@@ -23,7 +24,7 @@ export const signUpRoutes: Routes = async (app) => {
 
 const BARRED_DAYS = 30;
 
-/** An entry of a publisher's blacklist that is older than this has lapsed. */
+/** Whoever was barred before then may sign up again. */
 export const barredSince = (now: Date) => addHours(now, -24 * BARRED_DAYS);
 
 export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
@@ -95,7 +96,7 @@ const lockedTask = prepared((db) => {
     eq(marks.userId, tasks.publisherId),
     eq(marks.type, "blacklist"),
     eq(marks.targetId, blank.memberId),
-    gte(marks.updatedAt, sql.placeholder("barredSince")),
+    gte(barredAt, sql.placeholder("barredSince")),
   );
   return db
     .select({

@@ -41,7 +41,7 @@ async function recordView(tx: Tx, { user, params, body }: Asked<typeof RecordTas
     .update(tasks)
     .set({ viewCount: sql`${tasks.viewCount} + 1` })
     .where(eq(tasks.id, task.id));
-  await mark(tx, user.id, "view", task.id, body.source);
+  await mark(tx, user.id, "view", task.id, { detail: body.source });
   return {};
 }
 

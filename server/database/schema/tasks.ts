@@ -315,6 +315,8 @@ export const marks = pgTable(
     type: choice(["view", "favorite", "block", "follow", "blacklist", "like"]),
     targetId: id<"task" | "user" | "post">().notNull(),
     detail: words(),
+    /** Of "blacklist": his days run from here. Null where an earlier release barred him, which knew only `updatedAt`. */
+    barredAt: at(),
     updatedAt: updatedAt(),
     createdAt: createdAt(),
   },

@@ -230,7 +230,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
       await mark(tx, worker(), "favorite", task(title));
     }
     for (const title of ["建造第一座桥", "预约免费课程", "旧书寄卖体验"]) {
-      await mark(tx, worker(), "view", task(title), "task_hall");
+      await mark(tx, worker(), "view", task(title), { detail: "task_hall" });
     }
   });
 
