@@ -120,7 +120,7 @@ export function isCountedIncome({ start, end }: Span) {
   return and(
     gte(ledger.id, idsSince(start)),
     eq(ledger.kind, "task_reward_received"),
-    sql`${ledger.counts} IS NOT FALSE`,
+    sql`${ledger.countsForGrowth} IS NOT FALSE`,
     gte(ledger.createdAt, start),
     lt(ledger.createdAt, end),
   );

@@ -11,7 +11,13 @@ type Entry = typeof ledger.$inferInsert;
 interface Movement
   extends Pick<
     Entry,
-    "taskId" | "applicationId" | "refId" | "calculationMicros" | "roundingMicros" | "counts" | "createdAt"
+    | "taskId"
+    | "applicationId"
+    | "refId"
+    | "calculationMicros"
+    | "roundingMicros"
+    | "countsForGrowth"
+    | "createdAt"
   > {
   wallet: "income" | "bounty";
   /** The app picks the ledger row's title by it. */

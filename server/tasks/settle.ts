@@ -127,7 +127,7 @@ async function pay(tx: Tx, { task, application, counts }: Approval, autoApproved
     applicationId,
     calculationMicros: entitledMicros,
     roundingMicros,
-    counts,
+    countsForGrowth: counts,
     createdAt: now,
     detail: { taskTitle: task.title, payoutRate: payoutBps / 100 },
   });

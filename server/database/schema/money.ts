@@ -79,7 +79,7 @@ export const ledger = pgTable(
     calculationMicros: amount(),
     roundingMicros: amount(),
     /** Of a payout: false where publisher and worker have shared a device. It makes no progress anywhere. */
-    counts: boolean(),
+    countsForGrowth: boolean("counts"),
     // Not jsonb, which would lose the order of the keys: the app shows them in it.
     detail: json().$type<LedgerDetail>().notNull().default({}),
     createdAt: createdAt(),
