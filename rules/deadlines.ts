@@ -15,6 +15,10 @@ export function addHours(date: Date, hours: number): Date {
   return addMinutes(date, hours * 60);
 }
 
+export function isAhead(iso: string | null, now: number): boolean {
+  return iso !== null && Date.parse(iso) > now;
+}
+
 export interface ReviewPolicy {
   quickReview: boolean;
   reviewMinutes: number;

@@ -80,7 +80,10 @@ function byAge(among?: SQL): Order["runs"] {
   }));
 }
 
-/** The score of `rules/hall.ts`, times 6000: then a millisecond of age costs one point, and all are whole. */
+/**
+ * The score of `rules/demonstration-hall.ts`, times 6000: then a millisecond of age costs one point, and all are
+ * whole.
+ */
 function score(at: Date) {
   return sql`round(6000 * (CASE WHEN ${tasks.toppedUntil} > ${at} THEN 1000000 ELSE 0 END
     + CASE WHEN ${tasks.recommendationUntil} > ${at} THEN 1000000 ELSE 100000 END

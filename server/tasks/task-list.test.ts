@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { Reply } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { addMinutes } from "../../rules/deadlines";
-import { hallScore } from "../../rules/hall";
+import { hallScore } from "../../rules/demonstration-hall";
 import { advanceClock, setClock } from "../base/clock";
 import { users } from "../database/schema";
 import { screenshotStep } from "../starting-data/task";
@@ -29,7 +29,7 @@ const expected = [
 ];
 for (const values of expected.toReversed()) await server.publish({ publisherId, ...values });
 
-test("the list is ordered by the score that the app knows, and among equals the newest comes first", async () => {
+test("the list is ordered by the same score as the demonstration's, and among equals the newest comes first", async () => {
   const { items }: { items: ServerTask[] } = (await server.ask("GET", "/tasks")).json();
   expect(items.map(({ title }) => title)).toEqual(expected.map(({ title }) => title));
   const scores = items.map((task) => hallScore(task, now.getTime()));

@@ -7,7 +7,7 @@ import type {
 import type { Reply } from "../../contract/endpoint";
 import type { OwnTask } from "../../contract/tasks";
 import { chinaDay } from "../../rules/china-time";
-import { isAhead } from "../../rules/hall";
+import { isAhead } from "../../rules/deadlines";
 import { productIdOf } from "../../rules/memberships";
 import { HOUR_SECONDS } from "../../rules/promotion";
 import type { ConfiguredProduct } from "../../server/holdings/configured-product";

@@ -1,6 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
-import { addHours } from "../../rules/deadlines";
-import { isAhead } from "../../rules/hall";
+import { addHours, isAhead } from "../../rules/deadlines";
 import { unusedFunds } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { endObstacles, undecidedCount } from "../../rules/task-states";

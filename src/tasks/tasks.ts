@@ -1,6 +1,6 @@
 import type { Query } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
-import { isAhead } from "../../rules/hall";
+import { isAhead } from "../../rules/deadlines";
 import { ownUserId } from "../backend/account";
 import { api } from "../backend/api";
 import { isRefusal } from "../backend/api-error";

@@ -1,6 +1,6 @@
 import { recommendationDays } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
-import { isAhead } from "../../rules/hall";
+import { isAhead } from "../../rules/deadlines";
 import { ownCommerce } from "../backend/account";
 import { api } from "../backend/api";
 import { refresh } from "../backend/remote";

@@ -1,4 +1,6 @@
-/** How the hall orders tasks. The server has the same score in SQL, and a test holds the two together. */
+import { isAhead } from "./deadlines";
+
+/** How the demonstration orders the hall. The server has the same score in SQL, and a test holds the two together. */
 interface Ranked {
   createdAt: string;
   approvedAt: string | null;
@@ -21,8 +23,4 @@ export function hallScore(task: Ranked, now: number): number {
     (1000 - minutesOld) * 10 +
     (task.expeditedReview ? 250 : 0)
   );
-}
-
-export function isAhead(iso: string | null, now: number): boolean {
-  return iso !== null && Date.parse(iso) > now;
 }
