@@ -21,7 +21,7 @@ export const ServerStore = Type.Object({
 });
 export type ServerStore = Static<typeof ServerStore>;
 
-const BlacklistEntry = Type.Object({
+const BarredMember = Type.Object({
   id: idOf<"user">(),
   publicId: Type.String(),
   displayName: Type.String(),
@@ -59,9 +59,9 @@ export const Unfollow = {
   params: pathId<"user">(),
 } satisfies Endpoint;
 
-export const ListBlacklist = {
+export const ListBarredMembers = {
   route: "GET /blacklist",
-  reply: listOf(BlacklistEntry),
+  reply: listOf(BarredMember),
 } satisfies Endpoint;
 
 export const BarMember = {

@@ -70,7 +70,7 @@ export { reviewRoutes } from "./publisher/review";
 export { submissionListRoutes } from "./publisher/submission-lists";
 export { taskSettingRoutes } from "./publisher/task-settings";
 export { violationRoutes } from "./publisher/violations";
-export { blacklistRoutes } from "./social/blacklist";
+export { barredMemberRoutes } from "./social/barred-members";
 export { commentRoutes } from "./social/comments";
 export { postRoutes } from "./social/posts";
 export { storeRoutes } from "./social/stores";

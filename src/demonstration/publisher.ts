@@ -1,7 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Reply } from "../../contract/endpoint";
 import type { TaskOperation } from "../../contract/publisher";
-import type { ListBlacklist } from "../../contract/stores";
+import type { ListBarredMembers } from "../../contract/stores";
 import type { OwnTask } from "../../contract/tasks";
 import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/applications";
 import { addHours } from "../../rules/deadlines";
@@ -23,7 +23,7 @@ export interface Published {
   demoSeedVersion: typeof SEED_VERSION;
   tasks: OwnTask[];
   submissions: ServerApplication[];
-  blacklist: Reply<typeof ListBlacklist>["items"];
+  blacklist: Reply<typeof ListBarredMembers>["items"];
   operations: (TaskOperation & { taskId: string })[];
 }
 

@@ -9,7 +9,7 @@ import { topLayer } from "../shell/layers";
 import { moreOf, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
-import { blacklistView } from "./blacklist";
+import { barredMembersView } from "./barred-members";
 import { emptyState, searchField } from "./parts";
 
 const page = pageOfViews("publisherAnnouncementPage");
@@ -27,7 +27,7 @@ export function startAnnouncements() {
   const body = byId("publisherAnnouncementBody");
   onInside(byId("publisherPage"), "click", "[data-publisher-announcement-open]", openAnnouncements);
   onInside(body, "click", "[data-publisher-notice-section]", ({ dataset }) =>
-    dataset.publisherNoticeSection === "blacklist" ? page.open(blacklistView) : openViolationList(),
+    dataset.publisherNoticeSection === "blacklist" ? page.open(barredMembersView) : openViolationList(),
   );
   onInside(body, "click", "[data-publisher-announcement-index]", ({ dataset }) => {
     const item = announcements.items[Number(dataset.publisherAnnouncementIndex)];

@@ -1,7 +1,7 @@
 import "./publisher.css";
 import type { Area } from "../backend/area";
 import { startAnnouncements } from "./announcements";
-import { blacklistActions } from "./blacklist";
+import { barredMemberActions } from "./barred-members";
 import { startFloatingButtons } from "./floating-buttons";
 import { announceState, firstTasks, publisherHost } from "./for-hosts";
 import { increaseActions } from "./increase-dialogs";
@@ -28,7 +28,7 @@ export const publisher: Area = {
     startRules();
   },
   // What a takedown forbids is looked up first.
-  actions: [...violationActions, ...taskActions, ...increaseActions, ...blacklistActions],
+  actions: [...violationActions, ...taskActions, ...increaseActions, ...barredMemberActions],
   entries: {
     "publish-center": () => openCenter("tasks"),
     "publisher-reviews": () => openMyTasks(),

@@ -3,7 +3,7 @@ import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
-import { blacklist } from "./blacklist";
+import { barredMembers } from "./barred-members";
 import { createButton, figures, modeTabs } from "./figures";
 import { operationText } from "./operation-texts";
 import { emptyState, figure, statusPill, yuan } from "./parts";
@@ -14,8 +14,8 @@ export const dataView: View = {
   headButton: createButton,
   top: () => modeTabs("data"),
   draw: () =>
-    whenRead(figures, () => html`${totals()}${tasks()}${operations()}${whenRead(blacklist, barred)}`),
-  read: () => refresh(figures, blacklist),
+    whenRead(figures, () => html`${totals()}${tasks()}${operations()}${whenRead(barredMembers, barred)}`),
+  read: () => refresh(figures, barredMembers),
   left: figures.rewind,
 };
 
@@ -55,7 +55,7 @@ function operations(): Markup {
 }
 
 function barred(): Markup {
-  const rows = blacklist.value.map(
+  const rows = barredMembers.value.map(
     ({ displayName, publicId, reason }) =>
       html`<div class="row"><span><b>${displayName}</b><small>${publicId} · ${reason || "审核端加入"}</small></span><button type="button" class="btn small" data-risk-action="unblock" data-member-id="${publicId}">移出</button></div>`,
   );

@@ -11,7 +11,7 @@ import { tellHost } from "../host/host-hooks";
 import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
 import { wallet } from "../wallet/wallet";
 import { openAnnouncements } from "./announcements";
-import { blacklist, unblock } from "./blacklist";
+import { barredMembers, readmit } from "./barred-members";
 import { figures } from "./figures";
 import { openMyTasks } from "./my-tasks";
 import { knownOwnTasks, ownTask, readOwnTask, readOwnTasks } from "./own-tasks";
@@ -61,7 +61,7 @@ export function forHost(task: OwnTask) {
 }
 
 const barredForHost = () =>
-  blacklist.value.map(({ id, publicId, displayName, reason, createdAt }) => ({
+  barredMembers.value.map(({ id, publicId, displayName, reason, createdAt }) => ({
     memberId: publicId,
     memberPublicId: publicId,
     memberInternalId: id,
@@ -122,7 +122,7 @@ function delistEligibility(taskId: string) {
 
 /** Hosts know a member by his number, the server by his account. */
 async function accountOf(memberNo: string, before?: string): Promise<string> {
-  const barred = blacklist.value.find(({ publicId }) => publicId === memberNo);
+  const barred = barredMembers.value.find(({ publicId }) => publicId === memberNo);
   if (barred) return barred.id;
   const { items, nextBefore } = await api("GET /publisher/applications", { query: { before } });
   const memberId = items.find(({ memberPublicId }) => memberPublicId === memberNo)?.memberId;
@@ -131,12 +131,12 @@ async function accountOf(memberNo: string, before?: string): Promise<string> {
   return accountOf(memberNo, nextBefore);
 }
 
-async function setBlacklist({ memberId = "", blocked = true, reason = "审核端加入黑名单" }) {
-  await blacklist.read();
+async function setBarred({ memberId = "", blocked = true, reason = "审核端加入黑名单" }) {
+  await barredMembers.read();
   const id = await accountOf(memberId);
   if (blocked) await api("PUT /blacklist/:id", { id, body: { reason } });
-  else await unblock(id);
-  await refresh(blacklist);
+  else await readmit(id);
+  await refresh(barredMembers);
   return barredForHost();
 }
 
@@ -151,7 +151,7 @@ export const publisherHost = {
   korvelGetPublisherState: publisherState,
   korvelCriticalStateSync: { syncPublisher: firstTasks.read, getPublisherState: publisherState },
   korvelCheckPublisherDelistEligibility: delistEligibility,
-  korvelPublisherSetBlacklist: setBlacklist,
+  korvelPublisherSetBlacklist: setBarred,
   async korvelPublisherDelistTask(taskId: string) {
     const before = await readOwnTask(taskId);
     const refundedCents = await endTask(before);

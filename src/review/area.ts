@@ -15,7 +15,7 @@ import { type Board, boards, endSelecting, readBoardNews, shownList, tick, turnT
 import { contactPages, sendToMember } from "./contact-page";
 import { askToApprove, askToReapprove, askToReject, fillInReason } from "./decision-dialogs";
 import { reviewsForHosts } from "./for-hosts";
-import { chatWithMember, toggleBlock } from "./member";
+import { chatWithMember, toggleBarred } from "./member";
 import { advance, turnPage } from "./next-submission";
 import { followProofLink } from "./proof-link";
 import { openProofViewer, saveProof } from "./proof-viewer";
@@ -49,7 +49,7 @@ export const review: Area = {
       run: onRow((_board, submission) => chatWithMember(submission)),
     },
     { control: "[data-submission-contact]", run: onPage(chatWithMember) },
-    { control: '[data-submission-risk="blacklist"]', run: onPage(toggleBlock) },
+    { control: '[data-submission-risk="blacklist"]', run: onPage(toggleBarred) },
     { control: "[data-review-navigate]", run: ({ dataset }) => turnPage(dataset.reviewNavigate) },
     {
       control: "[data-review-proof-save]",

@@ -5,7 +5,7 @@ import { writeOrCheck } from "../backend/unkeyed-writes";
 import { openTaskChat } from "../chat/chat-screen";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
-import { blacklist, isBlacklisted, unblock } from "../publisher/blacklist";
+import { barredMembers, isBarred, readmit } from "../publisher/barred-members";
 import { askToConfirm } from "../publisher/confirmation";
 import { closeDialog, dialogButtons } from "../publisher/publisher-dialog";
 import { notify } from "../shell/toast";
@@ -21,17 +21,17 @@ export const chatWithMember = (submission: Submission) =>
   __DEMONSTRATION__ ? notify("当前会话暂时无法打开") : openTaskChat(submission.taskId, accountOf(submission));
 
 /** Barring is asked about, lifting is done at once. */
-export async function toggleBlock(submission: Submission) {
+export async function toggleBarred(submission: Submission) {
   const id = accountOf(submission);
-  if (isBlacklisted(id)) return unblock(id).then(() => notify("已解除真实黑名单"));
+  if (isBarred(id)) return readmit(id).then(() => notify("已解除真实黑名单"));
   const draw = () => html`<i class="glyph review-mark">${icon("alert")}</i>
 <p><b>${memberName(submission)} · 用户ID ${memberNumber(submission)}</b><br>拉黑后，该会员将不能再报名你发布的任务。当前审核结果不会因此自动改变。</p>
 ${dialogButtons(html`<button type="button" class="btn danger" data-publisher-dialog="blacklist" data-member-id="${memberNumber(submission)}">确认拉黑</button>`)}`;
   askToConfirm({ title: "确认拉黑该会员？", draw }, async (dialog) => {
     const body = { reason: "发布者任务风控" };
-    await writeOrCheck(api("PUT /blacklist/:id", { id, body }), blacklist, () => isBlacklisted(id));
+    await writeOrCheck(api("PUT /blacklist/:id", { id, body }), barredMembers, () => isBarred(id));
     notify("已加入真实黑名单");
-    await refresh(blacklist);
+    await refresh(barredMembers);
     closeDialog(dialog);
   });
 }

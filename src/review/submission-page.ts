@@ -3,7 +3,7 @@ import { type Remote, refresh, remote } from "../backend/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";
-import { blacklist, isBlacklisted } from "../publisher/blacklist";
+import { barredMembers, isBarred } from "../publisher/barred-members";
 import { closeDialog } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
@@ -47,7 +47,7 @@ export function openSubmission(id: string, listed = listedSubmission(id)) {
   }
 
   async function read() {
-    void refresh(blacklist);
+    void refresh(barredMembers);
     void loadAhead();
     await opened.record.read();
     void loadAhead();
@@ -97,7 +97,7 @@ function pager(submission: Submission | undefined): Markup {
 function drawPage(submission: Submission, { news }: Opened): Markup {
   const { status, rejectionCount, taskSnapshot, registeredAt, submittedAt } = submission;
   const text = submissionText(submission);
-  const isBarred = isBlacklisted(submission.memberId);
+  const isMemberBarred = isBarred(submission.memberId);
   return html`${news === "handed-in-anew" && html`<p class="note info" role="alert">会员已重新提交资料，请核对最新内容后再审核</p>`}
 <section class="card">
   <div class="summary middle">
@@ -116,7 +116,7 @@ ${gallery(proofsOf(submission))}
   <header class="head"><h3>${textHeading(submission)}</h3></header>
   <p class="row boxed"><span class="lines">${text || "未填写文字内容"}</span>${text && html`<button type="button" class="btn small" data-review-copy-text="true">${icon("copy", "small")}复制</button>`}</p>
 </section>
-<button type="button" class="btn ${isBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isBarred)}">${icon("ban", "small")}${isBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
+<button type="button" class="btn ${isMemberBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isMemberBarred)}">${icon("ban", "small")}${isMemberBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
 }
 
 function outcome(submission: Submission): Markup {

@@ -10,41 +10,41 @@ import { readShownViews, type View } from "../shell/views";
 import { emptyState } from "./parts";
 
 /** The members who may not sign up for the user's tasks, the last barred first */
-export const blacklist = remote(async () => (await api("GET /blacklist")).items, []);
+export const barredMembers = remote(async () => (await api("GET /blacklist")).items, []);
 
-export const isBlacklisted = (userId: string | undefined) => blacklist.value.some(({ id }) => id === userId);
+export const isBarred = (userId: string | undefined) => barredMembers.value.some(({ id }) => id === userId);
 
-export async function unblock(userId: string) {
-  await writeOrCheck(api("DELETE /blacklist/:id", { id: userId }), blacklist, () => !isBlacklisted(userId));
-  blacklist.set(blacklist.value.filter(({ id }) => id !== userId));
-  void refresh(blacklist, { read: readShownViews });
+export async function readmit(userId: string) {
+  await writeOrCheck(api("DELETE /blacklist/:id", { id: userId }), barredMembers, () => !isBarred(userId));
+  barredMembers.set(barredMembers.value.filter(({ id }) => id !== userId));
+  void refresh(barredMembers, { read: readShownViews });
 }
 
-export const blacklistActions: Action[] = [
+export const barredMemberActions: Action[] = [
   {
     control: '[data-publisher-unblacklist], [data-risk-action="unblock"]',
     async run({ dataset }) {
       const number = dataset.publisherUnblacklist ?? dataset.memberId;
-      const member = blacklist.value.find(({ publicId }) => publicId === number);
+      const member = barredMembers.value.find(({ publicId }) => publicId === number);
       if (!member) return notify("未找到会员真实账号");
-      await unblock(member.id);
+      await readmit(member.id);
       notify("已解除真实黑名单");
     },
   },
 ];
 
-export const blacklistView: View = {
+export const barredMembersView: View = {
   kind: "blacklist",
   title: "我的黑名单",
-  read: blacklist.read,
+  read: barredMembers.read,
   draw: () =>
-    html`<p class="note info">将会员加入此名单后，对方将无法报名你的悬赏（后续回收类型除外）；黑名单默认生效30天，期满自动移除。</p>${whenRead(blacklist, members)}`,
+    html`<p class="note info">将会员加入此名单后，对方将无法报名你的悬赏（后续回收类型除外）；黑名单默认生效30天，期满自动移除。</p>${whenRead(barredMembers, members)}`,
 };
 
 function members() {
-  if (blacklist.value.length === 0)
+  if (barredMembers.value.length === 0)
     return emptyState("ban", "暂无更多信息", "审核详情中拉黑的会员会显示在这里。");
-  return html`<section class="card rows">${blacklist.value.map(
+  return html`<section class="card rows">${barredMembers.value.map(
     ({ publicId, displayName, createdAt }) =>
       html`<div class="row"><span><b>${displayName}</b><small>会员ID：${publicId}</small><small>${shortTimeText(createdAt)}</small></span><button type="button" class="btn small" data-publisher-unblacklist="${publicId}">移出黑名单</button></div>`,
   )}</section>`;

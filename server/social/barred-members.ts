@@ -1,6 +1,6 @@
 import { and, desc, eq, gte } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { BarMember, ListBlacklist, ReadmitMember } from "../../contract/stores";
+import { BarMember, ListBarredMembers, ReadmitMember } from "../../contract/stores";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
@@ -13,13 +13,13 @@ import { barredAt, mark, markedBy, unmark } from "../records/marks";
 import { findUser } from "../records/users";
 import { barredSince } from "../tasks/sign-up";
 
-export const blacklistRoutes: Routes = async (app) => {
-  answer(app, ListBlacklist, read(listBlacklist));
+export const barredMemberRoutes: Routes = async (app) => {
+  answer(app, ListBarredMembers, read(listBarredMembers));
   answer(app, BarMember, transact(barMember));
   answer(app, ReadmitMember, transact(readmitMember));
 };
 
-async function listBlacklist(db: Database, { user }: Asked<typeof ListBlacklist>) {
+async function listBarredMembers(db: Database, { user }: Asked<typeof ListBarredMembers>) {
   const rows = await db
     .select({
       id: users.id,
