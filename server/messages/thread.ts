@@ -1,7 +1,7 @@
 import { and, desc, eq, gt } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
-import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
+import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { clock } from "../base/clock";
 import { newIdAfter } from "../base/ids";
 import { invalid, notFound } from "../base/refusal";
@@ -92,7 +92,7 @@ async function sendMessage(
 
 function checkText(text: string) {
   if (text.length > 300) throw invalid("消息不能超过300字");
-  if (hasBarredWord(text)) throw invalid(BARRED_WORDS_REFUSAL);
+  if (hasForbiddenWord(text)) throw invalid(FORBIDDEN_WORDS_REFUSAL);
   return { content: text };
 }
 
@@ -124,5 +124,5 @@ function append(
 async function automaticReply(tx: Tx, taskId: Id<"task">): Promise<string> {
   const [task] = await tx.select({ settings: tasks.settings }).from(tasks).where(eq(tasks.id, taskId));
   const { enabled, message } = task?.settings.autoReply ?? { enabled: false, message: "" };
-  return enabled && !hasBarredWord(message) ? message : "";
+  return enabled && !hasForbiddenWord(message) ? message : "";
 }

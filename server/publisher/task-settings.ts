@@ -1,6 +1,6 @@
 import { eq } from "drizzle-orm";
 import { ChangeTaskSettings, ReadTaskSettings, type TaskSettings } from "../../contract/publisher";
-import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
+import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { clock, isoOrNull } from "../base/clock";
 import { invalid } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
@@ -49,7 +49,7 @@ async function changeSettings(tx: Tx, { user, params, body }: Asked<typeof Chang
 
 function checkAutoReply(message: string) {
   if (message.length < 2) throw invalid("自动回复至少填写2个字");
-  if (hasBarredWord(message)) throw invalid(BARRED_WORDS_REFUSAL);
+  if (hasForbiddenWord(message)) throw invalid(FORBIDDEN_WORDS_REFUSAL);
 }
 
 function timeAhead(iso: string | null): Date | null {

@@ -1,6 +1,6 @@
 import { and, desc, eq, isNull } from "drizzle-orm";
 import { DeleteComment, type DiscoverComment, ListComments, WriteComment } from "../../contract/discover";
-import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
+import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { clock } from "../base/clock";
 import { newId } from "../base/ids";
 import { invalid, notFound } from "../base/refusal";
@@ -30,7 +30,7 @@ async function listComments(db: Database, { params, origin }: Asked<typeof ListC
 
 async function writeComment(tx: Tx, { user, params, body, origin }: Asked<typeof WriteComment>) {
   await checkPost(tx, params.id);
-  if (hasBarredWord(body.content)) throw invalid(BARRED_WORDS_REFUSAL);
+  if (hasForbiddenWord(body.content)) throw invalid(FORBIDDEN_WORDS_REFUSAL);
   const id = newId<"message">();
   await tx.insert(messages).values({
     id,

@@ -1,6 +1,6 @@
 import { gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { BARRED_WORDS_REFUSAL } from "../../rules/barred-words";
+import { FORBIDDEN_WORDS_REFUSAL } from "../../rules/forbidden-words";
 import { readSettings } from "../base/settings";
 import { openTestServer } from "../testing/server";
 
@@ -79,9 +79,9 @@ test.each([
 });
 
 test.each([
-  ["微\u200b信", BARRED_WORDS_REFUSAL],
-  ["加 我", BARRED_WORDS_REFUSAL],
-  ["Ｑ\nｑ", BARRED_WORDS_REFUSAL],
+  ["微\u200b信", FORBIDDEN_WORDS_REFUSAL],
+  ["加 我", FORBIDDEN_WORDS_REFUSAL],
+  ["Ｑ\nｑ", FORBIDDEN_WORDS_REFUSAL],
   ["\u200b\u3164", "请输入评论内容"],
 ])("the comment %j is refused", async (content, message) => {
   const [post] = (await user.ask("GET", "/discover/posts")).json().items;

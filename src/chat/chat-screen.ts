@@ -1,6 +1,6 @@
 import type { Id } from "../../contract/common";
 import type { TaskConversation } from "../../contract/conversations";
-import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
+import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { api } from "../backend/api";
 import { byId, isShown, onInside, show } from "../common/dom";
 import { draw, setAside } from "../common/draw";
@@ -90,7 +90,7 @@ export function closeChat() {
 export function sendTyped() {
   const text = shown?.thread.draft.trim();
   if (!shown || !text) return;
-  if (hasBarredWord(text)) return showToast(BARRED_WORDS_REFUSAL);
+  if (hasForbiddenWord(text)) return showToast(FORBIDDEN_WORDS_REFUSAL);
   followsEnd = true;
   shown.thread.draft = "";
   void sendText(shown.thread, text);

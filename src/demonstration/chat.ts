@@ -11,8 +11,8 @@ import type {
 } from "../../contract/conversations";
 import type { Reply } from "../../contract/endpoint";
 import type { ServerTask } from "../../contract/tasks";
-import { BARRED_WORDS_REFUSAL, hasBarredWord } from "../../rules/barred-words";
 import { addHours } from "../../rules/deadlines";
+import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import type { Action } from "../backend/actions";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { readOn, threadOf as shownThread } from "../chat/thread";
@@ -141,7 +141,7 @@ function send({ id, body: { type, content } }: Asked<typeof SendMessage>): Reply
   const thread = threadOf(id);
   const { taskId, peer } = thread.conversation;
   const isToMember = signUpOf(taskId, peer.id) !== undefined;
-  if (type === "text" && hasBarredWord(content)) throw refusal(BARRED_WORDS_REFUSAL);
+  if (type === "text" && hasForbiddenWord(content)) throw refusal(FORBIDDEN_WORDS_REFUSAL);
   const message = add(thread, sampleUser.id, type, content);
   if (isToMember) {
     logOperation(taskOf(taskId), "member-message", `向会员 ${peer.displayName} 发送任务消息`);

@@ -1,5 +1,5 @@
 import type { ConversationMessage } from "../../contract/conversations";
-import { hasBarredWord } from "../../rules/barred-words";
+import { hasForbiddenWord } from "../../rules/forbidden-words";
 import { api } from "../backend/api";
 import { type Remote, remote } from "../backend/remote";
 import { sendingState } from "../chat/chat-messages";
@@ -65,7 +65,7 @@ export async function sendToMember() {
   const text = input.value.trim();
   if (!thread || !text) return;
   // While the words are still in the field, where they can be changed.
-  if (hasBarredWord(text)) return notify("请勿发送联系方式、验证码或私下交易信息");
+  if (hasForbiddenWord(text)) return notify("请勿发送联系方式、验证码或私下交易信息");
   input.value = "";
   if (await sendText(thread, text)) notify("消息已发送到真实任务会话");
 }
