@@ -12,7 +12,7 @@ import {
   sheetList,
   styles,
 } from "./package-parts";
-import { type Content, type Deflate, type Pieces, zipOf } from "./zip";
+import { type Deflate, type Pieces, type ZipContent, zipOf } from "./zip";
 
 /** A proof that lies in the file, on a sheet of its own */
 export interface Picture {
@@ -42,7 +42,7 @@ export function workbookOf(workbook: Workbook, now: Date, deflate?: Deflate): Pr
   return zipOf(parts(workbook), now, deflate);
 }
 
-function* parts({ rows, mostProofs, pictures = [] }: Workbook): Iterable<[string, Content]> {
+function* parts({ rows, mostProofs, pictures = [] }: Workbook): Iterable<[string, ZipContent]> {
   const sheets = [TABLE_NAME, ...numbered(pictures.length, pictureSheetName)];
   const toSheets = numbered(sheets.length, (n) => relation(n, "worksheet", `worksheets/sheet${n}.xml`));
   const toOne = (type: string, target: string) => relations([relation(1, type, target)]);

@@ -1,7 +1,7 @@
 /** Bytes in pieces: a large file is never worked on, or copied, in one go. */
 export type Pieces = Uint8Array<ArrayBuffer>[];
 
-export type Content = Iterable<string | Pieces[number]> | AsyncIterable<string>;
+export type ZipContent = Iterable<string | Pieces[number]> | AsyncIterable<string>;
 
 /** Compresses without a header of its own. Whoever has no such thing stores the bytes as they are. */
 export type Deflate = (bytes: AsyncIterable<Uint8Array>) => Promise<Pieces>;
@@ -12,7 +12,7 @@ const TOO_LARGE = "导出内容过多，请缩小时间范围";
 
 /** A ZIP container. The contents are read one after the other, in their order. */
 export async function zipOf(
-  files: Iterable<[name: string, content: Content]>,
+  files: Iterable<[name: string, content: ZipContent]>,
   now: Date,
   deflate?: Deflate,
 ): Promise<Pieces> {
@@ -38,7 +38,7 @@ export async function zipOf(
   return [...body, ...directory, end];
 }
 
-async function packed(content: Content, deflate: Deflate = collect) {
+async function packed(content: ZipContent, deflate: Deflate = collect) {
   let crc = 0;
   let size = 0;
   async function* measured() {

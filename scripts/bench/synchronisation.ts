@@ -9,7 +9,7 @@ import { folderStorage } from "../../server/outside/storage";
 import { askingIn } from "../../server/starting-data/sample/asked";
 import { keepDrawing } from "../../server/starting-data/sample/drawings";
 import { ordersIn } from "../../server/starting-data/sample/orders";
-import { write } from "../../server/starting-data/sample/talk";
+import { writeMessage } from "../../server/starting-data/sample/talk";
 import { displayTask } from "../../server/starting-data/task";
 import { keepSession } from "../../tests/helpers/people";
 import { type Bench, newIdentity, signIn } from "./measurement";
@@ -54,8 +54,8 @@ export async function fillBusyUser(db: Database, settings: Settings, identity: N
       }
       if (number >= CONVERSATIONS) continue;
       const conversation = { taskId: task.id, memberId: user.id, publisherId: publisher.id };
-      await write(tx, conversation, user.id, "您好，请问今天还能提交吗？");
-      if (number % 2) await write(tx, conversation, publisher.id, "可以的，截图请包含用户ID。");
+      await writeMessage(tx, conversation, user.id, "您好，请问今天还能提交吗？");
+      if (number % 2) await writeMessage(tx, conversation, publisher.id, "可以的，截图请包含用户ID。");
     }
     await tx
       .insert(notices)

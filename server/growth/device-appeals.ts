@@ -28,12 +28,16 @@ export async function appealDeviceCase(tx: Tx, { user, params, body }: Asked<typ
   if (device.userId !== user.id) throw notFound();
   if (latest?.status === "pending") throw conflict("申诉正在处理，请勿重复提交");
   if (device.status !== "pending") throw conflict("该记录已不能申诉");
-  await fileAppeal(tx, device, { publicId: user.publicId, turn: (latest?.turn ?? 0) + 1, text: body.reason });
+  await fileDeviceAppeal(tx, device, {
+    publicId: user.publicId,
+    turn: (latest?.turn ?? 0) + 1,
+    text: body.reason,
+  });
   return {};
 }
 
 /** Brings a case before the administrators. Until they decide, it holds what rests on its user. */
-export async function fileAppeal(
+export async function fileDeviceAppeal(
   tx: Tx,
   device: Case,
   { publicId, ...appeal }: { publicId: string; turn: number; text: string },

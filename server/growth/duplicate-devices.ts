@@ -3,7 +3,7 @@ import type { Id } from "../../contract/common";
 import { only, type Tx } from "../database/connection";
 import { cases, inviteRelations, sessions, users } from "../database/schema";
 import { notifyUser } from "../records/notices";
-import { fileAppeal } from "./device-appeals";
+import { fileDeviceAppeal } from "./device-appeals";
 import { lockRelations } from "./relation";
 
 type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;
@@ -51,7 +51,7 @@ export async function reviewFriendsOn(tx: Tx, deviceId: string, inviterId: Id<"u
   );
   for (const friend of friends) {
     const device = await openDeviceCase(tx, friend.id, inviterId);
-    await fileAppeal(tx, device, {
+    await fileDeviceAppeal(tx, device, {
       publicId: friend.publicId,
       turn: 1,
       text: "邀请人曾在好友的注册设备上登录",

@@ -5,7 +5,7 @@ import { decrypt, type Keys } from "../base/secrets";
 import type { Tx } from "../database/connection";
 import * as stored from "../database/schema";
 import { findUser } from "../records/users";
-import { type Outline, rowsOf, within } from "./copy-text";
+import { nestedRows, type Outline, rowsOf } from "./copy-text";
 import { openedBy, statedBy } from "./own-words";
 
 type UserId = Id<"user">;
@@ -130,7 +130,7 @@ function published(id: UserId) {
       "approvedAt",
       "endedAt",
     ],
-    { plans: within(ownPlans) },
+    { plans: nestedRows(ownPlans) },
   );
 }
 
@@ -159,7 +159,7 @@ function signUps(id: UserId) {
     {
       taskTitle: sql`${applications.taskSnapshot} -> 'title'`,
       publisher: numberOf(applications.publisherId),
-      submissions: within(handedIn),
+      submissions: nestedRows(handedIn),
     },
   );
 }

@@ -22,7 +22,7 @@ export function rowsOf<Table extends PgTable & { createdAt: PgColumn }>(
 }
 
 /** Such rows as a member of another row */
-export const within = (rows: SQL) => sql`to_json(ARRAY(${rows}))`;
+export const nestedRows = (rows: SQL) => sql`to_json(ARRAY(${rows}))`;
 
 /** Other requests are answered between two batches. */
 const BATCH = 500;

@@ -23,7 +23,7 @@ import {
   about,
   addMessage,
   changeTicket,
-  checkVersion,
+  checkTicketVersion,
   closeLapsedTickets,
   latestFirst,
   lockTicket,
@@ -103,7 +103,7 @@ async function writeToSupport(tx: Tx, { user, params, body }: Asked<typeof Write
 async function closeTicket(tx: Tx, { user, params, body }: Asked<typeof CloseTicket>) {
   const ticket = await lockTicket(tx, params.id, user.id);
   if (ticket.status === "closed") return {};
-  checkVersion(ticket, body.expectedVersion);
+  checkTicketVersion(ticket, body.expectedVersion);
   if (!isRunning(ticket.status)) throw conflict("工单已解决，无需关闭");
   if (body.reason) {
     const farewell = { message: `关闭原因：${body.reason}`, attachments: [] };
@@ -118,7 +118,7 @@ async function rateTicket(tx: Tx, { user, params, body }: Asked<typeof RateTicke
   const { rating, comment: ratingComment = "" } = body;
   if (ticket.rating === rating && ticket.ratingComment === ratingComment) return {};
   if (ticket.rating !== null) throw conflict("这张工单已经评价过了");
-  checkVersion(ticket, body.expectedVersion);
+  checkTicketVersion(ticket, body.expectedVersion);
   if (isRunning(ticket.status)) throw conflict("工单解决或关闭后才能评价");
   await changeTicket(tx, ticket, { rating, ratingComment }, { action: "rate", actorId: user.id });
   return {};

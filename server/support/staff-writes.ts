@@ -11,7 +11,7 @@ import type { Asked, SignedInUser } from "../http/asked";
 import { transact } from "../http/transact";
 import { notifyUser } from "../records/notices";
 import { isUser } from "../records/user-search";
-import { about, addMessage, changeTicket, checkVersion, lockTicket, type Ticket } from "./ticket";
+import { about, addMessage, changeTicket, checkTicketVersion, lockTicket, type Ticket } from "./ticket";
 
 /** What the staff do to a ticket. */
 export const staffWriteRoutes: Routes = async (app) => {
@@ -22,7 +22,7 @@ export const staffWriteRoutes: Routes = async (app) => {
 
 async function answerTicket(tx: Tx, { user, params, body }: Asked<typeof AnswerTicket>) {
   const ticket = await lockTicket(tx, params.id);
-  checkVersion(ticket, body.expectedVersion);
+  checkTicketVersion(ticket, body.expectedVersion);
   await addMessage(
     tx,
     ticket,
@@ -41,7 +41,7 @@ async function answerTicket(tx: Tx, { user, params, body }: Asked<typeof AnswerT
 
 async function setStatus(tx: Tx, { user, params, body }: Asked<typeof SetTicketStatus>) {
   const ticket = await lockTicket(tx, params.id);
-  checkVersion(ticket, body.expectedVersion);
+  checkTicketVersion(ticket, body.expectedVersion);
   const { status, priority, reason } = body;
   if (status === "resolved" && !body.resolution) throw invalid("解决工单必须填写解决方案");
   const resolution = body.resolution ?? (isRunning(status) ? "" : ticket.resolution);
@@ -62,7 +62,7 @@ async function setStatus(tx: Tx, { user, params, body }: Asked<typeof SetTicketS
 
 async function assignTicket(tx: Tx, { user, params, body }: Asked<typeof AssignTicket>) {
   const ticket = await lockTicket(tx, params.id);
-  checkVersion(ticket, body.expectedVersion);
+  checkTicketVersion(ticket, body.expectedVersion);
   const assigneeId = body.assigneeId ? await activeAdministrator(tx, body.assigneeId) : null;
   await changeTicket(tx, ticket, { assigneeId }, by(user, "assign", body.reason));
   return {};

@@ -28,7 +28,7 @@ export async function lockTicket(tx: Tx, id: Id<"ticket">, ownerId?: Id<"user">)
   return closeIfLapsed(tx, ticket);
 }
 
-export function checkVersion(ticket: Ticket, expected: number) {
+export function checkTicketVersion(ticket: Ticket, expected: number) {
   if (ticket.version === expected) return;
   throw new Refusal("SUPPORT_TICKET_VERSION_CONFLICT", "工单已有新的进展，请查看后再次提交");
 }

@@ -27,7 +27,7 @@ import { members, type PublisherName, publishers, recharge, verifiedUser } from 
 import { purchasesIn } from "./purchases";
 import { stepsOf } from "./steps";
 import { newStory } from "./story";
-import { comment, post, write } from "./talk";
+import { comment, post, writeMessage } from "./talk";
 import { tellTaskStates } from "./task-states";
 import { type SampleTask, sampleTasks } from "./tasks";
 
@@ -237,14 +237,16 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   // What they say to each other
   const talk = (title: string) => ({ taskId: task(title), memberId: worker(), publisherId: user(MAIN) });
   const resume = "注册并完善简历";
-  at(2.6, () => write(tx, talk(resume), worker(), "您好，我的截图是整个页面，还缺什么吗？"));
+  at(2.6, () => writeMessage(tx, talk(resume), worker(), "您好，我的截图是整个页面，还缺什么吗？"));
   at(2.4, () =>
-    write(tx, talk(resume), user(MAIN), "您好，需要能看到页面上方的用户ID，往上滑一点再截就可以。"),
+    writeMessage(tx, talk(resume), user(MAIN), "您好，需要能看到页面上方的用户ID，往上滑一点再截就可以。"),
   );
-  at(2.3, () => write(tx, talk(resume), worker(), "明白了，我今晚重新提交。"));
-  at(2.2, () => write(tx, talk(resume), user(MAIN), "好的，提交后我们会尽快审核。"));
-  at(1.8, () => write(tx, talk("旧手机上门回收"), worker(), "请问屏幕有裂痕的手机可以回收吗？"));
-  at(1.2, () => write(tx, talk("旧手机上门回收"), user(MAIN), "可以的，能开机就行，工作人员会当面估价。"));
+  at(2.3, () => writeMessage(tx, talk(resume), worker(), "明白了，我今晚重新提交。"));
+  at(2.2, () => writeMessage(tx, talk(resume), user(MAIN), "好的，提交后我们会尽快审核。"));
+  at(1.8, () => writeMessage(tx, talk("旧手机上门回收"), worker(), "请问屏幕有裂痕的手机可以回收吗？"));
+  at(1.2, () =>
+    writeMessage(tx, talk("旧手机上门回收"), user(MAIN), "可以的，能开机就行，工作人员会当面估价。"),
+  );
   const tag = "发布者精选";
   at(26, async () => {
     const postId = await post(tx, {

@@ -8,7 +8,7 @@ import { conversations, discoverPosts, messages } from "../../database/schema";
 type UserId = Id<"user">;
 
 /** A message about a task; whoever writes has read what came before. */
-export async function write(
+export async function writeMessage(
   tx: Tx,
   { taskId, memberId, publisherId }: { taskId: Id<"task">; memberId: UserId; publisherId: UserId },
   authorId: UserId,
