@@ -8,7 +8,7 @@ import { cardHead } from "../shell/card-head";
 import { openEntry } from "../shell/entries";
 import { whenRead } from "../shell/lists";
 import { openService, servicePage } from "../shell/service-page";
-import { statusPill } from "./parts";
+import { activityPill } from "./parts";
 import { openReferral, REFERRAL_ID, referralActivity } from "./referral";
 import { openRefundActivity } from "./refund";
 
@@ -72,7 +72,7 @@ function activityRow(activity: OfficialActivity): Markup {
   const { id, title, summary, categoryLabel } = activity;
   return html`<button type="button" class="row activity-row" data-kvl-official-activity="${id}">
   <i class="glyph" aria-hidden="true">${id === REFERRAL_ID ? "推" : "惠"}</i>
-  <span><span class="activity-name"><b>${title}</b>${statusPill(activity)}</span><span class="fine">${summary}</span><small>${categoryLabel || "会员活动"} · 规则以活动详情为准</small></span>
+  <span><span class="activity-name"><b>${title}</b>${activityPill(activity)}</span><span class="fine">${summary}</span><small>${categoryLabel || "会员活动"} · 规则以活动详情为准</small></span>
   ${icon("next", "small")}
 </button>`;
 }
@@ -85,7 +85,7 @@ function drawAnnouncement(): Markup {
   const { title, publisher, statusLabel, items, footer } = activity.announcement;
   return html`${pageHead("OFFICIAL NOTICE", activity.title, "当前活动规则公告")}
 <article class="card">
-  ${cardHead(title || activity.title, `发布方：${publisher}`, statusPill(activity, statusLabel))}
+  ${cardHead(title || activity.title, `发布方：${publisher}`, activityPill(activity, statusLabel))}
   ${items.map(({ label, value }) => html`<p class="row"><span><small>${label}</small>${value}</span></p>`)}
   <small>${footer}</small>
 </article>`;

@@ -4,13 +4,13 @@ import { cardHead } from "../shell/card-head";
 
 const statusTexts = { active: "进行中", upcoming: "即将开始", ended: "已结束" };
 
-export function statusPill({ status }: OfficialActivity, text = ""): Markup {
+export function activityPill({ status }: OfficialActivity, text = ""): Markup {
   return html`<i class="pill ${status === "active" && "active"}">${text || statusTexts[status]}</i>`;
 }
 
 export function activityHead(activity: OfficialActivity, category: string): Markup {
   return html`<header class="card stack" data-kvl-official-activity-detail="${activity.id}">
-  <p class="tags">${statusPill(activity)}<i class="tag">${category}</i></p>
+  <p class="tags">${activityPill(activity)}<i class="tag">${category}</i></p>
   <h2 class="activity-title">${activity.title}</h2>
   <p class="fine">${activity.summary}</p>
 </header>`;

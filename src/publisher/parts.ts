@@ -6,7 +6,7 @@ import { statusTexts } from "./own-tasks";
 
 export const yuan = (cents: number) => `¥${yuanText(cents)}`;
 
-export const statusPill = (status: TaskStatus) => html`<i class="pill ${status}">${statusTexts[status]}</i>`;
+export const taskPill = (status: TaskStatus) => html`<i class="pill ${status}">${statusTexts[status]}</i>`;
 
 export function taskButton({ id }: OwnTask, action: string, label: string): Markup {
   return html`<button type="button" data-task-action="${action}" data-task-id="${id}">${label}</button>`;

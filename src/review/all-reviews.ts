@@ -14,7 +14,7 @@ import {
   tick,
   turnTo,
 } from "./board";
-import { badges, DEADLINE_NOTE, memberName, statusPill, timeLeftText } from "./submission-texts";
+import { badges, DEADLINE_NOTE, memberName, submissionPill, timeLeftText } from "./submission-texts";
 import { countOf, type Group, groupNames, groups, listOf, type Submission } from "./submissions";
 
 /** The sign-ups of all own tasks. A card leads to its submission's page, where the proofs are. */
@@ -64,7 +64,7 @@ function card(board: Board, submission: Submission): Markup {
   const tags = badges(submission).map((badge) => html`<span class="tag">${badge}</span>`);
   const isOn = isTicked(board, submission);
   return html`<article class="card stack" data-key="${id}">
-  <div class="summary"><div><h3>${taskSnapshot.title} · ${memberName(submission)}</h3><small>${orderNo} · <span>${submittedAt ? "提交" : "报名"}于 ${shortTimeText(submittedAt ?? registeredAt)}</span></small></div>${statusPill(submission)}</div>
+  <div class="summary"><div><h3>${taskSnapshot.title} · ${memberName(submission)}</h3><small>${orderNo} · <span>${submittedAt ? "提交" : "报名"}于 ${shortTimeText(submittedAt ?? registeredAt)}</span></small></div>${submissionPill(submission)}</div>
   ${tags.length > 0 && html`<p class="tags">${tags}</p>`}
   ${rejectionReason && html`<p class="fine copy short">最近驳回原因：${rejectionReason}</p>`}
   <div class="review-card-foot">

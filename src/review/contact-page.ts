@@ -13,7 +13,7 @@ import { viewStates } from "../publisher/view-states";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
 import { accountOf } from "./member";
-import { memberAvatar, memberName, memberNumber, statusPill } from "./submission-texts";
+import { memberAvatar, memberName, memberNumber, submissionPill } from "./submission-texts";
 import type { Submission } from "./submissions";
 
 export const contactPages = viewStates<Remote<Thread | undefined>>();
@@ -31,7 +31,7 @@ export function openContactPage(submission: Submission) {
   const draw = () => html`<section class="card"><div class="summary middle">
   ${memberAvatar(submission)}
   <div><h3>${memberName(submission)}</h3><small>ID:${memberNumber(submission)} · ${submission.taskSnapshot.title}</small></div>
-  ${statusPill(submission)}
+  ${submissionPill(submission)}
 </div></section>
 <section class="stack" aria-label="与会员的任务沟通记录">
   <p class="note info">仅用于本任务沟通，请勿发送联系方式、验证码或引导私下交易。</p>

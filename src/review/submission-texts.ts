@@ -21,7 +21,7 @@ const statuses: Record<ApplicationStatus, [text: string, look: string]> = {
 
 export const statusText = ({ status }: Submission) => statuses[status][0];
 
-export const statusPill = (submission: Submission): Markup =>
+export const submissionPill = (submission: Submission): Markup =>
   html`<span class="pill ${statuses[submission.status][1]}">${statusText(submission)}</span>`;
 
 export const memberNumber = ({ memberPublicId = "" }: Submission) =>

@@ -25,7 +25,7 @@ import {
   memberName,
   memberNumber,
   methodText,
-  statusPill,
+  submissionPill,
 } from "./submission-texts";
 import { countOf, type Group, groupNames, groups, type Submission } from "./submissions";
 
@@ -99,7 +99,7 @@ function row(board: Board, submission: Submission): Markup {
     <small>${submittedAt ? "提交" : "报名"}时间：<span>${stampText(submittedAt ?? registeredAt)}</span></small>
     ${isDecided && html`<small>审核时间：<span>${stampText(reviewedAt)}</span></small>`}
   </div>
-  <div class="review-state">${statusPill(submission)}<small>${methodText(submission)}</small>${status === "member_rejected" && html`<button type="button" class="btn small soft" data-submission-reapprove="${id}">重新通过</button>`}</div>
+  <div class="review-state">${submissionPill(submission)}<small>${methodText(submission)}</small>${status === "member_rejected" && html`<button type="button" class="btn small soft" data-submission-reapprove="${id}">重新通过</button>`}</div>
   ${icon("next", "small")}
 </div>`;
 }

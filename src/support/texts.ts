@@ -23,6 +23,6 @@ const tones = {
   closed: "",
 };
 
-export function statusPill({ status }: SupportTicket): Markup {
+export function ticketPill({ status }: SupportTicket): Markup {
   return html`<i class="pill ${tones[status]}">${ticketStatusTexts[status]}</i>`;
 }

@@ -10,7 +10,7 @@ import { openService } from "../shell/service-page";
 import type { View } from "../shell/views";
 import { dropPictures } from "./message-forms";
 import { newTicketForm } from "./new-ticket";
-import { categoryTexts, priorityTexts, statusPill } from "./texts";
+import { categoryTexts, priorityTexts, ticketPill } from "./texts";
 import { openTicket } from "./ticket-view";
 
 const A_PAGE = 20;
@@ -96,6 +96,6 @@ function ticketRow(ticket: SupportTicket): Markup {
     <small>${categoryTexts[ticket.category]} · ${secondText(ticket.latestMessageAt)}</small>
     <small>工单 ${ticket.ticketNo} · ${priorityTexts[ticket.priority]}</small>
   </span>
-  ${statusPill(ticket)}
+  ${ticketPill(ticket)}
 </button>`;
 }

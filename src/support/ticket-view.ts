@@ -11,7 +11,7 @@ import { pictureTiles } from "../shell/picture-viewer";
 import { redrawNow } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
 import { dropPictures, messageFields } from "./message-forms";
-import { categoryTexts, priorityTexts, statusPill } from "./texts";
+import { categoryTexts, priorityTexts, ticketPill } from "./texts";
 import { type Conversation, close, rate, reply, type ShownTicket, ticketSource } from "./ticket";
 
 let shown: ShownTicket | undefined;
@@ -70,7 +70,7 @@ export const ticketActions = Object.entries({ reply, close, rate }).map(
 
 function drawTicket({ ticket, messages }: Conversation): Markup {
   return html`<section class="card stack">
-  ${cardHead(ticket.subject || "客服工单", `${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}`, statusPill(ticket))}
+  ${cardHead(ticket.subject || "客服工单", `${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}`, ticketPill(ticket))}
   <button type="button" class="btn small" data-phase6-support-back>返回工单列表</button>
 </section>
 <header class="head"><h2>沟通记录</h2></header>

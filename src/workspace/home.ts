@@ -7,7 +7,7 @@ import { html, type Markup, type MarkupValue } from "../common/markup";
 import { stampText } from "../common/time-text";
 import { promotionButton } from "../promotion/buttons";
 import { ownTask, ownTaskSource, statusTexts } from "../publisher/own-tasks";
-import { figure, statusPill, taskButton, yuan } from "../publisher/parts";
+import { figure, taskButton, taskPill, yuan } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import { answerText, violationButtons, violationFacts } from "../publisher/violation";
 import { countOf, type Group, groupNames, groups } from "../review/submissions";
@@ -54,7 +54,7 @@ function summary(task: OwnTask): Markup {
       ? figure("已退金额", yuan(task.refundedCents))
       : figure("可退余额", yuan(unusedFunds(task).totalCents));
   return html`<section class="card publisher-center-summary">
-  <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>悬赏ID ${taskDisplayNo(id)} · ${category} · 浏览 ${viewCount} 次</p></div>${statusPill(status)}</div>
+  <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>悬赏ID ${taskDisplayNo(id)} · ${category} · 浏览 ${viewCount} 次</p></div>${taskPill(status)}</div>
   <div class="boxed publisher-center-finance">${figure("总名额", `${task.totalSlots} 个`)}<span data-workspace-completed="true"><small>已完成</small><b>${task.completedCount} 个</b></span>${figure("剩余名额", `${task.availableSlots} 个`)}${refund}</div>
   <p class="publisher-center-state"><small>发布于 ${stampText(createdAt)} · ${status === "platform_review" ? "待审核" : statusTexts[status]}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? "快审 07:00–23:00" : "普通审核"}</span></p>
   ${status === "violated" && violation && html`<div class="stack publisher-center-violation">${violationFacts(task, answerText)}<p class="note">${violation.case.reason}</p></div>`}
