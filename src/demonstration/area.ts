@@ -1,6 +1,6 @@
 import type { Area } from "../backend/area";
 import { addAnswers } from "../backend/demonstration";
-import { groupNames, listOf } from "../review/submissions";
+import { groupNames, submissionList } from "../review/submissions";
 import { accountAnswers, signInSampleUser } from "./account";
 import { applicationAnswers, showKeptRatings } from "./applications";
 import { chatActions, chatAnswers } from "./chat";
@@ -32,7 +32,7 @@ export const demonstration: Area = {
   // This area is listed first, so these take their controls from the other areas.
   actions: [...personalActions, ...discoverActions, ...pauseActions, ...chatActions],
   // Here they are few and cost no request, so a host finds the sign-ups before any list was opened.
-  read: () => Promise.all(groupNames.map((group) => listOf(undefined, group).read())),
+  read: () => Promise.all(groupNames.map((group) => submissionList(undefined, group).read())),
   host: {
     ...outcomes,
     ...purchaseOutcomes,

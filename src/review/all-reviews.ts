@@ -4,25 +4,25 @@ import { emptyState } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import {
-  type Board,
-  boards,
   drawRows,
   isTicked,
   newBoard,
+  type ReviewBoard,
   readBoard,
-  selectionOf,
+  reviewBoards,
   tick,
+  tickedSubmissions,
   turnTo,
 } from "./board";
 import { badges, DEADLINE_NOTE, memberName, submissionPill, timeLeftText } from "./submission-texts";
-import { countOf, type Group, groupNames, groups, listOf, type Submission } from "./submissions";
+import { countOf, type Group, groupNames, groups, type Submission, submissionList } from "./submissions";
 
 /** The sign-ups of all own tasks. A card leads to its submission's page, where the proofs are. */
 export function openAllReviews(group: Group = "pending") {
   const counts = () => ownTaskCounts.value.listed?.applicationCounts;
   const board = newBoard({ taskId: undefined, counts, readCounts: ownTaskCounts.read }, group);
   publisherPage.open(
-    boards.with(board, {
+    reviewBoards.with(board, {
       kind: "reviews",
       title: "任务审核",
       headButton: () => html`<button type="button" data-publisher-action="select-pending">批量选择</button>`,
@@ -32,19 +32,19 @@ export function openAllReviews(group: Group = "pending") {
       read: () => readBoard(board),
     }),
   );
-  turnTo(boards.shown() ?? board, group);
+  turnTo(reviewBoards.shown() ?? board, group);
 }
 
-function chips(board: Board): Markup {
+function chips(board: ReviewBoard): Markup {
   const chip = (group: Group) =>
     html`<button type="button" class="${group === board.group && "on"}" data-review-filter="${group === "failed" ? "rejected" : group}" aria-pressed="${String(group === board.group)}">${groups[group].label} ${countOf(board.counts(), group)}</button>`;
   return html`<div class="chips">${groupNames.map(chip)}</div>`;
 }
 
-const hasWaiting = (board: Board) =>
-  board.group === "pending" && listOf(undefined, "pending").items.length > 0;
+const hasWaiting = (board: ReviewBoard) =>
+  board.group === "pending" && submissionList(undefined, "pending").items.length > 0;
 
-function drawList(board: Board): Markup {
+function drawList(board: ReviewBoard): Markup {
   const empty = emptyState("inbox", "当前分类暂无记录", "新的报名与审核结果会按状态归档。");
   return html`<p class="note"><span>${DEADLINE_NOTE}</span><span class="review-waiting">${countOf(board.counts(), "pending")} 条待审核</span></p>
 <header class="head"><h2>${groups[board.group].label}提交</h2><small>逐项核对证据、提交说明与报名时间</small></header>
@@ -52,13 +52,13 @@ ${hasWaiting(board) && html`<p class="review-note">勾选后可批量通过；�
 <div class="review-cards">${drawRows(board, (submission) => card(board, submission), empty)}</div>`;
 }
 
-function bulkBar(board: Board): Markup | undefined {
+function bulkBar(board: ReviewBoard): Markup | undefined {
   if (!hasWaiting(board)) return undefined;
   return html`<button type="button" class="btn review-bulk" data-publisher-action="select-pending">全选待审核</button>
-<button type="button" class="btn primary review-bulk" data-publisher-action="bulk-approve">批量通过 ${selectionOf(board).length || ""}</button>`;
+<button type="button" class="btn primary review-bulk" data-publisher-action="bulk-approve">批量通过 ${tickedSubmissions(board).length || ""}</button>`;
 }
 
-function card(board: Board, submission: Submission): Markup {
+function card(board: ReviewBoard, submission: Submission): Markup {
   const { id, orderNo, status, submittedAt, registeredAt, rejectionReason, taskSnapshot } = submission;
   const isWaiting = status === "pending";
   const tags = badges(submission).map((badge) => html`<span class="tag">${badge}</span>`);
@@ -74,9 +74,9 @@ function card(board: Board, submission: Submission): Markup {
 </article>`;
 }
 
-export async function selectAllWaiting(board: Board) {
+export async function selectAllWaiting(board: ReviewBoard) {
   turnTo(board, "pending");
-  const list = listOf(undefined, "pending");
+  const list = submissionList(undefined, "pending");
   await list.read();
   while (list.hasMore) await list.readMore();
   tick(board, list.items, true);

@@ -11,12 +11,20 @@ import { openPicture } from "../shell/picture-viewer";
 import { drawsItself, redraw } from "../shell/redraw";
 import { openAllReviews, selectAllWaiting } from "./all-reviews";
 import { askToApproveBatch, askToApproveTicked } from "./batch-dialogs";
-import { type Board, boards, endSelecting, readBoardNews, shownList, tick, turnTo } from "./board";
+import {
+  endSelecting,
+  type ReviewBoard,
+  readBoardNews,
+  reviewBoards,
+  shownList,
+  tick,
+  turnTo,
+} from "./board";
 import { contactPages, sendToMember } from "./contact-page";
 import { askToApprove, askToReapprove, askToReject, fillInReason } from "./decision-dialogs";
 import { reviewsForHosts } from "./for-hosts";
 import { chatWithMember, toggleBarred } from "./member";
-import { advance, turnPage } from "./next-submission";
+import { openNext, turnPage } from "./next-submission";
 import { followProofLink } from "./proof-link";
 import { openProofViewer, saveProof } from "./proof-viewer";
 import { keepProofsOf, loadProofs } from "./proofs";
@@ -45,7 +53,7 @@ export const review: Area = {
     { control: '[data-publisher-action="select-pending"]', run: onBoard(selectAllWaiting) },
     {
       control: "[data-submission-open]",
-      when: () => boards.shown()?.group === "doing",
+      when: () => reviewBoards.shown()?.group === "doing",
       run: onRow((_board, submission) => chatWithMember(submission)),
     },
     { control: "[data-submission-contact]", run: onPage(chatWithMember) },
@@ -68,14 +76,14 @@ export const review: Area = {
   host: reviewsForHosts,
 };
 
-function onBoard(handle: (board: Board, control: HTMLElement) => unknown) {
+function onBoard(handle: (board: ReviewBoard, control: HTMLElement) => unknown) {
   return (control: HTMLElement) => {
-    const board = boards.shown();
+    const board = reviewBoards.shown();
     return board && handle(board, control);
   };
 }
 
-function onRow(handle: (board: Board, submission: Submission, control: HTMLElement) => unknown) {
+function onRow(handle: (board: ReviewBoard, submission: Submission, control: HTMLElement) => unknown) {
   return onBoard((board, control) => {
     const key = control.closest<HTMLElement>("[data-key]")?.dataset.key;
     const submission = shownList(board).items.find(({ id }) => id === key);
@@ -95,8 +103,8 @@ const pressed = (selector: string, handle: (control: HTMLElement) => unknown) =>
 
 function startLists() {
   const body = byId("publisherPageBody");
-  drawsItself(byId("publisherPage"), () => boards.shown()?.rows.fill(body));
-  body.addEventListener("scroll", () => boards.shown()?.rows.follow(body), { passive: true });
+  drawsItself(byId("publisherPage"), () => reviewBoards.shown()?.rows.fill(body));
+  body.addEventListener("scroll", () => reviewBoards.shown()?.rows.follow(body), { passive: true });
   pressed(
     ".tabs [data-workspace-view], [data-review-filter]",
     onBoard((board, { dataset }) => turnTo(board, groupNamed(dataset.workspaceView ?? dataset.reviewFilter))),
@@ -127,7 +135,7 @@ function startSubmissionPage() {
   everySecond(byId("publisherPage"), () => shownSubmission() && redraw());
   pressed("[data-review-approve-open]", onPage(askToApprove));
   pressed("[data-review-reject-open]", onPage(askToReject));
-  pressed("[data-review-advance]", onPage(advance));
+  pressed("[data-review-advance]", onPage(openNext));
   pressed("[data-review-reject-reply]", ({ dataset }) => fillInReason(dataset.reviewRejectReply ?? ""));
   pressed("[data-review-proof-retry]", onPage(loadProofs));
   pressed(

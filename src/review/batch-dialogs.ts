@@ -7,12 +7,12 @@ import { isInFront } from "../publisher/view-states";
 import { setOut } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { openAllReviews } from "./all-reviews";
-import { type Board, boards, endSelecting, selectionOf } from "./board";
+import { endSelecting, type ReviewBoard, reviewBoards, tickedSubmissions } from "./board";
 import { approveAll } from "./decisions";
 import { readAll, type Submission } from "./submissions";
 
-export function askToApproveBatch(board: Board) {
-  const selection = selectionOf(board);
+export function askToApproveBatch(board: ReviewBoard) {
+  const selection = tickedSubmissions(board);
   if (selection.length === 0) return showToast("请先选择需要通过的订单");
   askToApproveAll(
     selection,
@@ -22,8 +22,8 @@ export function askToApproveBatch(board: Board) {
   );
 }
 
-export function askToApproveTicked(board: Board) {
-  const selection = selectionOf(board);
+export function askToApproveTicked(board: ReviewBoard) {
+  const selection = tickedSubmissions(board);
   if (selection.length === 0) return showToast("请先选择待审核提交");
   askToApproveAll(
     selection,
@@ -66,7 +66,7 @@ function askToApproveAll(
 ) {
   const confirm = html`<button type="button" class="btn primary" data-publisher-dialog="${name}" ${taskId && html`data-task-id="${taskId}"`}>${label}</button>`;
   const view = publisherPage.shown();
-  const board = boards.shown();
+  const board = reviewBoards.shown();
   askToConfirm({ title, draw: () => html`<p>${text}</p>${dialogButtons(confirm)}` }, async (dialog) => {
     await approveAll(submissions).catch((error) => {
       // Its count no longer holds. What still waits stays selected for the next dialog.

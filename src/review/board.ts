@@ -5,10 +5,10 @@ import { viewStates } from "../publisher/view-states";
 import { moreOf, whenRead } from "../shell/lists";
 import { longList } from "../shell/long-list";
 import { redraw } from "../shell/redraw";
-import { type Group, listOf, rewindLists, type Submission } from "./submissions";
+import { type Group, rewindLists, type Submission, submissionList } from "./submissions";
 
 /** The four lists of one task, or of all, with what is ticked in them. */
-export interface Board {
+export interface ReviewBoard {
   taskId: string | undefined;
   counts: () => OwnTask["applicationCounts"] | undefined;
   readCounts: () => Promise<unknown>;
@@ -21,28 +21,31 @@ export interface Board {
   rows: ReturnType<typeof longList>;
 }
 
-export const boards = viewStates<Board>();
+export const reviewBoards = viewStates<ReviewBoard>();
 
-export function newBoard(source: Pick<Board, "taskId" | "counts" | "readCounts">, group: Group): Board {
+export function newBoard(
+  source: Pick<ReviewBoard, "taskId" | "counts" | "readCounts">,
+  group: Group,
+): ReviewBoard {
   rewindLists(source.taskId);
   return { ...source, group, listedCounts: "", isSelecting: false, ticked: new Set(), rows: longList() };
 }
 
-export const shownList = ({ taskId, group }: Board) => listOf(taskId, group);
+export const shownList = ({ taskId, group }: ReviewBoard) => submissionList(taskId, group);
 
-export async function readBoard(board: Board) {
+export async function readBoard(board: ReviewBoard) {
   await Promise.all([board.readCounts(), shownList(board).read()]);
   board.listedCounts = JSON.stringify(board.counts());
 }
 
 /** Rows are read again only when the counts above them have changed. */
 export async function readBoardNews() {
-  const board = boards.shown();
+  const board = reviewBoards.shown();
   await board?.readCounts();
   if (board && JSON.stringify(board.counts()) !== board.listedCounts) await readBoard(board);
 }
 
-export function turnTo(board: Board, group: Group) {
+export function turnTo(board: ReviewBoard, group: Group) {
   if (group === board.group) return;
   shownList(board).rewind();
   Object.assign(board, { group, rows: longList() });
@@ -54,7 +57,7 @@ export function turnTo(board: Board, group: Group) {
   readBoard(board).catch(() => {});
 }
 
-export function endSelecting(board: Board) {
+export function endSelecting(board: ReviewBoard) {
   board.isSelecting = false;
   board.ticked.clear();
   redraw();
@@ -62,18 +65,18 @@ export function endSelecting(board: Board) {
 
 const tickOf = ({ id, revision }: Submission) => `${id} ${revision}`;
 
-export const isTicked = ({ ticked }: Board, submission: Submission) => ticked.has(tickOf(submission));
+export const isTicked = ({ ticked }: ReviewBoard, submission: Submission) => ticked.has(tickOf(submission));
 
-export function tick({ ticked }: Board, submissions: Submission[], isOn: boolean) {
+export function tick({ ticked }: ReviewBoard, submissions: Submission[], isOn: boolean) {
   for (const submission of submissions) ticked[isOn ? "add" : "delete"](tickOf(submission));
   redraw();
 }
 
 /** What no longer waits is no longer selected. */
-export const selectionOf = (board: Board) =>
-  listOf(board.taskId, "pending").items.filter((submission) => isTicked(board, submission));
+export const tickedSubmissions = (board: ReviewBoard) =>
+  submissionList(board.taskId, "pending").items.filter((submission) => isTicked(board, submission));
 
-export function drawRows(board: Board, row: (submission: Submission) => Markup, empty: Markup): Markup {
+export function drawRows(board: ReviewBoard, row: (submission: Submission) => Markup, empty: Markup): Markup {
   const list = shownList(board);
   return whenRead(list, () =>
     list.items.length === 0 && !list.hasMore

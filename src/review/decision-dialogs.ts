@@ -8,8 +8,8 @@ import { isInFront } from "../publisher/view-states";
 import { pictureForm } from "../shell/picture-form";
 import { dataUrlOf } from "../shell/pictures";
 import { notify } from "../shell/toast";
-import { type Decision, decide } from "./decisions";
-import { advance, findNext } from "./next-submission";
+import { type Decision, decideSubmission } from "./decisions";
+import { findNext, openNext } from "./next-submission";
 import { proofsOf } from "./proofs";
 import { submissionPages } from "./submission-page";
 import { memberName } from "./submission-texts";
@@ -97,7 +97,7 @@ ${dialogButtons(html`<button type="button" class="btn primary" data-publisher-di
 async function carryOut(submission: Submission, dialog: Dialog, decision: () => Promise<Decision>) {
   const view = publisherPage.shown();
   const page = submissionPages.shown();
-  const decided = await decide(submission, await decision());
+  const decided = await decideSubmission(submission, await decision());
   const isQueueKnown = await findNext(decided);
   closeDialog(dialog);
   if (!isInFront(view)) {
@@ -105,6 +105,6 @@ async function carryOut(submission: Submission, dialog: Dialog, decision: () => 
     return "";
   }
   closeDialog();
-  if (advance(decided).advanced) return "，已自动进入下一条";
+  if (openNext(decided).advanced) return "，已自动进入下一条";
   return isQueueKnown ? "，本任务待审核已处理完" : "";
 }

@@ -10,7 +10,7 @@ import { dropFromLists, type Submission } from "./submissions";
 export type Decision = { decision: "approve" } | { decision: "reject"; reason: string; evidence: string[] };
 
 /** Decides on it as it is given: the server refuses when it has been rejected or handed in anew since. */
-export async function decide(
+export async function decideSubmission(
   { id, revision, status, taskId }: Submission,
   decision: Decision,
 ): Promise<Submission> {

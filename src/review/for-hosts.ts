@@ -2,9 +2,9 @@ import { publisherPage } from "../publisher/publisher-page";
 import { openAllReviews } from "./all-reviews";
 import { contactPages, openContactPage } from "./contact-page";
 import { askToApprove, askToReject } from "./decision-dialogs";
-import { approveAll, decide } from "./decisions";
+import { approveAll, decideSubmission } from "./decisions";
 import { chatWithMember } from "./member";
-import { advance, turnPage } from "./next-submission";
+import { openNext, turnPage } from "./next-submission";
 import { giveProofs } from "./proofs";
 import { openSubmission, shownSubmission, submissionPages } from "./submission-page";
 import { groupNamed, listedSubmission, readSubmission, type Submission } from "./submissions";
@@ -38,7 +38,7 @@ export const reviewsForHosts = {
   },
   korvelAdvancePublisherReview(id: string) {
     const reviewed = known(id) ?? shownSubmission();
-    return reviewed ? advance(reviewed) : null;
+    return reviewed ? openNext(reviewed) : null;
   },
   korvelNavigatePublisherReview: turnPage,
   korvelOpenPublisherApproveDialog: onItsPage(askToApprove),
@@ -52,7 +52,10 @@ export const reviewsForHosts = {
   }) {
     const { submissionId, approved, reason = "", evidence = [] } = wish;
     const submission = await knownOrRead(submissionId);
-    return decide(submission, approved ? { decision: "approve" } : { decision: "reject", reason, evidence });
+    return decideSubmission(
+      submission,
+      approved ? { decision: "approve" } : { decision: "reject", reason, evidence },
+    );
   },
   async korvelPublisherBulkApprove({ submissionIds = [] }: { submissionIds?: string[] }) {
     if (submissionIds.length === 0) throw new Error("请选择待审核提交");

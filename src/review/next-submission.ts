@@ -19,7 +19,7 @@ export async function findNext(reviewed: Submission): Promise<boolean> {
 }
 
 /** Opens the task's oldest other submission that waits, or else its list. */
-export function advance(reviewed: Submission) {
+export function openNext(reviewed: Submission) {
   const others = othersWaiting(reviewed);
   const nextId = others[0]?.id ?? "";
   if (nextId) openSubmission(nextId, others[0]);

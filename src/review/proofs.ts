@@ -7,7 +7,7 @@ import { memberName } from "./submission-texts";
 import type { Submission } from "./submissions";
 
 /** On its way while it has neither an address nor a problem */
-export interface Proof {
+export interface ProofFile {
   address?: string;
   contentType?: string;
   problem?: string;
@@ -15,14 +15,14 @@ export interface Proof {
 }
 
 /** A link shows what was handed in last, so pictures are kept by revision: they never stand for another. */
-const kept = new Map<string, Proof[]>();
+const kept = new Map<string, ProofFile[]>();
 const keyOf = ({ id, revision }: Submission) => `${id} ${revision}`;
 
-export function proofsOf(submission: Submission): Proof[] {
+export function proofsOf(submission: Submission): ProofFile[] {
   return kept.get(keyOf(submission)) ?? (submission.proofFiles ?? []).map(() => ({}));
 }
 
-export const isLoading = ({ address, problem }: Proof) => !address && !problem;
+export const isLoading = ({ address, problem }: ProofFile) => !address && !problem;
 
 /** A link works once, so the picture itself is fetched. */
 export async function fetchProof({ id }: Submission, n: number): Promise<Blob> {

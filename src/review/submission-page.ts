@@ -9,7 +9,7 @@ import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { whenRead } from "../shell/lists";
 import { tileAddress } from "../shell/pictures";
-import { isLoading, keepProofsOf, loadProofs, type Proof, proofsOf } from "./proofs";
+import { isLoading, keepProofsOf, loadProofs, type ProofFile, proofsOf } from "./proofs";
 import {
   memberAvatar,
   memberName,
@@ -18,7 +18,7 @@ import {
   textHeading,
   timeLeftText,
 } from "./submission-texts";
-import { listedSubmission, listOf, readSubmission, type Submission } from "./submissions";
+import { listedSubmission, readSubmission, type Submission, submissionList } from "./submissions";
 
 interface Opened {
   record: Remote<Submission | undefined>;
@@ -31,7 +31,7 @@ export const submissionPages = viewStates<Opened>();
 export const shownSubmission = () => submissionPages.shown()?.record.value;
 
 /** What waits on the submission's task, the oldest first */
-export const queueOf = ({ taskId }: Submission) => listOf(taskId, "pending");
+export const queueOf = ({ taskId }: Submission) => submissionList(taskId, "pending");
 
 const SHORT_QUEUE = 10;
 
@@ -131,14 +131,14 @@ function outcome(submission: Submission): Markup {
 ${isRejected && pictures.length > 0 && html`<div class="tiles review-gallery">${pictures}</div>`}</section>`;
 }
 
-function gallery(proofs: Proof[]): Markup {
+function gallery(proofs: ProofFile[]): Markup {
   return html`<section class="card">
   <header class="head"><h3>验证资料</h3><small>${proofs.length} 张</small></header>
   ${proofs.length > 0 ? html`<div class="tiles review-gallery ${proofs.length < 3 && "few"}">${proofs.map(tile)}</div>` : html`<p class="fine">会员未提交图片凭证，请结合填写内容核验。</p>`}
 </section>`;
 }
 
-function tile({ address, problem }: Proof, position: number): Markup {
+function tile({ address, problem }: ProofFile, position: number): Markup {
   const number = position + 1;
   const content = address
     ? html`<button type="button" class="tile tall" data-review-proof-open="${position}" aria-label="放大查看验证图${number}"><img src="${address}" alt="会员提交的验证图${number}" loading="lazy"><i class="badge">${number}</i></button>`

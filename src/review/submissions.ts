@@ -33,7 +33,7 @@ type SubmissionList = Paged<ReplyOf<"GET /publisher/applications">>;
 const lists = new Map<string, SubmissionList>();
 
 /** One group of a task, or of all own tasks. What waits comes in the order in which it was handed in. */
-export function listOf(taskId: string | undefined, group: Group): SubmissionList {
+export function submissionList(taskId: string | undefined, group: Group): SubmissionList {
   const key = `${taskId} ${group}`;
   const list = lists.get(key) ?? paged(({ before }) => askPage(taskId, group, before));
   lists.set(key, list);
@@ -85,5 +85,5 @@ export function dropFromLists(decided: { id: string }[]) {
 
 /** Whoever enters a task's lists anew begins at their first page. */
 export function rewindLists(taskId: string | undefined) {
-  for (const group of groupNames) listOf(taskId, group).rewind();
+  for (const group of groupNames) submissionList(taskId, group).rewind();
 }

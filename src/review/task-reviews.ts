@@ -7,16 +7,16 @@ import { publisherPage } from "../publisher/publisher-page";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import {
-  type Board,
-  boards,
   drawRows,
   endSelecting,
   isTicked,
   newBoard,
+  type ReviewBoard,
   readBoard,
-  selectionOf,
+  reviewBoards,
   shownList,
   tick,
+  tickedSubmissions,
   turnTo,
 } from "./board";
 import {
@@ -34,7 +34,7 @@ export function openTaskReviews(taskId: string, group: Group, open = publisherPa
   const counts = () => ownTask(taskId)?.applicationCounts;
   const board = newBoard({ taskId, counts, readCounts: ownTaskSource(taskId).read }, group);
   open(
-    boards.with(board, {
+    reviewBoards.with(board, {
       kind: "task-reviews",
       id: taskId,
       title: "任务审核",
@@ -50,15 +50,15 @@ export function openTaskReviews(taskId: string, group: Group, open = publisherPa
       },
     }),
   );
-  turnTo(boards.shown() ?? board, group);
+  turnTo(reviewBoards.shown() ?? board, group);
 }
 
-function headLink({ group, isSelecting }: Board): Markup {
+function headLink({ group, isSelecting }: ReviewBoard): Markup {
   const text = group === "approved" ? "导出数据" : isSelecting ? "放弃" : group === "pending" && "批量审核";
   return html`${text && html`<button type="button" class="publisher-workspace-link" data-workspace-link="${text}">${text}</button>`}`;
 }
 
-function tabs(board: Board): Markup {
+function tabs(board: ReviewBoard): Markup {
   const tab = (group: Group) =>
     html`<button type="button" class="${group === board.group && "on"}" data-workspace-view="${group}" aria-pressed="${String(group === board.group)}">${groups[group].label} <small>${countOf(board.counts(), group)}</small></button>`;
   return html`<nav class="tabs" aria-label="任务审核状态">${groupNames.map(tab)}</nav>`;
@@ -71,7 +71,7 @@ const notes: Record<Group, string> = {
   failed: "仅展示名额尚未释放、仍可处理的未通过订单",
 };
 
-function drawList(board: Board): Markup {
+function drawList(board: ReviewBoard): Markup {
   const { label } = groups[board.group];
   const empty = emptyState(
     "inbox",
@@ -85,7 +85,7 @@ function drawList(board: Board): Markup {
 }
 
 /** The button that opens it covers the whole row; the others lie over it. */
-function row(board: Board, submission: Submission): Markup {
+function row(board: ReviewBoard, submission: Submission): Markup {
   const { id, status, submittedAt, registeredAt, reviewedAt } = submission;
   const name = memberName(submission);
   const isOn = board.isSelecting && isTicked(board, submission);
@@ -106,33 +106,33 @@ function row(board: Board, submission: Submission): Markup {
 
 const BATCH_LIMIT = 30;
 const sayLimit = () => showToast(`单次最多选择 ${BATCH_LIMIT} 个订单`);
-const firstBatch = (board: Board) => shownList(board).items.slice(0, BATCH_LIMIT);
+const firstBatch = (board: ReviewBoard) => shownList(board).items.slice(0, BATCH_LIMIT);
 
-function isAllSelected(board: Board): boolean {
+function isAllSelected(board: ReviewBoard): boolean {
   const first = firstBatch(board);
   return first.length > 0 && first.every((submission) => isTicked(board, submission));
 }
 
-function batchBar(board: Board): Markup | undefined {
+function batchBar(board: ReviewBoard): Markup | undefined {
   if (!board.isSelecting) return undefined;
-  const { length } = selectionOf(board);
+  const { length } = tickedSubmissions(board);
   return html`<button type="button" class="review-all" data-workspace-batch-all ${!shownList(board).isRead && html`disabled`}>${isAllSelected(board) ? "取消全选" : "全选"}<small>单次最多 ${BATCH_LIMIT} 个</small></button>
 <button type="button" class="btn primary review-bulk" data-workspace-batch-submit ${length === 0 && html`disabled`}>通过选中项 (${length})</button>`;
 }
 
-export function beginSelecting(board: Board) {
+export function beginSelecting(board: ReviewBoard) {
   if (countOf(board.counts(), "pending") === 0) return showToast("当前任务暂无待审核记录");
   board.isSelecting = true;
   redraw();
 }
 
-export function toggleOne(board: Board, submission: Submission) {
+export function toggleOne(board: ReviewBoard, submission: Submission) {
   const isOn = !isTicked(board, submission);
-  if (isOn && selectionOf(board).length >= BATCH_LIMIT) return sayLimit();
+  if (isOn && tickedSubmissions(board).length >= BATCH_LIMIT) return sayLimit();
   tick(board, [submission], isOn);
 }
 
-export function toggleAll(board: Board) {
+export function toggleAll(board: ReviewBoard) {
   const isOn = !isAllSelected(board);
   board.ticked.clear();
   tick(board, firstBatch(board), isOn);
