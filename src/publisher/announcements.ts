@@ -21,7 +21,7 @@ const violations = paged(({ before }) =>
   api("GET /content", { query: { type: "violation_notice", before } }),
 );
 
-export function startAnnouncements() {
+export function startPublisherAnnouncements() {
   page.start();
   startTicker();
   const body = byId("publisherAnnouncementBody");

@@ -1,6 +1,6 @@
 import "./publisher.css";
 import type { Area } from "../backend/area";
-import { startAnnouncements } from "./announcements";
+import { startPublisherAnnouncements } from "./announcements";
 import { barredMemberActions } from "./barred-members";
 import { startFloatingButtons } from "./floating-buttons";
 import { announceState, firstTasks, publisherHost } from "./for-hosts";
@@ -24,7 +24,7 @@ export const publisher: Area = {
     startFloatingButtons();
     startTaskDialogs();
     startViolations();
-    startAnnouncements();
+    startPublisherAnnouncements();
     startRules();
   },
   // What a takedown forbids is looked up first.

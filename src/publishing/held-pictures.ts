@@ -44,7 +44,7 @@ export function dropPicturesBut(isUsed: (name: string) => boolean) {
   }
 }
 
-export function forgetPictures() {
+export function forgetHeldPictures() {
   for (const { address } of held.values()) URL.revokeObjectURL(address);
   held.clear();
 }

@@ -3,7 +3,7 @@ import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
 import { store } from "../common/storage";
 import { redraw } from "../shell/redraw";
 import { newForm, type PublishForm } from "./form";
-import { dropPicturesBut, forgetPictures, isHeld, restorePictures, shownAddress } from "./held-pictures";
+import { dropPicturesBut, forgetHeldPictures, isHeld, restorePictures, shownAddress } from "./held-pictures";
 
 /** The user's unfinished forms, by name. They stay on the device until they are sent or he signs out. */
 let forms = new Map<string, PublishForm>();
@@ -124,5 +124,5 @@ function dropUnusedPictures() {
 export function forgetForms() {
   forms = new Map();
   restoring = undefined;
-  forgetPictures();
+  forgetHeldPictures();
 }

@@ -7,9 +7,9 @@ import { provinces } from "./provinces";
 import {
   isTouched,
   type Province,
+  regionNames,
   type Selection,
   selectionOf,
-  textOf,
   toggleCity,
   toggleWhole,
 } from "./regions";
@@ -59,7 +59,7 @@ const controls: Record<string, (picker: Picker, value: string) => void> = {
   },
   confirm({ selection, choose }) {
     closeLayer(layer());
-    choose(textOf(selection));
+    choose(regionNames(selection));
   },
 };
 

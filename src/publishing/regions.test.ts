@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { provinces } from "./provinces";
-import { selectionOf, textOf, toggleCity, toggleWhole } from "./regions";
+import { regionNames, selectionOf, toggleCity, toggleWhole } from "./regions";
 
 test.each([
   ["深圳市、广州市、上海市", "上海市、广州市、深圳市"],
@@ -9,20 +9,20 @@ test.each([
   ["吉林 海南", "吉林省、海南省"],
   ["广东、深圳", "广东省"],
 ])("%s reads as %s", (text, written) => {
-  expect(textOf(selectionOf(text))).toBe(written);
+  expect(regionNames(selectionOf(text))).toBe(written);
 });
 
 test("every name of the catalogue reads back as itself", () => {
   const names = provinces.flatMap(({ name, cities }) => [name, ...cities]);
-  expect(names.map((name) => textOf(selectionOf(name)))).toEqual(names);
+  expect(names.map((name) => regionNames(selectionOf(name)))).toEqual(names);
 });
 
 test("a province is whole or has single cities, never both", () => {
   const selection = selectionOf("海南省");
   const province = { name: "海南省", cities: ["海口市", "三亚市"] };
   toggleCity(selection, province, "三亚市");
-  expect(textOf(selection)).toBe("三亚市");
+  expect(regionNames(selection)).toBe("三亚市");
   toggleWhole(selection, province);
   toggleWhole(selection, province);
-  expect(textOf(selection)).toBe("");
+  expect(regionNames(selection)).toBe("");
 });

@@ -34,7 +34,7 @@ export function selectionOf(text: string): Selection {
   return selection;
 }
 
-export function textOf({ whole, cities }: Selection): string {
+export function regionNames({ whole, cities }: Selection): string {
   return provinces
     .flatMap((province) =>
       whole.has(province.name) ? [province.name] : province.cities.filter((city) => cities.has(city)),

@@ -13,7 +13,7 @@ import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { createExport, downloadExport } from "./exports";
-import { field } from "./tool-page";
+import { inputOf } from "./tool-page";
 
 interface ExportPage {
   task: OwnTask;
@@ -105,10 +105,10 @@ export function followExportFields() {
   const page = pages.shown();
   if (!page) return;
   const [start, end] = [
-    field("publisherApprovedExportStart").value,
-    field("publisherApprovedExportEnd").value,
+    inputOf("publisherApprovedExportStart").value,
+    inputOf("publisherApprovedExportEnd").value,
   ];
-  page.isAgreed = field("publisherApprovedExportAgree").checked;
+  page.isAgreed = inputOf("publisherApprovedExportAgree").checked;
   if (start !== page.range?.start || end !== page.range.end) {
     page.range = { start, end };
     page.rowCount.forget();

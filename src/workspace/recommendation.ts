@@ -17,7 +17,7 @@ import { publisherPage } from "../publisher/publisher-page";
 import { operateTask } from "../publisher/task-writes";
 import { isInFront } from "../publisher/view-states";
 import { openCenter } from "../publisher/ways-in";
-import { field, saveAndLeave, submitButton, switchRow } from "./tool-page";
+import { inputOf, saveAndLeave, submitButton, switchRow } from "./tool-page";
 
 export function openRecommendation(id: string) {
   publisherPage.open({
@@ -46,8 +46,9 @@ ${until && html`<p class="note info">推荐进行中，至 ${until}</p>`}
 
 /** While one runs, saving either spends further days or loses those that are left: then it asks first. */
 export function saveRecommendation(task: OwnTask) {
-  const isWanted = field("publisherRecommendEnabled").checked;
-  const days = recommendationDays.find((days) => String(days) === field("publisherRecommendDays").value) ?? 1;
+  const isWanted = inputOf("publisherRecommendEnabled").checked;
+  const days =
+    recommendationDays.find((days) => String(days) === inputOf("publisherRecommendDays").value) ?? 1;
   const save = () => (isWanted ? recommend(task, days) : stopRecommending(task));
   const until = runsUntil(task);
   if (!until) return save();

@@ -13,7 +13,7 @@ import { viewStates } from "../publisher/view-states";
 import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { field, saveAndLeave, submitButton, switchRow } from "./tool-page";
+import { inputOf, saveAndLeave, submitButton, switchRow } from "./tool-page";
 
 interface SettingsPage {
   id: string;
@@ -89,13 +89,13 @@ export function removeReply(position: number) {
 export function saveReplies() {
   const page = pages.shown();
   if (!page) return;
-  const replies = [...keptReplies(page), field("publisherReplyInput").value].map((reply) => reply.trim());
+  const replies = [...keptReplies(page), inputOf("publisherReplyInput").value].map((reply) => reply.trim());
   const quickReplies = [...new Set(replies)].filter(Boolean);
   if (quickReplies.length > MOST_REPLIES) return notify(`最多保存 ${MOST_REPLIES} 条快捷回复`);
-  const enabled = field("publisherAutoReplyEnabled").checked;
+  const enabled = inputOf("publisherAutoReplyEnabled").checked;
   return save(page, {
     quickReplies,
-    autoReply: { enabled, message: field("publisherAutoReplyMessage").value.trim() },
+    autoReply: { enabled, message: inputOf("publisherAutoReplyMessage").value.trim() },
   });
 }
 
@@ -130,16 +130,16 @@ function drawTimes({ displaySchedule, expiryPauseAt, expiryPausedAt }: TaskSetti
 export function saveTimes() {
   const page = pages.shown();
   if (!page) return;
-  const pauses = field("publisherExpiryPauseEnabled").checked;
-  const pauseAt = timeOfField(field("publisherExpiryPauseAt").value);
+  const pauses = inputOf("publisherExpiryPauseEnabled").checked;
+  const pauseAt = timeOfField(inputOf("publisherExpiryPauseAt").value);
   if (pauses && !pauseAt) return notify("请选择到期暂停时间");
   const isOnce = document.querySelector('[name="publisherTimeMode"][value="once"]:checked') !== null;
   return save(page, {
     displaySchedule: {
-      enabled: field("publisherTimeEnabled").checked,
+      enabled: inputOf("publisherTimeEnabled").checked,
       mode: isOnce ? "once" : "daily",
-      start: field("publisherTimeStart").value || "00:00",
-      end: field("publisherTimeEnd").value || "23:59",
+      start: inputOf("publisherTimeStart").value || "00:00",
+      end: inputOf("publisherTimeEnd").value || "23:59",
     },
     expiryPauseAt: (pauses && pauseAt) || null,
   });

@@ -5,7 +5,7 @@ import { isInFront } from "../publisher/view-states";
 import { openCenter } from "../publisher/ways-in";
 import { notify } from "../shell/toast";
 
-export const field = (id: string) => byId<HTMLInputElement>(id);
+export const inputOf = (id: string) => byId<HTMLInputElement>(id);
 
 export function switchRow(id: string, label: string, note: string, isOn: boolean): Markup {
   return html`<label class="row"><span><b>${label}</b><small>${note}</small></span><input type="checkbox" role="switch" class="switch" id="${id}" ${isOn && html`checked`}></label>`;
