@@ -6,7 +6,7 @@ import "./queues/queues.css";
 import type { Area } from "../backend/area";
 import { benefitActions } from "./catalog/benefits-page";
 import { productActions, startCatalog } from "./catalog/products-page";
-import { contentActions, startContent } from "./content/content-page";
+import { contentActions, startContentPage } from "./content/content-page";
 import { startFinance } from "./finance/finance-page";
 import { closeConsole, startConsole } from "./frame/console";
 import { startDrawer } from "./frame/drawer";
@@ -22,7 +22,7 @@ import { listingActions } from "./queues/listings";
 import { startQueues } from "./queues/queues-page";
 import { takedownActions } from "./queues/takedowns";
 import { withdrawalActions } from "./queues/withdrawals";
-import { startTickets, ticketActions } from "./support/ticket-drawer";
+import { startTickets, ticketDrawerActions } from "./support/ticket-drawer";
 import { startAudit } from "./system/audit-page";
 import { configurationActions, startConfiguration } from "./system/configuration-page";
 import { startHealth } from "./system/health-page";
@@ -46,7 +46,7 @@ export const admin: Area = {
     startTaskDetail();
     startQueues();
     startCatalog();
-    startContent();
+    startContentPage();
     startFinance();
     startInventory();
     startMemberships();
@@ -68,7 +68,7 @@ export const admin: Area = {
     ...contentActions,
     ...inventoryActions,
     ...membershipActions,
-    ...ticketActions,
+    ...ticketDrawerActions,
     ...configurationActions,
   ],
   entries: { admin: () => openMode("overview") },

@@ -5,7 +5,7 @@ import { keyedWrite } from "../../backend/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
-import { openDetail, openDrawer } from "../frame/drawer";
+import { openDetailDrawer, openDrawer } from "../frame/drawer";
 import {
   choiceOf,
   emptyForm,
@@ -74,7 +74,7 @@ function itemBlock(item: AdminContent, isEdited: boolean) {
 /** Those in the drawer, which was opened last */
 let versions: ReturnType<typeof openVersions> | undefined;
 
-export function startContent() {
+export function startContentPage() {
   onConsole("click", "[data-phase6-content-toggle]", ({ dataset }) =>
     unfold(contentPage.state, dataset.phase6ContentToggle ?? ""),
   );
@@ -90,7 +90,7 @@ export function startContent() {
 }
 
 function openVersions(id = "") {
-  return openDetail({
+  return openDetailDrawer({
     title: "内容版本历史",
     loading: "正在读取不可变版本…",
     ask: () => api("GET /admin/content/:id/versions", { id }),

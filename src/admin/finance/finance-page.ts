@@ -1,7 +1,7 @@
 import { api, type ReplyOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
-import { openDetail } from "../frame/drawer";
+import { openDetailDrawer } from "../frame/drawer";
 import { choiceOf } from "../frame/editors";
 import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";
 import { choiceFilter, textFilter } from "../frame/forms";
@@ -9,9 +9,9 @@ import { consolePage } from "../frame/page";
 import { card, firstPage, recordPager, stat, tabs } from "../frame/parts";
 import { codes, json, periodForm } from "../frame/records";
 import { timeText } from "../frame/texts";
-import { type Filters, readTab, type Tab } from "./tabs";
+import { type Filters, type FinanceTab, readTab } from "./tabs";
 
-const tabNames: Record<Tab, string> = {
+const tabNames: Record<FinanceTab, string> = {
   ledger: "钱包流水",
   products: "商品订单",
   payments: "支付订单",
@@ -19,7 +19,7 @@ const tabNames: Record<Tab, string> = {
   reconciliation: "只读对账",
 };
 
-const choices: Partial<Record<Tab, { statuses: string[]; allTypes: string; types: string[] }>> = {
+const choices: Partial<Record<FinanceTab, { statuses: string[]; allTypes: string; types: string[] }>> = {
   products: {
     statuses: ["pending", "paid", "failed", "refunded"],
     allTypes: "全部商品类型",
@@ -110,7 +110,7 @@ export function startFinance() {
 }
 
 function openEntry(id = "") {
-  openDetail({
+  openDetailDrawer({
     title: "钱包流水详情",
     ask: async () => (await api("GET /admin/finance/ledger/:id", { id })).entry,
     draw: (entry) => [

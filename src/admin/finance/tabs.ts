@@ -7,12 +7,12 @@ import { cardHead, rowButton, table, twoLines } from "../frame/parts";
 import { json, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
 
-export type Tab = "ledger" | "products" | "payments" | "revenue" | "reconciliation";
+export type FinanceTab = "ledger" | "products" | "payments" | "revenue" | "reconciliation";
 
 export interface Filters
   extends Period,
     Partial<Record<"q" | "kind" | "status" | "type" | "taskId" | "applicationId", string>> {
-  tab: Tab;
+  tab: FinanceTab;
   limit: number;
   offset: number;
 }

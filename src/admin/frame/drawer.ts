@@ -50,7 +50,7 @@ interface Detail<Value> {
 }
 
 /** Opens at once and reads inside. What is given back reads again in place. */
-export function openDetail<Value>(detail: Detail<Value>): Remote<Value | undefined> {
+export function openDetailDrawer<Value>(detail: Detail<Value>): Remote<Value | undefined> {
   const source = remote<Value | undefined>(detail.ask, undefined);
   openDrawer({
     title: () => (source.value !== undefined && detail.titleOf?.(source.value)) || detail.title,

@@ -60,7 +60,7 @@ export async function readAgainIfRefused<Reply>(
 }
 
 /** What was saved no longer counts as typed: the next reading replaces it by what the server has stored. */
-export function settle(form: HTMLElement) {
+export function markSaved(form: HTMLElement) {
   for (const field of form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea")) {
     field.defaultValue = field.value;
     if (field instanceof HTMLInputElement) field.defaultChecked = field.checked;
@@ -83,7 +83,7 @@ export function unfold(state: object, editor: string, isWanted = !isUnfolded(sta
 
 /** The administrator's own app shows what was saved too. Only the page is waited for: its forms hold old versions. */
 export async function readAfterSaving(page: { read: () => Promise<void> }, form: HTMLElement) {
-  settle(form);
+  markSaved(form);
   void refresh({ read: syncAll });
   await page.read();
 }

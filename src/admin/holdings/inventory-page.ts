@@ -8,7 +8,7 @@ import { html } from "../../common/markup";
 import { redraw } from "../../shell/redraw";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
-import { closeDrawer, type Drawer, openDetail, openDrawer } from "../frame/drawer";
+import { closeDrawer, type Drawer, openDetailDrawer, openDrawer } from "../frame/drawer";
 import { actionForm, readAgainIfRefused } from "../frame/editors";
 import { actorText, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
@@ -82,7 +82,7 @@ export function startInventory() {
 }
 
 function openHistory(id = "") {
-  openDetail({
+  openDetailDrawer({
     title: "推广库存调整历史",
     ask: () => api("GET /admin/inventory/:id/history", { id, query: historyQuery }),
     draw: ({ items }) => [

@@ -8,7 +8,7 @@ import { html, type Markup } from "../../common/markup";
 import { redraw, redrawNow } from "../../shell/redraw";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
-import { closeDrawer, openDetail, openDrawer, shownDrawer } from "../frame/drawer";
+import { closeDrawer, openDetailDrawer, openDrawer, shownDrawer } from "../frame/drawer";
 import { actionForm, dateAndTime, readAgainIfRefused, wholeNumber } from "../frame/editors";
 import { actorText, instantOf, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, options, textFilter, textsOf } from "../frame/forms";
@@ -103,7 +103,7 @@ export function startMemberships() {
 }
 
 function openHistory(id = "") {
-  openDetail({
+  openDetailDrawer({
     title: "会员实例调整历史",
     ask: () => api("GET /admin/memberships/:id/history", { id, query: historyQuery }),
     draw: ({ items }) => [

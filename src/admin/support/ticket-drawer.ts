@@ -8,7 +8,7 @@ import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { categoryTexts, priorityTexts } from "../../support/texts";
 import { onConsole } from "../frame/console";
-import { openDetail } from "../frame/drawer";
+import { openDetailDrawer } from "../frame/drawer";
 import { actionForm, choiceOf, emptyForm, fieldsOf, readAgainIfRefused } from "../frame/editors";
 import { actorText, userText } from "../frame/exact-texts";
 import { textsOf } from "../frame/forms";
@@ -26,7 +26,7 @@ export function startTickets() {
 }
 
 function openTicket(id = "") {
-  return openDetail({
+  return openDetailDrawer({
     title: "客服工单",
     titleOf: ({ ticket }) => `客服工单 ${ticket.ticketNo}`,
     ask: () => api("GET /admin/support/tickets/:id", { id }),
@@ -88,7 +88,7 @@ function messageRow({ type, content, attachments, createdAt }: SupportMessage) {
   return row(authors[type], lines);
 }
 
-export const ticketActions: Action[] = [
+export const ticketDrawerActions: Action[] = [
   { control: "[data-phase6-admin-support-message]", on: "submit", run: answer },
   { control: "[data-phase6-admin-support-status]", on: "submit", run: setStatus },
   { control: "[data-phase6-admin-support-assign]", on: "submit", run: assign },

@@ -6,7 +6,7 @@ import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
-import { settle } from "../frame/editors";
+import { markSaved } from "../frame/editors";
 import { textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, cardHead, facts, firstPage, listOr, rangePager, row, stat } from "../frame/parts";
@@ -130,7 +130,7 @@ async function save(form: HTMLElement) {
     const { duplicated } = await keyedWrite({ prefix: "system-config", scope: [wish] }, (idempotencyKey) =>
       api("PATCH /admin/system/config", { body: { ...wish, idempotencyKey } }),
     );
-    settle(form);
+    markSaved(form);
     notify(duplicated ? "配置请求已幂等重放，当前版本未重复创建" : "系统配置新版本已创建并立即生效");
   } catch (error) {
     if (!isRefusal(error) || error.code !== "SYSTEM_CONFIG_VERSION_CONFLICT") throw error;

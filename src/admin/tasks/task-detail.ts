@@ -1,7 +1,7 @@
 import { api, type ReplyOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
-import { openDetail } from "../frame/drawer";
+import { openDetailDrawer } from "../frame/drawer";
 import { card, facts, listOr, row, stat, stats } from "../frame/parts";
 import { activitySummary, statusLabel, timeText, whoText, yuan } from "../frame/texts";
 
@@ -9,7 +9,7 @@ type Detail = ReplyOf<"GET /admin/tasks/:id">;
 
 export function startTaskDetail() {
   onConsole("click", "[data-phase6-admin-task-detail]", ({ dataset }) =>
-    openDetail({
+    openDetailDrawer({
       title: "任务详情",
       loading: "正在读取资金与履约快照…",
       ask: () => api("GET /admin/tasks/:id", { id: dataset.phase6AdminTaskDetail ?? "" }),

@@ -7,7 +7,7 @@ import { keyedWrite } from "../../backend/keyed-writes";
 import { html, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
-import { openDetail } from "../frame/drawer";
+import { openDetailDrawer } from "../frame/drawer";
 import { readShownPage } from "../frame/page";
 import { card, listOr, row, rowButton } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
@@ -16,7 +16,7 @@ import { timeText } from "../frame/texts";
 /** What administrators do to a user, and what has been done to him. */
 export function startDispositions() {
   onConsole("click", "[data-admin-violation-history]", ({ dataset }) =>
-    openDetail({
+    openDetailDrawer({
       title: "违规历史",
       ask: () =>
         api("GET /admin/violations", { query: { userId: dataset.adminViolationHistory, limit: 200 } }),

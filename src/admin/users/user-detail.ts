@@ -1,6 +1,6 @@
 import { api, type ReplyOf } from "../../backend/api";
 import { onConsole } from "../frame/console";
-import { openDetail } from "../frame/drawer";
+import { openDetailDrawer } from "../frame/drawer";
 import { card, facts, listOr, row, stat, stats } from "../frame/parts";
 import { channelLabels, statusLabel, timeText, whoText, yuan } from "../frame/texts";
 
@@ -8,7 +8,7 @@ type Detail = ReplyOf<"GET /admin/users/:id">;
 
 export function startUserDetail() {
   onConsole("click", "[data-phase6-admin-user-detail]", ({ dataset }) =>
-    openDetail({
+    openDetailDrawer({
       title: "用户详情",
       loading: "正在读取聚合资料…",
       ask: () => api("GET /admin/users/:id", { id: dataset.phase6AdminUserDetail ?? "" }),
