@@ -3,7 +3,7 @@ import type { Area } from "../backend/area";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
 import { followVerifications, personalActions } from "./personal-actions";
-import { phoneProof } from "./personal-forms";
+import { newPhoneProof } from "./personal-forms";
 import {
   openPersonalPage,
   openRealName,
@@ -31,6 +31,6 @@ export const personal: Area = {
   // A check that is decided shows while the user waits for it.
   readNews: async () => personalPage.shown() && readIdentity(),
   read: () => refresh(bindings),
-  forget: phoneProof.forget,
+  forget: newPhoneProof.forget,
   hostState: () => ({ bindings: bindings.value }),
 };

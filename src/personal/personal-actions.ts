@@ -18,7 +18,7 @@ import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { logoutCurrentAccount } from "../sign-in/sign-in-actions";
 import { payoutAccount } from "./payout-accounts";
-import { captcha, phoneProof } from "./personal-forms";
+import { captcha, newPhoneProof } from "./personal-forms";
 import { closePersonalDialog, personalPage, readIdentity } from "./personal-screen";
 import { offerSignIn } from "./sign-in-again";
 
@@ -74,11 +74,13 @@ async function sendCode() {
     captcha.forget();
     void refresh(captcha);
   }
-  await phoneProof.send({ phone, captchaId: captcha.value?.captchaId ?? "", captchaCode }).catch((error) => {
-    // Without an answer it stays: with the same captcha the next press learns of an SMS that was sent.
-    if (!isUnanswered(error)) replaceCaptcha();
-    throw error;
-  });
+  await newPhoneProof
+    .send({ phone, captchaId: captcha.value?.captchaId ?? "", captchaCode })
+    .catch((error) => {
+      // Without an answer it stays: with the same captcha the next press learns of an SMS that was sent.
+      if (!isUnanswered(error)) replaceCaptcha();
+      throw error;
+    });
   replaceCaptcha();
   showToast("短信验证码已发送");
 }
@@ -91,10 +93,10 @@ async function changePhone() {
   const [before, phoneMasked] = [profile.value?.phoneMasked, maskAccount(phone)];
   // Two numbers may be masked alike. Then only a second press finds out.
   const isChanged = () => before !== phoneMasked && profile.value?.phoneMasked === phoneMasked;
-  await phoneProof.use(phone, smsCode, (smsVerificationToken) =>
+  await newPhoneProof.use(phone, smsCode, (smsVerificationToken) =>
     writeOrCheck(api("POST /profile/phone", { body: { phone, smsVerificationToken } }), profile, isChanged),
   );
-  phoneProof.forget();
+  newPhoneProof.forget();
   if (profile.value) profile.set({ ...profile.value, phoneMasked });
   if (isStillHere()) personalPage.back();
   void readPerson();

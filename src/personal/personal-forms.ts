@@ -12,7 +12,7 @@ import { payoutAccount } from "./payout-accounts";
 /** The picture to copy characters from. Each SMS needs a new one. */
 export const captcha = remote(() => api("POST /auth/captcha", { body: { purpose: "change_phone" } }), null);
 
-export const phoneProof = smsProof("change_phone");
+export const newPhoneProof = smsProof("change_phone");
 
 export function phoneView(): Markup {
   return html`<section class="card">

@@ -11,7 +11,7 @@ import { payoutAccount } from "./payout-accounts";
 
 const nickname = () => profile.value?.displayName ?? session()?.user.displayName ?? "";
 
-export const overview = () => whenRead(profile, summary);
+export const personalOverview = () => whenRead(profile, summary);
 
 function summary(): Markup {
   const person = profile.value;

@@ -15,14 +15,14 @@ import { waitingForm } from "../wallet/waiting-form";
 import { returnToForm } from "../wallet/wallet-screen";
 import { inviterView } from "./inviter-view";
 import { alipayView, captcha, phoneView, realNameView, wechatView } from "./personal-forms";
-import { avatarRules, nicknameDialog, overview } from "./personal-overview";
+import { avatarRules, nicknameDialog, personalOverview } from "./personal-overview";
 
 export const personalPage = pageOfViews("personalPage");
 
 export const readIdentity = () => refresh(profile, bindings);
 
 const views = {
-  overview: { title: "个人信息", draw: overview, read: () => refresh(profile, bindings, invite) },
+  overview: { title: "个人信息", draw: personalOverview, read: () => refresh(profile, bindings, invite) },
   inviter: { title: "我的邀请人", draw: inviterView, read: () => refresh(invite) },
   phone: { title: "修改手机号", draw: phoneView, left: () => captcha.forget() },
   wechat: { title: "微信绑定", draw: wechatView, read: readIdentity },

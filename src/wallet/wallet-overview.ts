@@ -6,19 +6,19 @@ import { ledgerRecord, type WalletRecord, withdrawalRecord } from "./ledger";
 import { mergeTaskPublishLedger } from "./publish-payments";
 import { balanceText, type ListName, lists } from "./wallet";
 
-export const tabs = [
+export const walletTabs = [
   { name: "income", type: "income", list: "ledger", label: "收益明细" },
   { name: "withdraw", type: "income", list: "withdrawals", label: "提现记录" },
   { name: "bounty", type: "bounty", list: "ledger", label: "账单流水" },
   { name: "bountyWithdraw", type: "bounty", list: "withdrawals", label: "提现记录" },
 ] as const;
 
-export function overview(type: WalletType, shown: ListName) {
+export function walletOverview(type: WalletType, shown: ListName) {
   const { balance, note } = overviews[type];
   const source = lists[type][shown];
   return html`${balance()}
 <section class="card rows">
-  <nav class="tabs">${tabs.filter((tab) => tab.type === type).map(({ name, label, list }) => tabButton(name, label, list === shown))}</nav>
+  <nav class="tabs">${walletTabs.filter((tab) => tab.type === type).map(({ name, label, list }) => tabButton(name, label, list === shown))}</nav>
   <small>${note}</small>
   <div data-wallet-records="${shown}">${whenRead(source, () => records(type, shown))}</div>
   ${moreOf(source)}

@@ -16,14 +16,14 @@ import { awaitPublisherRecharge, finishPublisherRecharge } from "./publisher-rec
 import { letFormWait, waitingForm } from "./waiting-form";
 import { balanceCents, type ListName, lists, wallet } from "./wallet";
 import { type Form, type FormKind, formKinds } from "./wallet-forms";
-import { overview, tabs } from "./wallet-overview";
+import { walletOverview, walletTabs } from "./wallet-overview";
 import { walletPage } from "./wallet-page";
 
 export function startWalletPage() {
   walletPage.start();
   const body = byId("walletPageBody");
   onInside(body, "click", "[data-wallet-tab]", ({ dataset }) => {
-    const tab = tabs.find(({ name }) => name === dataset.walletTab);
+    const tab = walletTabs.find(({ name }) => name === dataset.walletTab);
     if (tab) openWalletPage(tab.type, tab.list);
   });
   onInside(body, "click", "[data-wallet-action]", ({ dataset }) => controls[dataset.walletAction ?? ""]?.());
@@ -53,7 +53,7 @@ const overviewOf = (type: WalletType): View => ({
   kind: "overview",
   id: type,
   title: type === "income" ? "收益钱包" : "悬赏钱包",
-  draw: () => overview(type, shownList),
+  draw: () => walletOverview(type, shownList),
   read: () => refresh(wallet, lists[type][shownList], doubts),
 });
 
@@ -67,7 +67,7 @@ let form: Form | undefined;
 
 export const shownForm = () => (walletPage.shown()?.kind === form?.kind ? form : undefined);
 
-export function openForm(kind: FormKind, amount = "") {
+export function openWalletForm(kind: FormKind, amount = "") {
   const { title, draw, isPayout } = formKinds[kind];
   const opened: Form = { kind, amount: { text: amount } };
   const view: View = {
@@ -88,7 +88,7 @@ export function openPublisherRecharge({ requiredAmount = 0, currentBalance = 0 }
   awaitPublisherRecharge({ requiredAmount, currentBalance });
   // Less than a thousandth of a cent is an error of the subtraction, not money.
   const missingCents = Math.ceil((requiredAmount - currentBalance) * 100 - 0.001);
-  openForm("recharge", (Math.max(1_000, missingCents) / 100).toFixed(2));
+  openWalletForm("recharge", (Math.max(1_000, missingCents) / 100).toFixed(2));
 }
 
 /** What a form asked for is done: it gives way to the list that shows it, unless the user has gone on. */
@@ -107,10 +107,10 @@ export function finishForm(sent: Form | undefined) {
 const allYuan = (type: WalletType) => String(Math.floor(balanceCents(type) / 100));
 
 const controls: Partial<Record<string, () => unknown>> = {
-  "withdraw-form": () => openForm("withdraw"),
-  "recharge-form": () => openForm("recharge"),
-  "bounty-withdraw-form": () => openForm("bounty-withdraw"),
-  "transfer-form": () => openForm("transfer"),
+  "withdraw-form": () => openWalletForm("withdraw"),
+  "recharge-form": () => openWalletForm("recharge"),
+  "bounty-withdraw-form": () => openWalletForm("bounty-withdraw"),
+  "transfer-form": () => openWalletForm("transfer"),
   "income-ledger": () => walletPage.replace(overviewOf("income")),
   "bounty-ledger": () => walletPage.replace(overviewOf("bounty")),
   "return-publisher": () => finishPublisherRecharge() || walletPage.back(),
@@ -155,5 +155,5 @@ export function returnToForm() {
   // Only a reload takes the form away from under the verification.
   if (!waiting || walletPage.shown()) return;
   openWalletPage(waiting.type);
-  if (waiting.mode !== "overview") openForm(waiting.mode);
+  if (waiting.mode !== "overview") openWalletForm(waiting.mode);
 }
