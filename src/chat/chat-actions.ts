@@ -2,7 +2,7 @@ import type { Action } from "../backend/actions";
 import { openTask } from "../detail/open-task";
 import { reportChat } from "./chat-report-screen";
 import { openTaskChat, sendTyped } from "./chat-screen";
-import { outgoingByKey, send } from "./outgoing";
+import { outgoingByKey, sendOutgoing } from "./outgoing";
 
 export const chatActions: Action[] = [
   { control: "#contactTa:not(.locked)", run: contactPublisher },
@@ -18,5 +18,5 @@ function contactPublisher() {
 
 function sendAgain({ dataset }: HTMLElement) {
   const message = outgoingByKey(dataset.chatResend);
-  return message && send(message);
+  return message && sendOutgoing(message);
 }

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Id } from "../../contract/common";
 import { settleDoubts } from "../backend/keyed-writes";
-import { type Outgoing, outgoingOf, send, sendText } from "./outgoing";
+import { type Outgoing, outgoingOf, sendOutgoing, sendText } from "./outgoing";
 import { forgetThreads, readOn, shownMessages, threadOf } from "./thread";
 
 vi.mock("../shell/toast");
@@ -48,7 +48,7 @@ test("a text whose reply was lost waits for another try, and is then sent once",
   losesReplies = true;
   expect([await say("好的"), waiting(), shown()]).toEqual([false, ["好的"], []]);
   losesReplies = false;
-  expect(await send(outgoingOf(thread())[0] as Outgoing)).toBe(true);
+  expect(await sendOutgoing(outgoingOf(thread())[0] as Outgoing)).toBe(true);
   expect([waiting(), shown()]).toEqual([[], ["好的"]]);
   // Meant twice, it is said twice.
   await say("好的");

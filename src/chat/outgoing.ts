@@ -45,7 +45,7 @@ export function outgoingOf(thread: Thread): Outgoing[] {
 /** The field is free for the next sentence at once. Texts are sent in the order in which they were written. */
 export function sendText(thread: Thread, text: string): Promise<boolean> {
   const message = add(thread, "text", text, Promise.resolve(text));
-  const sent = thread.turn.then(() => send(message));
+  const sent = thread.turn.then(() => sendOutgoing(message));
   thread.turn = sent;
   return sent;
 }
@@ -59,7 +59,7 @@ export function sendMedium(thread: Thread, type: keyof typeof megabytes, file: F
   const content = small.then(dataUrlOf);
   const medium = add(thread, type, URL.createObjectURL(file), content);
   content.then(
-    () => send(medium),
+    () => sendOutgoing(medium),
     () => {
       dropOutgoing(medium);
       showToast(`${names[type]}读取失败，请重新选择`);
@@ -76,7 +76,7 @@ function add(thread: Thread, type: Outgoing["type"], preview: string, content: P
 }
 
 /** Tells whether it was sent. What was not stays in the conversation, and says so. */
-export async function send(message: Outgoing): Promise<boolean> {
+export async function sendOutgoing(message: Outgoing): Promise<boolean> {
   const { key, thread, type } = message;
   const tidyUp = () => {
     dropOutgoing(message);

@@ -17,7 +17,7 @@ import {
   topSeconds,
   usable,
 } from "./holdings";
-import { notices, packsOf } from "./offers";
+import { offerNotices, packsOf } from "./offers";
 
 /** What hosts may read of memberships and stock. They count in yuan, fractions and milliseconds. */
 export const readsForHosts = {
@@ -28,9 +28,9 @@ export const readsForHosts = {
       refreshPackages: packages("refresh"),
       topPackages: packages("top").map((pack) => ({ ...pack, hours: pack.count })),
       topValidityDays: TOP_TIME_LASTS_DAYS,
-      membershipCopy: notices.membership,
-      refreshCopy: notices.refresh,
-      topCopy: notices.top,
+      membershipCopy: offerNotices.membership,
+      refreshCopy: offerNotices.refresh,
+      topCopy: offerNotices.top,
     },
     state: {
       version: 1,

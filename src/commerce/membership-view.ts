@@ -7,7 +7,7 @@ import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { wallet } from "../wallet/wallet";
 import { activePlanId, activePlanName, expiryText } from "./holdings";
-import { choice, chosenPlan, notices, paidPlans, price, recordButton } from "./offers";
+import { choiceAttributes, chosenPlan, offerNotices, paidPlans, price, recordButton } from "./offers";
 
 export const membershipView = (): View => ({
   kind: "membership",
@@ -32,7 +32,7 @@ function offer() {
   return html`<section class="card"><header class="head"><h2>选择会员套餐</h2><small>价格与权益支持后台配置</small></header>
 <div class="tiles">${paidPlans().map((plan) => planCard(plan, plan === shown))}</div></section>
 <section class="card rows"><header class="head"><h2>${shown.name}权益</h2><small>${shown.durationDays}天</small></header>${benefitRows(shown.benefits)}</section>
-<p class="fine">${notices.membership} 会员到期后自动恢复普通用户权益，已购买的刷新和置顶库存不受影响。赠送的置顶时长在本次开通的会员期结束时失效，续费不顺延。</p>`;
+<p class="fine">${offerNotices.membership} 会员到期后自动恢复普通用户权益，已购买的刷新和置顶库存不受影响。赠送的置顶时长在本次开通的会员期结束时失效，续费不顺延。</p>`;
 }
 
 function planCard(
@@ -42,7 +42,7 @@ function planCard(
   const mark = enabled
     ? planId === "yearly" && html`<i class="flag pin">核心套餐</i>`
     : html`<i class="flag">已停售</i>`;
-  return html`<button type="button" ${choice(isChosen)} data-plan-id="${planId}"><b>${name}</b>${price(priceCents)}<small>${durationDays}天 · 服务费${benefits.publisherServiceFeeBps / 100}%起</small>${mark}</button>`;
+  return html`<button type="button" ${choiceAttributes(isChosen)} data-plan-id="${planId}"><b>${name}</b>${price(priceCents)}<small>${durationDays}天 · 服务费${benefits.publisherServiceFeeBps / 100}%起</small>${mark}</button>`;
 }
 
 function benefitRows(benefits: BenefitSnapshot) {

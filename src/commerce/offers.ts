@@ -38,13 +38,13 @@ export function chosenPack(kind: PackKind): Product | undefined {
 export const price = (cents: number) => html`<b class="money plain">¥<em>${yuanText(cents)}</em></b>`;
 
 /** The attributes of one of several buttons to choose from */
-export const choice = (isChosen: boolean) =>
+export const choiceAttributes = (isChosen: boolean) =>
   html`class="commerce-choice ${isChosen && "on active"}" aria-pressed="${String(isChosen)}"`;
 
 export const recordButton = (label: string) => () =>
   html`<button type="button" id="commerceRecordButton">${label}</button>`;
 
-export const notices = __DEMONSTRATION__
+export const offerNotices = __DEMONSTRATION__
   ? demonstrationNotices
   : {
       membership: "会员价格与权益均读取后台当前生效版本；购买后按订单快照发放，续费从当前有效期之后顺延。",

@@ -15,9 +15,9 @@ import { isTopped } from "../tasks/tasks";
 import { balanceText, wallet } from "../wallet/wallet";
 import { activePlanName, type PackKind, packWords, usableText } from "./holdings";
 import {
-  choice,
+  choiceAttributes,
   chosenPack,
-  notices,
+  offerNotices,
   packPriceCents,
   packsOf,
   price,
@@ -47,17 +47,17 @@ ${whenRead(products, () => offer(kind))}${whenRead(activeTasks, () => ownTasks(k
 
 function stock(kind: PackKind) {
   const { measure, unit } = packWords[kind];
-  return html`<section class="card commerce-hero"><header class="head"><div><small>当前可用${measure}</small><b>${usableText(kind)} ${unit}</b></div><span class="pill">${activePlanName()}</span></header><p>${notices[kind]}</p></section>`;
+  return html`<section class="card commerce-hero"><header class="head"><div><small>当前可用${measure}</small><b>${usableText(kind)} ${unit}</b></div><span class="pill">${activePlanName()}</span></header><p>${offerNotices[kind]}</p></section>`;
 }
 
 function offer(kind: PackKind) {
   const { measure, unit, pack } = packWords[kind];
   const packs = packsOf(kind);
   const card = (product: Product) =>
-    html`<button type="button" ${choice(product === chosenPack(kind))} data-${kind}-package="${product.id}"><b>${product.quantity}${unit}</b>${price(packPriceCents(product))}<small>平台售价</small>${__DEMONSTRATION__ && savingMark(product)}</button>`;
+    html`<button type="button" ${choiceAttributes(product === chosenPack(kind))} data-${kind}-package="${product.id}"><b>${product.quantity}${unit}</b>${price(packPriceCents(product))}<small>平台售价</small>${__DEMONSTRATION__ && savingMark(product)}</button>`;
   return html`<section class="card"><header class="head"><h2>选择${measure}</h2><small>价格以平台在售商品为准</small></header>
 ${packs.length > 0 ? html`<div class="tiles commerce-packs">${packs.map(card)}</div>` : html`<p class="empty">暂无在售的${pack}</p>`}</section>
-<p class="fine">${notices[kind]} 购买款从悬赏钱包扣除，扣款与库存入账在同一笔事务中完成。</p>`;
+<p class="fine">${offerNotices[kind]} 购买款从悬赏钱包扣除，扣款与库存入账在同一笔事务中完成。</p>`;
 }
 
 function savingMark(pack: Product) {

@@ -8,7 +8,7 @@ import { serverNow } from "../common/server-time";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
 import { buttons, type CommerceDialog, openDialog } from "./commerce-dialog";
 import { expiryText, type PackKind, packWords, usableText } from "./holdings";
-import { choice, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
+import { choiceAttributes, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
 import { purchase } from "./purchases";
 
 /* A dialog keeps the price that it opened with, and sends the version that belongs to that price. */
@@ -43,7 +43,7 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
     new Date(serverNow()),
   );
   const channel = (value: string, name: string, note: string) =>
-    html`<button type="button" ${choice(chosen.channel === value)} data-membership-channel="${value}"><b>${name}</b><small>${note}</small></button>`;
+    html`<button type="button" ${choiceAttributes(chosen.channel === value)} data-membership-channel="${value}"><b>${name}</b><small>${note}</small></button>`;
   return html`<p class="fine">请选择支付方式。支付宝支付仍按原流程发起，悬赏钱包支付会在服务端余额校验通过后立即开通。</p>
 <div class="tiles">${channel("alipay", "支付宝", "跳转支付宝完成支付")}${channel("bounty_wallet", "悬赏钱包", `余额 ¥${balanceText("bounty")}`)}</div>
 <div class="bill">${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}

@@ -15,7 +15,7 @@ import { applicationById } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
 import { isOwnTask } from "../tasks/tasks";
 import { keepStep, type Proof } from "./proof-drafts";
-import { isSending, sentShare } from "./proof-sending";
+import { isSending, uploadedShare } from "./proof-sending";
 import { canEditProof, proofOf, sentProofOf } from "./sent-proofs";
 import { exampleAddress, hasExamples, openExample, qrStepsOf } from "./step-examples";
 
@@ -239,7 +239,7 @@ function proofTile(number: number) {
   const [title, hint] = proofTexts(picture !== undefined);
   const caption =
     picture && shown.isSending
-      ? sendingMark(sentShare(picture))
+      ? sendingMark(uploadedShare(picture))
       : html`<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small>`;
   return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}" data-proof-step="${number}" aria-label="上传第${number}步验证图" ${picture && html`style="background-image: url(${tileAddress(picture.previewUrl)})"`} ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}${caption}</button>`;
 }

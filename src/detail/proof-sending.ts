@@ -22,7 +22,7 @@ const sentShares = new WeakMap<ProofPicture, number>();
 export const isSending = ({ id }: ServerApplication) => sendings.has(id);
 
 /** How much of a picture has been uploaded, from 0 to 1 */
-export const sentShare = (picture: ProofPicture) => (picture.fileId ? 1 : (sentShares.get(picture) ?? 0));
+export const uploadedShare = (picture: ProofPicture) => (picture.fileId ? 1 : (sentShares.get(picture) ?? 0));
 
 export function stopSending() {
   for (const stop of sendings.values()) stop();

@@ -4,7 +4,7 @@ import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { readStored, store } from "../common/storage";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
-import { isSending, sentShare, stopSending } from "./proof-sending";
+import { isSending, stopSending, uploadedShare } from "./proof-sending";
 import { proofOf } from "./sent-proofs";
 
 /** What stands between a complete proof and its submission, and what follows it. */
@@ -18,7 +18,9 @@ export function startSubmitDialogs() {
 /** The question hides the pictures with their own progress. */
 export function drawSubmitProgress(application: ServerApplication | undefined) {
   const shares =
-    application && isSending(application) ? [...proofOf(application).pictures.values()].map(sentShare) : [];
+    application && isSending(application)
+      ? [...proofOf(application).pictures.values()].map(uploadedShare)
+      : [];
   const percent = Math.round((100 * shares.reduce((sum, share) => sum + share, 0)) / shares.length);
   draw(
     byId("submitProgress"),

@@ -6,7 +6,7 @@ import { html, type Markup } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { readTasks } from "../tasks/tasks";
-import { taskButton } from "./discover-cards";
+import { taskLink } from "./discover-cards";
 
 export function openArticle(id: string) {
   const article = remote(
@@ -40,7 +40,7 @@ function articlePage({ post, relatedTasks: tasks }: Reply<typeof ReadPost>): Mar
   <header class="head"><h3>文章相关任务</h3><small>实时读取当前任务</small></header>
   ${
     tasks.length > 0
-      ? tasks.map((task) => taskButton(task, html`data-kvl-discover-task="${task.id}"`))
+      ? tasks.map((task) => taskLink(task, html`data-kvl-discover-task="${task.id}"`))
       : html`<p class="kvl-real-empty">当前暂无可展示任务</p>`
   }
 </section>`;

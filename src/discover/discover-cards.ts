@@ -54,7 +54,7 @@ function articleHead(post: DiscoverPost) {
 
 function recommendation(post: DiscoverPost) {
   const task = taskById(post.taskId ?? "");
-  return html`${markedHead("荐", post)}${task && taskButton(task, html`data-open-task="${task.id}"`)}`;
+  return html`${markedHead("荐", post)}${task && taskLink(task, html`data-open-task="${task.id}"`)}`;
 }
 
 function notice(post: DiscoverPost) {
@@ -67,7 +67,7 @@ function markedHead(mark: string, post: DiscoverPost) {
 }
 
 /** A task inside a text about it. */
-export function taskButton(task: ServerTask, target: Markup) {
+export function taskLink(task: ServerTask, target: Markup) {
   return html`<button type="button" class="row" ${target}>
   <i class="avatar"><img src="${publisherAvatar(task)}" alt="" loading="lazy"></i>
   <span><b>${task.title}</b><small>${task.category} · 剩余${task.availableSlots}份</small></span>

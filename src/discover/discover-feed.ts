@@ -8,7 +8,7 @@ export const channels = ["推荐", "关注", "攻略", "公告"] as const;
 export type Channel = (typeof channels)[number];
 
 /** What the reader has chosen in the feed. It lasts as long as the page. */
-export const choice = { channel: "推荐" as Channel, keyword: "" };
+export const feedChoice = { channel: "推荐" as Channel, keyword: "" };
 
 export const isGuide = ({ type }: DiscoverPost) => type.includes("guide");
 
@@ -21,7 +21,7 @@ export function cardOf(post: DiscoverPost): "article" | "publisher" | "task" | "
 }
 
 export function shownPosts(): DiscoverPost[] {
-  const { channel, keyword } = choice;
+  const { channel, keyword } = feedChoice;
   return discoverPosts.value.filter(
     (post) => isInChannel(post, channel) && (!keyword || searchText(post).includes(keyword)),
   );

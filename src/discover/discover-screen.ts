@@ -13,7 +13,7 @@ import { showToast } from "../shell/toast";
 import { openArticle } from "./discover-article";
 import { postCard } from "./discover-cards";
 import { openComments } from "./discover-comments";
-import { type Channel, channels, choice, discoverPosts, shownPosts } from "./discover-feed";
+import { type Channel, channels, discoverPosts, feedChoice, shownPosts } from "./discover-feed";
 import { followed } from "./follows";
 
 export function startDiscover() {
@@ -33,7 +33,7 @@ export function startDiscover() {
   whenTabOpens(readFeed);
 
   onInside(page, "click", "[data-discover-tab]", ({ dataset }) => {
-    choice.channel = dataset.discoverTab as Channel;
+    feedChoice.channel = dataset.discoverTab as Channel;
     redrawNow();
     page.querySelector(".screen-body")?.scrollTo(0, 0);
   });
@@ -74,18 +74,18 @@ export function endDiscoverSearch() {
 }
 
 function search(text: string) {
-  choice.keyword = text.trim().toLowerCase();
+  feedChoice.keyword = text.trim().toLowerCase();
   redrawNow();
 }
 
 function drawDiscover() {
   draw(
     byId("discoverTabs"),
-    html`${channels.map((name) => html`<button type="button" class="${name === choice.channel && "on"}" data-discover-tab="${name}" aria-pressed="${name === choice.channel}">${name}</button>`)}`,
+    html`${channels.map((name) => html`<button type="button" class="${name === feedChoice.channel && "on"}" data-discover-tab="${name}" aria-pressed="${name === feedChoice.channel}">${name}</button>`)}`,
   );
   draw(
     byId("discoverFeed"),
-    whenRead(discoverPosts, () => (choice.channel === "关注" ? whenRead(followed, feed) : feed())),
+    whenRead(discoverPosts, () => (feedChoice.channel === "关注" ? whenRead(followed, feed) : feed())),
   );
 }
 

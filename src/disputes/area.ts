@@ -2,7 +2,7 @@ import "./disputes.css";
 import type { Area } from "../backend/area";
 import { servicePage } from "../shell/service-page";
 import { listedDisputes, openDisputeCenter, startDisputeList } from "./dispute-list";
-import { disputeActions, forgetDispute, openDispute, startDisputeView } from "./dispute-view";
+import { disputeActions, forgetDispute, openDisputeView, startDisputeView } from "./dispute-view";
 
 /** 申诉维权: the cases about an order, for both of its sides. */
 export const disputes: Area = {
@@ -13,7 +13,7 @@ export const disputes: Area = {
   actions: disputeActions,
   entries: {
     "rights-protection": openDisputeCenter,
-    "order-dispute": ({ id }) => (id ? openDispute(id) : openDisputeCenter()),
+    "order-dispute": ({ id }) => (id ? openDisputeView(id) : openDisputeCenter()),
   },
   // The other side writes, and the time left runs down, while the user is looking.
   async readNews() {

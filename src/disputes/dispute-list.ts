@@ -7,9 +7,9 @@ import { moreOf, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
 import type { View } from "../shell/views";
-import { openDispute } from "./dispute-view";
+import { openDisputeView } from "./dispute-view";
 import { openDisputeRules } from "./rules-view";
-import { deadlineText, directionTexts, hasEnded, type Listed, roleText, stagePill } from "./stages";
+import { directionTexts, disputeDeadlineText, hasEnded, type Listed, roleText, stagePill } from "./stages";
 
 type Direction = Listed["direction"];
 
@@ -49,7 +49,7 @@ export function startDisputeList() {
     redraw();
   });
   onInside(page, "click", "[data-kvl-rights-case]", ({ dataset }) =>
-    openDispute(dataset.kvlRightsCase ?? ""),
+    openDisputeView(dataset.kvlRightsCase ?? ""),
   );
   onInside(page, "click", "[data-kvl-rights-rules]", openDisputeRules);
   onInside(page, "click", "[data-kvl-rights-back], [data-kvl-rights-case-back]", () =>
@@ -86,6 +86,6 @@ function disputeCard(dispute: Listed): Markup {
   <small>任务订单 ${dispute.orderNo}</small>
   <small>当前身份 ${roleText(dispute)} · ${dispute.direction === "involved" ? "被举报方" : "发起方"}</small>
   <span class="copy short">争议原因：${dispute.reason}</span>
-  <span class="dispute-line fine"><span class="${!hasEnded(dispute) && "countdown"}">${deadlineText(dispute)}</span><span>进入辩诉 ›</span></span>
+  <span class="dispute-line fine"><span class="${!hasEnded(dispute) && "countdown"}">${disputeDeadlineText(dispute)}</span><span>进入辩诉 ›</span></span>
 </button>`;
 }

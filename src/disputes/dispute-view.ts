@@ -18,8 +18,8 @@ import {
 } from "./dispute";
 import {
   AUTOMATIC_RESULT,
-  deadlineText,
   directionTexts,
+  disputeDeadlineText,
   hasEnded,
   roleText,
   stageOf,
@@ -28,7 +28,7 @@ import {
 
 let shown: OpenedDispute | undefined;
 
-export function openDispute(id: string) {
+export function openDisputeView(id: string) {
   const opened = shown?.id === id ? shown : openedDispute(id);
   const { source } = opened;
   openService({
@@ -75,7 +75,7 @@ function drawDispute(dispute: OrderDispute, opened: OpenedDispute): Markup {
   const left = (used: number) => `${turnsLeft(used)}/${MOST_STATEMENTS}`;
   return html`<section class="card stack">
   ${cardHead(dispute.taskTitle, `任务订单 ${dispute.orderNo}`, stagePill(dispute))}
-  ${facts({ 答辩期限: deadlineText(dispute), 当前角色: roleText(dispute) })}
+  ${facts({ 答辩期限: disputeDeadlineText(dispute), 当前角色: roleText(dispute) })}
 </section>
 ${(stage === "awaiting_defense" || stage === "auto_resolved") && notice("24小时未答辩的自动结果", AUTOMATIC_RESULT)}
 <section class="card stack">

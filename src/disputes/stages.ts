@@ -32,7 +32,7 @@ export function stagePill(dispute: Listed): Markup {
   return html`<i class="pill ${tone}">${text}</i>`;
 }
 
-export function deadlineText(dispute: Listed): string {
+export function disputeDeadlineText(dispute: Listed): string {
   if (hasJustExpired(dispute)) return "24小时已到，自动判定";
   if (dispute.status === "service_review") return "等待客服处理";
   if (dispute.status === "auto_resolved") return "案件已自动判定";

@@ -2,7 +2,7 @@ import type { InviteProgramState, LeaderApplication } from "../../contract/invit
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import type { InviteBenefit } from "./benefits";
-import { mark, promisedText, rateText } from "./parts";
+import { glyph, promisedText, rateText } from "./parts";
 
 const STARTERS = 3;
 
@@ -20,7 +20,7 @@ const opens = (id: string) =>
   html`type="button" data-feature-action="invite-benefit" data-benefit-id="${id}"`;
 
 const starterCard = ({ id, icon, title, reward }: InviteBenefit) =>
-  html`<button ${opens(id)}>${mark(icon)}<span class="fine">${title}</span><b class="money">${reward}</b></button>`;
+  html`<button ${opens(id)}>${glyph(icon)}<span class="fine">${title}</span><b class="money">${reward}</b></button>`;
 
 function card(benefit: InviteBenefit, position: number, state: InviteProgramState) {
   const { id, title } = benefit;

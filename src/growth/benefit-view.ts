@@ -5,7 +5,7 @@ import { inviteBenefits } from "./benefits";
 import { prizeRules } from "./boards";
 import { ofInvitations } from "./invitations";
 import { leaderButton, leaderCards } from "./leader-cards";
-import { actionButton, mark, numbered } from "./parts";
+import { actionButton, glyph, numberedList } from "./parts";
 
 export const benefitView = (id: string): View => ({
   kind: "benefit",
@@ -18,7 +18,7 @@ function benefitPage(id: string, state: InviteProgramState) {
   const benefit = inviteBenefits(state).find((one) => one.id === id);
   if (!benefit) return html``;
   return html`<section class="card growth-hero">
-  <header class="tags">${mark(benefit.icon)}<span class="pill">${benefit.status}</span></header>
+  <header class="tags">${glyph(benefit.icon)}<span class="pill">${benefit.status}</span></header>
   <small>${benefit.target}</small>
   <h2>${benefit.title}</h2>
   <p>${benefit.summary}</p>
@@ -26,7 +26,7 @@ function benefitPage(id: string, state: InviteProgramState) {
 </section>
 <section class="card stack">
   <header><small>参与与结算</small><h3>满足条件后自动核验</h3></header>
-  ${numbered(benefit.conditions)}
+  ${numberedList(benefit.conditions)}
   <p class="boxed fine"><b>结算说明</b><br>${benefit.settlement}</p>
 </section>
 ${id === "leader" && leaderCards(state)}

@@ -1,6 +1,6 @@
 import { html, type Markup } from "../common/markup";
 import type { View } from "../shell/views";
-import { actionButton, mark, numbered } from "./parts";
+import { actionButton, glyph, numberedList } from "./parts";
 
 /** Advice on inviting: the same for everybody. */
 export const guideView: View = { kind: "guide", title: "推广攻略", draw: guide };
@@ -10,7 +10,7 @@ const hero = (kicker: string, heading: string, lead: string, chips: string[]) =>
   html`<section class="card growth-hero"><small>${kicker}</small><h2>${heading}</h2><p>${lead}</p><p class="tags">${chips.map((chip) => html`<i class="pill">${chip}</i>`)}</p></section>`;
 
 const card = (character: string, kicker: string, heading: string, content: Markup) =>
-  html`<section class="card stack"><header class="summary middle">${mark(character)}<div><small>${kicker}</small><h3>${heading}</h3></div></header>${content}</section>`;
+  html`<section class="card stack"><header class="summary middle">${glyph(character)}<div><small>${kicker}</small><h3>${heading}</h3></div></header>${content}</section>`;
 
 const channels = [
   ["熟人社交", "先问问对方是否需要，再发海报。"],
@@ -97,7 +97,7 @@ function cases() {
       character,
       kicker,
       heading,
-      html`<p class="boxed fine"><b>适合人群</b><br>${audience}</p>${numbered(steps)}<p class="fine"><b>关键：</b>${key}</p>`,
+      html`<p class="boxed fine"><b>适合人群</b><br>${audience}</p>${numberedList(steps)}<p class="fine"><b>关键：</b>${key}</p>`,
     );
   return html`${hero("推广案例", "看看三类人怎样邀请", "找到和自己最接近的一种，照着步骤试一试。", ["接单人", "悬赏主", "内容推广者"])}
 <p class="note">以下案例仅供参考，不构成任何收益承诺。</p>

@@ -7,7 +7,7 @@ import { benefitCards } from "./benefit-cards";
 import { inviteBenefits } from "./benefits";
 import { prizeRules } from "./boards";
 import { inviteCode, ofInvitations } from "./invitations";
-import { actionButton, mark } from "./parts";
+import { actionButton, glyph } from "./parts";
 import { invitationRules, rulesCard } from "./rule-texts";
 
 const programme = ofInvitations(whatInvitingEarns, prizeRules);
@@ -59,4 +59,4 @@ ${benefitCards(benefits, state)}
 }
 
 const reading = (action: string, character: string, title: string, line: string) =>
-  html`<button type="button" class="card" data-feature-action="${action}">${mark(character)}<span><b>${title}</b><small>${line}</small></span></button>`;
+  html`<button type="button" class="card" data-feature-action="${action}">${glyph(character)}<span><b>${title}</b><small>${line}</small></span></button>`;

@@ -22,12 +22,12 @@ export const actionButton = (action: string, text: string, look = "btn primary w
 export const lockedButton = (text: string, look = "btn small") =>
   html`<button type="button" class="${look}" disabled>${text}</button>`;
 
-export const mark = (character: string) => html`<i class="glyph" aria-hidden="true">${character}</i>`;
+export const glyph = (character: string) => html`<i class="glyph" aria-hidden="true">${character}</i>`;
 
 export const emptyCard = (character: string, title: string, line: string) =>
-  html`<div class="card empty">${mark(character)}<b>${title}</b>${line}</div>`;
+  html`<div class="card empty">${glyph(character)}<b>${title}</b>${line}</div>`;
 
-export const numbered = (lines: (string | Markup)[]) =>
+export const numberedList = (lines: (string | Markup)[]) =>
   html`<ol class="steps growth-steps">${lines.map((line) => html`<li>${line}</li>`)}</ol>`;
 
 /** Why a reward is held or refused, in the server's words */

@@ -15,7 +15,7 @@ import {
 } from "./boards";
 import { redrawFromTop } from "./feature-page";
 import { actionButton } from "./parts";
-import { boardRules, rulesCard } from "./rule-texts";
+import { boardRuleTexts, rulesCard } from "./rule-texts";
 
 /** The monthly boards of what workers have earned. */
 const rewardTabs = {
@@ -80,5 +80,5 @@ function rules() {
   const { type, label } = rewardTabs[chosen];
   const board = prizeRulesOf(type);
   return html`<section class="card growth-hero"><h2>${label}规则</h2><p>本期活动时间：${periodText()}</p></section>
-${board && rulesCard(boardRules(board))}`;
+${board && rulesCard(boardRuleTexts(board))}`;
 }

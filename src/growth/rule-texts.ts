@@ -3,7 +3,7 @@ import type { RewardConfiguration } from "../../contract/rewards";
 import { leastRanked } from "../../rules/growth";
 import { html } from "../common/markup";
 import { type BoardType, prizeTiers, REFRESH_MINUTES } from "./boards";
-import { numbered, promisedText } from "./parts";
+import { numberedList, promisedText } from "./parts";
 
 /** These sentences promise what the server does: whoever changes one of its rules changes them too. */
 export const conditions = {
@@ -15,7 +15,7 @@ export const conditions = {
 };
 
 export function rulesCard(rules: string[]) {
-  return html`<section class="card"><header class="head"><h3>规则说明</h3></header>${numbered(rules)}</section>
+  return html`<section class="card"><header class="head"><h3>规则说明</h3></header>${numberedList(rules)}</section>
 <p class="growth-footnote">活动周期、统计口径、有效条件、奖励金额、阶梯人数、排名方式及领取时间以当前生效活动规则为准。</p>`;
 }
 
@@ -28,7 +28,7 @@ export function prizesText(type: BoardType): string {
   return prizes.join("，") || "本期未设奖金";
 }
 
-export function boardRules(board: RewardConfiguration): string[] {
+export function boardRuleTexts(board: RewardConfiguration): string[] {
   const { activityType, claimWindow, tieBreak } = board;
   const isGame = activityType === "game";
   return [

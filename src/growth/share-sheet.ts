@@ -9,7 +9,7 @@ import { whenRead } from "../shell/lists";
 import { drawsItself, redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { inviteCode } from "./invitations";
-import { mark } from "./parts";
+import { glyph } from "./parts";
 import { posterPicture, posterTexts } from "./poster";
 import { qrDataUrl } from "./qr-code";
 
@@ -56,7 +56,7 @@ function waysToShare() {
   return html`<nav class="tabs" aria-label="邀请方式">${tab("poster", "海报邀请")}${tab("link", "链接邀请")}</nav>
 <div class="stack ${!isPoster && "hidden"}" tabindex="0" data-invite-share-panel="poster">${posterPreview()}<small>保存海报后发送给好友，或直接复制专属邀请链接。</small></div>
 <div class="stack ${isPoster && "hidden"}" data-invite-share-panel="link">
-  <div class="summary middle">${mark("链")}<div><h3>专属邀请链接</h3><small>好友通过此链接进入并填写邀请码，即可建立邀请关系。</small></div></div>
+  <div class="summary middle">${glyph("链")}<div><h3>专属邀请链接</h3><small>好友通过此链接进入并填写邀请码，即可建立邀请关系。</small></div></div>
   <label class="field">邀请链接<input id="inviteShareLink" readonly value="${link()}"></label>
   <p class="row boxed"><span>邀请码</span><strong data-invite-share-code>${inviteCode()}</strong></p>
 </div>
@@ -66,7 +66,7 @@ function waysToShare() {
 function posterPreview() {
   const { slogan, kicker, headline, chips, codeHint } = posterTexts;
   return html`<div class="growth-poster">
-  <header class="summary middle">${mark("榕")}<div><b>榕帆集</b><small>${slogan}</small></div></header>
+  <header class="summary middle">${glyph("榕")}<div><b>榕帆集</b><small>${slogan}</small></div></header>
   <div><small>${kicker}</small>${headline.map((line) => html`<strong>${line}</strong>`)}</div>
   <p class="tags">${chips.map((chip) => html`<i class="pill">${chip}</i>`)}<span aria-hidden="true"><i>¥</i><i>+</i><i>¥</i></span></p>
   <footer>

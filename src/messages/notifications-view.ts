@@ -12,10 +12,10 @@ import { notify } from "../shell/toast";
 import { destinationOf } from "./destinations";
 import { severityLabels, titleOf, typeLabel } from "./labels";
 import {
-  type Filter,
   filters,
   markAllRead,
   markRead,
+  type NotificationFilter,
   notifications,
   unreadNotifications,
 } from "./notifications";
@@ -23,7 +23,7 @@ import { backToCenter, threadHead } from "./parts";
 
 const KIND = "message-notifications";
 
-let filter: Filter = "all";
+let filter: NotificationFilter = "all";
 /** Coming back from one notification, the list 未读 stays as it was: read anew, it would lose the reader's place. */
 let keepsList = false;
 

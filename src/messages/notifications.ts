@@ -5,9 +5,9 @@ import { refresh, remote } from "../backend/remote";
 import { serverNow } from "../common/server-time";
 
 export const filters = { all: "全部", unread: "未读", read: "已读" };
-export type Filter = keyof typeof filters;
+export type NotificationFilter = keyof typeof filters;
 
-const listOf = (status: Filter) =>
+const listOf = (status: NotificationFilter) =>
   paged(({ before }) => api("GET /notifications", { query: { status, limit: 20, before } }));
 
 /** A list for each filter: a late reply cannot stand under another tab. */
