@@ -19,16 +19,16 @@ import { askedSteps } from "../tasks/plain-steps";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
 import { sampleUser } from "./account";
 import { advance, checkRepeat, newApplication } from "./application-steps";
-import { asItStands, taskOf } from "./tasks";
-import { applicationOf, saveWorkflow, workflow } from "./workflow";
+import { asItStands, storedTask } from "./tasks";
+import { saveWorkflow, storedApplication, workflow } from "./workflow";
 
 /** The worker's sign-ups without a server: he acts by the server's rules, and the page's host decides. */
 export const applicationAnswers = {
   "POST /tasks/:id/applications": signUp,
   "GET /applications/mine": listApplications,
   "GET /applications/:id": ({ id }: Asked<typeof ReadOwnApplication>): Reply<typeof ReadOwnApplication> => ({
-    application: asRated(applicationOf(id)),
-    submission: sentFor(applicationOf(id)),
+    application: asRated(storedApplication(id)),
+    submission: sentFor(storedApplication(id)),
   }),
   "POST /applications/:id/submissions": submitProof,
   "POST /applications/:id/cancel": cancel,
@@ -54,7 +54,7 @@ const asRated = (application: ServerApplication) => ({
 });
 
 function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
-  const task = asItStands(taskOf(id));
+  const task = asItStands(storedTask(id));
   const { applications } = workflow();
   const earlier = applications.filter(({ taskId }) => taskId === id);
   const open = earlier.find(isOpen);
@@ -69,7 +69,7 @@ function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
 }
 
 function submitProof({ id, body }: Asked<typeof SubmitProof>): Reply<typeof SubmitProof> {
-  const application = applicationOf(id);
+  const application = storedApplication(id);
   if (!advance(application, "submit")) throw refusal("当前记录不能提交");
   const steps = askedSteps(application.taskSnapshot);
   const stepValues = body.stepValues.map(({ stepNumber, value }) => {
@@ -96,7 +96,7 @@ function sentFor(application: ServerApplication): Reply<typeof ReadOwnApplicatio
 }
 
 function cancel({ id }: Asked<typeof CancelApplication>) {
-  if (!advance(applicationOf(id), "cancel")) throw refusal("当前记录不能取消");
+  if (!advance(storedApplication(id), "cancel")) throw refusal("当前记录不能取消");
   saveWorkflow();
 }
 
@@ -105,7 +105,7 @@ export function showKeptRatings() {
 }
 
 function ratePublisher({ id, body }: Asked<typeof RatePublisher>) {
-  rememberOwnRating(applicationOf(id), body.rating, body.tags);
+  rememberOwnRating(storedApplication(id), body.rating, body.tags);
   const ratings = Object.fromEntries(getApplicationRatings().map((rating) => [rating.applicationId, rating]));
   store(RATINGS_KEY, JSON.stringify(ratings));
   tellHost("korvel:task-rated", ratings[id], window.korvelOnRatingSubmitted);

@@ -22,7 +22,7 @@ import { showToast } from "../shell/toast";
 import { sampleUser } from "./account";
 import { logOperation, published, savePublished, submissionOf } from "./publisher";
 import { sampleMessages } from "./sample-submissions";
-import { taskOf } from "./tasks";
+import { storedTask } from "./tasks";
 
 /** Conversations without a server: a sample task's publisher answers once by himself, a member never. */
 export const chatAnswers = {
@@ -94,7 +94,7 @@ function threadOf(id: string): Thread {
 }
 
 function threadWith(taskId: string, peerId: string | undefined): Thread {
-  const task = taskOf(taskId);
+  const task = storedTask(taskId);
   const peer = peerOf(task, peerId);
   const known = threads().find(
     ({ conversation }) => conversation.taskId === taskId && conversation.peer.id === peer.id,
@@ -144,7 +144,7 @@ function send({ id, body: { type, content } }: Asked<typeof SendMessage>): Reply
   if (type === "text" && hasForbiddenWord(content)) throw refusal(FORBIDDEN_WORDS_REFUSAL);
   const message = add(thread, sampleUser.id, type, content);
   if (isToMember) {
-    logOperation(taskOf(taskId), "member-message", `向会员 ${peer.displayName} 发送任务消息`);
+    logOperation(storedTask(taskId), "member-message", `向会员 ${peer.displayName} 发送任务消息`);
     savePublished();
   } else if (type === "text") {
     setTimeout(() => {

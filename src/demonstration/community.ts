@@ -20,7 +20,7 @@ import { publishedRules } from "../../server/starting-data/rules";
 import { type Asked, newId } from "../backend/demonstration";
 import { keptList, keptMarks } from "./kept";
 import { demonstrationTasks } from "./sample-tasks";
-import { taskOf } from "./tasks";
+import { storedTask } from "./tasks";
 
 /** What the platform and others show, and what the user marks of it, without a server. */
 export const communityAnswers = {
@@ -55,7 +55,7 @@ export const communityAnswers = {
   "GET /task-blocks/mine": (): Reply<typeof ListTaskBlocks> => ({
     items: demonstrationTasks.filter(({ title }) => blockedTitles.has(title)).map(withTaskId),
   }),
-  "PUT /tasks/:id/block": ({ id }: Asked<typeof BlockTask>) => blockedTitles.add(taskOf(id).title),
+  "PUT /tasks/:id/block": ({ id }: Asked<typeof BlockTask>) => blockedTitles.add(storedTask(id).title),
   "GET /task-views/mine": (): Reply<typeof ListTaskViews> => ({ items: views.read() }),
   "POST /tasks/:id/views": recordView,
 
@@ -77,7 +77,7 @@ const withTaskId = (task: ServerTask) => ({ ...task, taskId: task.id });
 
 function recordView({ id, body: { source } }: Asked<typeof RecordTaskView>) {
   const others = views.read().filter(({ taskId }) => taskId !== id);
-  views.write([viewOf(taskOf(id), source, new Date()), ...others]);
+  views.write([viewOf(storedTask(id), source, new Date()), ...others]);
 }
 
 function viewOf(task: ServerTask, source: ViewSource, at: Date): TaskView {

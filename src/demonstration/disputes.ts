@@ -5,7 +5,7 @@ import { payoutCents, yuanText } from "../../rules/money";
 import { type Asked, newId, refusal } from "../backend/demonstration";
 import { sampleUser } from "./account";
 import { advance } from "./application-steps";
-import { applicationOf, saveWorkflow, workflow } from "./workflow";
+import { saveWorkflow, storedApplication, workflow } from "./workflow";
 
 /** The worker's appeals against a rejection, without a server. */
 export const disputeAnswers = {
@@ -21,7 +21,7 @@ export const disputeAnswers = {
 };
 
 function openDispute({ id, body }: Asked<typeof OpenDispute>): Reply<typeof OpenDispute> {
-  const application = applicationOf(id);
+  const application = storedApplication(id);
   if (!advance(application, "appeal")) throw refusal("两次复审机会用完后才能发起申诉");
   const { orderNo, taskId, taskSnapshot: task } = application;
   const now = new Date();

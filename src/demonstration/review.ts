@@ -7,7 +7,7 @@ import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
 import { moveDeadline, settle } from "./application-steps";
 import { demonstrationTasks } from "./sample-tasks";
-import { applicationOf, saveWorkflow, workflow } from "./workflow";
+import { saveWorkflow, storedApplication, workflow } from "./workflow";
 
 /** What a host page may decide in the publisher's place. A task is named by its position in the list. */
 export const outcomes = {
@@ -42,7 +42,7 @@ function applyDeadlines(): boolean {
     ({ status, defenseDeadline }) => status === "awaiting_defense" && new Date(defenseDeadline) <= now,
   );
   for (const dispute of undefended) {
-    const application = applicationOf(dispute.applicationId);
+    const application = storedApplication(dispute.applicationId);
     settle(application, "win");
     dispute.status = "auto_resolved";
     if (application.appeal) application.appeal.status = dispute.status;

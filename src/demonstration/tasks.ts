@@ -16,11 +16,11 @@ import { workflow } from "./workflow";
 export const taskAnswers = {
   "GET /tasks": listTasks,
   "GET /tasks/:id": ({ id }: Asked<typeof ReadTask>): Reply<typeof ReadTask> => ({
-    task: asItStands(taskOf(id)),
+    task: asItStands(storedTask(id)),
   }),
 };
 
-export function taskOf(id: string): ServerTask {
+export function storedTask(id: string): ServerTask {
   return demonstrationTasks.find((task) => task.id === id) ?? ownTaskOf(id);
 }
 

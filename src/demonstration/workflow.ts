@@ -40,7 +40,7 @@ function readWorkflow(): Workflow | null {
   return { applications, disputes: stored.disputes };
 }
 
-export function applicationOf(id: string): ServerApplication {
+export function storedApplication(id: string): ServerApplication {
   const application = workflow().applications.find((application) => application.id === id);
   if (!application) throw refusal("提交记录不存在");
   return application;
