@@ -62,8 +62,11 @@ export function yuanText(cents: number): string {
   return `${sign}${Math.floor(whole / 100)}.${String(whole % 100).padStart(2, "0")}`;
 }
 
+/** 1999 → "¥19.99" */
+export const yuan = (cents: number) => `¥${yuanText(cents)}`;
+
 /** "12.30" → 1230; null for anything but digits with at most two decimals. */
 export function centsOfYuanText(text: string): number | null {
-  const [, yuan, decimals = ""] = /^(\d{1,9})(?:\.(\d{1,2}))?$/.exec(text.trim()) ?? [];
-  return yuan === undefined ? null : Number(yuan) * 100 + Number(decimals.padEnd(2, "0"));
+  const [, whole, decimals = ""] = /^(\d{1,9})(?:\.(\d{1,2}))?$/.exec(text.trim()) ?? [];
+  return whole === undefined ? null : Number(whole) * 100 + Number(decimals.padEnd(2, "0"));
 }

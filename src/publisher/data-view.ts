@@ -1,3 +1,4 @@
+import { yuan } from "../../rules/money";
 import { refresh } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
@@ -6,7 +7,7 @@ import type { View } from "../shell/views";
 import { barredMembers } from "./barred-members";
 import { createButton, figures, modeTabs } from "./figures";
 import { operationText } from "./operation-texts";
-import { emptyState, figure, taskPill, yuan } from "./parts";
+import { emptyState, figure, taskPill } from "./parts";
 
 export const dataView: View = {
   kind: "data",

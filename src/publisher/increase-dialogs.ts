@@ -1,5 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
-import { yuanText } from "../../rules/money";
+import { yuan, yuanText } from "../../rules/money";
 import {
   type Charge,
   higherPriceCharge,
@@ -19,7 +19,7 @@ import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { notify } from "../shell/toast";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
-import { confirmButton, figure, yuan } from "./parts";
+import { confirmButton, figure } from "./parts";
 import { dialogButtons, typedInDialog } from "./publisher-dialog";
 import { onTask, openTaskDialog } from "./task-dialogs";
 import { operateTask } from "./task-writes";

@@ -1,6 +1,6 @@
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
 import { isQuickReviewTime } from "../../rules/deadlines";
-import { unusedFunds } from "../../rules/money";
+import { unusedFunds, yuan } from "../../rules/money";
 import { unitRewardCents } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
 import { refresh } from "../backend/remote";
@@ -16,7 +16,7 @@ import { isQuick } from "../tasks/tasks";
 import { balanceText, wallet } from "../wallet/wallet";
 import { createButton, figures, modeTabs } from "./figures";
 import { ownTask, ownTaskSource } from "./own-tasks";
-import { emptyState, figure, taskButton, taskPill, yuan } from "./parts";
+import { emptyState, figure, taskButton, taskPill } from "./parts";
 
 export const overview: View = {
   kind: "overview",

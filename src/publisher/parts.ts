@@ -1,10 +1,7 @@
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
-import { yuanText } from "../../rules/money";
 import { icon } from "../common/dom";
 import { html, type Markup, type MarkupValue } from "../common/markup";
 import { statusTexts } from "./own-tasks";
-
-export const yuan = (cents: number) => `¥${yuanText(cents)}`;
 
 export const taskPill = (status: TaskStatus) => html`<i class="pill ${status}">${statusTexts[status]}</i>`;
 

@@ -1,4 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
+import { yuan } from "../../rules/money";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { holds, writeOrCheck } from "../backend/unkeyed-writes";
@@ -6,7 +7,6 @@ import { byId, onInside } from "../common/dom";
 import { notify } from "../shell/toast";
 import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
 import { dropOwnTask, ownTask, ownTaskSource, takeOwnTask } from "./own-tasks";
-import { yuan } from "./parts";
 import { closeDialog, shownDialog, typedInDialog } from "./publisher-dialog";
 import {
   delistDialog,

@@ -1,4 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
+import { yuan } from "../../rules/money";
 import { unitRewardCents } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
 import { allows } from "../../rules/task-states";
@@ -6,7 +7,7 @@ import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { promotionButton } from "../promotion/buttons";
 import { isTopped } from "../tasks/tasks";
-import { figure, taskButton, yuan } from "./parts";
+import { figure, taskButton } from "./parts";
 import { violationButtons, violationFacts } from "./violation";
 
 /** A task in its publisher's list, with all that can be done to it in its state. */

@@ -1,6 +1,6 @@
 import type { OwnTask } from "../../contract/tasks";
 import { addHours, isAhead } from "../../rules/deadlines";
-import { unusedFunds } from "../../rules/money";
+import { unusedFunds, yuan } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { refresh } from "../backend/remote";
@@ -9,7 +9,7 @@ import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
 import { isQuick } from "../tasks/tasks";
 import { ownTask, ownTaskSource, statusTexts, taskOf } from "./own-tasks";
-import { confirmButton, yuan } from "./parts";
+import { confirmButton } from "./parts";
 import { dialogButtons, openDialog } from "./publisher-dialog";
 
 /** For a control that names a task; nothing happens when that is gone. */

@@ -1,5 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
-import { unusedFunds } from "../../rules/money";
+import { unusedFunds, yuan } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles } from "../../rules/task-states";
 import { icon } from "../common/dom";
@@ -7,7 +7,7 @@ import { html, type Markup, type MarkupValue } from "../common/markup";
 import { stampText } from "../common/time-text";
 import { promotionButton } from "../promotion/buttons";
 import { ownTask, ownTaskSource, statusTexts } from "../publisher/own-tasks";
-import { figure, taskButton, taskPill, yuan } from "../publisher/parts";
+import { figure, taskButton, taskPill } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import { answerText, violationButtons, violationFacts } from "../publisher/violation";
 import { countOf, type Group, groupNames, groups } from "../review/submissions";

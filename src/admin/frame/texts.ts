@@ -1,4 +1,3 @@
-import { yuanText } from "../../../rules/money";
 import { secondText } from "../../common/time-text";
 
 const statusLabels: Partial<Record<string, string>> = {
@@ -28,8 +27,6 @@ export const channelLabels = { wechat: "微信", alipay: "支付宝", bank_card:
 
 /** In the device's time zone */
 export const timeText = (iso: string | null | undefined) => secondText(iso ?? "") || "--";
-
-export const yuan = (cents: number) => `¥${yuanText(cents)}`;
 
 /** Cut to two decimals, from the digits alone */
 export function yuanOfMicros(micros: string): string {

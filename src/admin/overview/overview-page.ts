@@ -1,10 +1,11 @@
+import { yuan } from "../../../rules/money";
 import { api, type ReplyOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
 import { actorText } from "../frame/exact-texts";
 import { consolePage } from "../frame/page";
 import { card, listOr, row, stat, stats, tabs } from "../frame/parts";
-import { activitySummary, timeText, yuan, yuanOfMicros } from "../frame/texts";
+import { activitySummary, timeText, yuanOfMicros } from "../frame/texts";
 
 type Overview = ReplyOf<"GET /admin/dashboard/overview">;
 

@@ -1,4 +1,5 @@
 import type { AdminWithdrawal } from "../../../contract/admin/queues";
+import { yuan } from "../../../rules/money";
 import type { Action } from "../../backend/actions";
 import { api } from "../../backend/api";
 import { isRefusal } from "../../backend/api-error";
@@ -7,7 +8,7 @@ import { statusMessage } from "../../common/problem";
 import { facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
-import { channelLabels, timeText, whoText, yuan } from "../frame/texts";
+import { channelLabels, timeText, whoText } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 
 export const withdrawalQueue = () => queueCards(queues.withdrawals, withdrawalCard, "暂无提现申请");

@@ -1,9 +1,10 @@
+import { yuan } from "../../../rules/money";
 import { api, type ReplyOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
 import { card, facts, listOr, row, stat, stats } from "../frame/parts";
-import { activitySummary, statusLabel, timeText, whoText, yuan } from "../frame/texts";
+import { activitySummary, statusLabel, timeText, whoText } from "../frame/texts";
 
 type Detail = ReplyOf<"GET /admin/tasks/:id">;
 

@@ -1,12 +1,13 @@
 import type { AdminTask } from "../../../contract/admin/tasks";
 import { taskStatuses } from "../../../contract/statuses";
+import { yuan } from "../../../rules/money";
 import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type QueryOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, pager, rowButton, table, twoLines } from "../frame/parts";
-import { statusLabel, yuan } from "../frame/texts";
+import { statusLabel } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/tasks">;
 

@@ -1,8 +1,9 @@
+import { yuan } from "../../../rules/money";
 import { api, type ReplyOf } from "../../backend/api";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
 import { card, facts, listOr, row, stat, stats } from "../frame/parts";
-import { channelLabels, statusLabel, timeText, whoText, yuan } from "../frame/texts";
+import { channelLabels, statusLabel, timeText, whoText } from "../frame/texts";
 
 type Detail = ReplyOf<"GET /admin/users/:id">;
 
