@@ -5,7 +5,7 @@ import { addHours, addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { leaderApplications, users } from "../database/schema";
 import { lockOrder } from "../tasks/locks";
-import { settle } from "../tasks/settle";
+import { approveAndPay } from "../tasks/order-endings";
 import { growthOn } from "../testing/growth";
 import { openTestServer, type TestUser } from "../testing/server";
 import { deviceAppeals } from "./device-appeals";
@@ -80,7 +80,7 @@ test("the closing waits for a credit from before midnight", async () => {
   await travel(addMinutes(end, -0.5));
   const { id } = await (await more.handIn(worker, 50_00)).own();
   await db.transaction(async (tx) => {
-    await settle(tx, [await lockOrder(tx, id)]);
+    await approveAndPay(tx, [await lockOrder(tx, id)]);
     await closeAfter(end);
   });
   await closeMonths(db);

@@ -16,7 +16,7 @@ import { recordTaskOperation } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { checkRevision, lockOrder, lockOrders } from "../tasks/locks";
-import { settle } from "../tasks/settle";
+import { approveAndPay } from "../tasks/order-endings";
 import { latestSubmissions, submissionReplies } from "./submission-reply";
 
 export const reviewRoutes: Routes = async (app) => {
@@ -37,7 +37,7 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>, pict
     checkRevision(order.application, body.expectedRevision);
     if (body.onlyIfPending && order.application.status !== "pending")
       throw conflict("该提交已被驳回，未发放赏金");
-    await settle(tx, [order], user.id);
+    await approveAndPay(tx, [order], user.id);
   } else {
     await reject(tx, order, { user, body }, pictures);
   }
@@ -89,7 +89,7 @@ async function approveMany(tx: Tx, { user, body }: Asked<typeof ApproveSubmissio
     revision === expected.get(id) && (status === "pending" || status === "approved");
   const waiting = own.filter(({ application }) => application.status === "pending");
   if (waiting.length === 0 || !own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
-  await settle(tx, waiting, user.id);
+  await approveAndPay(tx, waiting, user.id);
   return { updatedCount: own.length };
 }
 

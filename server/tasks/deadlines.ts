@@ -12,7 +12,7 @@ import { recordTaskOperation } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockDispute, passDeadline } from "./dispute-decisions";
 import { lockOrder, lockOrders } from "./locks";
-import { close, settle } from "./settle";
+import { approveAndPay, closeUnpaid } from "./order-endings";
 
 export const applyDeadlines: Sweep = async (db) => apply(db, await findDue(db, clock.now()));
 
@@ -108,7 +108,7 @@ async function approveUnreviewed(db: Database, ids: Id<"application">[]): Promis
       const orders = await lockOrders(tx, ids);
       const now = clock.now();
       // The publisher, or another process, may have been faster.
-      await settle(
+      await approveAndPay(
         tx,
         orders.filter(({ application }) => standingAfter("run_out", application, now)?.status === "approved"),
       );
@@ -130,7 +130,7 @@ async function runOut(tx: Tx, id: Id<"application">) {
   const { task, application } = order;
   const next = standingAfter("run_out", application, clock.now());
   if (!next || next.status === "approved") return;
-  await close(tx, order, next.status);
+  await closeUnpaid(tx, order, next.status);
   if (next.status === "resubmit_expired") {
     await recordTaskOperation(tx, task.id, "submission-resubmit-expired", `${task.title} · 补交期限已过`);
   }

@@ -11,7 +11,7 @@ import { applications, cases, type Order } from "../database/schema";
 import { type Case, lockCase, updateCase } from "../records/cases";
 import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockOrder } from "./locks";
-import { close, settle } from "./settle";
+import { approveAndPay, closeUnpaid } from "./order-endings";
 
 interface LockedDispute extends Order {
   dispute: Case;
@@ -80,8 +80,8 @@ export async function endDispute(
     await tellOfNewReview(tx, { ...locked, dispute: ended }, next.dueAt);
     return ended;
   }
-  if (next.status === "approved") await settle(tx, [locked], actorId);
-  else await close(tx, locked, next.status);
+  if (next.status === "approved") await approveAndPay(tx, [locked], actorId);
+  else await closeUnpaid(tx, locked, next.status);
   for (const userId of [dispute.userId, task.publisherId]) {
     if (userId !== actorId) await notifyParty(tx, ended, userId, "订单申诉已结束", ending.resolution);
   }

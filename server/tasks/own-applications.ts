@@ -23,7 +23,7 @@ import { read, transact } from "../http/transact";
 import { applicationReplies, applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { checkRevision, lockApplication, lockOrder } from "./locks";
-import { close } from "./settle";
+import { closeUnpaid } from "./order-endings";
 
 export const ownApplicationRoutes: Routes = async (app) => {
   answer(app, ListOwnApplications, read(listOwn), deadlinesFirst);
@@ -101,7 +101,7 @@ async function cancel(tx: Tx, { user, params, body }: Asked<typeof CancelApplica
   const next = standingAfter("cancel", application, clock.now());
   if (!next) throw conflict("只有进行中的报名可以取消或超时");
   checkRevision(application, body.expectedRevision);
-  await close(tx, order, next.status);
+  await closeUnpaid(tx, order, next.status);
   return {};
 }
 

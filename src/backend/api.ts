@@ -6,7 +6,7 @@ import { randomHex } from "../common/random-hex";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { ApiError, errorOf } from "./api-error";
-import { answer } from "./demonstration";
+import { simulate } from "./demonstration";
 import { fetchWithProgress, type OnProgress } from "./progress";
 import { trustedApiBase, unreachableText } from "./server-address";
 import { afterPasswordChange, replaceRefused, session } from "./session";
@@ -84,7 +84,7 @@ export async function send(
   { method = "GET", body, headers }: RequestOptions = {},
   watchers: Watchers = {},
 ): Promise<unknown> {
-  if (__DEMONSTRATION__) return answer(method, path, typeof body === "string" ? JSON.parse(body) : body);
+  if (__DEMONSTRATION__) return simulate(method, path, typeof body === "string" ? JSON.parse(body) : body);
   // Before the first wait: a request is sent as whoever asked for it, also if they sign out meanwhile.
   const sender = session();
   await checkSwitch(method, path, body);

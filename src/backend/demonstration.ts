@@ -8,7 +8,7 @@ import { ApiError } from "./api-error";
  * In place of a server: `src/demonstration/` keeps its records on this device and answers each request by
  * its contract, so that every screen works unchanged.
  */
-export async function answer(method: string, path: string, body: unknown): Promise<unknown> {
+export async function simulate(method: string, path: string, body: unknown): Promise<unknown> {
   const [address = "", query] = path.split("?");
   for (const [endpoint, reply] of table) {
     const match = endpoint.exec(`${method} ${address}`);
@@ -23,7 +23,7 @@ export async function answer(method: string, path: string, body: unknown): Promi
 }
 
 /** The request, as a simulated endpoint gets it. */
-export interface Asked<E extends Endpoint = Endpoint> {
+export interface SimulatedRequest<E extends Endpoint = Endpoint> {
   id: Params<E> extends { id: infer RecordId } ? RecordId : undefined;
   address: string;
   body: Body<E>;

@@ -12,7 +12,7 @@ import { addHours } from "../../rules/deadlines";
 import { maskAccount, maskName } from "../../rules/masks";
 import { nicknameFault } from "../../rules/nicknames";
 import { defaultPreferences } from "../../rules/preferences";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { saveSession } from "../backend/session";
 import { readStoredJson, store } from "../common/storage";
 import { sampleWallet, type Wallet } from "./sample-wallet";
@@ -103,7 +103,7 @@ function profile(): Profile {
   };
 }
 
-function changeProfile({ body }: Asked<typeof ChangeProfile>): Reply<typeof ChangeProfile> {
+function changeProfile({ body }: SimulatedRequest<typeof ChangeProfile>): Reply<typeof ChangeProfile> {
   const fault = body.displayName && nicknameFault(body.displayName);
   if (fault) throw refusal(fault);
   saveAccount(body);
@@ -113,7 +113,7 @@ function changeProfile({ body }: Asked<typeof ChangeProfile>): Reply<typeof Chan
 /** Of what was typed, only the masked name and account are stored. */
 function verifyAnybody({
   body: { name, alipayAccount },
-}: Asked<typeof VerifyRealName>): Reply<typeof VerifyRealName> {
+}: SimulatedRequest<typeof VerifyRealName>): Reply<typeof VerifyRealName> {
   saveAccount({
     realNameMasked: maskName(name),
     ...(alipayAccount && { alipayMasked: maskAccount(alipayAccount) }),

@@ -10,7 +10,7 @@ import type {
 import type { Reply } from "../../contract/endpoint";
 import { openStatuses } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { proofAddress } from "../review/proofs";
@@ -26,7 +26,9 @@ import { saveWorkflow, storedApplication, workflow } from "./workflow";
 export const applicationAnswers = {
   "POST /tasks/:id/applications": signUp,
   "GET /applications/mine": listApplications,
-  "GET /applications/:id": ({ id }: Asked<typeof ReadOwnApplication>): Reply<typeof ReadOwnApplication> => ({
+  "GET /applications/:id": ({
+    id,
+  }: SimulatedRequest<typeof ReadOwnApplication>): Reply<typeof ReadOwnApplication> => ({
     application: asRated(storedApplication(id)),
     submission: sentFor(storedApplication(id)),
   }),
@@ -37,7 +39,7 @@ export const applicationAnswers = {
 
 const RATINGS_KEY = "korvel_application_ratings_v1";
 
-function listApplications({ query }: Asked): Reply<typeof ListOwnApplications> {
+function listApplications({ query }: SimulatedRequest): Reply<typeof ListOwnApplications> {
   const { applications } = workflow();
   const wanted = query.getAll("status");
   const applicationCounts = { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 };
@@ -53,7 +55,7 @@ const asRated = (application: ServerApplication) => ({
   rating: starsOf(application.id) ?? null,
 });
 
-function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
+function signUp({ id }: SimulatedRequest<typeof SignUp>): Reply<typeof SignUp> {
   const task = asItStands(storedTask(id));
   const { applications } = workflow();
   const earlier = applications.filter(({ taskId }) => taskId === id);
@@ -68,7 +70,7 @@ function signUp({ id }: Asked<typeof SignUp>): Reply<typeof SignUp> {
   return { application };
 }
 
-function submitProof({ id, body }: Asked<typeof SubmitProof>): Reply<typeof SubmitProof> {
+function submitProof({ id, body }: SimulatedRequest<typeof SubmitProof>): Reply<typeof SubmitProof> {
   const application = storedApplication(id);
   if (!advance(application, "submit")) throw refusal("当前记录不能提交");
   const steps = askedSteps(application.taskSnapshot);
@@ -95,7 +97,7 @@ function sentFor(application: ServerApplication): Reply<typeof ReadOwnApplicatio
   return { note, stepValues, proofs };
 }
 
-function cancel({ id }: Asked<typeof CancelApplication>) {
+function cancel({ id }: SimulatedRequest<typeof CancelApplication>) {
   if (!advance(storedApplication(id), "cancel")) throw refusal("当前记录不能取消");
   saveWorkflow();
 }
@@ -104,7 +106,7 @@ export function showKeptRatings() {
   setApplicationRatings(readStoredJson(RATINGS_KEY));
 }
 
-function ratePublisher({ id, body }: Asked<typeof RatePublisher>) {
+function ratePublisher({ id, body }: SimulatedRequest<typeof RatePublisher>) {
   rememberOwnRating(storedApplication(id), body.rating, body.tags);
   const ratings = Object.fromEntries(getApplicationRatings().map((rating) => [rating.applicationId, rating]));
   store(RATINGS_KEY, JSON.stringify(ratings));

@@ -14,7 +14,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { addHours } from "../../rules/deadlines";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import type { Action } from "../backend/actions";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { readOn, threadOf as shownThread } from "../chat/thread";
 import { readStoredJson, store } from "../common/storage";
 import { textOf } from "../personal/personal-actions";
@@ -32,17 +32,21 @@ export const chatAnswers = {
     total: threads().length,
     unreadCount: unreadCount(),
   }),
-  "POST /conversations": ({ body }: Asked<typeof OpenConversation>): Reply<typeof OpenConversation> => ({
+  "POST /conversations": ({
+    body,
+  }: SimulatedRequest<typeof OpenConversation>): Reply<typeof OpenConversation> => ({
     conversation: threadWith(body.taskId, body.peerId).conversation,
   }),
   "GET /conversations/unread-count": (): Reply<typeof CountUnreadMessages> => ({
     count: unreadCount(),
   }),
-  "GET /conversations/:id/messages": ({ id }: Asked<typeof ListMessages>): Reply<typeof ListMessages> => ({
+  "GET /conversations/:id/messages": ({
+    id,
+  }: SimulatedRequest<typeof ListMessages>): Reply<typeof ListMessages> => ({
     items: threadOf(id).messages,
   }),
   "POST /conversations/:id/messages": send,
-  "POST /conversations/:id/read": ({ id }: Asked<typeof MarkConversationRead>) => {
+  "POST /conversations/:id/read": ({ id }: SimulatedRequest<typeof MarkConversationRead>) => {
     threadOf(id).conversation.unreadCount = 0;
     save();
   },
@@ -137,7 +141,10 @@ function peerOf(task: ServerTask, peerId: string | undefined): TaskConversation[
 const REPLY = "收到，我会按照当前任务要求为你说明；请勿私下交易，完成后直接在任务页提交验证资料。";
 const REPLY_AFTER_MS = 700;
 
-function send({ id, body: { type, content } }: Asked<typeof SendMessage>): Reply<typeof SendMessage> {
+function send({
+  id,
+  body: { type, content },
+}: SimulatedRequest<typeof SendMessage>): Reply<typeof SendMessage> {
   const thread = threadOf(id);
   const { taskId, peer } = thread.conversation;
   const isToMember = signUpOf(taskId, peer.id) !== undefined;

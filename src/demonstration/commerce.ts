@@ -13,7 +13,7 @@ import { HOUR_SECONDS } from "../../rules/promotion";
 import type { ConfiguredProduct } from "../../server/holdings/configured-product";
 import { memberships } from "../../server/starting-data/memberships";
 import { products as packs } from "../../server/starting-data/products";
-import type { Asked } from "../backend/demonstration";
+import type { SimulatedRequest } from "../backend/demonstration";
 import { addRecord, owned, saveOwned } from "./owned";
 import { takeSeconds, usableBatches, usableSeconds } from "./top-time";
 
@@ -24,7 +24,7 @@ export const commerceAnswers = {
   "GET /commerce/mine": readCommerce,
   "GET /commerce/records": ({
     query,
-  }: Asked<typeof ListCommerceRecords>): Reply<typeof ListCommerceRecords> => ({
+  }: SimulatedRequest<typeof ListCommerceRecords>): Reply<typeof ListCommerceRecords> => ({
     items: owned().records.filter(({ shelf }) => shelf === query.get("type")),
     nextBefore: null,
   }),

@@ -17,7 +17,7 @@ import { firstAnnouncements, firstHomeConfiguration } from "../../rules/home";
 import { announcements } from "../../server/starting-data/announcements";
 import { publisherAnnouncements } from "../../server/starting-data/publisher-announcements";
 import { publishedRules } from "../../server/starting-data/rules";
-import { type Asked, newId } from "../backend/demonstration";
+import { newId, type SimulatedRequest } from "../backend/demonstration";
 import { keptList, keptMarks } from "./kept";
 import { demonstrationTasks } from "./sample-tasks";
 import { storedTask } from "./tasks";
@@ -30,7 +30,7 @@ export const communityAnswers = {
       announcementEntry: { enabled: true, items: firstAnnouncements },
     },
   }),
-  "GET /content": ({ query }: Asked): Reply<typeof ListContent> => ({
+  "GET /content": ({ query }: SimulatedRequest): Reply<typeof ListContent> => ({
     items: [...publisherAnnouncements, ...announcements, ...publishedRules]
       .filter(({ type }) => type === query.get("type"))
       .filter(({ slug }) => slug === (query.get("slug") ?? slug))
@@ -50,12 +50,13 @@ export const communityAnswers = {
   "GET /task-favorites/mine": (): Reply<typeof ListFavorites> => ({
     items: demonstrationTasks.filter(({ id }) => favorites.has(id)).map(withTaskId),
   }),
-  "PUT /tasks/:id/favorite": ({ id }: Asked<typeof AddFavorite>) => favorites.add(id),
-  "DELETE /tasks/:id/favorite": ({ id }: Asked<typeof AddFavorite>) => favorites.remove(id),
+  "PUT /tasks/:id/favorite": ({ id }: SimulatedRequest<typeof AddFavorite>) => favorites.add(id),
+  "DELETE /tasks/:id/favorite": ({ id }: SimulatedRequest<typeof AddFavorite>) => favorites.remove(id),
   "GET /task-blocks/mine": (): Reply<typeof ListTaskBlocks> => ({
     items: demonstrationTasks.filter(({ title }) => blockedTitles.has(title)).map(withTaskId),
   }),
-  "PUT /tasks/:id/block": ({ id }: Asked<typeof BlockTask>) => blockedTitles.add(storedTask(id).title),
+  "PUT /tasks/:id/block": ({ id }: SimulatedRequest<typeof BlockTask>) =>
+    blockedTitles.add(storedTask(id).title),
   "GET /task-views/mine": (): Reply<typeof ListTaskViews> => ({ items: views.read() }),
   "POST /tasks/:id/views": recordView,
 
@@ -75,7 +76,7 @@ const views = keptList("korvel-demonstration-views", sampleViews);
 
 const withTaskId = (task: ServerTask) => ({ ...task, taskId: task.id });
 
-function recordView({ id, body: { source } }: Asked<typeof RecordTaskView>) {
+function recordView({ id, body: { source } }: SimulatedRequest<typeof RecordTaskView>) {
   const others = views.read().filter(({ taskId }) => taskId !== id);
   views.write([viewOf(storedTask(id), source, new Date()), ...others]);
 }

@@ -2,7 +2,7 @@ import type { DiscoverPost, LikePost, ListPosts, ReadPost } from "../../contract
 import type { Reply } from "../../contract/endpoint";
 import { articles } from "../../server/starting-data/discover";
 import type { Action } from "../backend/actions";
-import { type Asked, refusal } from "../backend/demonstration";
+import { refusal, type SimulatedRequest } from "../backend/demonstration";
 import { showToast } from "../shell/toast";
 import { hoursAgo } from "./hours-ago";
 import { keptMarks } from "./kept";
@@ -14,8 +14,8 @@ export const discoverAnswers = {
   "GET /discover/posts": (): Reply<typeof ListPosts> => ({ items: posts(), tasks: [] }),
   "GET /discover/posts/:id": readPost,
   "GET /discover/posts/:id/comments": () => ({ items: [] }),
-  "PUT /discover/posts/:id/like": ({ id }: Asked<typeof LikePost>) => liked.add(id),
-  "DELETE /discover/posts/:id/like": ({ id }: Asked<typeof LikePost>) => liked.remove(id),
+  "PUT /discover/posts/:id/like": ({ id }: SimulatedRequest<typeof LikePost>) => liked.add(id),
+  "DELETE /discover/posts/:id/like": ({ id }: SimulatedRequest<typeof LikePost>) => liked.remove(id),
 };
 
 export const discoverActions: Action[] = [
@@ -99,7 +99,7 @@ function posts(): DiscoverPost[] {
   });
 }
 
-function readPost({ id }: Asked<typeof ReadPost>): Reply<typeof ReadPost> {
+function readPost({ id }: SimulatedRequest<typeof ReadPost>): Reply<typeof ReadPost> {
   const post = posts().find((post) => post.id === id);
   if (!post) throw refusal("动态不存在");
   return { post, relatedTasks: tasksNow().slice(0, 4) };

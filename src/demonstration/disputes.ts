@@ -2,7 +2,7 @@ import type { ListDisputes, OpenDispute, OrderDispute, ReadDispute } from "../..
 import type { Reply } from "../../contract/endpoint";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { sampleUser } from "./account";
 import { advance } from "./application-steps";
 import { saveWorkflow, storedApplication, workflow } from "./workflow";
@@ -10,17 +10,17 @@ import { saveWorkflow, storedApplication, workflow } from "./workflow";
 /** The worker's appeals against a rejection, without a server. */
 export const disputeAnswers = {
   "POST /applications/:id/disputes": openDispute,
-  "GET /order-disputes": ({ query }: Asked): Reply<typeof ListDisputes> => ({
+  "GET /order-disputes": ({ query }: SimulatedRequest): Reply<typeof ListDisputes> => ({
     items: query.get("direction") === "involved" ? [] : workflow().disputes,
     nextBefore: null,
     counts: { involved: 0, sent: workflow().disputes.length },
   }),
-  "GET /order-disputes/:id": ({ id }: Asked<typeof ReadDispute>) => ({
+  "GET /order-disputes/:id": ({ id }: SimulatedRequest<typeof ReadDispute>) => ({
     dispute: workflow().disputes.find((dispute) => dispute.id === id),
   }),
 };
 
-function openDispute({ id, body }: Asked<typeof OpenDispute>): Reply<typeof OpenDispute> {
+function openDispute({ id, body }: SimulatedRequest<typeof OpenDispute>): Reply<typeof OpenDispute> {
   const application = storedApplication(id);
   if (!advance(application, "appeal")) throw refusal("两次复审机会用完后才能发起申诉");
   const { orderNo, taskId, taskSnapshot: task } = application;

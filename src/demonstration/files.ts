@@ -1,7 +1,7 @@
 import type { Id } from "../../contract/common";
 import type { Reply } from "../../contract/endpoint";
 import type { AnnounceUpload, ConfirmUpload } from "../../contract/files";
-import { type Asked, newId } from "../backend/demonstration";
+import { newId, type SimulatedRequest } from "../backend/demonstration";
 
 /** Uploads are accepted and dropped: nobody else looks at the pictures. */
 export const fileAnswers = {
@@ -10,7 +10,7 @@ export const fileAnswers = {
     upload: { uploadToken: "" },
   }),
   "PUT /files/:id/content": () => ({}),
-  "POST /files/:id/confirm": ({ id }: Asked): Reply<typeof ConfirmUpload> => ({
+  "POST /files/:id/confirm": ({ id }: SimulatedRequest): Reply<typeof ConfirmUpload> => ({
     file: { id: (id ?? "") as Id<"file">, uploadStatus: "uploaded", scanStatus: "clean" },
   }),
 };

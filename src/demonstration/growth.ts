@@ -8,7 +8,7 @@ import { claimWindow, isWithin, monthBefore } from "../../rules/months";
 import { missions } from "../../server/starting-data/benefit-missions";
 import { leaders, program, tiers } from "../../server/starting-data/invitations";
 import { boards } from "../../server/starting-data/reward-boards";
-import { type Asked, refusal } from "../backend/demonstration";
+import { refusal, type SimulatedRequest } from "../backend/demonstration";
 import { sampleUser } from "./account";
 import { hoursAgo } from "./hours-ago";
 import { keptMarks } from "./kept";
@@ -20,7 +20,7 @@ export const growthAnswers = {
   "POST /benefits/:id/claim": claimBenefit,
   "POST /invites/reconcile": () => ({}),
   "GET /invites/mine": invitations,
-  "GET /invites/friends": ({ query }: Asked) => ({
+  "GET /invites/friends": ({ query }: SimulatedRequest) => ({
     items: friends.filter(
       ({ level, publicId }) =>
         `${level}` === query.get("level") && publicId.includes(query.get("search") ?? ""),
@@ -39,7 +39,7 @@ export const growthAnswers = {
     claim(`prize:${month()}`, PRIZE_CENTS, "推广榜奖金"),
   "POST /invites/leader-subsidies/:id/claim": () => claim(`subsidy:${month()}`, SUBSIDY_CENTS, "掌门人补贴"),
   "GET /reward-configurations": () => ({ items: boards }),
-  "GET /leaderboards/rewards"({ query }: Asked) {
+  "GET /leaderboards/rewards"({ query }: SimulatedRequest) {
     const period = query.get("period") ?? month();
     return {
       period,

@@ -3,7 +3,7 @@ import type { AddSchedulePlan, ChangeSchedulePlan, PlanFields } from "../../cont
 import { type RunningPlan, runPlan } from "../../rules/plan-runs";
 import { firstRunAfter, planStates, roomFault, scheduleOf, TOO_LATE_TO_RESUME } from "../../rules/plans";
 import { promotionObstacle } from "../../rules/promotion";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { pin, renew } from "./promotion";
 import { announce, logOperation, ownTaskOf, published, savePublished, showPublished } from "./publisher";
@@ -11,23 +11,26 @@ import { refuse } from "./publisher-center";
 
 /** Plans without a server: they run while the page is open. */
 export const planAnswers = {
-  "GET /publisher/tasks/:id/schedule-plans": ({ id }: Asked<typeof AddSchedulePlan>) => ({
+  "GET /publisher/tasks/:id/schedule-plans": ({ id }: SimulatedRequest<typeof AddSchedulePlan>) => ({
     items: plansOf(id),
   }),
-  "POST /publisher/tasks/:id/schedule-plans"({ id: taskId, body }: Asked<typeof AddSchedulePlan>) {
+  "POST /publisher/tasks/:id/schedule-plans"({ id: taskId, body }: SimulatedRequest<typeof AddSchedulePlan>) {
     const plan = { id: newId<"plan">(), taskId, version: 1, ...saved(taskId, body.type, body) };
     plans.push(plan);
     save();
     return { plan };
   },
-  "PATCH /publisher/tasks/:id/schedule-plans/:planId"({ id, body }: Asked<typeof ChangeSchedulePlan>) {
+  "PATCH /publisher/tasks/:id/schedule-plans/:planId"({
+    id,
+    body,
+  }: SimulatedRequest<typeof ChangeSchedulePlan>) {
     const plan = planOf(id);
     const switched = () => (body.enabled ? resumed(plan) : planStates.paused);
     Object.assign(plan, body.enabled === undefined ? saved(plan.taskId, plan.type, body, plan) : switched());
     save();
     return { plan };
   },
-  "DELETE /publisher/tasks/:id/schedule-plans/:planId"({ id }: Asked<typeof ChangeSchedulePlan>) {
+  "DELETE /publisher/tasks/:id/schedule-plans/:planId"({ id }: SimulatedRequest<typeof ChangeSchedulePlan>) {
     plans.splice(plans.indexOf(planOf(id)), 1);
     save();
   },

@@ -9,7 +9,7 @@ import {
   promotionObstacle,
   TOP_TIME_SHORT,
 } from "../../rules/promotion";
-import type { Asked } from "../backend/demonstration";
+import type { SimulatedRequest } from "../backend/demonstration";
 import { moveStock } from "./commerce";
 import { shown } from "./platform";
 import { changeTask, ownTaskOf } from "./publisher";
@@ -17,16 +17,16 @@ import { refuse, taskFor } from "./publisher-center";
 
 /** Promotion by hand without a server */
 export const promotionAnswers = {
-  "POST /publisher/tasks/:id/boosts"({ id, body }: Asked<typeof BoostTask>) {
+  "POST /publisher/tasks/:id/boosts"({ id, body }: SimulatedRequest<typeof BoostTask>) {
     if (body.type === "expedite") return setQuickReview(id, body.enabled, body.quickReviewLimitMinutes);
     return body.type === "top" ? topByHand(id, body.durationHours) : refreshByHand(id);
   },
-  "POST /publisher/tasks/:id/recommendation"({ id, body: { days } }: Asked<typeof RecommendTask>) {
+  "POST /publisher/tasks/:id/recommendation"({ id, body: { days } }: SimulatedRequest<typeof RecommendTask>) {
     const task = taskOnOffer(id);
     refuse(!moveStock(task, "recommend", -days, "") && "推荐时长不足");
     return changeTask(task, { recommendationUntil: longer(task.recommendationUntil, days * 24) });
   },
-  "DELETE /publisher/tasks/:id/recommendation": ({ id }: Asked<typeof RecommendTask>) =>
+  "DELETE /publisher/tasks/:id/recommendation": ({ id }: SimulatedRequest<typeof RecommendTask>) =>
     changeTask(ownTaskOf(id), { recommendationUntil: null }),
 };
 

@@ -15,7 +15,7 @@ import {
 } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles, statementObstacle } from "../../rules/task-states";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { countPaidOperation } from "./publish-quota";
 import {
   changeTask,
@@ -30,7 +30,7 @@ import {
 } from "./publisher";
 
 type OnTask<Endpoint extends typeof AdjustTask | typeof SendRemediation = typeof AdjustTask> =
-  Asked<Endpoint>;
+  SimulatedRequest<Endpoint>;
 
 /** The publisher's center without a server, by the server's rules. */
 export const centerAnswers = {
@@ -56,7 +56,7 @@ export const centerAnswers = {
   "POST /publisher/tasks/:id/violation/remediation": fileStatement("remediation"),
   "POST /publisher/tasks/:id/violation/appeal": fileStatement("appeal"),
   "GET /blacklist": () => ({ items: published().blacklist }),
-  "PUT /blacklist/:id"({ id, body: { reason } }: Asked<typeof BarMember>) {
+  "PUT /blacklist/:id"({ id, body: { reason } }: SimulatedRequest<typeof BarMember>) {
     readmit(id);
     published().blacklist.unshift({
       id,
@@ -67,7 +67,7 @@ export const centerAnswers = {
     });
     logAboutMember(id, "member-blacklist");
   },
-  "DELETE /blacklist/:id"({ id }: Asked<typeof BarMember>) {
+  "DELETE /blacklist/:id"({ id }: SimulatedRequest<typeof BarMember>) {
     readmit(id);
     logAboutMember(id, "member-unblacklist");
   },
@@ -86,7 +86,7 @@ export function taskFor(id: string, act: Parameters<typeof allows>[1], fault = "
 const sum = <Item>(items: Item[], of: (item: Item) => number) =>
   items.reduce((total, item) => total + of(item), 0);
 
-function listTasks({ query }: Asked): Reply<typeof ListOwnTasks> {
+function listTasks({ query }: SimulatedRequest): Reply<typeof ListOwnTasks> {
   const { tasks } = published();
   const search = query.get("search")?.toLowerCase() ?? "";
   const isFound = ({ id, title, bountyName, category, privateNote, violation }: OwnTask) =>

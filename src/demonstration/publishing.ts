@@ -4,7 +4,7 @@ import { centsOfYuanText, MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
 import { excessFault, publishingFault } from "../../rules/publishing-checks";
 import { slotsCharge, unitRewardCents } from "../../rules/task-charges";
-import type { Asked } from "../backend/demonstration";
+import type { SimulatedRequest } from "../backend/demonstration";
 import { livePlan } from "./commerce";
 import { countPaidOperation } from "./publish-quota";
 import { changeTask, logOperation, payForTask, published, savePublished } from "./publisher";
@@ -22,14 +22,16 @@ export const publishingAnswers = {
 
 const NOT_CHANGEABLE = "按平台规则，仅草稿或平台驳回的任务可以修改";
 
-function searchNames({ query }: Asked) {
+function searchNames({ query }: SimulatedRequest) {
   const key = projectKey(query.get("search") ?? "");
   const names = [...new Set(tasksNow().map(({ bountyName }) => bountyName))];
   const found = names.filter((name) => key && projectKey(name).includes(key));
   return { items: found.slice(0, 30).map((name) => ({ id: name, name })) };
 }
 
-function createDraft({ body: { intent, sourceTaskId, idempotencyKey, ...body } }: Asked<typeof CreateTask>) {
+function createDraft({
+  body: { intent, sourceTaskId, idempotencyKey, ...body },
+}: SimulatedRequest<typeof CreateTask>) {
   const task = newOwnTask(termsOf(body));
   published().tasks.unshift(task);
   logOperation(task, "task-draft");
@@ -37,12 +39,15 @@ function createDraft({ body: { intent, sourceTaskId, idempotencyKey, ...body } }
   return { task };
 }
 
-function edit({ id, body: { expectedVersion, idempotencyKey, ...changes } }: Asked<typeof EditTask>) {
+function edit({
+  id,
+  body: { expectedVersion, idempotencyKey, ...changes },
+}: SimulatedRequest<typeof EditTask>) {
   const task = taskFor(id, "edit", NOT_CHANGEABLE);
   return changeTask(task, termsOf({ ...bodyOf(task), ...changes }));
 }
 
-function submitForReview({ id }: Asked<typeof SubmitTask>) {
+function submitForReview({ id }: SimulatedRequest<typeof SubmitTask>) {
   const task = taskFor(id, "submit", NOT_CHANGEABLE);
   refuse(publishingFault(bodyOf(task))?.message ?? null);
   const { planId, benefits } = livePlan();

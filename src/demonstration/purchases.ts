@@ -1,6 +1,6 @@
 import type { BuyProduct, MembershipPlan } from "../../contract/commerce";
 import { byRank, DOWNGRADE_FAULT, expiryAfterPurchase, planIdOf } from "../../rules/memberships";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { commercePage, openCommercePage } from "../commerce/commerce-screen";
 import { planOf, refreshInventoryOf } from "../commerce/for-hosts";
 import { type PackKind, packWords } from "../commerce/holdings";
@@ -15,7 +15,7 @@ import { checkBounty, payFromBounty, worded } from "./wallet";
 
 /** Buying memberships and packs without a server. */
 export const purchaseAnswers = {
-  "POST /product-orders"({ body: { productId, paymentMethod } }: Asked<typeof BuyProduct>) {
+  "POST /product-orders"({ body: { productId, paymentMethod } }: SimulatedRequest<typeof BuyProduct>) {
     const planId = planIdOf(productId);
     if (planId === productId)
       return { order: buyPack(productId.startsWith("r") ? "refresh" : "top", productId) };

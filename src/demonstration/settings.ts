@@ -1,7 +1,7 @@
 import type { ListSessions, ReadPreferences, ReplacePreferences } from "../../contract/account";
 import type { Reply } from "../../contract/endpoint";
 import type { ReadPrivacy } from "../../contract/privacy";
-import type { Asked } from "../backend/demonstration";
+import type { SimulatedRequest } from "../backend/demonstration";
 import { accountRecord, saveAccount } from "./account";
 
 const preferencesReply = () => ({ preferences: accountRecord().preferences });
@@ -15,7 +15,7 @@ export const settingsAnswers = {
     dataExports: [],
   }),
   "GET /notification-preferences": (): Reply<typeof ReadPreferences> => preferencesReply(),
-  "PUT /notification-preferences": ({ body }: Asked<typeof ReplacePreferences>) => {
+  "PUT /notification-preferences": ({ body }: SimulatedRequest<typeof ReplacePreferences>) => {
     saveAccount({ preferences: body });
     return preferencesReply();
   },

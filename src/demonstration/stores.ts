@@ -2,7 +2,7 @@ import type { Id, UserRef } from "../../contract/common";
 import type { Reply } from "../../contract/endpoint";
 import type { Follow, ListFollowers, ListFollowing, ReadStore } from "../../contract/stores";
 import { reputationScore } from "../../rules/reputation";
-import { type Asked, refusal } from "../backend/demonstration";
+import { refusal, type SimulatedRequest } from "../backend/demonstration";
 import { getApplicationRatings } from "../tasks/ratings";
 import { accountRecord, sampleUser } from "./account";
 import { keptMarks } from "./kept";
@@ -12,15 +12,19 @@ import { tasksNow } from "./tasks";
 /** Stores without a server. Of all who follow or are followed, a few stand in the lists. */
 export const storeAnswers = {
   "GET /users/:id/store": readStore,
-  "GET /users/:id/following": ({ id }: Asked<typeof ListFollowing>): Reply<typeof ListFollowing> => ({
+  "GET /users/:id/following": ({
+    id,
+  }: SimulatedRequest<typeof ListFollowing>): Reply<typeof ListFollowing> => ({
     items: id === sampleUser.id ? people.filter((person) => followed.has(person.id)) : threeOf(people, id),
   }),
-  "GET /users/:id/followers": ({ id }: Asked<typeof ListFollowers>): Reply<typeof ListFollowers> => ({
+  "GET /users/:id/followers": ({
+    id,
+  }: SimulatedRequest<typeof ListFollowers>): Reply<typeof ListFollowers> => ({
     items: threeOf([...people].reverse(), id),
     nextBefore: null,
   }),
-  "POST /users/:id/follow": ({ id }: Asked<typeof Follow>) => followed.add(id),
-  "DELETE /users/:id/follow": ({ id }: Asked<typeof Follow>) => followed.remove(id),
+  "POST /users/:id/follow": ({ id }: SimulatedRequest<typeof Follow>) => followed.add(id),
+  "DELETE /users/:id/follow": ({ id }: SimulatedRequest<typeof Follow>) => followed.remove(id),
 };
 
 interface Person extends UserRef {
@@ -71,7 +75,7 @@ function personOf(id: string): Person {
   return { ...person, fans: person.fans + Number(followed.has(id)) };
 }
 
-function readStore({ id }: Asked<typeof ReadStore>): Reply<typeof ReadStore> {
+function readStore({ id }: SimulatedRequest<typeof ReadStore>): Reply<typeof ReadStore> {
   const { publicId, displayName, avatarUrl, following, fans } = personOf(id);
   const ratings = getApplicationRatings().filter(({ publisherId }) => publisherId === id);
   const goodRatings = ratings.filter(({ stars }) => stars >= 4).length;

@@ -4,7 +4,7 @@ import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
 import { startOfChinaDay } from "../../rules/china-time";
 import { isAhead } from "../../rules/deadlines";
 import { effectiveAt, hallScore } from "../../rules/demonstration-hall";
-import type { Asked } from "../backend/demonstration";
+import type { SimulatedRequest } from "../backend/demonstration";
 import { isOpen } from "../tasks/applications";
 import { isOnOffer } from "../tasks/tasks";
 import { accountRecord, sampleUser } from "./account";
@@ -15,7 +15,7 @@ import { workflow } from "./workflow";
 /** The task hall without a server. */
 export const taskAnswers = {
   "GET /tasks": listTasks,
-  "GET /tasks/:id": ({ id }: Asked<typeof ReadTask>): Reply<typeof ReadTask> => ({
+  "GET /tasks/:id": ({ id }: SimulatedRequest<typeof ReadTask>): Reply<typeof ReadTask> => ({
     task: asItStands(storedTask(id)),
   }),
 };
@@ -26,7 +26,7 @@ export function storedTask(id: string): ServerTask {
 
 export const tasksNow = () => [...demonstrationTasks, ...published().tasks.filter(isOnOffer)].map(asItStands);
 
-function listTasks({ query }: Asked): Reply<typeof ListTasks> {
+function listTasks({ query }: SimulatedRequest): Reply<typeof ListTasks> {
   const now = Date.now();
   const [category, sort] = [query.get("category"), query.get("sort")];
   const search = query.get("search")?.toLowerCase() ?? "";

@@ -13,7 +13,7 @@ import { chinaDay } from "../../rules/china-time";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { askedWithdrawal, OVER_BALANCE } from "../../rules/withdrawals";
 import { ApiError } from "../backend/api-error";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import type { Worded } from "../wallet/ledger";
 import { accountRecord, saveAccount } from "./account";
 import { newWithdrawal } from "./sample-wallet";
@@ -21,7 +21,9 @@ import { newWithdrawal } from "./sample-wallet";
 /** The two wallets without a server. Nobody pays out, so a withdrawal stays under way. */
 export const walletAnswers = {
   "GET /wallet": readWallet,
-  "GET /wallet/withdrawals": ({ query }: Asked<typeof ListWithdrawals>): Reply<typeof ListWithdrawals> => ({
+  "GET /wallet/withdrawals": ({
+    query,
+  }: SimulatedRequest<typeof ListWithdrawals>): Reply<typeof ListWithdrawals> => ({
     items: wallet().withdrawals.filter(
       ({ walletType }) => walletType === (query.get("walletType") ?? walletType),
     ),
@@ -46,7 +48,7 @@ export const invitationIncome = () => ({
   todayRewardCents: credited((entry) => entry.kind === "invite_reward" && isOfToday(entry)),
 });
 
-function readWallet({ query }: Asked<typeof ReadWallet>): Reply<typeof ReadWallet> {
+function readWallet({ query }: SimulatedRequest<typeof ReadWallet>): Reply<typeof ReadWallet> {
   const { account, ledger } = wallet();
   return {
     account,
@@ -75,7 +77,7 @@ export function payIncome({ payoutCents, memberPayoutRateBps, taskSnapshot: task
 export const payReward = (kind: "benefit_reward" | "invite_reward", cents: number, reason: string) =>
   book("income", kind, cents, { detail: { reason } });
 
-function transfer({ body }: Asked<typeof TransferIncome>): Reply<typeof TransferIncome> {
+function transfer({ body }: SimulatedRequest<typeof TransferIncome>): Reply<typeof TransferIncome> {
   const { account } = wallet();
   const cents = centsOfYuanText(body.amount) ?? 0;
   if (cents > account.income_balance_cents) throw refusal("请输入不超过收益钱包余额的金额");
@@ -90,7 +92,7 @@ function transfer({ body }: Asked<typeof TransferIncome>): Reply<typeof Transfer
 }
 
 /** There is nobody to pay: the money is there at once. */
-function topUp({ body }: Asked<typeof TopUp>): Reply<typeof TopUp> {
+function topUp({ body }: SimulatedRequest<typeof TopUp>): Reply<typeof TopUp> {
   const cents = centsOfYuanText(body.amount) ?? 0;
   book("bounty", "recharge_confirmed", cents, worded("悬赏钱包充值", ["支付宝充值"], "充值成功"));
   return { payment: { id: newId<"payment">(), status: "paid" } };
@@ -98,7 +100,7 @@ function topUp({ body }: Asked<typeof TopUp>): Reply<typeof TopUp> {
 
 function withdraw({
   body: { walletType, bindingId, amount },
-}: Asked<typeof Withdraw>): Reply<typeof Withdraw> {
+}: SimulatedRequest<typeof Withdraw>): Reply<typeof Withdraw> {
   const asked = askedWithdrawal(walletType, amount);
   if ("fault" in asked) throw refusal(asked.fault);
   const { amountCents, feeCents } = asked;

@@ -4,7 +4,7 @@ import type { ApplicationExport, CreateExport, PreviewExport } from "../../contr
 import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../contract/publisher";
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
-import { type Asked, newId, refusal } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/for-hosts";
@@ -24,18 +24,18 @@ import {
   submissionsOf,
 } from "./publisher";
 
-type OfTask = Asked<typeof ReadTaskSettings>;
-type OfSubmission = Asked<typeof ReviewSubmission>;
+type OfTask = SimulatedRequest<typeof ReadTaskSettings>;
+type OfSubmission = SimulatedRequest<typeof ReviewSubmission>;
 
 /** Reviews, a task's settings and its exports, without a server */
 export const workspaceAnswers = {
-  "GET /publisher/applications": ({ query }: Asked) => listed(published().submissions, query),
+  "GET /publisher/applications": ({ query }: SimulatedRequest) => listed(published().submissions, query),
   "GET /publisher/tasks/:id/applications": ({ id, query }: OfTask) =>
     listed(submissionsOf(ownTaskOf(id)), query),
   "GET /publisher/applications/:id": ({ id }: OfSubmission) => ({ application: withFiles(submissionOf(id)) }),
   "POST /publisher/applications/batch-review": approveMany,
   "POST /publisher/applications/:id/review": review,
-  "POST /publisher/applications/:id/proofs/:n/token"({ address }: Asked) {
+  "POST /publisher/applications/:id/proofs/:n/token"({ address }: SimulatedRequest) {
     const [id = "", , n] = address.split("/").slice(3);
     const submission = submissionOf(id);
     return {
@@ -45,12 +45,15 @@ export const workspaceAnswers = {
   },
   "GET /publisher/tasks/:id/settings": ({ id }: OfTask) => ({ settings: settingsOf(id) }),
   "PUT /publisher/tasks/:id/settings": changeSettings,
-  "GET /publisher/tasks/:id/application-exports/preview"({ id, query }: Asked<typeof PreviewExport>) {
+  "GET /publisher/tasks/:id/application-exports/preview"({
+    id,
+    query,
+  }: SimulatedRequest<typeof PreviewExport>) {
     const times = approvalTimes(id, query.get("startAt"), query.get("endAt"));
     return { rowCount: times.length, firstApprovedAt: times[0] ?? null };
   },
   "POST /publisher/tasks/:id/application-exports": recordExport,
-  "GET /publisher/application-exports": ({ query }: Asked) => ({
+  "GET /publisher/application-exports": ({ query }: SimulatedRequest) => ({
     items: keptFor(query.get("taskId") ?? "").exports,
   }),
 };
@@ -86,7 +89,7 @@ function review({ id, body }: OfSubmission) {
   return { application: withFiles(submission) };
 }
 
-function approveMany({ body: { items } }: Asked<typeof ApproveSubmissions>) {
+function approveMany({ body: { items } }: SimulatedRequest<typeof ApproveSubmissions>) {
   if (!items.every(({ id }) => submissionOf(id).status === "pending")) {
     throw refusal("部分审核记录已变化，请刷新后重试");
   }
@@ -123,7 +126,7 @@ function settingsOf(id: string): TaskSettings {
   };
 }
 
-function changeSettings({ id, body }: Asked<typeof ChangeTaskSettings>) {
+function changeSettings({ id, body }: SimulatedRequest<typeof ChangeTaskSettings>) {
   const task = ownTaskOf(id);
   if (body.expiryPauseAt && new Date(body.expiryPauseAt) <= new Date())
     throw refusal("到期暂停时间必须晚于当前时间");
@@ -165,7 +168,7 @@ function approvalTimes(taskId: string, startAt: string | null, endAt: string | n
 }
 
 /** The file itself is written whenever it is asked for. */
-function recordExport({ id: taskId, body: { startAt, endAt } }: Asked<typeof CreateExport>) {
+function recordExport({ id: taskId, body: { startAt, endAt } }: SimulatedRequest<typeof CreateExport>) {
   const rowCount = approvalTimes(taskId, startAt, endAt).length;
   if (rowCount === 0) throw refusal("所选时间内没有审核通过的数据");
   const createdAt = new Date().toISOString();

@@ -14,7 +14,7 @@ import { review } from "../../publisher/review";
 import { endDispute, lockDispute } from "../../tasks/dispute-decisions";
 import { openDispute } from "../../tasks/disputes";
 import { lockOrder } from "../../tasks/locks";
-import * as settlement from "../../tasks/settle";
+import { approveAndPay, closeUnpaid } from "../../tasks/order-endings";
 import { signUp } from "../../tasks/sign-up";
 import { submitProof } from "../../tasks/submission";
 import type { Asking } from "./asked";
@@ -54,11 +54,11 @@ export function ordersIn(tx: Tx, asked: Asking, proof: Drawing) {
 
     async approve(id: ApplicationId) {
       const order = await lockOrder(tx, id);
-      await settlement.settle(tx, [order], order.task.publisherId);
+      await approveAndPay(tx, [order], order.task.publisherId);
     },
 
     async approveByClock(id: ApplicationId) {
-      await settlement.settle(tx, [await lockOrder(tx, id)]);
+      await approveAndPay(tx, [await lockOrder(tx, id)]);
     },
 
     async reject(id: ApplicationId, reason: string) {
@@ -69,7 +69,7 @@ export function ordersIn(tx: Tx, asked: Asking, proof: Drawing) {
     },
 
     async close(id: ApplicationId, status: ApplicationStatus) {
-      await settlement.close(tx, await lockOrder(tx, id), status);
+      await closeUnpaid(tx, await lockOrder(tx, id), status);
     },
 
     async appeal(

@@ -25,7 +25,7 @@ import { endTask } from "./task-status";
  * Approves locked sign-ups and pays their members: every approval, by whomever, goes through here.
  * Without an actor it was the clock.
  */
-export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
+export async function approveAndPay(tx: Tx, orders: Order[], actorId?: Id<"user">) {
   if (orders.length === 0) return;
   const changedTasks = tasksAfter(orders, !actorId);
   const publishers = changedTasks
@@ -55,7 +55,7 @@ export async function settle(tx: Tx, orders: Order[], actorId?: Id<"user">) {
 }
 
 /** Closes a locked sign-up without payment. Its slot is free before we reply, because the app reads the list at once. */
-export async function close(tx: Tx, { task, application }: Order, status: ApplicationStatus) {
+export async function closeUnpaid(tx: Tx, { task, application }: Order, status: ApplicationStatus) {
   await tx
     .update(applications)
     .set({ status, locked: false, dueAt: null, reviewedAt: clock.now() })
