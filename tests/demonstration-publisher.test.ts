@@ -158,7 +158,7 @@ test("a host hears of every outcome, once", async ({ page }) => {
     ],
     [
       "korvelPublisherBulkApprove",
-      [samples("A03 A08 A09")],
+      [samples("A02 A03 A08 A09")],
       { "publisher-submissions-bulk-approved": samples("A03 A08 A09") },
     ],
     [

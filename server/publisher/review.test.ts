@@ -29,7 +29,7 @@ test("an order approved four times at once is paid once", async () => {
   await order.signUp();
   await order.submit();
   const replies = await Promise.all([1, 2, 3, 4].map(() => approve(order.publisher, order)));
-  expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 409, 409, 409]);
+  expect(replies.map((reply) => reply.json().application?.status)).toEqual(Array(4).fill("approved"));
   expect(await income(order)).toBe(180);
 });
 
@@ -82,9 +82,10 @@ test("many submissions are approved together or not at all", async () => {
   expect((await approveBoth(1)).json().error.message).toBe(changed);
   expect(await income(order)).toBe(0);
   await other.submit();
-  expect((await approveBoth(2)).json()).toEqual({ updatedCount: 2 });
-  expect([await income(order), await income(other)]).toEqual([180, 180]);
-  expect((await approveBoth(2)).statusCode).toBe(409);
+  for (const _time of ["first", "again"]) {
+    expect((await approveBoth(2)).json()).toEqual({ updatedCount: 2 });
+    expect([await income(order), await income(other)]).toEqual([180, 180]);
+  }
 
   const operations = await order.publisher.ask("GET", `/publisher/tasks/${order.task.id}/operations`);
   const { items } = operations.json();
@@ -99,7 +100,7 @@ test("many submissions are approved together or not at all", async () => {
 test.each([
   { by: "the clock", isByClock: true },
   { by: "another window", isByClock: false },
-])("what $by has approved meanwhile counts as done in a batch", async ({ isByClock }) => {
+])("what $by has approved meanwhile counts as done, alone and in a batch", async ({ isByClock }) => {
   const order = await openOrder(server);
   const other = await workerOn(server, order.publisher, order.task.id);
   const items = [];
@@ -113,6 +114,16 @@ test.each([
   if (!isByClock) await approve({ items: items.slice(0, 1), idempotencyKey: "first" });
   const reply = await approve({ items, idempotencyKey: "both" });
   expect(reply.json()).toEqual({ updatedCount: 2 });
+  const { id } = await order.own();
+  const approveAlone = (expectedRevision: number) =>
+    order.publisher.ask("POST", `/publisher/applications/${id}/review`, {
+      ...{ decision: "approve", onlyIfPending: true, expectedRevision },
+      idempotencyKey: `alone-${expectedRevision}`,
+    });
+  const approved = { status: "approved", autoApproved: isByClock };
+  expect((await approveAlone(1)).json().application).toMatchObject(approved);
+  // What was paid is not the proof that he saw.
+  expect((await approveAlone(0)).json().error.code).toBe("VERSION_CONFLICT");
   expect([await income(order), await income(other)]).toEqual([180, 180]);
   expect([(await order.own()).autoApproved, (await other.own()).autoApproved]).toEqual([isByClock, false]);
 });

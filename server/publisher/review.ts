@@ -32,25 +32,31 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>, pict
   const { user, params, body, origin } = asked;
   const order = await lockOrder(tx, params.id);
   if (order.task.publisherId !== user.id) throw notFound("提交记录不存在");
-  if (body.decision === "approve") {
-    if (!standingAfter("approve", order.application, clock.now())) throw conflict("当前提交不能审核通过");
-    checkRevision(order.application, body.expectedRevision);
-    if (body.onlyIfPending && order.application.status !== "pending")
-      throw conflict("该提交已被驳回，未发放赏金");
-    await approveAndPay(tx, [order], user.id);
-  } else {
-    await reject(tx, order, { user, body }, pictures);
-  }
+  if (body.decision === "approve") await approve(tx, order, { user, body });
+  else await reject(tx, order, { user, body }, pictures);
   const rows = await tx.select().from(applications).where(eq(applications.id, params.id));
   return { application: await only(submissionReplies(tx, rows, origin)) };
 }
 
-type Rejection = Extract<Asked<typeof ReviewSubmission>["body"], { decision: "reject" }>;
+type To<Decide extends "approve" | "reject"> = Pick<Asked, "user"> & {
+  body: Extract<Asked<typeof ReviewSubmission>["body"], { decision: Decide }>;
+};
+
+/** What the clock or another window has approved while the publisher looked at it has come out as he wants it. */
+async function approve(tx: Tx, order: Order, { user, body }: To<"approve">) {
+  const { application } = order;
+  const isDone = application.status === "approved";
+  if (!isDone && !standingAfter("approve", application, clock.now())) throw conflict("当前提交不能审核通过");
+  checkRevision(application, body.expectedRevision);
+  if (isDone) return;
+  if (body.onlyIfPending && application.status !== "pending") throw conflict("该提交已被驳回，未发放赏金");
+  await approveAndPay(tx, [order], user.id);
+}
 
 async function reject(
   tx: Tx,
   { task, application }: Order,
-  { user, body }: Pick<Asked, "user"> & { body: Rejection },
+  { user, body }: To<"reject">,
   pictures: Id<"file">[],
 ) {
   const now = clock.now();
@@ -84,11 +90,11 @@ async function approveMany(tx: Tx, { user, body }: Asked<typeof ApproveSubmissio
   const orders = await lockOrders(tx, [...expected.keys()]);
   const own = orders.filter(({ task }) => task.publisherId === user.id);
   if (own.length < expected.size) throw notFound("提交记录不存在");
-  // What the clock or another window has approved while the publisher looked at it has come out as he wants it.
+  // As when he approves one alone, what is already approved counts as done.
   const isAsSeen = ({ application: { id, revision, status } }: Order) =>
     revision === expected.get(id) && (status === "pending" || status === "approved");
+  if (!own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
   const waiting = own.filter(({ application }) => application.status === "pending");
-  if (waiting.length === 0 || !own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
   await approveAndPay(tx, waiting, user.id);
   return { updatedCount: own.length };
 }

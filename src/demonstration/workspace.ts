@@ -77,6 +77,9 @@ function listed(submissions: ServerApplication[], query: URLSearchParams) {
 function review({ id, body }: OfSubmission) {
   const submission = submissionOf(id);
   if (body.decision === "reject" && body.reason.length < 2) throw refusal("请填写至少2个字的驳回原因");
+  if (body.decision === "approve" && submission.status === "approved") {
+    return { application: withFiles(submission) };
+  }
   const wasPending = submission.status === "pending";
   if (!moveSubmission(submission, body.decision)) {
     throw refusal(body.decision === "approve" ? "当前提交不能审核通过" : "只有待审核提交可以驳回");
@@ -90,11 +93,14 @@ function review({ id, body }: OfSubmission) {
 }
 
 function approveMany({ body: { items } }: SimulatedRequest<typeof ApproveSubmissions>) {
-  if (!items.every(({ id }) => submissionOf(id).status === "pending")) {
+  const submissions = items.map(({ id }) => submissionOf(id));
+  if (!submissions.every(({ status }) => status === "pending" || status === "approved")) {
     throw refusal("部分审核记录已变化，请刷新后重试");
   }
-  for (const { id } of items) moveSubmission(submissionOf(id), "approve");
-  announce("publisher-submissions-bulk-approved", { submissionIds: items.map(({ id }) => id) });
+  const approved = submissions.filter((submission) => moveSubmission(submission, "approve"));
+  if (approved.length > 0) {
+    announce("publisher-submissions-bulk-approved", { submissionIds: approved.map(({ id }) => id) });
+  }
   return { updatedCount: items.length };
 }
 
