@@ -2,6 +2,7 @@ import { eq, inArray } from "drizzle-orm";
 import type { ApplicationStatus } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { MICROS_PER_CENT, payoutCents, shareMicros, yuanText } from "../../rules/money";
+import { afterApproval, afterClosing, isCompleted } from "../../rules/task-books";
 import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
 import { lockMemberships, lockWallets } from "../database/locks";
@@ -60,10 +61,8 @@ export async function closeUnpaid(tx: Tx, { task, application }: Order, status: 
     .update(applications)
     .set({ status, locked: false, dueAt: null, reviewedAt: clock.now() })
     .where(eq(applications.id, application.id));
-  // Since the price rose, this slot's money no longer pays for a sign-up: the slot closes, the money waits for the end.
-  const isUnderfunded = application.unitRewardMicros < task.unitRewardMicros;
   const changes = {
-    ...(isUnderfunded ? { totalSlots: task.totalSlots - 1 } : { availableSlots: task.availableSlots + 1 }),
+    ...afterClosing(task, application),
     closedCount: task.closedCount + 1,
     pastSubmissionCount: task.pastSubmissionCount + application.revision,
   };
@@ -76,20 +75,15 @@ function afterOrder(tx: Tx, task: Task) {
   return isCompleted(task) ? endTask(tx, task) : refundUpheld(tx, task);
 }
 
-function isCompleted({ status, completedCount, totalSlots }: Task) {
-  return (status === "active" || status === "paused") && completedCount === totalSlots;
-}
-
 function tasksAfter(orders: Order[], autoApproved: boolean): Task[] {
   const changed = new Map<Id<"task">, Task>();
   for (const { task, application } of orders) {
     const before = changed.get(task.id) ?? task;
     changed.set(task.id, {
       ...before,
-      completedCount: before.completedCount + 1,
+      ...afterApproval(before, application),
       autoApprovedCount: before.autoApprovedCount + (autoApproved ? 1 : 0),
       pastSubmissionCount: before.pastSubmissionCount + application.revision,
-      usedRewardCents: before.usedRewardCents + application.unitRewardMicros / MICROS_PER_CENT,
     });
   }
   return [...changed.values()];

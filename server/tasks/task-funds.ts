@@ -1,6 +1,7 @@
 import { and, eq, sum } from "drizzle-orm";
 import type { LedgerDetail } from "../../contract/wallet";
 import { MICROS_PER_CENT, unusedFunds, usedFeeCents } from "../../rules/money";
+import { afterRefund, hasOpenOrders } from "../../rules/task-books";
 import type { Charge } from "../../rules/task-charges";
 import { Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
@@ -47,10 +48,7 @@ export async function refundUnused(
   const { totalCents, rewardCents, feeCents } = unusedFunds(task);
   if (kind === "task_end_refund") await bookFeeRounding(tx, task);
   if (totalCents === 0) return 0;
-  await tx
-    .update(tasks)
-    .set({ refundedCents: task.refundedCents + totalCents })
-    .where(eq(tasks.id, task.id));
+  await tx.update(tasks).set(afterRefund(task)).where(eq(tasks.id, task.id));
   await move(tx, task.publisherId, {
     wallet: "bounty",
     kind,
@@ -87,7 +85,7 @@ async function bookFeeRounding(tx: Tx, task: Task) {
 
 /** The money of a task that stays down comes back once no order can claim any of it, whichever happens last. */
 export async function refundUpheld(tx: Tx, task: Task) {
-  if (task.status !== "violated" || task.availableSlots + task.completedCount < task.totalSlots) return;
+  if (task.status !== "violated" || hasOpenOrders(task)) return;
   const [upheld] = await tx
     .select()
     .from(cases)

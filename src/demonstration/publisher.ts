@@ -7,7 +7,8 @@ import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/a
 import { addHours } from "../../rules/deadlines";
 import { unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
 import { secondsLeft } from "../../rules/promotion";
-import { type Charge, unitRewardCents } from "../../rules/task-charges";
+import { afterApproval, afterClosing, afterRefund, hasOpenOrders, isCompleted } from "../../rules/task-books";
+import type { Charge } from "../../rules/task-charges";
 import { newId, refusal, SEED_VERSION } from "../backend/demonstration";
 import { syncAll } from "../backend/synchronise";
 import { copyOf } from "../common/copy-of";
@@ -133,7 +134,7 @@ export function refundUnused(task: OwnTask): number {
   if (totalCents > 0) {
     payFromBounty("task_end_refund", -totalCents, { task_id: task.id, detail: { taskTitle: task.title } });
   }
-  task.refundedCents += totalCents;
+  Object.assign(task, afterRefund(task));
   return totalCents;
 }
 
@@ -153,7 +154,7 @@ export function endTask(task: OwnTask) {
 /** The money of a task that stays down comes back once no order can claim any of it. */
 export function refundUpheld(task: OwnTask) {
   const takedown = task.violation?.case;
-  if (takedown?.status !== "upheld" || submissionsOf(task).some(({ status }) => isOpenStatus(status))) return;
+  if (takedown?.status !== "upheld" || hasOpenOrders(task)) return;
   takedown.fundStatus = "refunded";
   refundUnused(task);
 }
@@ -170,12 +171,13 @@ export function moveSubmission(
   if (event === "reject") log("submission-rejected");
   if (submission.status === "resubmit_expired") log("submission-resubmit-expired");
   if (submission.status === "approved") {
-    task.completedCount++;
-    task.usedRewardCents += unitRewardCents(submission.taskSnapshot);
+    Object.assign(task, afterApproval(task, submission.taskSnapshot));
     log(submission.autoApproved ? "submission-auto-approved" : "submission-approved");
-    if (task.completedCount === task.totalSlots && task.status !== "violated") endTask(task);
+  } else if (!isOpenStatus(submission.status)) {
+    Object.assign(task, afterClosing(task, submission.taskSnapshot));
   }
-  refundUpheld(task);
+  if (isCompleted(task)) endTask(task);
+  else refundUpheld(task);
   savePublished();
   return true;
 }
