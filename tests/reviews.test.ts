@@ -232,9 +232,13 @@ test("a second window and a bad line: no rejection is overturned unseen, and wha
   await press(page, "通过选中订单");
   await isTold(page, "已通过 1 条真实审核记录");
 
-  // Whether more are waiting cannot be read.
+  // The other window has approved it too, and whether more are waiting cannot be read.
   const [last] = await handIn(db, task.id, ["第四位", "第五位"]);
   await page.unrouteAll();
+  await page.route("**/review", async (route) => {
+    await play(db, async (orders) => last && orders.approve(last));
+    await route.continue();
+  });
   await page.route("**/publisher/tasks/*/applications?*", (route) => route.abort());
   await page.evaluate(`korvelOpenPublisherSubmission("${last}")`);
   await approve(page);
