@@ -2,8 +2,8 @@ import type { ServerApplication } from "../../contract/applications";
 import { byId } from "../common/dom";
 import { html } from "../common/markup";
 import { fullTimeText } from "../common/time-text";
+import { openDialog } from "../shell/dialog";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
-import { openMineSheet } from "../shell/mine-sheet";
 import { tileAddress } from "../shell/pictures";
 import { nameOf, pillText } from "./application-texts";
 
@@ -29,9 +29,10 @@ export function closeApplicationsCancel() {
 
 export function openRejectReason(application: ServerApplication) {
   const { rejectionReason, rejectionEvidence, reviewedAt, appeal, status } = application;
-  openMineSheet(
-    "悬赏主驳回理由",
-    html`<div class="stack"><div class="row compact"><span><small>任务名称</small><b>${nameOf(application)}</b></span><i class="pill rejected">${pillText(application)}</i></div>
+  openDialog({
+    frame: "mineSheet",
+    title: "悬赏主驳回理由",
+    draw: () => html`<div class="stack"><div class="row compact"><span><small>任务名称</small><b>${nameOf(application)}</b></span><i class="pill rejected">${pillText(application)}</i></div>
 <div class="boxed"><small>悬赏主驳回说明</small><p>${rejectionReason || "悬赏主未填写具体驳回说明"}</p></div>
 ${status === "appealed" && appeal && html`<div class="boxed"><small>我的申诉 · ${fullTimeText(appeal.createdAt)}</small><p>${appeal.reason}</p></div>`}
 <h3>驳回图片凭证</h3>
@@ -41,7 +42,7 @@ ${
     : html`<small>悬赏主本次未上传图片凭证</small>`
 }
 ${reviewedAt && html`<small>驳回时间：${fullTimeText(reviewedAt)}</small>`}</div>`,
-  );
+  });
 }
 
 function evidenceTile(address: string, position: number) {

@@ -4,8 +4,8 @@ import { chinaDay } from "../../rules/china-time";
 import { ownCommerce } from "../backend/account";
 import type { Area } from "../backend/area";
 import { serverNow } from "../common/server-time";
+import { confirmShown } from "../shell/dialog";
 import { currentTab } from "../shell/tabs";
-import { closeDialog, shownDialog } from "./commerce-dialog";
 import { commercePage, openCommercePage, startCommercePage } from "./commerce-screen";
 import { readsForHosts } from "./for-hosts";
 import type { PackKind } from "./holdings";
@@ -21,7 +21,7 @@ export const commerce: Area = {
   },
   actions: ["membership", "buy", "use-task"].map((name) => ({
     control: `[data-commerce-dialog="${name}"]`,
-    run: () => shownDialog()?.confirm(),
+    run: confirmShown,
   })),
   entries: {
     membership: () => openCommercePage("membership"),
@@ -39,10 +39,7 @@ export const commerce: Area = {
     const isAnotherDay = ownCommerce.value?.dailyBenefits.date !== chinaDay(new Date(serverNow()));
     if (isAnotherDay || currentTab() === "mine" || commercePage.shown()) await ownCommerce.read();
   },
-  forget() {
-    closeDialog(shownDialog());
-    forgetChoices();
-  },
+  forget: forgetChoices,
   host: {
     ...readsForHosts,
     openCommercePage,

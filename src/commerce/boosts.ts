@@ -6,7 +6,7 @@ import { ApiError } from "../backend/api-error";
 import { refresh } from "../backend/remote";
 import { operateTask } from "../publisher/task-writes";
 import { syncPublicTasks } from "../tasks/tasks";
-import { closeDialogAbout } from "./commerce-dialog";
+import { closeDialogAbout } from "./purchases";
 
 type Wish = Omit<Body<typeof BoostTask>, "expectedVersion" | "idempotencyKey">;
 

@@ -1,10 +1,10 @@
 import { byId, onInside } from "../common/dom";
 import { ownTask } from "../publisher/own-tasks";
+import { closeDialog } from "../shell/dialog";
 import { openEntry } from "../shell/entries";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { pageOfViews } from "../shell/views";
-import { closeDialog, shownDialog, startCommerceDialog } from "./commerce-dialog";
 import { type PackKind, packWords } from "./holdings";
 import { membershipView } from "./membership-view";
 import { chosen, chosenPack, chosenPlan } from "./offers";
@@ -22,7 +22,7 @@ let shelf: Shelf = "membership";
 export function openCommercePage(mode = "membership") {
   const name = mode.replace("records-", "");
   shelf = name === "refresh" || name === "top" ? name : "membership";
-  closeDialog(shownDialog());
+  closeDialog("commerceDialog");
   commercePage.close();
   commercePage.open(shelf === "membership" ? membershipView() : packView(shelf));
   if (name !== mode) commercePage.open(recordView(shelf));
@@ -30,9 +30,9 @@ export function openCommercePage(mode = "membership") {
 
 export function startCommercePage() {
   commercePage.start();
-  startCommerceDialog();
-  const pressed = (selector: string, handle: (control: HTMLElement) => void) =>
-    onInside(byId("commercePage"), "click", selector, handle);
+  function pressed(selector: string, handle: (control: HTMLElement) => void) {
+    for (const id of ["commercePage", "commerceDialog"]) onInside(byId(id), "click", selector, handle);
+  }
   const chooses = (attribute: string, what: keyof typeof chosen) =>
     pressed(`[${attribute}]`, (control) => {
       chosen[what] = control.getAttribute(attribute) ?? "";
@@ -62,7 +62,7 @@ function useOn(taskId: string | null, kind: PackKind) {
 }
 
 function showPacks(kind: PackKind) {
-  closeDialog(shownDialog());
+  closeDialog("commerceDialog");
   showToast(`请先购买${packWords[kind].pack}`);
   // Only the body scrolls: `scrollIntoView` would move the frame around it too.
   const body = byId("commercePageBody");

@@ -5,8 +5,8 @@ import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
 import { liveMembership } from "../backend/account";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
+import { dialogButtons, openDialog } from "../shell/dialog";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
-import { buttons, type CommerceDialog, openDialog } from "./commerce-dialog";
 import { expiryText, type PackKind, packWords, usableText } from "./holdings";
 import { choiceAttributes, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
 import { purchase } from "./purchases";
@@ -16,11 +16,12 @@ import { purchase } from "./purchases";
 export function askForPlan(plan: MembershipPlan | undefined) {
   if (!plan?.productId || !plan.enabled) return;
   const { productId, productVersion, planId, benefits } = plan;
-  const dialog: CommerceDialog = {
+  openDialog({
+    frame: "commerceDialog",
     about: productId,
     title: `开通${plan.name}`,
     draw: () => planOffer(plan),
-    confirm() {
+    confirm(dialog) {
       const order = {
         productId,
         paymentMethod: paysFromWallet() ? ("wallet" as const) : ("external" as const),
@@ -29,8 +30,7 @@ export function askForPlan(plan: MembershipPlan | undefined) {
       };
       return purchase(dialog, order, () => askForPlan(paidPlans().find((now) => now.planId === planId)));
     },
-  };
-  openDialog(dialog);
+  });
 }
 
 const paysFromWallet = () => chosen.channel === "bounty_wallet";
@@ -50,25 +50,25 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
 ${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
 ${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${balanceAfter(priceCents)}`}
 <div class="total">应付 ¥${yuanText(priceCents)}</div></div>
-${buttons("取消", html`<button type="button" class="btn primary" data-commerce-dialog="membership" data-channel="${chosen.channel}" data-id="${planId}">${paysFromWallet() ? "确认钱包支付" : "前往支付宝"}</button>`)}`;
+${dialogButtons(html`<button type="button" class="btn primary" data-commerce-dialog="membership" data-channel="${chosen.channel}" data-id="${planId}">${paysFromWallet() ? "确认钱包支付" : "前往支付宝"}</button>`, "取消", "commerce")}`;
 }
 
 export function askForPack(kind: PackKind, pack: Product | undefined) {
   if (!pack) return;
   const order = { productId: pack.id, paymentMethod: "wallet" as const, expectedVersion: pack.version };
-  const dialog: CommerceDialog = {
+  openDialog({
+    frame: "commerceDialog",
     about: pack.id,
     title: `确认购买${packWords[kind].pack}`,
     draw: () => packOffer(kind, pack),
-    confirm: () =>
+    confirm: (dialog) =>
       purchase(dialog, order, () =>
         askForPack(
           kind,
           packsOf(kind).find(({ id }) => id === pack.id),
         ),
       ),
-  };
-  openDialog(dialog);
+  });
 }
 
 function packOffer(kind: PackKind, pack: Product) {
@@ -80,7 +80,7 @@ function packOffer(kind: PackKind, pack: Product) {
 <div class="bill"><div class="total">${content} · ¥${yuanText(priceCents)}</div>
 ${line("有效期", kind === "top" ? `到账起${TOP_TIME_LASTS_DAYS}天` : "长期有效")}${line("当前可用", `${usableText(kind)} ${unit}`)}
 ${line("当前悬赏钱包余额：", `¥${balanceText("bounty")}`)}${balanceAfter(priceCents)}</div>
-${buttons("暂不购买", html`<button type="button" class="btn primary" data-commerce-dialog="buy" data-kind="${kind}" data-id="${id}">确认扣款</button>`)}`;
+${dialogButtons(html`<button type="button" class="btn primary" data-commerce-dialog="buy" data-kind="${kind}" data-id="${id}">确认扣款</button>`, "暂不购买", "commerce")}`;
 }
 
 const line = (label: string, value: string) => html`<div><span>${label}</span><span>${value}</span></div>`;

@@ -7,16 +7,16 @@ import { keyedWrite } from "../backend/keyed-writes";
 import { checkOutsideSteps } from "../backend/outside-steps";
 import { endText, paymentEnd, payOutside, wasPaidUnheard } from "../backend/payments";
 import { refresh } from "../backend/remote";
+import { closeDialog, type Dialog, shownDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
-import { type CommerceDialog, closeDialog, closeDialogAbout, shownDialog } from "./commerce-dialog";
 import { paidPlans, products } from "./offers";
 
 type Order = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
 
 /** Buys what a dialog offers. When the offer has changed meanwhile, `askAgain` shows it as it is now. */
-export async function purchase(dialog: CommerceDialog, order: Order, askAgain: () => void) {
+export async function purchase(dialog: Dialog, order: Order, askAgain: () => void) {
   const isOutside = order.paymentMethod === "external";
   const write = isOutside
     ? { prefix: "product-outside", scope: [order], name: null }
@@ -34,7 +34,7 @@ export async function purchase(dialog: CommerceDialog, order: Order, askAgain: (
     void readWhatIsOwned();
     if (error instanceof ApiError && ["VERSION_CONFLICT", "PRODUCT_UNAVAILABLE"].includes(error.code)) {
       await refresh(products, membershipPlans);
-      if (shownDialog() === dialog) {
+      if (shownDialog("commerceDialog") === dialog) {
         closeDialog(dialog);
         askAgain();
       }
@@ -44,6 +44,12 @@ export async function purchase(dialog: CommerceDialog, order: Order, askAgain: (
   closeDialogAbout(order.productId);
   notify(boughtText(order));
   void readWhatIsOwned();
+}
+
+/** Whatever it was opened for, it has been done. */
+export function closeDialogAbout(id: string) {
+  const dialog = shownDialog("commerceDialog");
+  if (dialog?.about === id) closeDialog(dialog);
 }
 
 function boughtText({ productId, paymentMethod }: Order): string {

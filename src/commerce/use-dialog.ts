@@ -3,10 +3,10 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { ownTask } from "../publisher/own-tasks";
+import { closeDialog, type Dialog, dialogButtons, openDialog } from "../shell/dialog";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { boostTask, isShortOfStock } from "./boosts";
-import { buttons, type CommerceDialog, closeDialog, openDialog } from "./commerce-dialog";
 import { type PackKind, packWords, usable, usableText } from "./holdings";
 import { taskName } from "./pack-view";
 
@@ -15,7 +15,7 @@ export function askForUse(kind: PackKind, task: OwnTask) {
   const { verb, pack, unit } = packWords[kind];
   let isSending = false;
   let problem = "";
-  const dialog: CommerceDialog = { about: task.id, title: `确认立即${verb}`, draw, confirm };
+  const dialog: Dialog = { frame: "commerceDialog", about: task.id, title: `确认立即${verb}`, draw, confirm };
   openDialog(dialog);
 
   function draw() {
@@ -29,7 +29,7 @@ export function askForUse(kind: PackKind, task: OwnTask) {
     return html`<p>当前任务：${taskName(task)}（任务编号 ${taskDisplayNo(task.id)}）</p>
 <div class="bill"><div class="total">${isServed ? `本次消耗 1 ${unit}${verb}` : `当前${pack}库存不足`}</div></div>
 <p class="${problem ? "note" : "fine"}" id="commerceTaskUseStatus" aria-live="polite">${isSending ? `正在提交${verb}，请稍候…` : problem || stock}</p>
-${buttons("取消", main)}`;
+${dialogButtons(main, "取消", "commerce")}`;
   }
 
   async function confirm() {

@@ -2,9 +2,9 @@ import type { OwnTask } from "../../contract/tasks";
 import type { Action } from "../backend/actions";
 import { html } from "../common/markup";
 import { confirmButton } from "../publisher/parts";
-import { dialogButtons } from "../publisher/publisher-dialog";
 import { changeStatus } from "../publisher/task-actions";
 import { onTask, openTaskDialog, pauseDialog } from "../publisher/task-dialogs";
+import { dialogButtons } from "../shell/dialog";
 import { notify } from "../shell/toast";
 
 /** Here pausing and resuming ask first. These rows stand before the center's, which act at once. */

@@ -2,7 +2,7 @@ import "./discover.css";
 import { ownUserId } from "../backend/account";
 import type { Area } from "../backend/area";
 import { openArticle } from "./discover-article";
-import { openComments, startComments } from "./discover-comments";
+import { openComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";
 import { endDiscoverSearch, readFeed, startDiscover } from "./discover-screen";
 import { followed } from "./follows";
@@ -14,7 +14,6 @@ import { openStore, startStore } from "./store-screen";
 export const discover: Area = {
   start() {
     startDiscover();
-    startComments();
     startStore();
     startGameTrials();
   },

@@ -2,30 +2,14 @@ import type { DiscoverComment } from "../../contract/discover";
 import { ownUserId } from "../backend/account";
 import { api } from "../backend/api";
 import { type Remote, refresh, remote } from "../backend/remote";
-import { byId } from "../common/dom";
-import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { openDialog } from "../shell/dialog";
 import { whenRead } from "../shell/lists";
-import { openMineSheet } from "../shell/mine-sheet";
-import { drawsItself } from "../shell/redraw";
 import { shownPublicId } from "../tasks/publishers";
 
 /** Those of the post whose sheet was opened last */
 let shown: { postId: string; comments: Remote<DiscoverComment[]> } | undefined;
-
-export function startComments() {
-  drawsItself(byId("mineSheet"), () => {
-    // The sheet holds other matters too.
-    const list = document.getElementById("discoverComments");
-    if (!list || !shown) return;
-    const { postId, comments } = shown;
-    draw(
-      list,
-      whenRead(comments, () => commentList(postId, comments.value)),
-    );
-  });
-}
 
 export function openComments(postId: string) {
   const comments = remote(
@@ -33,7 +17,7 @@ export function openComments(postId: string) {
     [],
   );
   shown = { postId, comments };
-  openMineSheet("动态评论", commentsSheet(postId));
+  openDialog({ frame: "mineSheet", title: "动态评论", draw: () => commentsSheet(postId, comments) });
   return refresh(comments);
 }
 
@@ -50,8 +34,9 @@ function commentList(postId: string, comments: DiscoverComment[]): Markup {
   return html`${comments.map((comment) => commentRow(postId, comment))}`;
 }
 
-function commentsSheet(postId: string): Markup {
-  return html`<section class="comments" id="discoverComments" tabindex="0" aria-label="评论列表"></section>
+function commentsSheet(postId: string, comments: Remote<DiscoverComment[]>): Markup {
+  const list = whenRead(comments, () => commentList(postId, comments.value));
+  return html`<section class="comments" id="discoverComments" tabindex="0" aria-label="评论列表">${list}</section>
 <form id="kvlDiscoverCommentForm" data-post-id="${postId}">
   <h3>发表评论</h3>
   <label class="field">评论内容<textarea name="content" data-post-id="${postId}" required maxlength="1000" placeholder="请输入评论内容"></textarea></label>

@@ -13,13 +13,14 @@ import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
 import { writeOrCheck } from "../backend/unkeyed-writes";
 import { byId } from "../common/dom";
+import { closeDialog } from "../shell/dialog";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { logoutCurrentAccount } from "../sign-in/sign-in-actions";
 import { payoutAccount } from "./payout-accounts";
 import { captcha, newPhoneProof } from "./personal-forms";
-import { closePersonalDialog, personalPage, readIdentity } from "./personal-screen";
+import { personalPage, readIdentity } from "./personal-screen";
 import { offerSignIn } from "./sign-in-again";
 
 /** What users change about themselves. */
@@ -45,7 +46,7 @@ async function saveNickname() {
   if (displayName.length < 2 || displayName.length > 12) return showToast("昵称须为2—12个字符");
   const isStillHere = markPlace();
   await changeProfile({ displayName }, ({ displayName: name }) => name === displayName);
-  if (isStillHere()) closePersonalDialog();
+  if (isStillHere()) closeDialog("personalDialog");
   void readPerson();
   showToast("昵称已保存到真实账号");
 }

@@ -5,6 +5,7 @@ import { session } from "../backend/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { type Dialog, dialogButtons } from "../shell/dialog";
 import { whenRead } from "../shell/lists";
 import { avatarOf } from "../tasks/publishers";
 import { payoutAccount } from "./payout-accounts";
@@ -79,12 +80,13 @@ function payoutEntry(type: "wechat" | "alipay", name: string): Markup {
   );
 }
 
-export function nicknameDialog(): Markup {
-  return html`<h2 id="personalDialogTitle">修改昵称</h2>
-  <p>昵称为2—12个字符，不得含有联系方式、违规内容或冒充平台身份。</p>
+export const nicknameDialog: Dialog = {
+  frame: "personalDialog",
+  title: "修改昵称",
+  draw: () => html`<p>昵称为2—12个字符，不得含有联系方式、违规内容或冒充平台身份。</p>
   <label class="field">新昵称<input id="personalNicknameInput" maxlength="12" value="${nickname()}" /></label>
-  <div class="actions even"><button type="button" class="btn" data-personal-dialog="close">取消</button><button type="button" class="btn primary" data-personal-dialog="save-nickname">保存昵称</button></div>`;
-}
+  ${dialogButtons(html`<button type="button" class="btn primary" data-personal-dialog="save-nickname">保存昵称</button>`, "取消", "personal")}`,
+};
 
 const rules = [
   "禁止使用未经授权的平台或第三方品牌Logo。",
@@ -94,8 +96,9 @@ const rules = [
   "头像修改次数、审核策略及违规处理标准由后台配置。",
 ];
 
-export function avatarRules(): Markup {
-  return html`<h2 id="personalDialogTitle">头像使用规范</h2>
-  <ol class="points">${rules.map((rule) => html`<li>${rule}</li>`)}</ol>
-  <div class="actions even"><button type="button" class="btn" data-personal-dialog="close">取消</button><button type="button" class="btn primary" data-personal-dialog="choose-avatar">我已了解，选择头像</button></div>`;
-}
+export const avatarRules: Dialog = {
+  frame: "personalDialog",
+  title: "头像使用规范",
+  draw: () => html`<ol class="points">${rules.map((rule) => html`<li>${rule}</li>`)}</ol>
+  ${dialogButtons(html`<button type="button" class="btn primary" data-personal-dialog="choose-avatar">我已了解，选择头像</button>`, "取消", "personal")}`,
+};

@@ -2,12 +2,10 @@ import { profile } from "../backend/account";
 import { invite } from "../backend/invitation";
 import { bindings } from "../backend/payout-bindings";
 import { refresh } from "../backend/remote";
-import { byId, isShown, onInside } from "../common/dom";
-import { draw } from "../common/draw";
-import { html, type Markup } from "../common/markup";
+import { byId, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
+import { closeDialog, openDialog } from "../shell/dialog";
 import { openEntry } from "../shell/entries";
-import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { openPicker } from "../shell/pictures";
 import { showToast } from "../shell/toast";
 import { pageOfViews, type View } from "../shell/views";
@@ -40,15 +38,15 @@ export function startPersonalPage() {
     controls[dataset.personalAction ?? ""]?.(),
   );
   onInside(page, "click", "[data-phase6-security-open]", () => openEntry("account-security"));
-  onInside(dialog(), "click", '[data-personal-dialog="choose-avatar"]', () =>
-    openPicker("personalAvatarUpload"),
-  );
-  closesBy(dialog(), '[data-personal-dialog="close"], [data-personal-dialog="choose-avatar"]');
+  onInside(byId("personalDialog"), "click", '[data-personal-dialog="choose-avatar"]', () => {
+    openPicker("personalAvatarUpload");
+    closeDialog("personalDialog");
+  });
 }
 
 const controls: Partial<Record<string, () => unknown>> = {
-  nickname: () => openPersonalDialog(nicknameDialog()),
-  avatar: () => openPersonalDialog(avatarRules()),
+  nickname: () => openDialog(nicknameDialog),
+  avatar: () => openDialog(avatarRules),
   inviter: () => openPersonalPage("inviter"),
   phone() {
     openPersonalPage("phone");
@@ -92,21 +90,3 @@ async function readRealName() {
   await Promise.all([profile.read(), refresh(bindings)]);
   if (profile.value?.realNameStatus === "pending") showToast("认证结果尚未返回，请稍后再试");
 }
-
-export function openPersonalDialog(content: Markup) {
-  dialogContent = content;
-  // Fields of an earlier dialog must not pass on what was typed in them.
-  draw(byId("personalDialogCard"), html``);
-  draw(byId("personalDialogCard"), content);
-  openLayer(dialog());
-}
-
-let dialogContent: Markup | null = null;
-
-export const showsPersonalDialog = (content: Markup | null) => isShown(dialog()) && dialogContent === content;
-
-export function closePersonalDialog() {
-  if (isShown(dialog())) closeLayer(dialog());
-}
-
-const dialog = () => byId("personalDialog");

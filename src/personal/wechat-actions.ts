@@ -4,17 +4,13 @@ import { ApiError } from "../backend/api-error";
 import { session } from "../backend/session";
 import { readAnew } from "../backend/synchronise";
 import { byId, onInside } from "../common/dom";
-import { html, type Markup } from "../common/markup";
+import { html } from "../common/markup";
 import { copyText } from "../shell/copy";
+import { closeDialog, type Dialog, dialogButtons, openDialog, shownDialog } from "../shell/dialog";
 import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { payoutAccount } from "./payout-accounts";
-import {
-  closePersonalDialog,
-  openPersonalDialog,
-  personalPage,
-  showsPersonalDialog,
-} from "./personal-screen";
+import { personalPage } from "./personal-screen";
 import { offerSignIn } from "./sign-in-again";
 
 /** The user agrees in WeChat, here or on another phone, while the app asks the server how it went. */
@@ -35,7 +31,7 @@ interface Request {
   id: string;
   authorizationUrl: string;
   token: string | undefined;
-  dialog: Markup;
+  dialog: Dialog;
 }
 
 /** Only the newest request is followed, and only for the user who made it. */
@@ -57,7 +53,7 @@ async function startBinding() {
   if (!isStillHere()) return;
   const dialog = codeDialog(qrCodeDataUrl);
   current = { id: bindingRequest.id, authorizationUrl, token: session()?.token, dialog };
-  openPersonalDialog(dialog);
+  openDialog(dialog);
   follow(current, FIRST_CHECK_MS);
 }
 
@@ -71,7 +67,7 @@ function follow(request: Request, inMs: number) {
     if (status === "pending") return follow(request, NEXT_CHECK_MS);
     current = null;
     if (status === "completed") finish(request);
-    else if (showsPersonalDialog(request.dialog)) openPersonalDialog(failureDialog(status));
+    else if (shownDialog("personalDialog") === request.dialog) openDialog(failureDialog(status));
   }, inMs);
 }
 
@@ -82,7 +78,7 @@ async function statusOf({ id }: Request) {
 
 /** The user may have gone on to another view or dialog meanwhile, which then stays. */
 function finish({ dialog }: Request) {
-  if (showsPersonalDialog(dialog)) closePersonalDialog();
+  closeDialog(dialog);
   if (personalPage.shown()?.kind === "wechat") personalPage.back();
   // Also the page beneath may have asked for the binding, as the newcomer's missions do.
   void readAnew();
@@ -95,14 +91,18 @@ async function openOrCopyWechatLink() {
   await copyText(current.authorizationUrl, "微信授权链接已复制", "复制失败，请使用另一台手机扫描二维码");
 }
 
-const codeDialog = (qrCode: string): Markup => html`<h2 id="personalDialogTitle">微信授权绑定</h2>
-  <p>请使用本人微信扫一扫完成授权。授权成功后，榕帆集会自动更新绑定状态。</p>
+const codeDialog = (qrCode: string): Dialog => ({
+  frame: "personalDialog",
+  title: "微信授权绑定",
+  draw: () => html`<p>请使用本人微信扫一扫完成授权。授权成功后，榕帆集会自动更新绑定状态。</p>
   <img class="personal-code" src="${qrCode}" alt="微信授权二维码" width="230" height="230" />
   <p class="fine">二维码10分钟内有效；只有一部手机时，可保存或截图二维码，再到微信扫一扫中从相册选择，也可复制链接发送到微信文件传输助手后打开。</p>
-  <div class="actions even"><button type="button" class="btn" data-personal-dialog="close">稍后再绑</button><button type="button" class="btn primary" data-personal-dialog="wechat-open-or-copy">${isInsideWechat() ? "在微信中继续" : "复制微信链接"}</button></div>`;
+  ${dialogButtons(html`<button type="button" class="btn primary" data-personal-dialog="wechat-open-or-copy">${isInsideWechat() ? "在微信中继续" : "复制微信链接"}</button>`, "稍后再绑", "personal")}`,
+});
 
-const failureDialog = (
-  status: "failed" | "expired",
-): Markup => html`<h2 id="personalDialogTitle">微信绑定未完成</h2>
-  <p>${status === "expired" ? "二维码已过期，请关闭后重新发起。" : "微信授权没有完成，请关闭后重新发起。"}</p>
-  <div class="actions even"><button type="button" class="btn" data-personal-dialog="close">关闭</button><button type="button" class="btn primary" data-personal-action="start-wechat-oauth">重新发起</button></div>`;
+const failureDialog = (status: "failed" | "expired"): Dialog => ({
+  frame: "personalDialog",
+  title: "微信绑定未完成",
+  draw: () => html`<p>${status === "expired" ? "二维码已过期，请关闭后重新发起。" : "微信授权没有完成，请关闭后重新发起。"}</p>
+  ${dialogButtons(html`<button type="button" class="btn primary" data-personal-action="start-wechat-oauth">重新发起</button>`, "关闭", "personal")}`,
+});

@@ -4,8 +4,8 @@ import type { Area } from "../backend/area";
 import { openCommercePage } from "../commerce/commerce-screen";
 import { byId, onInside } from "../common/dom";
 import { ownTask, taskOf } from "../publisher/own-tasks";
-import { closeDialog } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
+import { closeDialog } from "../shell/dialog";
 import { drawsItself } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { openRefreshDialog, openTopDialog, refreshTask, topTask, typedHours } from "./boost-dialogs";
@@ -46,8 +46,9 @@ function startPromotion() {
   drawsItself(byId("publisherPage"), () =>
     byId("publisherPageBack").toggleAttribute("data-schedule-planner-back", shownPlanner() !== undefined),
   );
-  const pressed = (selector: string, handle: (control: HTMLElement) => unknown) =>
-    onInside(byId("publisherPage"), "click", selector, handle);
+  function pressed(selector: string, handle: (control: HTMLElement) => unknown) {
+    for (const id of ["publisherPage", "publisherDialog"]) onInside(byId(id), "click", selector, handle);
+  }
 
   pressed('[data-task-action="refresh"]', withTask(openRefreshDialog));
   pressed('[data-task-action="top"]', withTask(openTopDialog));

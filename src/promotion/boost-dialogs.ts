@@ -7,7 +7,7 @@ import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { activePlanName, freeRefreshesLeft, stockOf, usable, usableText } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
 import { confirmButton } from "../publisher/parts";
-import { dialogButtons, typedInDialog } from "../publisher/publisher-dialog";
+import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
 import { openBoostDialog, rule, taskLine, tip } from "./parts";

@@ -3,7 +3,7 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { taskName } from "../commerce/pack-view";
 import { html, type Markup } from "../common/markup";
 import { ownTask } from "../publisher/own-tasks";
-import { openDialog } from "../publisher/publisher-dialog";
+import { openDialog } from "../shell/dialog";
 
 /** It follows its task as the app knows it. */
 export function openBoostDialog(task: OwnTask, title: string, content: (task: OwnTask) => Markup) {

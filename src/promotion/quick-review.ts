@@ -4,7 +4,7 @@ import { boostTask } from "../commerce/boosts";
 import { html } from "../common/markup";
 import { hoursText } from "../common/time-text";
 import { confirmButton } from "../publisher/parts";
-import { dialogButtons } from "../publisher/publisher-dialog";
+import { dialogButtons } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { openBoostDialog, rule, taskLine, tip } from "./parts";
 

@@ -7,7 +7,6 @@ import { announceState, firstTasks, publisherHost } from "./for-hosts";
 import { increaseActions } from "./increase-dialogs";
 import { isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
 import { forgetOwnTasks } from "./own-tasks";
-import { startPublisherDialog } from "./publisher-dialog";
 import { publisherPage } from "./publisher-page";
 import { startRules } from "./rules";
 import { startTaskDialogs, taskActions } from "./task-actions";
@@ -18,7 +17,6 @@ import { openCenter, openOwnTask, startWaysIn } from "./ways-in";
 export const publisher: Area = {
   start() {
     publisherPage.start();
-    startPublisherDialog();
     startWaysIn();
     startMyTasks();
     startFloatingButtons();

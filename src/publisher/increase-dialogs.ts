@@ -17,10 +17,10 @@ import { api } from "../backend/api";
 import { refresh } from "../backend/remote";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
 import { confirmButton, figure } from "./parts";
-import { dialogButtons, typedInDialog } from "./publisher-dialog";
 import { onTask, openTaskDialog } from "./task-dialogs";
 import { operateTask } from "./task-writes";
 

@@ -4,10 +4,10 @@ import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { holds, writeOrCheck } from "../backend/unkeyed-writes";
 import { byId, onInside } from "../common/dom";
+import { closeDialog, shownDialog, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
 import { dropOwnTask, ownTask, ownTaskSource, takeOwnTask } from "./own-tasks";
-import { closeDialog, shownDialog, typedInDialog } from "./publisher-dialog";
 import {
   delistDialog,
   isRecommended,

@@ -7,10 +7,10 @@ import { refresh } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
+import { dialogButtons, openDialog } from "../shell/dialog";
 import { isQuick } from "../tasks/tasks";
 import { ownTask, ownTaskSource, statusTexts, taskOf } from "./own-tasks";
 import { confirmButton } from "./parts";
-import { dialogButtons, openDialog } from "./publisher-dialog";
 
 /** For a control that names a task; nothing happens when that is gone. */
 export function onTask(run: (task: OwnTask) => unknown) {

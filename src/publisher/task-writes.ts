@@ -4,11 +4,11 @@ import type { Sent } from "../backend/api";
 import { isRefusal } from "../backend/api-error";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
+import { closeDialog, shownDialog } from "../shell/dialog";
 import { readShownViews } from "../shell/views";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { wallet } from "../wallet/wallet";
 import { ownTaskSource, takeOwnTask } from "./own-tasks";
-import { closeDialog, shownDialog } from "./publisher-dialog";
 
 interface Operation {
   prefix: string;

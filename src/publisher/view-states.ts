@@ -1,5 +1,5 @@
 import { byId } from "../common/dom";
-import { topLayer } from "../shell/layers";
+import { openLayers } from "../shell/layers";
 import type { View } from "../shell/views";
 import { publisherPage } from "./publisher-page";
 
@@ -20,5 +20,7 @@ export function viewStates<State>() {
 }
 
 /** After a wait: the user is still on this view, or in a dialog of it. */
-export const isInFront = (view: View | undefined) =>
-  publisherPage.shown() === view && byId("publisherPage").contains(topLayer() ?? null);
+export function isInFront(view: View | undefined): boolean {
+  const pages = openLayers().filter((layer) => !layer.matches(".dialog, .sheet"));
+  return publisherPage.shown() === view && pages.pop() === byId("publisherPage");
+}

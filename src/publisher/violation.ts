@@ -9,8 +9,8 @@ import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { secondText } from "../common/time-text";
+import { openDialog } from "../shell/dialog";
 import { whenRead } from "../shell/lists";
-import { openMineSheet } from "../shell/mine-sheet";
 import { notify } from "../shell/toast";
 import { ownTask, ownTaskSource, takeOwnTask, taskOf } from "./own-tasks";
 import { taskButton } from "./parts";
@@ -88,7 +88,11 @@ export function startViolations() {
 
 /** The case with its forms; the one that was asked for comes with a first sentence. */
 export function openViolation(id: string, wanted?: Kind) {
-  openMineSheet("违规处置", () => whenRead(ownTaskSource(id), () => caseSheet(id, wanted)));
+  openDialog({
+    frame: "mineSheet",
+    title: "违规处置",
+    draw: () => whenRead(ownTaskSource(id), () => caseSheet(id, wanted)),
+  });
   void refresh(ownTaskSource(id));
   if (wanted)
     document.querySelector(`[data-mine-violation-form="${wanted}"]`)?.scrollIntoView({ block: "nearest" });

@@ -1,5 +1,6 @@
 import { byId, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
+import { closeDialog } from "../shell/dialog";
 import { openEntry } from "../shell/entries";
 import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
@@ -8,7 +9,6 @@ import { dataView } from "./data-view";
 import { isMyTasksShown, myTasks, openMyTasks } from "./my-tasks";
 import { overview } from "./overview";
 import { readOwnTask } from "./own-tasks";
-import { closeDialog } from "./publisher-dialog";
 import { publisherPage } from "./publisher-page";
 import { closeRules } from "./rules";
 import { openViolation } from "./violation";

@@ -1,6 +1,6 @@
 import { byId, icon, onInside } from "../common/dom";
 import { html } from "../common/markup";
-import { closeDialog, openDialog } from "../publisher/publisher-dialog";
+import { closeDialog, openDialog } from "../shell/dialog";
 import { openEntry } from "../shell/entries";
 
 export function openIdentityGate() {

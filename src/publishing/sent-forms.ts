@@ -5,6 +5,7 @@ import { tellHost } from "../host/host-hooks";
 import { openMyTasks } from "../publisher/my-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { readAfterWrite } from "../publisher/task-writes";
+import { closeDialog } from "../shell/dialog";
 import { closeLayer } from "../shell/layers";
 import { notify } from "../shell/toast";
 import type { PublishForm } from "./form";
@@ -45,7 +46,8 @@ function putAway(form: PublishForm, drop: (form: PublishForm) => void) {
   const isOpen = openedForm() === form;
   drop(form);
   if (!isOpen) return;
-  for (const id of ["publisherStepLayer", "publisherNameLayer", "publisherRegionLayer"]) closeLayer(byId(id));
+  closeDialog("publisherStepLayer");
+  for (const id of ["publisherNameLayer", "publisherRegionLayer"]) closeLayer(byId(id));
   publisherPage.close();
   openMyTasks("platform_review");
 }

@@ -1,12 +1,11 @@
 import { taskLimits } from "../../contract/choices";
 import { hasPicture, isWebAddress, TOO_MANY_STEPS } from "../../rules/publishing-checks";
 import { byId, icon, onInside } from "../common/dom";
-import { draw, setAside } from "../common/draw";
-import { html, type Markup } from "../common/markup";
+import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
-import { closeLayer, closesBy, openLayer } from "../shell/layers";
+import { closeDialog, confirmShown, type Dialog, openDialog } from "../shell/dialog";
 import { openPicker, PICTURE_BYTES, shrinkPicture, tileAddress } from "../shell/pictures";
-import { drawsItself, redrawNow } from "../shell/redraw";
+import { redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import type { Fault } from "./checks";
 import { clearFault, faultNote, markFault } from "./faults";
@@ -16,31 +15,18 @@ import { change, isKept, keep } from "./kept-forms";
 import { isStepType, stepTypes } from "./step-types";
 import { stepMark } from "./steps-stage";
 
-/** Choosing a step's type, writing it and removing it: one sheet, in turn. */
-interface Sheet {
-  form: PublishForm;
-  title: string;
-  draw: () => Markup;
-  /** What its solid button does */
-  confirm?: () => void;
-}
-
-let sheet: Sheet | undefined;
+/** The form whose step is chosen, written or removed */
+let edited: PublishForm | undefined;
 /** The picture that is being made smaller. One chosen later, or closing the sheet, makes it unwanted. */
 let reading: File | undefined;
 
 const layer = () => byId("publisherStepLayer");
 
 export function startStepSheets() {
-  closesBy(layer(), "[data-step-layer-close]", closeSheet);
-  drawsItself(layer(), () => {
-    draw(byId("publisherStepTitle"), html`${sheet?.title}`);
-    draw(byId("publisherStepBody"), sheet?.draw() ?? html``);
-  });
   onInside(layer(), "click", "[data-step-type]", ({ dataset: { stepType: type } }) => {
-    if (sheet && isStepType(type)) openStepEditor(sheet.form, newStep({ type }));
+    if (edited && isStepType(type)) openStepEditor(edited, newStep({ type }));
   });
-  onInside(layer(), "click", "[data-step-confirm]", () => sheet?.confirm?.());
+  onInside(layer(), "click", "[data-step-confirm]", confirmShown);
   onInside(layer(), "click", "[data-step-picture]", () => openPicker("publisherStepPicture"));
   onInside(layer(), "change", "#publisherStepPicture", takePicture);
   layer().addEventListener("input", ({ target }) => {
@@ -49,19 +35,18 @@ export function startStepSheets() {
   });
 }
 
-function openSheet(next: Sheet) {
-  sheet = next;
-  clearFault();
-  setAside(byId("publisherStepBody"));
-  openLayer(layer());
-}
+function openSheet(form: PublishForm, sheet: Dialog) {
+  const { editedStep } = form;
+  openDialog({ ...sheet, frame: "publisherStepLayer", left });
+  edited = form;
 
-function closeSheet() {
-  closeLayer(layer());
-  if (sheet) keep(sheet.form, { editedStep: null });
-  sheet = undefined;
-  reading = undefined;
-  clearFault();
+  function left() {
+    // The next sheet may be there for another step already.
+    if (form.editedStep === editedStep) keep(form, { editedStep: null });
+    edited = undefined;
+    reading = undefined;
+    clearFault();
+  }
 }
 
 const buttons = (confirm: string, isLocked = false) =>
@@ -73,38 +58,36 @@ export function openStepTypes(form: PublishForm) {
     ([type, { label, description }]) =>
       html`<button type="button" class="row" data-step-type="${type}">${stepMark(label)}<span><b>${label}</b><small>${description}</small></span>${icon("next", "small")}</button>`,
   );
-  openSheet({ form, title: "选择步骤类型", draw: () => html`<div>${rows}</div>` });
+  openSheet(form, { title: "选择步骤类型", draw: () => html`<div>${rows}</div>` });
 }
 
 export function askToRemoveStep(form: PublishForm, { key }: Step) {
-  openSheet({
-    form,
+  openSheet(form, {
     title: "移除这个步骤？",
     draw: () =>
       html`<p class="fine">移除后，本步骤填写的操作要求和核验要求将同时删除。</p>${buttons("确认移除")}`,
-    confirm() {
+    confirm(dialog) {
       removeStep(form, key);
       change(form);
-      closeSheet();
+      closeDialog(dialog);
     },
   });
 }
 
 export function openStepEditor(form: PublishForm, step: Step) {
-  const edited = { ...step };
-  keep(form, { editedStep: edited });
-  openSheet({
-    form,
+  const editedStep = { ...step };
+  keep(form, { editedStep });
+  openSheet(form, {
     title: "编辑操作步骤",
-    draw: () => editor(edited),
-    confirm: () => saveStep(form, edited),
+    draw: () => editor(editedStep),
+    confirm: (dialog) => saveStep(form, editedStep, dialog),
   });
 }
 
 function changeStep(changes: Partial<Step>) {
-  if (!sheet?.form.editedStep) return;
-  Object.assign(sheet.form.editedStep, changes);
-  keep(sheet.form);
+  if (!edited?.editedStep) return;
+  Object.assign(edited.editedStep, changes);
+  keep(edited);
 }
 
 function editor({ type, instruction, proof, asset }: Step) {
@@ -141,16 +124,16 @@ async function takePicture() {
   if (reading !== file) return;
   reading = undefined;
   if (typeof shrunk === "string") markFault({ field: "asset", message: shrunk });
-  else if (sheet && isKept(sheet.form)) changeStep({ asset: holdPicture(shrunk) });
+  else if (edited && isKept(edited)) changeStep({ asset: holdPicture(shrunk) });
 }
 
-function saveStep(form: PublishForm, { instruction, proof, asset, ...others }: Step) {
+function saveStep(form: PublishForm, { instruction, proof, asset, ...others }: Step, dialog: Dialog) {
   const step = { ...others, instruction: instruction.trim(), proof: proof.trim(), asset: asset.trim() };
   const fault = stepFault(step);
   if (fault) return markFault(fault);
   putStep(form, step);
   change(form);
-  closeSheet();
+  closeDialog(dialog);
   redrawNow();
   document.querySelector(`[data-step-editor="${step.key}"]`)?.scrollIntoView({ block: "nearest" });
 }

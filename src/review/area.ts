@@ -2,10 +2,10 @@ import "./review.css";
 import { submissionText } from "../../rules/submissions";
 import type { Area } from "../backend/area";
 import { byId, onInside } from "../common/dom";
-import { confirmShown } from "../publisher/confirmation";
 import { takeSubmissionsFrom } from "../publisher/for-hosts";
 import { publisherPage } from "../publisher/publisher-page";
 import { copyText } from "../shell/copy";
+import { confirmShown } from "../shell/dialog";
 import { everySecond } from "../shell/every-second";
 import { openPicture } from "../shell/picture-viewer";
 import { drawsItself, redraw } from "../shell/redraw";
@@ -98,8 +98,9 @@ function onPage(handle: (submission: Submission, data: DOMStringMap) => unknown)
   };
 }
 
-const pressed = (selector: string, handle: (control: HTMLElement) => unknown) =>
-  onInside(byId("publisherPage"), "click", selector, handle);
+function pressed(selector: string, handle: (control: HTMLElement) => unknown) {
+  for (const id of ["publisherPage", "publisherDialog"]) onInside(byId(id), "click", selector, handle);
+}
 
 function startLists() {
   const body = byId("publisherPageBody");

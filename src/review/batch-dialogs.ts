@@ -1,9 +1,8 @@
 import { isRefusal } from "../backend/api-error";
 import { html } from "../common/markup";
-import { askToConfirm } from "../publisher/confirmation";
-import { closeDialog, dialogButtons, openDialog } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
 import { isInFront } from "../publisher/view-states";
+import { closeDialog, dialogButtons, openDialog } from "../shell/dialog";
 import { setOut } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { openAllReviews } from "./all-reviews";
@@ -64,19 +63,23 @@ function askToApproveAll(
   text: string,
   { name, label, taskId }: Confirmation,
 ) {
-  const confirm = html`<button type="button" class="btn primary" data-publisher-dialog="${name}" ${taskId && html`data-task-id="${taskId}"`}>${label}</button>`;
+  const button = html`<button type="button" class="btn primary" data-publisher-dialog="${name}" ${taskId && html`data-task-id="${taskId}"`}>${label}</button>`;
   const view = publisherPage.shown();
   const board = reviewBoards.shown();
-  askToConfirm({ title, draw: () => html`<p>${text}</p>${dialogButtons(confirm)}` }, async (dialog) => {
-    await approveAll(submissions).catch((error) => {
-      // Its count no longer holds. What still waits stays selected for the next dialog.
-      if (isRefusal(error)) closeDialog(dialog);
-      throw error;
-    });
-    closeDialog(dialog);
-    if (board) endSelecting(board);
-    if (isInFront(view)) openAllReviews();
-    notify(approvedText(name, submissions.length));
+  openDialog({
+    title,
+    draw: () => html`<p>${text}</p>${dialogButtons(button)}`,
+    async confirm(dialog) {
+      await approveAll(submissions).catch((error) => {
+        // Its count no longer holds. What still waits stays selected for the next dialog.
+        if (isRefusal(error)) closeDialog(dialog);
+        throw error;
+      });
+      closeDialog(dialog);
+      if (board) endSelecting(board);
+      if (isInFront(view)) openAllReviews();
+      notify(approvedText(name, submissions.length));
+    },
   });
 }
 

@@ -1,10 +1,9 @@
 import { isRefusal } from "../backend/api-error";
 import { byId, icon } from "../common/dom";
 import { html } from "../common/markup";
-import { askToConfirm } from "../publisher/confirmation";
-import { closeDialog, type Dialog, dialogButtons, typedInDialog } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
 import { isInFront } from "../publisher/view-states";
+import { closeDialog, type Dialog, dialogButtons, openDialog, typedInDialog } from "../shell/dialog";
 import { pictureForm } from "../shell/picture-form";
 import { dataUrlOf } from "../shell/pictures";
 import { notify } from "../shell/toast";
@@ -24,9 +23,13 @@ ${unseen > 0 && html`<p class="note">有 ${unseen} 张验证图未能加载，�
   <button type="button" class="btn" data-publisher-dialog="close">再看看</button>
   <button type="button" class="btn primary" data-submission-decision="approve" data-submission-id="${submission.id}">确认通过</button>
 </div>`;
-  askToConfirm({ title: "确认通过", draw }, async (dialog) => {
-    const whatNext = await carryOut(submission, dialog, async () => ({ decision: "approve" }));
-    notify(`审核通过，真实结算已完成${whatNext}`);
+  openDialog({
+    title: "确认通过",
+    draw,
+    confirm: async (dialog) => {
+      const whatNext = await carryOut(submission, dialog, async () => ({ decision: "approve" }));
+      notify(`审核通过，真实结算已完成${whatNext}`);
+    },
   });
 }
 
@@ -56,18 +59,23 @@ export function askToReject(submission: Submission) {
   ${pictures.draw()}
 </div>
 ${dialogButtons(html`<button type="button" class="btn danger" data-submission-decision="reject" data-submission-id="${submission.id}">确认不通过</button>`)}`;
-  askToConfirm({ title: "不通过原因", draw, left: pictures.drop }, async (dialog) => {
-    const reason = typedInDialog(REASON).trim();
-    if (reason.length < 2) {
-      byId(REASON).focus();
-      return notify("请填写至少2个字的驳回原因");
-    }
-    const rejection = async () => ({
-      decision: "reject" as const,
-      reason,
-      evidence: await pictures.packed(),
-    });
-    notify(`已驳回并写入真实审核记录${await carryOut(submission, dialog, rejection)}`);
+  openDialog({
+    title: "不通过原因",
+    draw,
+    left: pictures.drop,
+    confirm: async (dialog) => {
+      const reason = typedInDialog(REASON).trim();
+      if (reason.length < 2) {
+        byId(REASON).focus();
+        return notify("请填写至少2个字的驳回原因");
+      }
+      const rejection = async () => ({
+        decision: "reject" as const,
+        reason,
+        evidence: await pictures.packed(),
+      });
+      notify(`已驳回并写入真实审核记录${await carryOut(submission, dialog, rejection)}`);
+    },
   });
   byId(REASON).focus();
 }
@@ -83,13 +91,17 @@ export function askToReapprove(submission: Submission) {
   const draw =
     () => html`<p>${memberName(submission)} 的任务单仍在${period}期内，名额尚未释放。确认后将直接改为已通过，<b>不会重复占用名额</b>，并立即结算对应赏金与服务费。该操作会写入审核记录。</p>
 ${dialogButtons(html`<button type="button" class="btn primary" data-publisher-dialog="submission-reapprove" data-submission-id="${submission.id}">确认通过并结算</button>`)}`;
-  askToConfirm({ title: "重新审核通过", draw }, async (dialog) => {
-    await carryOut(submission, dialog, async () => ({ decision: "approve" })).catch((error) => {
-      // It has been corrected or closed meanwhile: asked again, the answer would be the same.
-      if (isRefusal(error)) closeDialog(dialog);
-      throw error;
-    });
-    notify("重新审核通过并完成真实结算");
+  openDialog({
+    title: "重新审核通过",
+    draw,
+    confirm: async (dialog) => {
+      await carryOut(submission, dialog, async () => ({ decision: "approve" })).catch((error) => {
+        // It has been corrected or closed meanwhile: asked again, the answer would be the same.
+        if (isRefusal(error)) closeDialog(dialog);
+        throw error;
+      });
+      notify("重新审核通过并完成真实结算");
+    },
   });
 }
 

@@ -2,8 +2,8 @@ import { api, type Sent } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { ownTaskSource } from "../publisher/own-tasks";
-import { closeDialog, shownDialog } from "../publisher/publisher-dialog";
 import { readAfterWrite } from "../publisher/task-writes";
+import { closeDialog, shownDialog } from "../shell/dialog";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { dropFromLists, type Submission } from "./submissions";
 

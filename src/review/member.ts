@@ -6,8 +6,7 @@ import { openTaskChat } from "../chat/chat-screen";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
 import { barredMembers, isBarred, readmit } from "../publisher/barred-members";
-import { askToConfirm } from "../publisher/confirmation";
-import { closeDialog, dialogButtons } from "../publisher/publisher-dialog";
+import { closeDialog, dialogButtons, openDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { memberName, memberNumber } from "./submission-texts";
 import type { Submission } from "./submissions";
@@ -27,11 +26,15 @@ export async function toggleBarred(submission: Submission) {
   const draw = () => html`<i class="glyph review-mark">${icon("alert")}</i>
 <p><b>${memberName(submission)} · 用户ID ${memberNumber(submission)}</b><br>拉黑后，该会员将不能再报名你发布的任务。当前审核结果不会因此自动改变。</p>
 ${dialogButtons(html`<button type="button" class="btn danger" data-publisher-dialog="blacklist" data-member-id="${memberNumber(submission)}">确认拉黑</button>`)}`;
-  askToConfirm({ title: "确认拉黑该会员？", draw }, async (dialog) => {
-    const body = { reason: "发布者任务风控" };
-    await writeOrCheck(api("PUT /blacklist/:id", { id, body }), barredMembers, () => isBarred(id));
-    notify("已加入真实黑名单");
-    await refresh(barredMembers);
-    closeDialog(dialog);
+  openDialog({
+    title: "确认拉黑该会员？",
+    draw,
+    confirm: async (dialog) => {
+      const body = { reason: "发布者任务风控" };
+      await writeOrCheck(api("PUT /blacklist/:id", { id, body }), barredMembers, () => isBarred(id));
+      notify("已加入真实黑名单");
+      await refresh(barredMembers);
+      closeDialog(dialog);
+    },
   });
 }

@@ -1,6 +1,6 @@
 import { fetchFile, saveFile } from "../backend/files";
 import { html } from "../common/markup";
-import { openDialog } from "../publisher/publisher-dialog";
+import { openDialog } from "../shell/dialog";
 import { showToast } from "../shell/toast";
 import { proofsOf } from "./proofs";
 import { memberNumber } from "./submission-texts";

@@ -9,14 +9,13 @@ import { stockOf } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";
-import { askToConfirm } from "../publisher/confirmation";
 import { ownTask, ownTaskSource, takeOwnTask } from "../publisher/own-tasks";
 import { confirmButton } from "../publisher/parts";
-import { closeDialog, dialogButtons } from "../publisher/publisher-dialog";
 import { publisherPage } from "../publisher/publisher-page";
 import { operateTask } from "../publisher/task-writes";
 import { isInFront } from "../publisher/view-states";
 import { openCenter } from "../publisher/ways-in";
+import { closeDialog, dialogButtons, openDialog } from "../shell/dialog";
 import { inputOf, saveAndLeave, submitButton, switchRow } from "./tool-page";
 
 export function openRecommendation(id: string) {
@@ -57,7 +56,7 @@ export function saveRecommendation(task: OwnTask) {
     : ["停止推荐", "停止后剩余的推荐时长不会退回。", "确认停止"];
   const draw = () =>
     html`<p>当前推荐至 ${until}。${text}</p>${dialogButtons(confirmButton(task, "recommend-confirm", button))}`;
-  askToConfirm({ title, draw }, (dialog) => save().then(() => closeDialog(dialog)));
+  openDialog({ title, draw, confirm: (dialog) => save().then(() => closeDialog(dialog)) });
 }
 
 function recommend(task: OwnTask, days: (typeof recommendationDays)[number]) {
