@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { LONGEST_PASSWORD, SHORTEST_PASSWORD } from "./choices";
 import { Iso, idOf, listOf, nullable, PublicId, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -40,9 +41,9 @@ const Phone = Type.String({
 });
 
 const NewPassword = Type.String({
-  minLength: 8,
-  maxLength: 128,
-  message: "密码须为8—128个字符",
+  minLength: SHORTEST_PASSWORD,
+  maxLength: LONGEST_PASSWORD,
+  message: `密码须为${SHORTEST_PASSWORD}—${LONGEST_PASSWORD}个字符`,
 });
 /** A wrong length is a wrong password, which only the comparison may say. */
 export const KnownPassword = Type.String({ maxLength: 1000 });

@@ -1,5 +1,12 @@
 import { type Static, Type } from "typebox";
-import { ratingTags, STEP_VALUE_LENGTH, taskLimits } from "./choices";
+import {
+  MOST_RATING_TAGS,
+  REJECTION_TOO_SHORT,
+  ratingTags,
+  SHORTEST_REASON,
+  STEP_VALUE_LENGTH,
+  taskLimits,
+} from "./choices";
 import { BenefitSnapshot } from "./commerce";
 import {
   ApplicationCounts,
@@ -167,7 +174,7 @@ export const RatePublisher = {
   params: pathId<"application">(),
   body: Type.Object({
     rating: Type.Integer({ minimum: 1, maximum: 5 }),
-    tags: Type.Array(RatingTag, { minItems: 1, maxItems: 3 }),
+    tags: Type.Array(RatingTag, { minItems: 1, maxItems: MOST_RATING_TAGS }),
     content: Type.String({ maxLength: 1000 }),
   }),
 } satisfies Endpoint;
@@ -186,9 +193,9 @@ export const ReviewSubmission = {
       decision: Type.Literal("reject"),
       ...decision,
       reason: Type.String({
-        minLength: 2,
+        minLength: SHORTEST_REASON,
         maxLength: 1000,
-        message: "请填写至少2个字的驳回原因",
+        message: REJECTION_TOO_SHORT,
       }),
       evidence: Type.Array(InlineJpeg, { maxItems: 3 }),
     }),

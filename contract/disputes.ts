@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { APPEAL_TOO_SHORT, MOST_APPEAL_PICTURES, SHORTEST_APPEAL } from "./choices";
 import { Before, IdempotencyKey, InlineJpeg, Iso, idOf, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -58,12 +59,12 @@ export const OpenDispute = {
     category: Type.Enum(["已按要求完成", "审核结果有误", "补充验证材料", "其他原因"]),
     /** the category, "：" and the worker's own words */
     reason: Type.String({
-      pattern: "^[^：]+：[^]{10,}$",
-      message: "申诉理由至少填写10个字",
+      pattern: `^[^：]+：[^]{${SHORTEST_APPEAL},}$`,
+      message: APPEAL_TOO_SHORT,
     }),
     evidence: Type.Array(InlineJpeg, {
       minItems: 1,
-      maxItems: 3,
+      maxItems: MOST_APPEAL_PICTURES,
       message: "申诉必须上传证据",
     }),
     idempotencyKey: IdempotencyKey,

@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { EXPORT_HOURS } from "./choices";
 import { IdempotencyKey, Iso, idOf, Limit, listOf, nullable, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -30,7 +31,7 @@ export const CreateExport = {
   body: Type.Object({
     ...range.properties,
     purpose: Type.String({ minLength: 1, maxLength: 200 }),
-    expiresInSeconds: Type.Literal(86_400),
+    expiresInSeconds: Type.Literal(EXPORT_HOURS * 3600),
     idempotencyKey: IdempotencyKey,
   }),
   reply: Type.Object({ export: ApplicationExport }),

@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { PICTURE_BYTES, PICTURE_TOO_LARGE } from "./choices";
 import { idOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -19,8 +20,8 @@ const ManagedFile = Type.Object({
 
 const SizeBytes = Type.Integer({
   minimum: 1,
-  maximum: 8_388_608,
-  message: "单张图片不能超过8MB",
+  maximum: PICTURE_BYTES,
+  message: PICTURE_TOO_LARGE,
   code: "FILE_TOO_LARGE",
 });
 const Sha256 = Type.String({ pattern: "^[0-9a-f]{64}$" });

@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { APPEAL_TOO_SHORT, SHORTEST_APPEAL } from "./choices";
 import {
   Before,
   Bps,
@@ -260,9 +261,9 @@ export const AppealDeviceCase = {
   params: Type.Object({ riskCaseId: idOf<"case">() }),
   body: Type.Object({
     reason: Type.String({
-      minLength: 10,
+      minLength: SHORTEST_APPEAL,
       maxLength: 1000,
-      message: "申诉理由至少填写10个字",
+      message: APPEAL_TOO_SHORT,
     }),
     idempotencyKey: IdempotencyKey,
   }),

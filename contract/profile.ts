@@ -1,4 +1,10 @@
 import { type Static, Type } from "typebox";
+import {
+  LONGEST_ALIPAY_ACCOUNT,
+  LONGEST_NICKNAME,
+  NICKNAME_LENGTH_FAULT,
+  SHORTEST_NICKNAME,
+} from "./choices";
 import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -55,9 +61,9 @@ export const ChangeProfile = {
   body: Type.Object({
     displayName: Type.Optional(
       Type.String({
-        minLength: 2,
-        maxLength: 12,
-        message: "昵称须为2—12个字符",
+        minLength: SHORTEST_NICKNAME,
+        maxLength: LONGEST_NICKNAME,
+        message: NICKNAME_LENGTH_FAULT,
         code: "NICKNAME_INVALID",
       }),
     ),
@@ -74,7 +80,7 @@ export const ListBindings = {
 /** A mobile number or an e-mail address */
 const AlipayAccount = Type.String({
   minLength: 5,
-  maxLength: 50,
+  maxLength: LONGEST_ALIPAY_ACCOUNT,
   pattern: "^(1\\d{10}|[^\\s@]+@[^\\s@]+\\.[^\\s@]+)$",
   message: "请输入有效的支付宝账号",
   code: "ALIPAY_ACCOUNT_INVALID",

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import { ApplicationStatus, ServerApplication } from "./applications";
+import { MOST_QUICK_REPLIES } from "./choices";
 import {
   ApplicationCounts,
   Before,
@@ -21,7 +22,7 @@ const text = (maxLength: number) => Type.String({ maxLength, message: "内容过
 
 const ChangeableSettings = Type.Object({
   privateNote: text(200),
-  quickReplies: Type.Array(text(500), { maxItems: 50 }),
+  quickReplies: Type.Array(text(500), { maxItems: MOST_QUICK_REPLIES }),
   autoReply: Type.Object({ enabled: Type.Boolean(), message: text(500) }),
   displaySchedule: Type.Object({
     enabled: Type.Boolean(),

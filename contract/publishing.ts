@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { taskCategories } from "./choices";
+import { TOO_MANY_STEPS, taskCategories, taskLimits } from "./choices";
 import { Cents, ExpectedVersion, IdempotencyKey, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 import { Device, OwnTask, RegionMode, RepeatMode, StepDetail } from "./tasks";
@@ -7,8 +7,8 @@ import { Device, OwnTask, RegionMode, RepeatMode, StepDetail } from "./tasks";
 const Yuan = Type.String({ pattern: "^\\d{1,9}(\\.\\d{1,2})?$", message: "请输入有效的金额，最多两位小数" });
 const Count = Type.Integer({ minimum: 0 });
 const PlainSteps = Type.Array(Type.String({ maxLength: 500, message: "内容过长，请精简后重试" }), {
-  maxItems: 30,
-  message: "操作步骤不能超过30步",
+  maxItems: taskLimits.steps,
+  message: TOO_MANY_STEPS,
 });
 
 /** What the form sends. A draft need not pass the checks of `rules/publishing-checks.ts`, only its greatest values. */
@@ -20,7 +20,7 @@ export const TaskBody = Type.Object({
   taskUrl: Type.String(),
   steps: PlainSteps,
   /** A picture is a data address, or the address that the server gave it earlier. */
-  stepDetails: Type.Array(StepDetail, { maxItems: 30, message: "操作步骤不能超过30步" }),
+  stepDetails: Type.Array(StepDetail, { maxItems: taskLimits.steps, message: TOO_MANY_STEPS }),
   proofRequirements: PlainSteps,
   unitReward: Yuan,
   totalSlots: Count,

@@ -1,5 +1,13 @@
 import { type Static, Type } from "typebox";
-import { chatReportReasons, taskReportReasons } from "./choices";
+import {
+  chatReportReasons,
+  LONGEST_CHAT_REPORT,
+  LONGEST_TASK_REPORT,
+  MOST_CHAT_REPORT_PICTURES,
+  MOST_TASK_REPORT_PICTURES,
+  SHORTEST_REPORT,
+  taskReportReasons,
+} from "./choices";
 import { IdempotencyKey, Iso, idOf } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -18,7 +26,11 @@ export const Report = Type.Object({
 export type Report = Static<typeof Report>;
 
 const description = (maxLength: number) =>
-  Type.String({ minLength: 5, maxLength, message: `举报说明须为5—${maxLength}字` });
+  Type.String({
+    minLength: SHORTEST_REPORT,
+    maxLength,
+    message: `举报说明须为${SHORTEST_REPORT}—${maxLength}字`,
+  });
 const screenshots = (maxItems: number) =>
   Type.Array(idOf<"file">(), { minItems: 1, maxItems, message: `请上传1—${maxItems}张举报截图` });
 
@@ -29,8 +41,8 @@ export const FileReport = {
       targetType: Type.Literal("conversation"),
       targetId: idOf<"conversation">(),
       category: Type.Enum([...chatReportReasons]),
-      description: description(200),
-      evidence: screenshots(2),
+      description: description(LONGEST_CHAT_REPORT),
+      evidence: screenshots(MOST_CHAT_REPORT_PICTURES),
       idempotencyKey: IdempotencyKey,
     }),
     Type.Object({
@@ -38,8 +50,8 @@ export const FileReport = {
       targetId: idOf<"task">(),
       // The chat's own categories too: a chat whose conversation is unknown reports the task.
       category: Type.Enum([...taskReportReasons, ...chatReportReasons]),
-      description: description(300),
-      evidence: screenshots(3),
+      description: description(LONGEST_TASK_REPORT),
+      evidence: screenshots(MOST_TASK_REPORT_PICTURES),
       idempotencyKey: IdempotencyKey,
     }),
   ]),

@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { SHORTEST_APPEAL, STATEMENT_TOO_SHORT } from "./choices";
 import { IdempotencyKey, Iso, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -37,7 +38,7 @@ const statement = {
   params: pathId<"task">(),
   body: Type.Object({
     statement: Type.Intersect([
-      Type.String({ minLength: 10, message: "说明至少填写10个字" }),
+      Type.String({ minLength: SHORTEST_APPEAL, message: STATEMENT_TOO_SHORT }),
       Type.String({ maxLength: 2000, message: "内容过长，请精简后重试" }),
     ]),
     /** always empty */

@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { TOP_UP_TOO_SMALL } from "./choices";
 import { Before, Bps, Cents, IdempotencyKey, Iso, idOf, nullable, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
@@ -141,7 +142,7 @@ export const TopUp = {
   body: Type.Object({
     amount: Type.String({
       pattern: "^\\d{1,10}(\\.\\d{1,2})?$",
-      message: "悬赏钱包最低10元起充",
+      message: TOP_UP_TOO_SMALL,
       code: "AMOUNT_INVALID",
     }),
     idempotencyKey: IdempotencyKey,

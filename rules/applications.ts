@@ -40,11 +40,20 @@ export const openStatuses = ["doing", "pending", "member_rejected", "appealed"] 
 export const isOpenStatus = (status: ApplicationStatus) => openStatuses.some((open) => open === status);
 
 export const MOST_REJECTIONS = 3;
+/** The same in words, and the corrections that it leaves */
+export const REJECTIONS_IN_WORDS = "三次";
+export const CORRECTIONS_IN_WORDS = "两次";
+
+export const ONLY_APPEAL_LEFT = `${CORRECTIONS_IN_WORDS}复审机会已用完，只能申诉`;
+export const TOO_EARLY_TO_APPEAL = `只有第${REJECTIONS_IN_WORDS}驳回后才能申诉`;
+
+export const RESUBMIT_TIME_OVER = `${RESUBMIT_HOURS}小时补交期限已过`;
+export const APPEAL_TIME_OVER = `${APPEAL_HOURS}小时申诉期限已过`;
 
 /** Why a proof comes too late, by what its deadline has made of the sign-up */
 export const tooLateTexts = {
   expired: "提交时限已过，报名已取消，名额已退回",
-  resubmit_expired: "24小时补交期限已过，本次任务单已关闭并释放名额",
+  resubmit_expired: `${RESUBMIT_TIME_OVER}，本次任务单已关闭并释放名额`,
 };
 
 /** Why a member who has signed up for a task before may not sign up for it again now */

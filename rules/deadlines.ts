@@ -7,6 +7,20 @@ export const RESUBMIT_HOURS = 24;
 export const APPEAL_HOURS = 48;
 export const DEFENSE_HOURS = 24;
 
+/** So long a publisher's blacklist keeps a member away. */
+export const BARRED_DAYS = 30;
+
+/** So long nobody may have signed up for a task that its publisher ends. */
+export const HOURS_WITHOUT_SIGN_UPS = 24;
+
+/** So long the hall shows what the worker has done, once he has asked for it. */
+export const SHOW_DONE_HOURS = 24;
+
+// Of an account
+export const DATA_COPY_HOURS = 24;
+export const COOLING_OFF_DAYS = 7;
+export const WECHAT_CODE_MINUTES = 10;
+
 export function addMinutes(date: Date, minutes: number): Date {
   return new Date(date.getTime() + minutes * MINUTE_MS);
 }
@@ -24,10 +38,18 @@ export interface ReviewPolicy {
   reviewMinutes: number;
 }
 
-/** Until when the publisher has to decide. Quick review only counts the hours from 07:00 to 23:00. */
+/** Quick review only counts these hours of a day. */
+export const quickReviewHours = { opens: 7, closes: 23 };
+
+/** 7 → "07:00" */
+export const clockText = (hour: number) => `${hour < 10 ? "0" : ""}${hour}:00`;
+
+export const QUICK_REVIEW_TIME = `${clockText(quickReviewHours.opens)}–${clockText(quickReviewHours.closes)}`;
+
+/** Until when the publisher has to decide. */
 export function reviewDeadline(submittedAt: Date, { quickReview, reviewMinutes }: ReviewPolicy): Date {
   if (!quickReview) return addMinutes(submittedAt, reviewMinutes);
-  const { opens, closes } = quickReviewHours(submittedAt);
+  const { opens, closes } = quickReviewSpan(submittedAt);
   const begins = Math.max(submittedAt.getTime(), opens);
   const ends = begins + reviewMinutes * MINUTE_MS;
   if (ends <= closes) return new Date(ends);
@@ -35,13 +57,14 @@ export function reviewDeadline(submittedAt: Date, { quickReview, reviewMinutes }
   return new Date(opens + DAY_MS + missing);
 }
 
-function quickReviewHours(day: Date) {
+function quickReviewSpan(day: Date) {
   const midnight = startOfChinaDay(day).getTime();
-  return { opens: midnight + 7 * 60 * MINUTE_MS, closes: midnight + 23 * 60 * MINUTE_MS };
+  const at = (hour: number) => midnight + hour * 60 * MINUTE_MS;
+  return { opens: at(quickReviewHours.opens), closes: at(quickReviewHours.closes) };
 }
 
 /** Whether the clock of a quick review runs. */
 export function isQuickReviewTime(now: Date): boolean {
-  const { opens, closes } = quickReviewHours(now);
+  const { opens, closes } = quickReviewSpan(now);
   return now.getTime() >= opens && now.getTime() < closes;
 }

@@ -4,6 +4,7 @@ import { addHours, DEFENSE_HOURS } from "./deadlines";
 export type Side = "member" | "publisher";
 
 export const MOST_STATEMENTS = 2;
+export const NO_STATEMENT_LEFT = `你的${MOST_STATEMENTS}次辩诉机会已经用完`;
 
 /** While a dispute is in one of these, both sides may speak and a deadline runs. */
 export const arguingStatuses: readonly string[] = ["awaiting_defense", "defending"] satisfies DisputeStatus[];

@@ -4,11 +4,19 @@ import type { RewardConfiguration } from "../contract/rewards";
 /** A friend qualifies only with one task income above this. */
 export const QUALIFYING_INCOME_CENTS = 70;
 
+/** So long a red packet can be opened. */
+export const RED_PACKET_HOURS = 24;
+
+export const SHOWN_RANKS = 100;
+
 /** Its tasks count on the game board too. */
 export const GAME_CATEGORY = "游戏试玩";
 
 /** The least metric that has a rank: cents, or friends on the promotion board. */
-export function leastRanked({ activityType, minimumQualifiedCount = 1 }: RewardConfiguration): number {
+export function leastRanked({
+  activityType,
+  minimumQualifiedCount = 1,
+}: Pick<RewardConfiguration, "activityType" | "minimumQualifiedCount">): number {
   return { task: 30_00, game: 20_00, promotion: minimumQualifiedCount }[activityType];
 }
 

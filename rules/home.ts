@@ -1,4 +1,5 @@
 import type { HomeConfiguration } from "../contract/home";
+import { SHOW_DONE_HOURS } from "./deadlines";
 
 /** The home screen that a new server begins with, and that the app shows until a server has answered. */
 export const firstHomeConfiguration: Pick<HomeConfiguration, "banners" | "benefitEntries"> = {
@@ -68,6 +69,6 @@ export const firstAnnouncements = [
 
 排序支持综合、最新、简单、高价和精选五种方式。
 
-“屏蔽已做”默认开启，会隐藏您已完成过的相同悬赏名称的任务。关闭后24小时自动恢复。`,
+“屏蔽已做”默认开启，会隐藏您已完成过的相同悬赏名称的任务。关闭后${SHOW_DONE_HOURS}小时自动恢复。`,
   },
 ];

@@ -17,10 +17,13 @@ export function monthSpan(month: string): Span {
 export const monthBefore = (month: string) => chinaMonth(addHours(monthSpan(month).start, -1));
 export const monthAfter = (month: string) => chinaMonth(monthSpan(month).end);
 
-/** What was won in a month is claimed on the first five days of the next. */
+const CLAIM_DAYS = 5;
+export const CLAIM_WINDOW = `次月1—${CLAIM_DAYS}日`;
+
+/** What was won in a month is claimed on the first days of the next. */
 export function claimWindow(month: string): Span {
   const start = monthSpan(month).end;
-  return { start, end: addHours(start, 5 * 24) };
+  return { start, end: addHours(start, CLAIM_DAYS * 24) };
 }
 
 export function isWithin(date: Date | null, { start, end }: Span): boolean {

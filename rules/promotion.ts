@@ -1,3 +1,4 @@
+import { MOST_TOP_HOURS } from "../contract/choices";
 import type { OwnTask } from "../contract/tasks";
 
 export const HOUR_SECONDS = 3600;
@@ -6,8 +7,6 @@ export const HOUR_SECONDS = 3600;
 export const TOP_TIME_LASTS_DAYS = 365;
 
 export const toolNames = { refresh: "刷新包", top: "置顶包", expedite: "快审包", recommend: "推荐包" };
-
-export const MOST_TOP_HOURS = 72;
 
 export const TOP_TIME_SHORT = "可用置顶时长不足";
 

@@ -1,7 +1,7 @@
-import { taskCategories, taskLimits } from "../contract/choices";
+import { TOO_MANY_STEPS, taskCategories, taskLimits } from "../contract/choices";
 import type { TaskBody } from "../contract/publishing";
 import type { StepDetail } from "../contract/tasks";
-import { centsOfYuanText } from "./money";
+import { centsOfYuanText, yuanText } from "./money";
 
 /** What the checks look at. A form may not have a category yet. */
 type CheckedTask = { category: string } & Pick<
@@ -39,7 +39,7 @@ export function publishingFault(task: CheckedTask): TaskFault | null {
 
 /** Everything but the steps: what the first stage of the form asks for. */
 export function basicsFault(task: CheckedTask): TaskFault | null {
-  const { unitRewardCents, slots, submitMinutes, reviewMinutes } = taskLimits;
+  const { titleCharacters, unitRewardCents, slots, submitMinutes, reviewMinutes } = taskLimits;
   const repeats = (mode: keyof typeof repeatChoices) =>
     task.repeatMode !== mode || repeatChoices[mode].includes(task.repeatMax);
   return (
@@ -47,12 +47,24 @@ export function basicsFault(task: CheckedTask): TaskFault | null {
       [taskCategories.some((name) => name === task.category), "category", "请选择悬赏类型"],
       [task.bountyName !== "", "bountyName", "请填写悬赏名称，例如：榕帆集"],
       [task.title !== "", "title", "请填写悬赏标题"],
-      [[...task.title].length <= 10, "title", "悬赏标题不能超过10个字"],
+      [[...task.title].length <= titleCharacters, "title", `悬赏标题不能超过${titleCharacters}个字`],
       [task.description !== "", "description", "请填写任务描述"],
-      [reaches(centsOfYuanText(task.unitReward), unitRewardCents), "unitReward", "单份赏金不能低于0.10元"],
-      [reaches(task.totalSlots, slots), "totalSlots", "悬赏名额不能少于10个"],
-      [reaches(task.submitLimitMinutes, submitMinutes), "submitLimitMinutes", "提交时限不能少于5分钟"],
-      [reaches(task.reviewLimitMinutes, reviewMinutes), "reviewLimitMinutes", "审核时限不能少于5分钟"],
+      [
+        reaches(centsOfYuanText(task.unitReward), unitRewardCents),
+        "unitReward",
+        `单份赏金不能低于${yuanText(unitRewardCents.least)}元`,
+      ],
+      [reaches(task.totalSlots, slots), "totalSlots", `悬赏名额不能少于${slots.least}个`],
+      [
+        reaches(task.submitLimitMinutes, submitMinutes),
+        "submitLimitMinutes",
+        `提交时限不能少于${submitMinutes.least}分钟`,
+      ],
+      [
+        reaches(task.reviewLimitMinutes, reviewMinutes),
+        "reviewLimitMinutes",
+        `审核时限不能少于${reviewMinutes.least}分钟`,
+      ],
       [repeats("daily"), "repeatMax", "请选择每日一次的持续天数"],
       [repeats("unlimited"), "repeatMax", "请选择每人多次的重复次数"],
       [task.regionMode === "all" || task.regions !== "", "regions", "选择指定地区后必须填写允许地区"],
@@ -92,9 +104,9 @@ function stepChecks({ type, instruction, proof, asset }: StepDetail, n: number):
 
 const TOO_LONG = "内容过长，请精简后重试";
 const LONGEST_ADDRESS = 2000;
-export const TOO_MANY_STEPS = "操作步骤不能超过30步";
-export const TOO_DEAR = "单份赏金不能超过10000元";
-export const TOO_MANY_SLOTS = "悬赏名额不能超过100000个";
+const DAY_MINUTES = 24 * 60;
+export const TOO_DEAR = `单份赏金不能超过${taskLimits.unitRewardCents.most / 100}元`;
+export const TOO_MANY_SLOTS = `悬赏名额不能超过${taskLimits.slots.most}个`;
 
 /** The greatest values, which hold for drafts too. */
 export function excessFault(task: CheckedTask): TaskFault | null {
@@ -104,8 +116,16 @@ export function excessFault(task: CheckedTask): TaskFault | null {
   return firstFault([
     [(centsOfYuanText(task.unitReward) ?? 0) <= unitRewardCents.most, "unitReward", TOO_DEAR],
     [task.totalSlots <= slots.most, "totalSlots", TOO_MANY_SLOTS],
-    [task.submitLimitMinutes <= submitMinutes.most, "submitLimitMinutes", "提交时限不能超过7天"],
-    [task.reviewLimitMinutes <= reviewMinutes.most, "reviewLimitMinutes", "审核时限不能超过3天"],
+    [
+      task.submitLimitMinutes <= submitMinutes.most,
+      "submitLimitMinutes",
+      `提交时限不能超过${submitMinutes.most / DAY_MINUTES}天`,
+    ],
+    [
+      task.reviewLimitMinutes <= reviewMinutes.most,
+      "reviewLimitMinutes",
+      `审核时限不能超过${reviewMinutes.most / DAY_MINUTES}天`,
+    ],
     [task.stepDetails.length <= steps, "stepDetails", TOO_MANY_STEPS],
     [task.title.length <= 60, "title", TOO_LONG],
     [task.bountyName.length <= 30, "bountyName", TOO_LONG],

@@ -1,6 +1,6 @@
 import { taskLimits } from "../contract/choices";
 import type { OwnTask } from "../contract/tasks";
-import { MICROS_PER_CENT, serviceFeeCents } from "./money";
+import { MICROS_PER_CENT, serviceFeeCents, yuanText } from "./money";
 import { TOO_DEAR, TOO_MANY_SLOTS } from "./publishing-checks";
 
 /*
@@ -42,6 +42,7 @@ export function higherPriceCharge(task: RunningTask, increaseCents: number): Cha
 }
 
 export const priceIncreaseCents = { least: 10, most: 200 };
+export const PRICE_INCREASES = `${yuanText(priceIncreaseCents.least)}–${yuanText(priceIncreaseCents.most)} 元`;
 
 /** Why so many more slots cannot be added to a running task. */
 export function moreSlotsFault(task: RunningTask, additionalSlots: number): string | null {
@@ -52,7 +53,7 @@ export function moreSlotsFault(task: RunningTask, additionalSlots: number): stri
 /** Why the price of a running task cannot rise by so much. */
 export function higherPriceFault(task: RunningTask, increaseCents: number): string | null {
   const { least, most } = priceIncreaseCents;
-  if (!(increaseCents >= least && increaseCents <= most)) return "单次加价请输入 0.10–2.00 元";
+  if (!(increaseCents >= least && increaseCents <= most)) return `单次加价请输入 ${PRICE_INCREASES}`;
   if (unitRewardCents(task) + increaseCents > taskLimits.unitRewardCents.most) return TOO_DEAR;
   return higherPriceCharge(task, increaseCents).quantity > 0
     ? null

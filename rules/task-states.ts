@@ -1,5 +1,6 @@
 import type { OwnTask, TaskStatus } from "../contract/tasks";
 import type { Violation, ViolationSubmission } from "../contract/violations";
+import { HOURS_WITHOUT_SIGN_UPS } from "./deadlines";
 
 /** In which states a task allows what. */
 const allowedIn = {
@@ -34,7 +35,7 @@ export function endObstacles(
   return [
     !allows(task, "end") && "当前任务状态不支持下架退款",
     doing > 0 && `仍有 ${doing} 个进行中的报名`,
-    task.signUpsLastDay > 0 && `最近24小时内有 ${task.signUpsLastDay} 条报名记录`,
+    task.signUpsLastDay > 0 && `最近${HOURS_WITHOUT_SIGN_UPS}小时内有 ${task.signUpsLastDay} 条报名记录`,
     undecided > 0 && `仍有 ${undecided} 条待审核、复审或申诉记录`,
   ].filter((obstacle) => obstacle !== false);
 }

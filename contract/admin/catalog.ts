@@ -2,7 +2,7 @@ import { type Static, type TSchema, Type } from "typebox";
 import { BenefitSnapshot, ProductType } from "../commerce";
 import { Cents, ExpectedVersion, IdempotencyKey, Iso, Limit, listOf, nullable, Who } from "../common";
 import type { Endpoint } from "../endpoint";
-import { Instant, Snapshot } from "./lists";
+import { countWithin, Instant, position, Snapshot, writtenText } from "./lists";
 
 function versioned<Version extends TSchema>(version: Version) {
   return Type.Object({
@@ -39,11 +39,11 @@ export const ListProductVersions = {
 const saving = { effectiveAt: Type.Optional(Instant), idempotencyKey: Type.Optional(IdempotencyKey) };
 
 const ProductTerms = Type.Object({
-  name: Type.String({ minLength: 1, maxLength: 80, message: "套餐名称须为1至80个字" }),
+  name: writtenText("套餐名称", 1, 80),
   priceCents: Type.Integer({ minimum: 0, maximum: 1_000_000_000, message: "请输入正确的商品价格" }),
   quantity: Type.Integer({ minimum: 1, maximum: 1_000_000, message: "商品发放数量必须为正整数" }),
-  durationDays: nullable(Type.Integer({ minimum: 1, maximum: 3650, message: "会员有效天数须为1至3650" })),
-  sortOrder: Type.Integer({ minimum: -10_000, maximum: 10_000, message: "展示顺序须在±10000之内" }),
+  durationDays: nullable(countWithin("会员有效天数", 1, 3650)),
+  sortOrder: position("展示顺序"),
   enabled: Type.Boolean(),
   metadata: Snapshot,
   ...saving,
@@ -76,7 +76,7 @@ export const ListBenefitVersions = {
 } satisfies Endpoint;
 
 const Rate = Type.Integer({ minimum: 0, maximum: 10_000, message: "收益比例和服务费率必须在0%至100%之间" });
-const GiftCount = Type.Integer({ minimum: 0, maximum: 1000, message: "赠送数量须为0至1000" });
+const GiftCount = countWithin("赠送数量", 0, 1000);
 
 export const SaveBenefits = {
   route: "PATCH /admin/membership-benefits/:id",

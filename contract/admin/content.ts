@@ -14,7 +14,7 @@ import {
 } from "../common";
 import { ContentItem, ContentType } from "../content";
 import type { Endpoint } from "../endpoint";
-import { Instant } from "./lists";
+import { Instant, position, writtenText } from "./lists";
 
 const { audience } = ContentItem.properties;
 const status = Type.Enum(["draft", "scheduled", "published", "unpublished"]);
@@ -64,11 +64,11 @@ export const ListContentVersions = {
 const ContentBody = Type.Object({
   audience,
   slug: Type.String({ pattern: "^[a-z0-9-]{3,100}$", message: "唯一标识须为3至100位小写字母、数字或连字符" }),
-  title: Type.String({ minLength: 1, maxLength: 200, message: "标题须为1至200个字" }),
+  title: writtenText("标题", 1, 200),
   summary: Type.String({ maxLength: 500 }),
-  content: Type.String({ minLength: 1, maxLength: 20_000, message: "正文须为1至20000个字" }),
+  content: writtenText("正文", 1, 20_000),
   published: Type.Boolean(),
-  sortOrder: Type.Integer({ minimum: -10_000, maximum: 10_000, message: "排序须在±10000之内" }),
+  sortOrder: position("排序"),
   scheduledPublishAt: nullable(Instant),
   idempotencyKey: IdempotencyKey,
 });

@@ -14,12 +14,12 @@ import {
   Who,
 } from "../common";
 import type { Endpoint } from "../endpoint";
-import { AdminUserRef, Instant, Snapshot } from "./lists";
+import { AdminUserRef, Instant, Snapshot, writtenText } from "./lists";
 
 const holder = { user: AdminUserRef, userStatus: Type.Enum(["active", "disabled"]) };
 
 const adjusting = {
-  reason: Type.String({ minLength: 3, maxLength: 500, message: "调整原因须为3至500个字" }),
+  reason: writtenText("调整原因", 3, 500),
   idempotencyKey: IdempotencyKey,
 };
 

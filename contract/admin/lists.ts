@@ -6,6 +6,20 @@ export const Instant = Type.String({
   message: "时间无效",
 });
 
+/** `name` begins the refusal. */
+export const writtenText = (name: string, minLength: number, maxLength: number) =>
+  Type.String({ minLength, maxLength, message: `${name}须为${minLength}至${maxLength}个字` });
+export const countWithin = (name: string, minimum: number, maximum: number) =>
+  Type.Integer({ minimum, maximum, message: `${name}须为${minimum}至${maximum}` });
+
+const LAST_POSITION = 10_000;
+export const position = (name: string) =>
+  Type.Integer({
+    minimum: -LAST_POSITION,
+    maximum: LAST_POSITION,
+    message: `${name}须在±${LAST_POSITION}之内`,
+  });
+
 /** Both ends count. */
 export const Period = Type.Object({ from: Type.Optional(Instant), to: Type.Optional(Instant) });
 export type Period = Static<typeof Period>;

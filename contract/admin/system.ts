@@ -1,5 +1,6 @@
 import { Type } from "typebox";
 import { SystemSettings } from "../account";
+import { SHORTEST_REASON } from "../choices";
 import {
   countedPageOf,
   ExpectedVersion,
@@ -11,7 +12,7 @@ import {
   Who,
 } from "../common";
 import type { Endpoint } from "../endpoint";
-import { Period, Snapshot } from "./lists";
+import { Period, Snapshot, writtenText } from "./lists";
 
 export const TimelineEntry = Type.Object({
   action: Type.String(),
@@ -109,7 +110,7 @@ export const SaveConfiguration = {
       },
     }),
     expectedVersion: ExpectedVersion,
-    reason: Type.String({ minLength: 2, maxLength: 500, message: "修改原因须为2至500个字" }),
+    reason: writtenText("修改原因", SHORTEST_REASON, 500),
     idempotencyKey: IdempotencyKey,
   }),
   reply: Type.Object({ duplicated: Type.Boolean() }),

@@ -4,6 +4,7 @@ import { toDataURL } from "qrcode";
 import { Type } from "typebox";
 import type { Id } from "../../contract/common";
 import { FinishWechatBinding, ReadWechatBinding, StartWechatBinding } from "../../contract/profile";
+import { WECHAT_CODE_MINUTES } from "../../rules/deadlines";
 import type { Settings } from "../base/settings";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
@@ -31,7 +32,6 @@ import { currentBinding, isTaken, replaceBinding, warnOfNewPayee } from "./payou
 import { checkRecentSignIn } from "./sessions";
 
 const PATH = "/auth/wechat/official-account";
-const VALID_MINUTES = 10;
 
 /** The user starts in the app, agrees in WeChat, perhaps on another phone, and the app asks how it went. */
 export const wechatBindingRoutes: Routes = async (app) => {
@@ -73,7 +73,12 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   await endWechatRequests(tx, user.id);
   if (await currentBinding(tx, user, "wechat")) await checkRecentSignIn(tx, user);
   const secret = randomBytes(24).toString("base64url");
-  const id = await openChallenge(tx, "wechat", { userId: user.id, secret, minutes: VALID_MINUTES }, settings);
+  const id = await openChallenge(
+    tx,
+    "wechat",
+    { userId: user.id, secret, minutes: WECHAT_CODE_MINUTES },
+    settings,
+  );
   const authorizationUrl = channel.authorizationUrl(`${origin}/api/v1${PATH}/callback`, `${id}.${secret}`);
   return {
     bindingRequest: { id },

@@ -1,5 +1,6 @@
 import { asc, desc, eq, inArray } from "drizzle-orm";
 import { ListListingsToReview, ReviewListing, ReviewListings } from "../../contract/admin/tasks";
+import { REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { Body } from "../../contract/endpoint";
 import { yuanText } from "../../rules/money";
@@ -72,7 +73,7 @@ async function reviewMany(db: Database, { user, body }: Asked<typeof ReviewListi
 }
 
 function checkReason({ decision, reason = "" }: Verdict) {
-  if (decision === "reject" && reason.length < 2) throw invalid("请填写至少2个字的驳回原因");
+  if (decision === "reject" && reason.length < SHORTEST_REASON) throw invalid(REJECTION_TOO_SHORT);
 }
 
 /** False when it only repeats the last decision, whose reply was lost: a listing corrected since stays undecided. */

@@ -1,5 +1,6 @@
 import { and, eq, inArray, lte } from "drizzle-orm";
 import type { FastifyInstance } from "fastify";
+import { LEAST_TOP_UP_YUAN, TOP_UP_TOO_SMALL } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { ReconcilePayment, ReturnFromPayment, TopUp } from "../../contract/wallet";
 import { addMinutes } from "../../rules/deadlines";
@@ -36,7 +37,6 @@ export const paymentRoutes: Routes = async (app) => {
   );
 };
 
-const SMALLEST_CENTS = 1_000;
 const GREATEST_CENTS = 5_000_000;
 const OPEN_MINUTES = 30;
 
@@ -44,8 +44,9 @@ type Payment = typeof payments.$inferSelect;
 
 async function topUp(tx: Tx, { user, body, origin, settings }: Asked<typeof TopUp>) {
   const amountCents = centsOfYuanText(body.amount) ?? 0;
-  if (amountCents < SMALLEST_CENTS) throw new Refusal("AMOUNT_INVALID", "悬赏钱包最低10元起充");
-  if (amountCents > GREATEST_CENTS) throw new Refusal("AMOUNT_INVALID", "单次最多充值50000元");
+  if (amountCents < LEAST_TOP_UP_YUAN * 100) throw new Refusal("AMOUNT_INVALID", TOP_UP_TOO_SMALL);
+  if (amountCents > GREATEST_CENTS)
+    throw new Refusal("AMOUNT_INVALID", `单次最多充值${GREATEST_CENTS / 100}元`);
   return {
     payment: await openPayment(tx, { userId: user.id, type: "wallet_topup", amountCents }, origin, settings),
   };

@@ -3,7 +3,7 @@ import { and, desc, eq, gt, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type LoginRedPacket, RevealRedPacket } from "../../contract/invites";
 import { addHours } from "../../rules/deadlines";
-import { redPacketCents } from "../../rules/growth";
+import { RED_PACKET_HOURS, redPacketCents } from "../../rules/growth";
 import { clock } from "../base/clock";
 import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
@@ -32,7 +32,6 @@ export const redPacketRoutes: Routes = async (app) => {
   answer(app, RevealRedPacket, transact(reveal));
 };
 
-const VALID_HOURS = 24;
 const NO_LONGER_DESERVED = "好友已不满足红包条件";
 
 function bringsPacket({ relation, isVerified, hasWechat, device, standing }: Friend) {
@@ -51,12 +50,12 @@ export async function offerRedPacket(tx: Tx, friend: Friend, userId: Id<"user">)
       key: `red_packet:${friend.personId}`,
       // An empty one is never shown. It only keeps the friend from bringing one later, when there are packets again.
       status: amountCents > 0 ? "pending" : "rejected",
-      expiresAt: addHours(clock.now(), VALID_HOURS),
+      expiresAt: addHours(clock.now(), RED_PACKET_HOURS),
       detail: { reason: `好友${friend.publicId}首登红包` },
     },
   ]);
   if (packet?.status !== "pending" || (await holdIfReviewed(tx, packet))) return;
-  const body = `好友${friend.publicId}为你带来一个红包，请在${VALID_HOURS}小时内拆开。`;
+  const body = `好友${friend.publicId}为你带来一个红包，请在${RED_PACKET_HOURS}小时内拆开。`;
   await tellOfReward(tx, packet, { title: "收到好友首登红包", body, startsDeadline: true });
 }
 
@@ -68,7 +67,7 @@ export async function readRedPackets(db: Database, userId: Id<"user">, now: Date
       and(
         eq(rewards.userId, userId),
         eq(rewards.type, "red_packet"),
-        gt(rewards.updatedAt, addHours(now, -VALID_HOURS)),
+        gt(rewards.updatedAt, addHours(now, -RED_PACKET_HOURS)),
         gt(rewards.amountCents, 0),
       ),
     )

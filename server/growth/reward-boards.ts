@@ -7,7 +7,7 @@ import {
   type RewardBoard,
 } from "../../contract/rewards";
 import { chinaMonth } from "../../rules/china-time";
-import { prizeOf } from "../../rules/growth";
+import { prizeOf, SHOWN_RANKS } from "../../rules/growth";
 import { monthBefore } from "../../rules/months";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
@@ -26,8 +26,6 @@ export const rewardBoardRoutes: Routes = async (app) => {
   answer(app, ClaimPromotionPrize, transact(claimPrize));
 };
 
-const SHOWN_ROWS = 100;
-
 export const prizeKey = (board: Board, period: string, userId: Id<"user">) =>
   `ranking:${board}:${period}:${userId}`;
 
@@ -38,7 +36,7 @@ async function readBoards(db: Database, { user, query }: Asked<typeof ReadLeader
   async function readBoard(board: Board): Promise<RewardBoard> {
     const rules = rulesOf(boards, board);
     const [top, mine] = await Promise.all([
-      topOf(db, rules, period, SHOWN_ROWS),
+      topOf(db, rules, period, SHOWN_RANKS),
       placeOf(db, rules, period, user.id),
     ]);
     const items = top.map(({ displayName, metric, prizeCents }, position) => ({

@@ -131,10 +131,12 @@ async function check(db: Database, invariants: Record<string, SQL>): Promise<Mis
   return found;
 }
 
-/** The first hundred mismatches and their count. One statement, so it sees a consistent snapshot. */
+export const MOST_DIFFERENCES = 100;
+
+/** The first mismatches and their count. One statement, so it sees a consistent snapshot. */
 export async function differencesIn(db: Database, figures: SQL) {
   const { rows } = await db.execute<{ subject: string; stored: number; counted: number; total: number }>(sql`
     SELECT subject, stored::bigint, counted::bigint, count(*) OVER () AS total
-    FROM (${figures}) figures WHERE stored <> counted LIMIT 100`);
+    FROM (${figures}) figures WHERE stored <> counted LIMIT ${MOST_DIFFERENCES}`);
   return { differences: rows.map(({ total: _, ...difference }) => difference), total: rows[0]?.total ?? 0 };
 }

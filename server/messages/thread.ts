@@ -1,4 +1,5 @@
 import { and, desc, eq, gt } from "drizzle-orm";
+import { PICTURE_BYTES, PICTURE_MEGABYTES } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
@@ -33,6 +34,8 @@ export const threadRoutes: Routes = async (app) => {
 /** The greatest video in base64 */
 const BODY_BYTES = 42_000_000;
 const MEBIBYTE = 1024 * 1024;
+const VIDEO_MEGABYTES = 30;
+const LONGEST_MESSAGE = 300;
 const SHOWN_MESSAGES = 500;
 
 async function listMessages(db: Database, { user, params, query, origin }: Asked<typeof ListMessages>) {
@@ -91,7 +94,7 @@ async function sendMessage(
 }
 
 function checkText(text: string) {
-  if (text.length > 300) throw invalid("消息不能超过300字");
+  if (text.length > LONGEST_MESSAGE) throw invalid(`消息不能超过${LONGEST_MESSAGE}字`);
   if (hasForbiddenWord(text)) throw invalid(FORBIDDEN_WORDS_REFUSAL);
   return { content: text };
 }
@@ -100,12 +103,12 @@ async function mediaIn({ type, content }: Asked<typeof SendMessage>["body"]): Pr
   if (type === "text") return [];
   const bytes = await decodeDataUrl(content);
   if (type === "video") {
-    if (bytes.length > 30 * MEBIBYTE) throw invalid("视频不能超过30MB");
+    if (bytes.length > VIDEO_MEGABYTES * MEBIBYTE) throw invalid(`视频不能超过${VIDEO_MEGABYTES}MB`);
     const contentType = videoType(bytes);
     if (!contentType) throw invalid("视频无法识别，请重新选择");
     return [{ purpose: "chat_media", contentType, bytes }];
   }
-  if (bytes.length > 8 * MEBIBYTE) throw invalid("图片不能超过8MB");
+  if (bytes.length > PICTURE_BYTES) throw invalid(`图片不能超过${PICTURE_MEGABYTES}MB`);
   const picture = await cleanPicture(bytes);
   if (!picture) throw invalid(UNREADABLE_PICTURE);
   return [{ purpose: "chat_media", ...picture }];

@@ -7,7 +7,7 @@ import type { FastifyReply } from "fastify";
 import type { Id } from "../../contract/common";
 import { CreateDataCopy, type DataCopy, ReadDataCopy } from "../../contract/privacy";
 import { startOfChinaDay } from "../../rules/china-time";
-import { addHours } from "../../rules/deadlines";
+import { addHours, DATA_COPY_HOURS } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { newId } from "../base/ids";
 import { notFound, rateLimited } from "../base/refusal";
@@ -28,7 +28,6 @@ export const dataCopyRoutes: Routes = async (app) => {
   answer(app, ReadDataCopy, sendCopy, thirtyAMinute);
 };
 
-const KEPT_HOURS = 24;
 const MOST_A_DAY = 3;
 
 const inTurn = turns(2, "生成副本的人较多，请稍后重试");
@@ -70,7 +69,7 @@ async function recordCopy(tx: Tx, { user }: Asked<typeof CreateDataCopy>, [fileI
   }
   await keepPictures(tx, [fileId]);
   const id = newId<"export">();
-  const expiresAt = addHours(clock.now(), KEPT_HOURS);
+  const expiresAt = addHours(clock.now(), DATA_COPY_HOURS);
   const made = tx
     .insert(dataExports)
     .values({ id, type: "account", userId: user.id, fileId, fileName: `korvel-data-${id}.json`, expiresAt })

@@ -2,7 +2,7 @@ import { and, desc, eq, inArray, lte, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../contract/privacy";
 import { chinaClock, chinaDay } from "../../rules/china-time";
-import { addHours } from "../../rules/deadlines";
+import { addHours, COOLING_OFF_DAYS } from "../../rules/deadlines";
 import { type Checked, checkPassword, lockChecked } from "../account/password-check";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
@@ -26,8 +26,6 @@ export const deletionRoutes: Routes = async (app) => {
   answer(app, WithdrawDeletion, transact(withdraw));
 };
 
-const COOLING_OFF_HOURS = 7 * 24;
-
 type Deletion = typeof deletions.$inferSelect;
 
 const isOpen = inArray(deletions.status, ["pending", "blocked"]);
@@ -45,7 +43,7 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
   if (blockers.length > 0) {
     throw new Refusal("ACCOUNT_DELETION_BLOCKED", "账号还有未了结的事项，暂不能注销", { details: blockers });
   }
-  const dueAt = addHours(clock.now(), COOLING_OFF_HOURS);
+  const dueAt = addHours(clock.now(), COOLING_OFF_DAYS * 24);
   const deletion = await only(
     tx.insert(deletions).values({ userId: user.id, reason: body.reason, dueAt }).returning(),
   );

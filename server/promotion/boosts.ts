@@ -1,6 +1,7 @@
 import { and, eq } from "drizzle-orm";
 import { TOP_HOURS_FAULT } from "../../contract/choices";
 import { BoostTask, RecommendTask, StopRecommendation } from "../../contract/promotion";
+import { QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import {
   areTopHours,
   HOUR_SECONDS,
@@ -80,7 +81,7 @@ function expedite(
     return {
       changes: { ...changes, quickLimitMinutes: minutes },
       operation: task.quickReview ? "task-quick-review-update" : "task-quick-review-enable",
-      detail: `07:00–23:00 · ${minutes}分钟 · 仅新报名订单生效`,
+      detail: `${QUICK_REVIEW_TIME} · ${minutes}分钟 · 仅新报名订单生效`,
     };
   }
   if (!task.quickReview) throw conflict("当前任务未开启快审");

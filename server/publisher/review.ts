@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { standingAfter } from "../../rules/applications";
+import { APPEAL_HOURS, RESUBMIT_HOURS } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
@@ -73,7 +74,9 @@ async function reject(
     })
     .where(eq(applications.id, application.id));
   await recordTaskOperation(tx, task.id, "submission-rejected", `${task.title} · ${body.reason}`, user.id);
-  const whatNow = next.locked ? "如有异议，请在48小时内申诉。" : "请在24小时内修改后重新提交。";
+  const whatNow = next.locked
+    ? `如有异议，请在${APPEAL_HOURS}小时内申诉。`
+    : `请在${RESUBMIT_HOURS}小时内修改后重新提交。`;
   await notifyUser(tx, application.memberId, {
     type: "application",
     severity: "warning",

@@ -1,4 +1,5 @@
 import { and, eq, sql } from "drizzle-orm";
+import { PICTURE_BYTES, PICTURE_MEGABYTES } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
 import { hasPicture } from "../../rules/publishing-checks";
@@ -8,8 +9,6 @@ import { files } from "../database/schema";
 import { type Content, decodeDataUrl, keepPictures, picturesIn, UNREADABLE_PICTURE } from "../files/pictures";
 import { picturePath } from "../http/picture-address";
 
-const MOST_BYTES = 8 * 1024 * 1024;
-
 const hasNewPicture = (step: StepDetail) => hasPicture(step) && step.asset.startsWith("data:");
 
 /** The pictures that a form brings along, in the order of their steps. */
@@ -18,8 +17,8 @@ export async function newStepPictures({ stepDetails = [] }: { stepDetails?: Step
   for (const [index, step] of stepDetails.entries()) {
     if (!hasNewPicture(step)) continue;
     const stepNumber = index + 1;
-    if ((await decodeDataUrl(step.asset)).length > MOST_BYTES)
-      throw refusal(`第${stepNumber}步的图片不能超过8MB`, stepNumber);
+    if ((await decodeDataUrl(step.asset)).length > PICTURE_BYTES)
+      throw refusal(`第${stepNumber}步的图片不能超过${PICTURE_MEGABYTES}MB`, stepNumber);
     contents.push(...(await picturesIn([step.asset], () => refusal(UNREADABLE_PICTURE, stepNumber))));
   }
   return contents;

@@ -1,4 +1,5 @@
 import { eq } from "drizzle-orm";
+import { SHORTEST_AUTO_REPLY } from "../../contract/choices";
 import { ChangeTaskSettings, ReadTaskSettings, type TaskSettings } from "../../contract/publisher";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { clock, isoOrNull } from "../base/clock";
@@ -48,7 +49,7 @@ async function changeSettings(tx: Tx, { user, params, body }: Asked<typeof Chang
 }
 
 function checkAutoReply(message: string) {
-  if (message.length < 2) throw invalid("自动回复至少填写2个字");
+  if (message.length < SHORTEST_AUTO_REPLY) throw invalid(`自动回复至少填写${SHORTEST_AUTO_REPLY}个字`);
   if (hasForbiddenWord(message)) throw invalid(FORBIDDEN_WORDS_REFUSAL);
 }
 

@@ -25,7 +25,7 @@ export async function mark(
 /** Since when a publisher has barred a member */
 export const barredAt = sql`coalesce(${marks.barredAt}, ${marks.updatedAt})`.mapWith(marks.updatedAt);
 
-const MOST_MARKS = 1000;
+export const MOST_MARKS = 1000;
 
 /** Caps the marks whose list is not paged. An existing mark may always be set again. */
 export async function hasRoomFor(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {

@@ -10,7 +10,7 @@ import { marks, tasks, users } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
-import { hasRoomFor, mark, markedBy, unmark } from "../records/marks";
+import { hasRoomFor, MOST_MARKS, mark, markedBy, unmark } from "../records/marks";
 import { findUser, userReference, userReferenceColumns } from "../records/users";
 import { isOnOffer } from "../tasks/on-offer";
 import { isPublic } from "../tasks/task-list";
@@ -97,7 +97,7 @@ async function listFollowers(db: Database, { params, query, origin }: Asked<type
 
 async function follow(tx: Tx, { user, params }: Asked<typeof Follow>) {
   if ((await findUser(tx, params.id)).id === user.id) throw conflict("不能关注自己");
-  if (!(await hasRoomFor(tx, user.id, "follow", params.id))) throw conflict("最多关注1000人");
+  if (!(await hasRoomFor(tx, user.id, "follow", params.id))) throw conflict(`最多关注${MOST_MARKS}人`);
   await mark(tx, user.id, "follow", params.id);
   return {};
 }

@@ -1,4 +1,5 @@
 import type { Id } from "../../contract/common";
+import { RESUBMIT_HOURS } from "../../rules/deadlines";
 import type { discoverPosts } from "../database/schema";
 
 type Post = typeof discoverPosts.$inferInsert;
@@ -46,7 +47,7 @@ export const articles: Post[] = [
           ["步骤是否做全", "对照任务步骤逐条确认，尤其是停留时间和完成次数。"],
           ["截图是否对应", "每一步的截图要放在对应位置，画面里能看到要求的内容。"],
           ["信息是否一致", "填写的手机号、用户编号要与截图中的一致。"],
-          ["是否在时限内", "被驳回后有24小时补充资料，逾期任务单会关闭。"],
+          ["是否在时限内", `被驳回后有${RESUBMIT_HOURS}小时补充资料，逾期任务单会关闭。`],
         ],
       },
     },

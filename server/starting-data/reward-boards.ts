@@ -1,4 +1,5 @@
 import type { RewardConfiguration } from "../../contract/rewards";
+import { CLAIM_WINDOW } from "../../rules/months";
 import type { FirstVersion } from "./first-versions";
 
 /** One prize for each rank from the first on. */
@@ -18,7 +19,7 @@ export const boards: RewardConfiguration[] = [
   {
     activityType: "promotion",
     period: "monthly",
-    claimWindow: "次月1—5日手动领取",
+    claimWindow: `${CLAIM_WINDOW}手动领取`,
     tieBreak: "人数相同按较早达到当前人数者优先",
     minimumQualifiedCount: 3,
     tiers: [

@@ -1,4 +1,21 @@
+import {
+  MOST_TASK_REPORT_PICTURES,
+  MOST_TOP_HOURS,
+  quickReviewLimits,
+  taskLimits,
+} from "../../contract/choices";
+import { CORRECTIONS_IN_WORDS, REJECTIONS_IN_WORDS } from "../../rules/applications";
+import {
+  APPEAL_HOURS,
+  HOURS_WITHOUT_SIGN_UPS,
+  quickReviewHours,
+  RESUBMIT_HOURS,
+} from "../../rules/deadlines";
+import { bountyWithdrawalFee, yuanText } from "../../rules/money";
 import type { PublishedText } from "./texts";
+
+const [shortest, middle, longest] = quickReviewLimits;
+const { unitRewardCents, slots, submitMinutes, titleCharacters } = taskLimits;
 
 /** A line that begins with a Chinese numeral and "、" is shown as a heading. */
 const rules: [slug: string, title: string, summary: string, content: string][] = [
@@ -9,9 +26,9 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
     `一、发布条件
 完成实名认证后方可发布任务。每个任务都需经平台审核，审核通过后在任务大厅展示。
 二、内容要求
-悬赏标题不超过10个字，悬赏名称须与实际项目一致。
+悬赏标题不超过${titleCharacters}个字，悬赏名称须与实际项目一致。
 步骤要写清楚在哪里操作、操作到哪一步，并至少设置一步“收集截图”。
-单份赏金不低于0.10元，名额不少于10个，提交时限和审核时限均不少于5分钟。
+单份赏金不低于${yuanText(unitRewardCents.least)}元，名额不少于${slots.least}个，提交时限和审核时限均不少于${submitMinutes.least}分钟。
 三、禁止发布
 禁止发布赌博、色情、诈骗、刷单、虚假评价、买卖账号或银行卡等违法违规内容。
 禁止索要短信验证码、支付密码，禁止要求会员垫付费用或私下联系。
@@ -32,9 +49,9 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
 不想继续做的任务，可以在提交前主动取消。
 三、审核与驳回
 悬赏主通过后，赏金立即进入收益钱包；超过审核时限未处理的，系统自动通过。
-被驳回后，请在24小时内按原因补充资料。每个任务单有两次复审机会，逾期未补交的任务单自动关闭。
+被驳回后，请在${RESUBMIT_HOURS}小时内按原因补充资料。每个任务单有${CORRECTIONS_IN_WORDS}复审机会，逾期未补交的任务单自动关闭。
 四、申诉
-第三次被驳回后，可以在48小时内提交申诉并上传证据，由平台裁决。
+第${REJECTIONS_IN_WORDS}被驳回后，可以在${APPEAL_HOURS}小时内提交申诉并上传证据，由平台裁决。
 五、结算比例
 普通用户按任务赏金的90%结算，会员按100%结算。报名时的单价和比例会固定在任务单中。`,
   ],
@@ -47,7 +64,7 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
 诱导私下交易、索要验证码、要求先行付款。
 聊天中辱骂骚扰、发布联系方式引流。
 二、举报方式
-在任务详情的更多菜单或聊天页面点击举报，选择原因，写明经过，并上传1至3张截图。
+在任务详情的更多菜单或聊天页面点击举报，选择原因，写明经过，并上传1至${MOST_TASK_REPORT_PICTURES}张截图。
 三、处理
 平台收到举报后会核实双方记录，处理结果通过消息通知举报人。被举报方不会知道举报人是谁。
 四、诚信举报
@@ -61,7 +78,7 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
 提交虚假、盗用或重复截图的，驳回提交；多次发生的，给予警告或暂停账号。
 使用多个账号、模拟设备骗取赏金或推广奖励的，取消相应奖励并封禁账号。
 二、悬赏主违规
-任务内容违规的，下架任务；可以整改的，悬赏主可在48小时内提交整改说明或申诉。
+任务内容违规的，下架任务；可以整改的，悬赏主可在${APPEAL_HOURS}小时内提交整改说明或申诉。
 恶意驳回、诱导私下交易、骗取个人信息的，封禁账号，并依法配合有关部门处理。
 三、任务资金
 任务被下架期间资金保留在任务中，已提交的任务单继续审核。处罚生效且任务单全部结束后，未使用的赏金和服务费退回悬赏钱包。
@@ -88,9 +105,9 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
     `一、刷新
 刷新后任务按新任务排序。会员每天有1次免费刷新，用完后消耗刷新包次数。
 二、置顶
-置顶期间任务排在普通任务之前。每次可选1至72小时；任务暂停或下架时，未用完的时长退回库存。
+置顶期间任务排在普通任务之前。每次可选1至${MOST_TOP_HOURS}小时；任务暂停或下架时，未用完的时长退回库存。
 三、快审
-开启快审后，承诺在5、30或60分钟内完成审核，时限只计算每天7:00至23:00。快审免费，逾期自动通过。
+开启快审后，承诺在${shortest}、${middle}或${longest}分钟内完成审核，时限只计算每天${quickReviewHours.opens}:00至${quickReviewHours.closes}:00。快审免费，逾期自动通过。
 四、推荐
 推荐任务显示在精选列表，并排在普通任务之前。
 五、计划执行
@@ -121,10 +138,10 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
 平台未通过的任务，全额退回。
 任务下架时，未完成名额对应的赏金和服务费退回悬赏钱包；已完成部分不退。
 三、下架条件
-没有进行中、待审核或申诉中的任务单，且最近24小时内没有新报名，才可以下架退款。
+没有进行中、待审核或申诉中的任务单，且最近${HOURS_WITHOUT_SIGN_UPS}小时内没有新报名，才可以下架退款。
 四、提现
 申请提现后，相应金额先行冻结，到账后扣除；被退回的，金额原路返回钱包。
-收益钱包提现免手续费；悬赏钱包提现手续费为1%，最低1元。
+收益钱包提现免手续费；悬赏钱包提现手续费为${bountyWithdrawalFee.bps / 100}%，最低${bountyWithdrawalFee.minimumCents / 100}元。
 五、划转
 收益钱包可以免费划转到悬赏钱包，划转后不能转回。`,
   ],

@@ -1,7 +1,7 @@
 import { and, eq, inArray, isNull, lte, or, type Placeholder, type SQL, sql } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
-import { standingAfter } from "../../rules/applications";
+import { APPEAL_TIME_OVER, RESUBMIT_TIME_OVER, standingAfter } from "../../rules/applications";
 import { arguingStatuses } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
@@ -146,5 +146,5 @@ async function runOut(tx: Tx, id: Id<"application">) {
 
 function whatRanOut({ status, locked }: Application) {
   if (status === "doing") return "未在时限内提交";
-  return locked ? "48小时申诉期限已过" : "24小时补交期限已过";
+  return locked ? APPEAL_TIME_OVER : RESUBMIT_TIME_OVER;
 }

@@ -1,10 +1,16 @@
 import { and, eq, isNull } from "drizzle-orm";
+import { APPEAL_TOO_SHORT, LONGEST_APPEAL, SHORTEST_APPEAL } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { ArgueDispute, EndDispute, ListDisputes, OpenDispute, ReadDispute } from "../../contract/disputes";
-import { standingAfter } from "../../rules/applications";
+import { APPEAL_TIME_OVER, standingAfter, TOO_EARLY_TO_APPEAL } from "../../rules/applications";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
-import { arguingStatuses, disputeAfterStatement, MOST_STATEMENTS } from "../../rules/disputes";
+import {
+  arguingStatuses,
+  disputeAfterStatement,
+  MOST_STATEMENTS,
+  NO_STATEMENT_LEFT,
+} from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { conflict, invalid, notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
@@ -56,12 +62,12 @@ export async function openDispute(
   if (!next) {
     const { status, locked } = application;
     const isLate = status === "final_rejected" || (status === "member_rejected" && locked);
-    throw conflict(isLate ? "48小时申诉期限已过" : "只有第三次驳回后才能申诉");
+    throw conflict(isLate ? APPEAL_TIME_OVER : TOO_EARLY_TO_APPEAL);
   }
   const { category, reason } = body;
   const words = reason.startsWith(`${category}：`) ? reason.slice(category.length + 1).trim() : "";
-  if (words.length < 10) throw invalid("申诉理由至少填写10个字");
-  if (words.length > 500) throw invalid("申诉理由最多填写500个字");
+  if (words.length < SHORTEST_APPEAL) throw invalid(APPEAL_TOO_SHORT);
+  if (words.length > LONGEST_APPEAL) throw invalid(`申诉理由最多填写${LONGEST_APPEAL}个字`);
   const inserted = tx
     .insert(cases)
     .values({
@@ -79,7 +85,7 @@ export async function openDispute(
     .returning();
   const dispute = await only(inserted);
   await tx.update(applications).set(next).where(eq(applications.id, application.id));
-  const text = `「${task.title}」的会员对驳回提出申诉，请在24小时内答辩，逾期将自动审核通过。`;
+  const text = `「${task.title}」的会员对驳回提出申诉，请在${DEFENSE_HOURS}小时内答辩，逾期将自动审核通过。`;
   await notifyParty(tx, dispute, task.publisherId, "收到订单申诉", text);
   return { dispute: await replyTo(tx, dispute.id, user.id, origin) };
 }
@@ -107,7 +113,7 @@ async function argue(
   const own = statements.filter((statement) => statement.side === side);
   const last = own.at(-1);
   if (last?.text === body.statement && (await areSamePictures(tx, last.evidence, pictures))) return reply();
-  if (own.length >= MOST_STATEMENTS) throw conflict("你的2次辩诉机会已经用完");
+  if (own.length >= MOST_STATEMENTS) throw conflict(NO_STATEMENT_LEFT);
   if (!arguingStatuses.includes(dispute.status) || !dispute.deadline) throw conflict("该申诉已不能继续辩诉");
   const turn = own.length + 1;
   await tx.insert(caseStatements).values({

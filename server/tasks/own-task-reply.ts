@@ -2,7 +2,7 @@ import { and, count, eq, gt, inArray, max, type SQL, sql } from "drizzle-orm";
 import type { ApplicationCounts, Id } from "../../contract/common";
 import type { OwnTask } from "../../contract/tasks";
 import { openStatuses } from "../../rules/applications";
-import { addHours } from "../../rules/deadlines";
+import { addHours, HOURS_WITHOUT_SIGN_UPS } from "../../rules/deadlines";
 import { usedFeeCents } from "../../rules/money";
 import { clock, isoOrNull } from "../base/clock";
 import { type Database, only, type Tx } from "../database/connection";
@@ -23,7 +23,7 @@ export async function ownTaskReplies(
 ): Promise<OwnTask[]> {
   if (ids.length === 0) return [];
   const ofTask = eq(applications.taskId, tasks.id);
-  const lastDay = gt(applications.createdAt, addHours(clock.now(), -24));
+  const lastDay = gt(applications.createdAt, addHours(clock.now(), -HOURS_WITHOUT_SIGN_UPS));
   const rows = await db
     .select({
       ...taskColumns,

@@ -2,7 +2,7 @@ import { and, eq, getTableColumns, gte, sql } from "drizzle-orm";
 import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { isOpenStatus, repeatFault } from "../../rules/applications";
-import { addHours, addMinutes } from "../../rules/deadlines";
+import { addHours, addMinutes, BARRED_DAYS } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
 import { only, prepared, type Tx } from "../database/connection";
@@ -21,8 +21,6 @@ import { taskTerms } from "./task-reply";
 export const signUpRoutes: Routes = async (app) => {
   answer(app, SignUp, transact(signUp), deadlinesFirst);
 };
-
-const BARRED_DAYS = 30;
 
 /** Whoever was barred before then may sign up again. */
 export const barredSince = (now: Date) => addHours(now, -24 * BARRED_DAYS);

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { SubmitProof } from "../../contract/applications";
 import type { StepDetail } from "../../contract/tasks";
-import { isOverdue, standingAfter, tooLateTexts } from "../../rules/applications";
+import { isOverdue, ONLY_APPEAL_LEFT, standingAfter, tooLateTexts } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
 import { clock } from "../base/clock";
 import { conflict, invalid } from "../base/refusal";
@@ -70,7 +70,7 @@ function whyNotNow(application: Application, now: Date): string {
   if (status === "expired" || (status === "doing" && isOverdue(application, now))) {
     return tooLateTexts.expired;
   }
-  if (status === "member_rejected" && locked) return "两次复审机会已用完，只能申诉";
+  if (status === "member_rejected" && locked) return ONLY_APPEAL_LEFT;
   if (status === "resubmit_expired" || (status === "member_rejected" && isOverdue(application, now))) {
     return tooLateTexts.resubmit_expired;
   }

@@ -10,6 +10,7 @@ import {
   type ViewSource,
 } from "../../contract/tasks";
 import { addHours } from "../../rules/deadlines";
+import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
@@ -18,7 +19,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { avatarAddress } from "../http/picture-address";
 import { read, transact } from "../http/transact";
-import { hasRoomFor, mark, markedBy, unmark } from "../records/marks";
+import { hasRoomFor, MOST_MARKS, mark, markedBy, unmark } from "../records/marks";
 import { findTask } from "./task-list";
 
 /** What a member has marked among the tasks: seen, kept, hidden. */
@@ -31,9 +32,6 @@ export const taskMarkRoutes: Routes = async (app) => {
   answer(app, BlockTask, transact(block));
   answer(app, ListTaskBlocks, read(listBlocks));
 };
-
-const VIEWS_SHOWN = 100;
-const VIEW_DAYS = 7;
 
 async function recordView(tx: Tx, { user, params, body }: Asked<typeof RecordTaskView>) {
   const task = await findTask(tx, user, params.id);
@@ -74,7 +72,7 @@ async function listViews(db: Database, { user }: Asked<typeof ListTaskViews>) {
 
 async function addFavorite(tx: Tx, { user, params }: Asked<typeof AddFavorite>) {
   const task = await findTask(tx, user, params.id);
-  if (!(await hasRoomFor(tx, user.id, "favorite", task.id))) throw conflict("最多收藏1000个任务");
+  if (!(await hasRoomFor(tx, user.id, "favorite", task.id))) throw conflict(`最多收藏${MOST_MARKS}个任务`);
   await mark(tx, user.id, "favorite", task.id);
   return {};
 }

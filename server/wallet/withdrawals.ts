@@ -112,7 +112,8 @@ async function readPayee(
 }
 
 async function checkLimits(tx: Tx, userId: Id<"user">, wallet: WalletType, amountCents: number) {
-  if (amountCents > GREATEST_CENTS) throw new Refusal("WITHDRAWAL_LIMIT_REACHED", "单笔最多提现20000元");
+  if (amountCents > GREATEST_CENTS)
+    throw new Refusal("WITHDRAWAL_LIMIT_REACHED", `单笔最多提现${GREATEST_CENTS / 100}元`);
   // Requests sent at once wait here, so that each counts the ones before it.
   await lockWallets(tx, [userId]);
   const askedToday = await tx.$count(

@@ -1,5 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ViewSource } from "../../contract/tasks";
+import { REJECTIONS_IN_WORDS } from "../../rules/applications";
 import { payoutCents, yuanText } from "../../rules/money";
 import { serverNow } from "../common/server-time";
 import { countdownText } from "../common/time-text";
@@ -117,7 +118,7 @@ export const endings: Partial<Record<ServerApplication["status"], [source: strin
   cancelled: ["用户主动取消", "已取消"],
   expired: ["提交超时，名额已退回", "已超时"],
   resubmit_expired: ["补交超时，名额已释放", "已超时"],
-  final_rejected: ["三次驳回后未申诉，名额已释放", "未通过"],
+  final_rejected: [`${REJECTIONS_IN_WORDS}驳回后未申诉，名额已释放`, "未通过"],
   appeal_rejected: ["申诉未获支持，名额已释放", "申诉失败"],
 };
 

@@ -1,4 +1,5 @@
 import type { ServerApplication } from "../../contract/applications";
+import { CORRECTIONS_IN_WORDS } from "../../rules/applications";
 import { api } from "../backend/api";
 import { refresh } from "../backend/remote";
 import { byId, closest, icon, onInside, pressWithKeys } from "../common/dom";
@@ -174,7 +175,7 @@ function card(application: ServerApplication): Markup {
   return html`<article class="card stack" data-application-card="${id}" data-task-id="${taskId}" tabindex="0" aria-label="查看${name}任务详情">
   <div class="entry"><span class="avatar"><img src="${publisherAvatar(taskSnapshot)}" alt="" loading="lazy"></span><h3>${name}</h3><b class="money">＋<em>${rewardOf(application)}</em>元</b><small>报名时间：${fullTimeText(registeredAt)}</small></div>
   <p class="row compact"><i class="pill ${status}">${pillText(application)}</i>${deadline(application)}</p>
-  ${application.appealDeadline && html`<small>两次复审已用完，仅可申诉</small>`}
+  ${application.appealDeadline && html`<small>${CORRECTIONS_IN_WORDS}复审已用完，仅可申诉</small>`}
   <i class="progress" style="--done: ${status === "doing" ? 12 : 100}%"></i>
   <p class="actions even">${cardActions(application, givenStars(application)).map(({ text, action }) =>
     action

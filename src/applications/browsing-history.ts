@@ -1,3 +1,4 @@
+import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText, viewTimeText } from "../common/time-text";
@@ -54,7 +55,7 @@ function browseList(): Markup {
     tab === "history"
       ? ["暂无浏览记录", "打开任务详情后，浏览记录会展示在这里"]
       : ["暂无取消记录", "主动取消报名的任务会展示在这里"];
-  return html`<small class="head">仅展示最近7天或最近100条记录</small>
+  return html`<small class="head">仅展示最近${VIEW_DAYS}天或最近${VIEWS_SHOWN}条记录</small>
 ${
   rows.length > 0
     ? html`<div class="card rows">${rows.map(browseRow)}</div>`

@@ -1,5 +1,5 @@
 import type { RatingTag, ServerApplication } from "../../contract/applications";
-import { ratingTags } from "../../contract/choices";
+import { MOST_RATING_TAGS, ratingTags } from "../../contract/choices";
 import { byId, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
@@ -7,8 +7,6 @@ import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { showToast } from "../shell/toast";
 import { publisherAvatar } from "../tasks/publishers";
 import { starsOf } from "../tasks/ratings";
-
-const TAGS_MAX = 3;
 
 const nothingChosen = {
   application: undefined as ServerApplication | undefined,
@@ -26,8 +24,8 @@ export function startRatingDialog() {
     const tag = dataset.ratingTag as RatingTag;
     const { tags } = chosen;
     if (tags.includes(tag)) choose({ tags: tags.filter((other) => other !== tag) });
-    else if (tags.length < TAGS_MAX) choose({ tags: [...tags, tag] });
-    else showToast("最多选择3个评价标签");
+    else if (tags.length < MOST_RATING_TAGS) choose({ tags: [...tags, tag] });
+    else showToast(`最多选择${MOST_RATING_TAGS}个评价标签`);
   });
 }
 

@@ -1,7 +1,8 @@
+import { PICTURE_BYTES, PICTURE_TOO_LARGE } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { FilePurpose, PictureType } from "../../contract/files";
 import type { Pack } from "../shell/picture-form";
-import { dataUrlOf, PICTURE_BYTES } from "../shell/pictures";
+import { dataUrlOf } from "../shell/pictures";
 import { api } from "./api";
 import { isUnanswered } from "./api-error";
 import { findOut } from "./keyed-writes";
@@ -27,7 +28,7 @@ export async function uploadPicture(
   if (!session()) throw new Error("请先登录后再上传");
   const contentType = pictureTypes.find((type) => type === file.type);
   if (!contentType) throw new Error("请选择 JPG、PNG、WebP 或 GIF 图片");
-  if (file.size > PICTURE_BYTES) throw new Error("单张图片不能超过8MB");
+  if (file.size > PICTURE_BYTES) throw new Error(PICTURE_TOO_LARGE);
   if (file.size === 0) throw new Error("图片大小不正确");
   if (!crypto.subtle) throw new Error("当前浏览器不支持安全文件校验");
 

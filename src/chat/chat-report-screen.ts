@@ -1,4 +1,4 @@
-import { chatReportReasons } from "../../contract/choices";
+import { chatReportReasons, MOST_CHAT_REPORT_PICTURES, SHORTEST_REPORT } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
@@ -24,7 +24,7 @@ export function openChatReport(targetId: Id<"conversation">) {
   countCharacters();
   open?.evidence.drop();
   const evidence = pictureForm({
-    most: 2,
+    most: MOST_CHAT_REPORT_PICTURES,
     size: "proof",
     pack: uploadAs("report_evidence"),
     ids: { picker: "chatReportUpload", previews: "chatReportPreviews" },
@@ -46,7 +46,7 @@ export async function reportChat() {
   const written = open;
   const category = chatReportReasons.find((reason) => reason === new FormData(form()).get("reportType"));
   const description = byId<HTMLTextAreaElement>("chatReportText").value.trim();
-  if (!category || description.length < 5 || !written?.evidence.count()) {
+  if (!category || description.length < SHORTEST_REPORT || !written?.evidence.count()) {
     return notify("请选择举报类型，填写说明并上传证据");
   }
   const report = {

@@ -1,5 +1,6 @@
 import type { ListDisputes, OpenDispute, OrderDispute, ReadDispute } from "../../contract/disputes";
 import type { Reply } from "../../contract/endpoint";
+import { CORRECTIONS_IN_WORDS } from "../../rules/applications";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
 import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
@@ -22,7 +23,7 @@ export const disputeAnswers = {
 
 function openDispute({ id, body }: SimulatedRequest<typeof OpenDispute>): Reply<typeof OpenDispute> {
   const application = storedApplication(id);
-  if (!advance(application, "appeal")) throw refusal("两次复审机会用完后才能发起申诉");
+  if (!advance(application, "appeal")) throw refusal(`${CORRECTIONS_IN_WORDS}复审机会用完后才能发起申诉`);
   const { orderNo, taskId, taskSnapshot: task } = application;
   const now = new Date();
   const createdAt = now.toISOString();

@@ -1,6 +1,13 @@
 import type { ApplicationStatus, ServerApplication } from "../../contract/applications";
+import { APPEAL_TOO_SHORT, SHORTEST_APPEAL } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
-import { type ApplicationEvent, isOpenStatus, MOST_REJECTIONS } from "../../rules/applications";
+import {
+  type ApplicationEvent,
+  isOpenStatus,
+  MOST_REJECTIONS,
+  ONLY_APPEAL_LEFT,
+  TOO_EARLY_TO_APPEAL,
+} from "../../rules/applications";
 import { chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
@@ -70,7 +77,6 @@ export const platformOutcomes = {
   korvelPublisherRecordView: shown((taskId: string) => ++ownTaskOf(taskId).viewCount),
 };
 
-const NO_APPEAL = "只有第三次驳回后才能申诉";
 const ONLY_DOING = "只有进行中的报名可以取消或超时";
 
 /** Keeps what the host has done, shows it, and gives the host a copy. */
@@ -135,18 +141,18 @@ function isInRegions({ regionMode, regions }: OwnTask, region: string): boolean 
 
 function submit({ submissionId = "", payload: { text = "", evidence = [] as string[] } = {} }) {
   const payload = { note: text.trim(), stepValues: [], proofs: evidence.filter(Boolean) };
-  refuse(submissionOf(submissionId).rejectionCount === MOST_REJECTIONS && "两次复审机会已用完，只能申诉");
+  refuse(submissionOf(submissionId).rejectionCount === MOST_REJECTIONS && ONLY_APPEAL_LEFT);
   refuse(!payload.note && payload.proofs.length === 0 && "提交内容或证据至少填写一项");
   return Object.assign(move(submissionId, "submit", "当前记录不能提交"), { payload });
 }
 
 function appeal({ submissionId = "", reason = "", evidence = [] as string[] }) {
   const submission = submissionOf(submissionId);
-  refuse(!submission.appealDeadline && NO_APPEAL);
-  refuse(reason.trim().length < 10 && "申诉理由至少填写10个字");
+  refuse(!submission.appealDeadline && TOO_EARLY_TO_APPEAL);
+  refuse(reason.trim().length < SHORTEST_APPEAL && APPEAL_TOO_SHORT);
   refuse(evidence.length === 0 && "申诉必须上传证据");
   const filed = { reason: reason.trim(), evidence, createdAt: new Date().toISOString(), reviewedAt: null };
-  move(submissionId, "appeal", NO_APPEAL).appeal = {
+  move(submissionId, "appeal", TOO_EARLY_TO_APPEAL).appeal = {
     id: newId<"case">(),
     status: "service_review",
     ...filed,

@@ -4,7 +4,7 @@ import type { TaskOperation } from "../../contract/publisher";
 import type { ListBarredMembers } from "../../contract/stores";
 import type { OwnTask } from "../../contract/tasks";
 import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/applications";
-import { addHours } from "../../rules/deadlines";
+import { addHours, HOURS_WITHOUT_SIGN_UPS } from "../../rules/deadlines";
 import { unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
 import { secondsLeft } from "../../rules/promotion";
 import { afterApproval, afterClosing, afterRefund, hasOpenOrders, isCompleted } from "../../rules/task-books";
@@ -65,7 +65,7 @@ function recount(task: OwnTask) {
     task.applicationCounts[name] = own.filter(({ status }) => status === name).length;
   }
   const times = own.map(({ registeredAt }) => registeredAt).sort();
-  const dayAgo = addHours(new Date(), -24).toISOString();
+  const dayAgo = addHours(new Date(), -HOURS_WITHOUT_SIGN_UPS).toISOString();
   task.availableSlots =
     task.totalSlots - task.completedCount - own.filter(({ status }) => isOpenStatus(status)).length;
   task.signUpsLastDay = times.filter((time) => time > dayAgo).length;

@@ -1,5 +1,6 @@
 import type { Id, TaskCategory } from "../../contract/common";
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
+import { HOURS_WITHOUT_SIGN_UPS } from "../../rules/deadlines";
 import { MICROS_PER_CENT } from "../../rules/money";
 import { slotsCharge } from "../../rules/task-charges";
 import { step } from "../../server/starting-data/sample/steps";
@@ -90,7 +91,7 @@ const samples = (): Sample[] => [
   ["ACTIVE_02", "active", "简单帮忙", "点赞收藏｜安卓 青苔笔记", [120, 100, 2, 513, 5], "仅限安卓，普通审核", { device: "android", reviewLimitMinutes: 180 }],
   ["ACTIVE_03", "active", "网页注册", "网页注册｜限地区 远帆招聘", [550, 40, 1, 164, 12], "限定地区，快审", { ...quick, regionMode: "specified", regions: "福建省、浙江省、广东省" }],
   ["FULL_01", "active", "电商相关", "收藏店铺｜满额 橙子集市", [180, 20, 17, 368, 20], "名额已满，可以加量"],
-  ["PAUSED_RECENT", "paused", "电商相关", "浏览商品｜暂停 木棉优选", [80, 30, 1, 92, 28], "24小时内有报名，暂不能下架", { pausedAt: hoursAgo(1) }],
+  ["PAUSED_RECENT", "paused", "电商相关", "浏览商品｜暂停 木棉优选", [80, 30, 1, 92, 28], `${HOURS_WITHOUT_SIGN_UPS}小时内有报名，暂不能下架`, { pausedAt: hoursAgo(1) }],
   ["PAUSED_READY", "paused", "简单帮忙", "投票助力｜可下架 拾光相册", [300, 50, 2, 201, 80], "可以下架退款", { pausedAt: hoursAgo(26) }],
   ["REVIEW", "platform_review", "下载体验", "下载体验｜新版 晨风天气", [200, 20, 0, 0, 0.25], "等待平台审核", { approvedAt: null }],
   ["REJECTED", "rejected", "认证绑卡", "实名认证｜新户 稻穗记账", [400, 15, 0, 0, 30], "平台驳回，可以修改后重新提交", { approvedAt: null, refundedCents: 69_00, platformReason: "请写明参与条件，并删除诱导性表述" }],

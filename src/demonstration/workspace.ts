@@ -1,4 +1,5 @@
 import type { ApproveSubmissions, ReviewSubmission, ServerApplication } from "../../contract/applications";
+import { EXPORT_HOURS, REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { ApplicationExport, CreateExport, PreviewExport } from "../../contract/exports";
 import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../contract/publisher";
@@ -76,7 +77,7 @@ function listed(submissions: ServerApplication[], query: URLSearchParams) {
 /** Of any revision: the one that the app names is out of date only when a host has just handed in the next proof. */
 function review({ id, body }: OfSubmission) {
   const submission = submissionOf(id);
-  if (body.decision === "reject" && body.reason.length < 2) throw refusal("请填写至少2个字的驳回原因");
+  if (body.decision === "reject" && body.reason.length < SHORTEST_REASON) throw refusal(REJECTION_TOO_SHORT);
   if (body.decision === "approve" && submission.status === "approved") {
     return { application: withFiles(submission) };
   }
@@ -181,7 +182,7 @@ function recordExport({ id: taskId, body: { startAt, endAt } }: SimulatedRequest
   const made: ApplicationExport = {
     ...{ id: newId(), taskId, startAt, endAt, createdAt, rowCount, downloadable: true },
     fileName: `审核通过数据-${taskDisplayNo(taskId)}-${stampText(createdAt).replace(/\D/g, "")}.xlsx`,
-    expiresAt: addHours(new Date(), 24).toISOString(),
+    expiresAt: addHours(new Date(), EXPORT_HOURS).toISOString(),
   };
   keep(taskId, { exports: [made, ...keptFor(taskId).exports].slice(0, 8) });
   logOperation(ownTaskOf(taskId), "task-export-approved", `导出 ${rowCount} 条审核通过记录`);

@@ -1,4 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
+import { MOST_APPEAL_PICTURES, SHORTEST_APPEAL } from "../../contract/choices";
+import { APPEAL_TIME_OVER } from "../../rules/applications";
+import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../backend/api";
@@ -37,11 +40,11 @@ export function openAppealPage(applicationId: string) {
   if (!application) return;
   opened?.pictures.drop();
   const pictures = pictureForm({
-    most: 3,
+    most: MOST_APPEAL_PICTURES,
     pack: dataUrlOf,
     ids: { picker: "appealUpload", previews: "appealPreviews" },
     name: "申诉证据截图",
-    fullText: "最多上传3张补充截图",
+    fullText: `最多上传${MOST_APPEAL_PICTURES}张补充截图`,
     removeAttribute: "data-appeal-remove",
     keep: (pictures) => keepAppealPart(application, { pictures }),
   });
@@ -95,8 +98,8 @@ export async function fileAppeal() {
   if (!appeal || !application) throw new Error("未找到可申诉的真实报名记录");
   const category = chosenReason();
   const description = descriptionField().value.trim();
-  if (!category || description.length < 10 || appeal.pictures.count() === 0) {
-    throw new Error("请选择原因，填写至少10个字并上传证据");
+  if (!category || description.length < SHORTEST_APPEAL || appeal.pictures.count() === 0) {
+    throw new Error(`请选择原因，填写至少${SHORTEST_APPEAL}个字并上传证据`);
   }
   const reason = `${category}：${description}`;
   const evidence = await appeal.pictures.packed();
@@ -115,7 +118,7 @@ export async function fileAppeal() {
     return { ...application, status: "appealed", appealDeadline: null, appeal: filed };
   });
   if (opened === appeal) scrollAppealToTop();
-  notify("订单争议已建立，悬赏主须在24小时内辩诉");
+  notify(`订单争议已建立，悬赏主须在${DEFENSE_HOURS}小时内辩诉`);
 }
 
 /** A sign-up that is rejected once more, or has run out so, may still name an earlier appeal. */
@@ -143,7 +146,7 @@ ${timeLeft(application) && html`<p class="countdown" id="appealCountdown">${time
 }
 
 function timeLeft({ status, appealDeadline }: ServerApplication) {
-  if (status === "final_rejected") return "48小时申诉期限已过";
+  if (status === "final_rejected") return APPEAL_TIME_OVER;
   return appealDeadline && appealTimeText(appealDeadline, serverNow());
 }
 

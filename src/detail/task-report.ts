@@ -1,4 +1,9 @@
-import { taskReportReasons } from "../../contract/choices";
+import {
+  LONGEST_TASK_REPORT,
+  MOST_TASK_REPORT_PICTURES,
+  SHORTEST_REPORT,
+  taskReportReasons,
+} from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { uploadAs } from "../backend/uploads";
 import { byId } from "../common/dom";
@@ -8,13 +13,13 @@ import { type PictureForm, pictureForm } from "../shell/picture-form";
 /** The screenshots of a new report */
 export const reportPictures = () =>
   pictureForm({
-    most: 3,
+    most: MOST_TASK_REPORT_PICTURES,
     size: "proof",
     pack: uploadAs("report_evidence"),
     ids: { picker: "taskReportUpload", previews: "taskReportPreviews" },
     name: "举报证据截图",
     addText: "上传证据截图",
-    fullText: "最多上传3张证据截图",
+    fullText: `最多上传${MOST_TASK_REPORT_PICTURES}张证据截图`,
     removeAttribute: "data-task-report-remove",
   });
 
@@ -22,11 +27,11 @@ export function reportForm(pictures: PictureForm<Id<"file">>): Markup {
   return html`<fieldset class="card rows"><legend class="must">选择举报原因（必填）</legend>
 ${taskReportReasons.map((reason) => html`<label class="row"><span>${reason}</span><input type="radio" class="radio" name="taskReportReason" value="${reason}"></label>`)}</fieldset>
 <section class="card">
-  <label class="field">举报说明<textarea id="taskReportDescription" name="description" maxlength="300" placeholder="举报说明为必填项，请填写具体情况（至少5个字）"></textarea></label>
-  <small class="counter"><span id="taskReportCount">${typed().description.length}</span>/300</small>
+  <label class="field">举报说明<textarea id="taskReportDescription" name="description" maxlength="${LONGEST_TASK_REPORT}" placeholder="举报说明为必填项，请填写具体情况（至少${SHORTEST_REPORT}个字）"></textarea></label>
+  <small class="counter"><span id="taskReportCount">${typed().description.length}</span>/${LONGEST_TASK_REPORT}</small>
 </section>
 <section class="card">
-  <header class="head"><h3 class="must">证据截图</h3><small>必填 · 1—3张</small></header>
+  <header class="head"><h3 class="must">证据截图</h3><small>必填 · 1—${MOST_TASK_REPORT_PICTURES}张</small></header>
   ${pictures.draw()}
 </section>`;
 }
@@ -34,7 +39,7 @@ ${taskReportReasons.map((reason) => html`<label class="row"><span>${reason}</spa
 /** What was filled in, once it is enough for a report. */
 export async function reportToSend(pictures: PictureForm<Id<"file">>) {
   const { category, description } = typed();
-  if (!category || description.trim().length < 5 || pictures.count() === 0) return null;
+  if (!category || description.trim().length < SHORTEST_REPORT || pictures.count() === 0) return null;
   return { category, description: description.trim(), evidence: await pictures.packed() };
 }
 

@@ -1,3 +1,5 @@
+import { DEFENSE_HOURS } from "../../rules/deadlines";
+import { MOST_STATEMENTS } from "../../rules/disputes";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
 import { refresh } from "../backend/remote";
@@ -61,13 +63,13 @@ function drawCenter(): Markup {
   const count = tab && lists[tab].first?.counts[tab];
   return html`<section class="card stack">
   <header class="summary middle"><div><h2>任务订单辩诉</h2><small>每起争议对应一笔任务订单，全流程留痕</small></div><button type="button" class="btn small" data-kvl-rights-rules>规则说明</button></header>
-  <dl class="dispute-facts boxed"><div><dt>争议订单</dt><dd>${count ?? "--"}笔</dd></div><div><dt>答辩规则</dt><dd>24小时 · 每方2次</dd></div></dl>
+  <dl class="dispute-facts boxed"><div><dt>争议订单</dt><dd>${count ?? "--"}笔</dd></div><div><dt>答辩规则</dt><dd>${DEFENSE_HOURS}小时 · 每方${MOST_STATEMENTS}次</dd></div></dl>
 </section>
 <nav class="chips" aria-label="争议方向">${Object.entries(directionTexts).map(
     ([direction, text]) =>
       html`<button type="button" class="chip ${direction === tab && "on"}" aria-pressed="${String(direction === tab)}" data-kvl-rights-tab="${direction}">${text}</button>`,
   )}</nav>
-<p class="note info">被举报方须在24小时内提交文字说明和截图证据；超时未答辩，系统按订单角色自动判定。</p>
+<p class="note info">被举报方须在${DEFENSE_HOURS}小时内提交文字说明和截图证据；超时未答辩，系统按订单角色自动判定。</p>
 ${tab ? drawList(tab) : html`<p class="empty" role="status">正在加载…</p>`}`;
 }
 
@@ -76,7 +78,7 @@ function drawList(direction: Direction): Markup {
   return whenRead(list, () =>
     list.items.length > 0
       ? html`${list.items.map(disputeCard)}${moreOf(list)}`
-      : html`<div class="card empty"><b>当前没有争议订单</b><div>${direction === "involved" ? "暂无举报你的任务订单" : "你还没有发起订单举报"}</div><small>产生订单举报后，会在这里进入24小时辩诉流程。</small></div>`,
+      : html`<div class="card empty"><b>当前没有争议订单</b><div>${direction === "involved" ? "暂无举报你的任务订单" : "你还没有发起订单举报"}</div><small>产生订单举报后，会在这里进入${DEFENSE_HOURS}小时辩诉流程。</small></div>`,
   );
 }
 

@@ -1,5 +1,6 @@
 import type { OrderDispute } from "../../contract/disputes";
-import { MOST_STATEMENTS } from "../../rules/disputes";
+import { DEFENSE_HOURS } from "../../rules/deadlines";
+import { MOST_STATEMENTS, NO_STATEMENT_LEFT } from "../../rules/disputes";
 import type { Action } from "../backend/actions";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -77,13 +78,13 @@ function drawDispute(dispute: OrderDispute, opened: OpenedDispute): Markup {
   ${cardHead(dispute.taskTitle, `任务订单 ${dispute.orderNo}`, stagePill(dispute))}
   ${facts({ 答辩期限: disputeDeadlineText(dispute), 当前角色: roleText(dispute) })}
 </section>
-${(stage === "awaiting_defense" || stage === "auto_resolved") && notice("24小时未答辩的自动结果", AUTOMATIC_RESULT)}
+${(stage === "awaiting_defense" || stage === "auto_resolved") && notice(`${DEFENSE_HOURS}小时未答辩的自动结果`, AUTOMATIC_RESULT)}
 <section class="card stack">
   ${cardHead("争议订单", "辩诉只处理这一笔订单，不影响其他订单", mark(directionTexts[dispute.direction]))}
   ${facts({ 悬赏主: dispute.publisherName, 做单人: dispute.memberName, 订单赏金: dispute.reward, 争议原因: dispute.reason })}
 </section>
 <section class="card stack">
-  ${cardHead("双方辩诉机会", "每方最多2次，每次必须同时提交文字与截图")}
+  ${cardHead("双方辩诉机会", `每方最多${MOST_STATEMENTS}次，每次必须同时提交文字与截图`)}
   ${facts({ 我方剩余: left(dispute.myTurnsUsed), 对方剩余: left(dispute.otherTurnsUsed) })}
 </section>
 <section class="card stack">
@@ -151,7 +152,7 @@ function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
   }
   return html`<section class="card stack" id="defenseForm">
   ${cardHead("提交本次辩诉", "文字说明和截图缺一不可", mark(`剩余 ${mine} 次`))}
-  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" ${mine === 0 && "disabled"} placeholder="${mine === 0 ? "你的2次辩诉机会已经用完" : "请围绕这笔订单说明事实、时间和处理诉求"}">${opened.words}</textarea></label>
+  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" ${mine === 0 && "disabled"} placeholder="${mine === 0 ? NO_STATEMENT_LEFT : "请围绕这笔订单说明事实、时间和处理诉求"}">${opened.words}</textarea></label>
   ${mine > 0 && html`${opened.screenshot.draw()}<small data-kvl-defense-file>${fileLine(opened)}</small>`}
   <button type="button" class="btn primary wide" data-kvl-defense-submit ${mine === 0 && "disabled"}>提交文字和截图</button>
 </section>`;

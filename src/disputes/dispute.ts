@@ -1,10 +1,11 @@
+import { PICTURE_BYTES, SCREENSHOT_TOO_LARGE } from "../../contract/choices";
 import type { OrderDispute } from "../../contract/disputes";
-import { MOST_STATEMENTS } from "../../rules/disputes";
+import { MOST_STATEMENTS, NO_STATEMENT_LEFT } from "../../rules/disputes";
 import { api, type Sent } from "../backend/api";
 import { type KeyedWrite, keyedWrite } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
-import { dataUrlOf, PICTURE_BYTES } from "../shell/pictures";
+import { dataUrlOf } from "../shell/pictures";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { ownApplications } from "../tasks/applications";
@@ -53,7 +54,7 @@ function newScreenshot(source: OpenedDispute["source"]) {
     keep: (pictures) => source.value && keepStatementPart(source.value, { pictures }),
     refusalOf({ type, size }) {
       if (!type.startsWith("image/")) return "截图证据必须是图片";
-      return size > PICTURE_BYTES ? "单张截图不能超过8MB" : undefined;
+      return size > PICTURE_BYTES ? SCREENSHOT_TOO_LARGE : undefined;
     },
   });
 }
@@ -64,7 +65,7 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
   if (!statement) return notify("请先填写本次辩诉的文字说明");
   const evidence = await screenshot.packed();
   if (evidence.length === 0) return notify("请同时上传一张截图证据");
-  if ((source.value?.myTurnsUsed ?? 0) >= MOST_STATEMENTS) return notify("你的2次辩诉机会已经用完");
+  if ((source.value?.myTurnsUsed ?? 0) >= MOST_STATEMENTS) return notify(NO_STATEMENT_LEFT);
 
   function empty() {
     // What the user has gone on to write meanwhile is not lost.

@@ -1,11 +1,11 @@
+import { DEFENSE_HOURS } from "../../rules/deadlines";
+import { MOST_STATEMENTS } from "../../rules/disputes";
 import { html, type Markup } from "../common/markup";
 import { openService } from "../shell/service-page";
 
 const rules = {
-  "01 · 24小时答辩":
-    "被举报方须在案件创建后24小时内答辩。悬赏主超时未答辩，系统判举报方胜并自动审核通过该订单；做单人超时未答辩，系统判悬赏主胜并退回任务名额。",
-  "02 · 双方各2次":
-    "进入正常辩诉后，每一方最多提交2次。每次必须同时包含文字说明和截图证据，缺少任意一项都不能提交。",
+  [`01 · ${DEFENSE_HOURS}小时答辩`]: `被举报方须在案件创建后${DEFENSE_HOURS}小时内答辩。悬赏主超时未答辩，系统判举报方胜并自动审核通过该订单；做单人超时未答辩，系统判悬赏主胜并退回任务名额。`,
+  [`02 · 双方各${MOST_STATEMENTS}次`]: `进入正常辩诉后，每一方最多提交${MOST_STATEMENTS}次。每次必须同时包含文字说明和截图证据，缺少任意一项都不能提交。`,
   "03 · 客服介入":
     "双方辩诉机会用完后停止追加材料，案件进入等待客服介入。客服依据订单快照、双方证据和站内记录作出处理。",
   "04 · 辩诉期间可主动结束":

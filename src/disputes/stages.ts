@@ -1,4 +1,5 @@
 import type { DisputeStatus, OrderDispute } from "../../contract/disputes";
+import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 
@@ -33,7 +34,7 @@ export function stagePill(dispute: Listed): Markup {
 }
 
 export function disputeDeadlineText(dispute: Listed): string {
-  if (hasJustExpired(dispute)) return "24小时已到，自动判定";
+  if (hasJustExpired(dispute)) return `${DEFENSE_HOURS}小时已到，自动判定`;
   if (dispute.status === "service_review") return "等待客服处理";
   if (dispute.status === "auto_resolved") return "案件已自动判定";
   if (hasEnded(dispute)) return "案件已结束";

@@ -1,5 +1,7 @@
 import type { InviteProgramState } from "../../contract/invites";
-import { prizePoolCents } from "./boards";
+import { RED_PACKET_HOURS } from "../../rules/growth";
+import { CLAIM_WINDOW } from "../../rules/months";
+import { leastFriends, prizePoolCents } from "./boards";
 import { promisedText, rateText, totalText } from "./parts";
 import { conditions, prizesText } from "./rule-texts";
 
@@ -124,11 +126,11 @@ function contests({
       summary: "按本期推广达标好友人数排名，名次靠前即可获得奖金。",
       status: RUNNING,
       target: "推广用户",
-      settlement: "月末结榜，次月1—5日在推广榜单页手动领取，存入收益钱包，逾期失效。",
+      settlement: `月末结榜，${CLAIM_WINDOW}在推广榜单页手动领取，存入收益钱包，逾期失效。`,
       conditions: [
         qualifiedFriend,
         `${realName}${countedTasks}`,
-        "至少3名推广达标好友才进入榜单，人数相同按较早达到当前人数者优先。",
+        `至少${leastFriends()}名推广达标好友才进入榜单，人数相同按较早达到当前人数者优先。`,
         `本期奖金：${prizesText("promotion")}。`,
       ],
     },
@@ -155,7 +157,7 @@ function contests({
       summary: "达标开通后，按月享受两项一级好友补贴",
       status: "需主动申请",
       target: "推广用户",
-      settlement: "进入当月推广榜最终榜单后，次月1—5日在本页手动领取，存入收益钱包，逾期失效。",
+      settlement: `进入当月推广榜最终榜单后，${CLAIM_WINDOW}在本页手动领取，存入收益钱包，逾期失效。`,
       conditions: [
         `申请后${leaderAssessmentDays}天内新增${leaderApplication.targetLevel1Count}名推广达标好友即通过考核，申请前的邀请不计入；未通过可重新申请。`,
         "通过考核后须手动开通；补贴只统计开通之后、当月新绑定且完成三方实名的一级好友。",
@@ -185,7 +187,7 @@ function redPacket({ programConfiguration: { configuration } }: InviteProgramSta
       "红包只奖励邀请人，二级好友不产生红包。",
       "每位好友只带来一个红包，注销后重新注册不再计算。",
       `金额在红包生成时随机确定，多数为几角钱，单个最高${most}。`,
-      "红包生成后24小时内领取，逾期失效、不补发。",
+      `红包生成后${RED_PACKET_HOURS}小时内领取，逾期失效、不补发。`,
       "拆开时会再次核验资格；好友的注册设备正在核验的，通过后才能领取。",
       "好友因作弊被封禁的，未拆开的红包作废。",
     ],

@@ -1,5 +1,6 @@
 import type { RewardBoard } from "../../contract/rewards";
 import { chinaDay, chinaMonth } from "../../rules/china-time";
+import { leastRanked } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { monthBefore, monthSpan } from "../../rules/months";
 import { api } from "../backend/api";
@@ -23,6 +24,9 @@ export const prizeRules = remote(async () => (await api("GET /reward-configurati
 
 export const prizeRulesOf = (type: BoardType) =>
   prizeRules.value.find(({ activityType }) => activityType === type);
+
+/** So many qualified friends have a rank on the promotion board. */
+export const leastFriends = () => leastRanked(prizeRulesOf("promotion") ?? { activityType: "promotion" });
 
 export const prizeTiers = (type: BoardType) => prizeRulesOf(type)?.tiers ?? [];
 

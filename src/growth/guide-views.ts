@@ -1,3 +1,4 @@
+import { RED_PACKET_HOURS } from "../../rules/growth";
 import { html, type Markup } from "../common/markup";
 import type { View } from "../shell/views";
 import { actionButton, glyph, numberedList } from "./parts";
@@ -35,7 +36,7 @@ const tips = [
   "只讲自己的真实经历，不承诺、不夸大收益。",
   "遵守各渠道的规则，不刷屏，不打扰陌生人。",
   "不要替好友注册，也不要在好友的手机上登录自己的账号，否则会被判定为设备重复。",
-  "红包24小时内有效，裂变奖励当月有效，记得按时领取。",
+  `红包${RED_PACKET_HOURS}小时内有效，裂变奖励当月有效，记得按时领取。`,
 ];
 
 function guide() {

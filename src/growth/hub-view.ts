@@ -24,7 +24,7 @@ export const hubView: View = {
 export const invitationRulesView: View = {
   kind: "rules",
   title: "邀请规则",
-  ...ofInvitations((state) => rulesCard(invitationRules(state))),
+  ...ofInvitations((state) => rulesCard(invitationRules(state)), prizeRules),
 };
 
 function hero() {

@@ -1,6 +1,7 @@
 import type { InviteProgramState, LeaderApplication, LeaderSubsidyPeriod } from "../../contract/invites";
 import { chinaSecond } from "../../rules/china-time";
 import { yuanText } from "../../rules/money";
+import { CLAIM_WINDOW } from "../../rules/months";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";
@@ -88,8 +89,8 @@ function subsidyCard(period: LeaderSubsidyPeriod) {
 
 function noSubsidyYet() {
   return html`<section class="card stack invite-leader-subsidies">
-  <header class="head"><span><small>补贴领取</small><h3>次月1—5日手动领取</h3></span><span class="pill">逾期失效</span></header>
-  <p class="fine">当月符合条件的两项补贴会在这里累计；进入当月推广榜最终榜单后，须在次月1—5日主动领取。</p>
+  <header class="head"><span><small>补贴领取</small><h3>${CLAIM_WINDOW}手动领取</h3></span><span class="pill">逾期失效</span></header>
+  <p class="fine">当月符合条件的两项补贴会在这里累计；进入当月推广榜最终榜单后，须在${CLAIM_WINDOW}主动领取。</p>
   <p class="boxed fine">暂无已累计的掌门人补贴</p>
 </section>`;
 }

@@ -1,4 +1,5 @@
 import type { GrowthTier, InviteProgramState, PromotionReward } from "../../contract/invites";
+import { leastRanked } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";
@@ -34,7 +35,10 @@ const prizeObstacles: Partial<Record<PromotionReward["status"], string>> = {
 function ranking({ growth, promotionReward: prize }: InviteProgramState) {
   const board = boards.value?.boards.promotion;
   const { rank, gap = 0 } = board?.mine ?? {};
-  const standing = rank && gap > 0 ? `距离上一名还差 ${gap} 人` : "至少3名推广达标好友才进入榜单";
+  const standing =
+    rank && gap > 0
+      ? `距离上一名还差 ${gap} 人`
+      : `至少${board && leastRanked(board)}名推广达标好友才进入榜单`;
   return html`${tabSwitch(tabs, "invite:promotion")}${activityBar()}
 <section class="card growth-hero leader-summary">
   <small>推广达标好友人数榜</small>

@@ -1,4 +1,5 @@
 import type { InviteProgramState, InviteRecord, QualificationReason } from "../../contract/invites";
+import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
@@ -93,7 +94,7 @@ const qualifications: Record<QualificationReason, string> = {
   IDENTITY_OUTSIDE_PERIOD: "身份完成时间不在本期",
   REGISTRATION_DEVICE_REQUIRED: "缺少注册设备",
   OLD_REGISTRATION_DEVICE: "注册设备重复",
-  TASK_REWARD_NOT_ABOVE_MINIMUM: "尚未完成高于0.70元任务",
+  TASK_REWARD_NOT_ABOVE_MINIMUM: `尚未完成高于${yuanText(QUALIFYING_INCOME_CENTS)}元任务`,
   FIRST_WITHDRAWAL_NOT_PAID: "尚未完成终身首次提现",
   FIRST_WITHDRAWAL_OUTSIDE_PERIOD: "终身首次提现不在本期",
   DUPLICATE_DEVICE_COMMISSION_REVIEW: "设备风险待核验",

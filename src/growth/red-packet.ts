@@ -1,4 +1,5 @@
 import type { LoginRedPacket } from "../../contract/invites";
+import { RED_PACKET_HOURS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
@@ -93,12 +94,12 @@ function content() {
 <h2 id="inviteLoginPacketTitle">好友首登微信红包</h2>
 <div class="growth-packet" aria-hidden="true">¥<b>拆</b></div>
 ${whenRead(invite, packetState)}
-<small>红包生成后24小时内领取，逾期失效</small>`;
+<small>红包生成后${RED_PACKET_HOURS}小时内领取，逾期失效</small>`;
 }
 
 const obstacles = {
   pending_review: ["风控待确认", "账号存在中高风险，核验通过前红包不会进入收益钱包。", "风控待确认"],
-  expired: ["红包已过期", "红包生成后24小时内未领取，现已失效且不补发。", "已过期"],
+  expired: ["红包已过期", `红包生成后${RED_PACKET_HOURS}小时内未领取，现已失效且不补发。`, "已过期"],
   rejected: ["红包资格未通过", "账号、邀请关系、实名微信、设备或反作弊核验未通过。", "已拒绝"],
   frozen: ["红包已冻结", "领取后发现风险或作弊，奖励已停止并按规则处理。", "已冻结"],
 } as const;

@@ -1,4 +1,5 @@
 import type { ServerTask } from "../../contract/tasks";
+import { SHOW_DONE_HOURS } from "../../rules/deadlines";
 import { refresh } from "../backend/remote";
 import { syncAll } from "../backend/synchronise";
 import { byId, hide, icon, isShown, onInside, pressWithKeys, show } from "../common/dom";
@@ -55,7 +56,7 @@ export function startHall() {
   byId("hideDoneBtn").addEventListener("click", () => {
     toggleHideDone();
     redrawNow();
-    showToast(hidesDone() ? "已屏蔽相同悬赏名称的任务" : "已取消屏蔽，24小时后自动恢复");
+    showToast(hidesDone() ? "已屏蔽相同悬赏名称的任务" : `已取消屏蔽，${SHOW_DONE_HOURS}小时后自动恢复`);
   });
   // Midnight frees daily tasks, tops run out, and done tasks hide again after a day.
   setInterval(redraw, 30_000);

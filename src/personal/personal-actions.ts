@@ -1,3 +1,10 @@
+import {
+  LONGEST_ALIPAY_ACCOUNT,
+  LONGEST_NICKNAME,
+  NICKNAME_LENGTH_FAULT,
+  SHORTEST_APPEAL,
+  SHORTEST_NICKNAME,
+} from "../../contract/choices";
 import type { Body } from "../../contract/endpoint";
 import type { ChangeProfile, Profile } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
@@ -43,7 +50,8 @@ export const readPerson = () => refresh({ read: syncOwnUser }, profile);
 
 async function saveNickname() {
   const displayName = textOf("personalNicknameInput");
-  if (displayName.length < 2 || displayName.length > 12) return showToast("昵称须为2—12个字符");
+  if (displayName.length < SHORTEST_NICKNAME || displayName.length > LONGEST_NICKNAME)
+    return showToast(NICKNAME_LENGTH_FAULT);
   const isStillHere = markPlace();
   await changeProfile({ displayName }, ({ displayName: name }) => name === displayName);
   if (isStillHere()) closeDialog("personalDialog");
@@ -106,7 +114,7 @@ async function changePhone() {
 
 /** A field that cut a long account short would send the money to somebody else: it is refused instead. */
 function alipayFault(account: string, whenMalformed: string): string {
-  if (account.length > 50) return "支付宝账号不能超过50个字符";
+  if (account.length > LONGEST_ALIPAY_ACCOUNT) return `支付宝账号不能超过${LONGEST_ALIPAY_ACCOUNT}个字符`;
   return /^(1\d{10}|[^\s@]+@[^\s@]+\.[^\s@]+)$/.test(account) ? "" : whenMalformed;
 }
 
@@ -182,9 +190,9 @@ async function bindInviter() {
 
 async function appealDeviceCase() {
   const riskCaseId = invite.value?.invitation.riskCaseId;
-  const reason = prompt("请说明设备重复申诉原因（不少于10个字）", "")?.trim();
+  const reason = prompt(`请说明设备重复申诉原因（不少于${SHORTEST_APPEAL}个字）`, "")?.trim();
   if (!reason || !riskCaseId) return;
-  if (reason.length < 10) return showToast("申诉原因不少于10个字");
+  if (reason.length < SHORTEST_APPEAL) return showToast(`申诉原因不少于${SHORTEST_APPEAL}个字`);
   await keyedWrite(
     { prefix: "invite-risk-appeal", scope: [riskCaseId, reason], name: "申诉提交" },
     (idempotencyKey) =>

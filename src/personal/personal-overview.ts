@@ -1,3 +1,4 @@
+import { LONGEST_NICKNAME, SHORTEST_NICKNAME } from "../../contract/choices";
 import { profile } from "../backend/account";
 import { invite } from "../backend/invitation";
 import { bindings } from "../backend/payout-bindings";
@@ -83,8 +84,8 @@ function payoutEntry(type: "wechat" | "alipay", name: string): Markup {
 export const nicknameDialog: Dialog = {
   frame: "personalDialog",
   title: "修改昵称",
-  draw: () => html`<p>昵称为2—12个字符，不得含有联系方式、违规内容或冒充平台身份。</p>
-  <label class="field">新昵称<input id="personalNicknameInput" maxlength="12" value="${nickname()}" /></label>
+  draw: () => html`<p>昵称为${SHORTEST_NICKNAME}—${LONGEST_NICKNAME}个字符，不得含有联系方式、违规内容或冒充平台身份。</p>
+  <label class="field">新昵称<input id="personalNicknameInput" maxlength="${LONGEST_NICKNAME}" value="${nickname()}" /></label>
   ${dialogButtons(html`<button type="button" class="btn primary" data-personal-dialog="save-nickname">保存昵称</button>`, "取消", "personal")}`,
 };
 

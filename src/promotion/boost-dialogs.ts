@@ -1,6 +1,6 @@
-import { TOP_HOURS_FAULT } from "../../contract/choices";
+import { MOST_TOP_HOURS, TOP_HOURS_FAULT } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
-import { areTopHours, MOST_TOP_HOURS } from "../../rules/promotion";
+import { areTopHours } from "../../rules/promotion";
 import { ownCommerce } from "../backend/account";
 import { refresh } from "../backend/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";

@@ -1,5 +1,6 @@
 import { quickReviewLimits } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
+import { QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import { boostTask } from "../commerce/boosts";
 import { html } from "../common/markup";
 import { hoursText } from "../common/time-text";
@@ -32,7 +33,7 @@ function settings(task: OwnTask) {
     isActive,
   );
   return html`${taskLine(task, isOn ? "已开启" : "未开启")}
-${rule("审", "每日 07:00–23:00 生效", "仅对开启或调整后新报名的订单应用；旧订单继续按报名时已确定的审核规则执行。")}
+${rule("审", `每日 ${QUICK_REVIEW_TIME} 生效`, "仅对开启或调整后新报名的订单应用；旧订单继续按报名时已确定的审核规则执行。")}
 <fieldset><legend class="fine">快审核时限</legend>${quickReviewLimits.map(limit)}</fieldset>
 <div class="stats boxed">${effects.map(([where, what]) => html`<div><b>${where}</b><small>${what}</small></div>`)}</div>
 ${tip("发布任务时只设置普通审核时限，不提供快审选项。未开启快审时，订单按发布时填写的普通审核时限连续计时。")}
@@ -57,5 +58,9 @@ export const chosenLimit = () =>
 export async function setQuickReview(task: OwnTask, enabled: boolean, minutes?: number) {
   const limit = quickReviewLimits.find((offered) => offered === minutes) ?? 60;
   await boostTask(task, { type: "expedite", enabled, quickReviewLimitMinutes: limit });
-  notify(enabled ? `快审已开启：每日07:00–23:00，${limit}分钟内审核` : "快审已关闭，新报名订单恢复普通审核");
+  notify(
+    enabled
+      ? `快审已开启：每日${QUICK_REVIEW_TIME}，${limit}分钟内审核`
+      : "快审已关闭，新报名订单恢复普通审核",
+  );
 }

@@ -1,3 +1,4 @@
+import { BARRED_DAYS } from "../../rules/deadlines";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { refresh, remote } from "../backend/remote";
@@ -38,7 +39,7 @@ export const barredMembersView: View = {
   title: "我的黑名单",
   read: barredMembers.read,
   draw: () =>
-    html`<p class="note info">将会员加入此名单后，对方将无法报名你的悬赏（后续回收类型除外）；黑名单默认生效30天，期满自动移除。</p>${whenRead(barredMembers, members)}`,
+    html`<p class="note info">将会员加入此名单后，对方将无法报名你的悬赏（后续回收类型除外）；黑名单默认生效${BARRED_DAYS}天，期满自动移除。</p>${whenRead(barredMembers, members)}`,
 };
 
 function members() {

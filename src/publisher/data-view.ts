@@ -1,3 +1,4 @@
+import { CORRECTIONS_IN_WORDS } from "../../rules/applications";
 import { yuan } from "../../rules/money";
 import { refresh } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
@@ -26,7 +27,7 @@ function totals() {
     sums &&
     html`<section class="card stats publisher-overview">${[
       figure("实际报名", sums.signUpCount, "取消与超时也保留记录"),
-      figure("提交次数", sums.submissionCount, "包含两次复审提交"),
+      figure("提交次数", sums.submissionCount, `包含${CORRECTIONS_IN_WORDS}复审提交`),
       figure("审核通过", sums.approvedCount, `其中自动通过 ${sums.autoApprovedCount}`),
       figure("已结算金额", yuan(sums.settledCents), "赏金与已用服务费"),
     ]}</section>`

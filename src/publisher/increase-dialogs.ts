@@ -6,6 +6,7 @@ import {
   higherPriceFault,
   moreSlotsCharge,
   moreSlotsFault,
+  PRICE_INCREASES,
   priceIncreaseCents,
   roundedCents,
   unitRewardCents,
@@ -45,7 +46,7 @@ function priceQuote(task: OwnTask): Quote & { increaseCents: number } {
   const charge = higherPriceCharge(task, increaseCents);
   const quote = { charge, increaseCents };
   if (increaseCents < priceIncreaseCents.least || increaseCents > priceIncreaseCents.most) {
-    return { ...quote, fault: "请输入 0.10–2.00 元" };
+    return { ...quote, fault: `请输入 ${PRICE_INCREASES}` };
   }
   return { ...quote, fault: charge.quantity ? higherPriceFault(task, increaseCents) : "当前没有可加价名额" };
 }
@@ -82,7 +83,7 @@ function priceDialog(task: OwnTask): Markup {
   return html`<div class="stack publisher-increase-dialog">
   ${taskLine(task)}
   <div class="stats boxed">${figure("剩余名额", task.availableSlots)}${figure("进行中", doing)}${figure("待审核", pending)}${figure("加价名额", html`<i id="publisherPriceAffected">${charge.quantity} 份</i>`)}</div>
-  <label class="field">每份增加金额<input id="publisherIncreasePrice" type="number" inputmode="decimal" min="0.1" max="2" step="0.1" value="${FIRST_INCREASE}" data-task-id="${task.id}"><small>单次加价 0.10–2.00 元</small></label>
+  <label class="field">每份增加金额<input id="publisherIncreasePrice" type="number" inputmode="decimal" min="${priceIncreaseCents.least / 100}" max="${priceIncreaseCents.most / 100}" step="0.1" value="${FIRST_INCREASE}" data-task-id="${task.id}"><small>单次加价 ${PRICE_INCREASES}</small></label>
   <div class="fine"><span>当前单价 <b id="publisherPriceOld">${yuan(unitRewardCents(task))}</b> →</span> <span>加价后单价 <b class="money" id="publisherPriceNew">${yuan(unitRewardCents(task) + increaseCents)}</b></span></div>
   ${bill(task, quote, "publisherPrice", html`加价赏金 <small>${charge.quantity}份 × ${yuan(increaseCents)}</small>`)}
   <small>加价名额＝当前剩余名额＋进行中＋待审核。已释放订单本身不再补差价，但其释放回剩余名额的名额会正常参与本次加价；已通过订单仍按原单价结算。</small>

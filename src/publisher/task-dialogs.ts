@@ -1,5 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
-import { addHours, isAhead } from "../../rules/deadlines";
+import { addHours, HOURS_WITHOUT_SIGN_UPS, isAhead, QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import { unusedFunds, yuan } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
@@ -35,7 +35,7 @@ ${dialogButtons(confirmButton(task, "confirm-pause-task", "确认暂停"))}`;
 }
 
 export const delistableAt = ({ lastSignUpAt }: OwnTask) =>
-  lastSignUpAt ? addHours(new Date(lastSignUpAt), 24) : null;
+  lastSignUpAt ? addHours(new Date(lastSignUpAt), HOURS_WITHOUT_SIGN_UPS) : null;
 
 export function delistDialog(task: OwnTask): Markup {
   const obstacles = endObstacles(task);
@@ -47,7 +47,7 @@ export function delistDialog(task: OwnTask): Markup {
     html`<li class="pill ${count === 0 ? "ok" : "bad"}"><i>${count === 0 ? "✓" : "!"}</i>${name} ${count} ${unit}</li>`;
   return html`<p>下架是不可逆操作，系统会按实时状态再次校验后退回未完成份数对应资金。</p>
 <div class="stack publisher-delist">
-  <ul class="tags">${check("进行中", task.applicationCounts.doing, "人")}${check("24小时报名", task.signUpsLastDay, "条")}${check("待处理", undecidedCount(task.applicationCounts), "条")}</ul>
+  <ul class="tags">${check("进行中", task.applicationCounts.doing, "人")}${check(`${HOURS_WITHOUT_SIGN_UPS}小时报名`, task.signUpsLastDay, "条")}${check("待处理", undecidedCount(task.applicationCounts), "条")}</ul>
   <div class="boxed"><b>预计退款 ${yuan(totalCents)}</b><small>剩余赏金 ${yuan(rewardCents)} ＋ 对应平台手续费 ${yuan(feeCents)}，合并退回一笔流水${retryAt && ` · 最早重试 ${retryAt}`}</small>${isRefunded && html`<small>审核未通过时已退回 ${yuan(task.refundedCents)}</small>`}</div>
   ${obstacles.length > 0 && html`<div class="note">${obstacles.join("；")}</div>`}
 </div>
@@ -63,7 +63,7 @@ ${dialogButtons(confirmButton(task, "save-note", "保存备注"))}`;
 export function settlementDialog(task: OwnTask): Markup {
   const line = (name: string, value: string) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`;
   const review = isQuick(task)
-    ? `快审（每日07:00–23:00计时） · ${task.quickReviewLimitMinutes}`
+    ? `快审（每日${QUICK_REVIEW_TIME}计时） · ${task.quickReviewLimitMinutes}`
     : `普通审核（自然时间计时） · ${task.reviewLimitMinutes}`;
   return html`<p>任务号 ${taskDisplayNo(task.id)} · ${statusTexts[task.status]}</p>
 <dl class="bill publisher-facts">${[

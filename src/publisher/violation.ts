@@ -1,3 +1,4 @@
+import { SHORTEST_APPEAL, STATEMENT_TOO_SHORT } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
 import type { Violation, ViolationCase, ViolationSubmission } from "../../contract/violations";
 import { statementObstacle } from "../../rules/task-states";
@@ -106,7 +107,7 @@ function caseSheet(id: string, wanted?: Kind): Markup {
     const name = `${kind} ${caseNo}`;
     const isWanted = kind === wanted;
     const text = wordsOf(name) ?? (isWanted && kinds[kind].beginning);
-    const field = html`<textarea name="statement" data-kept-words="${name}" required minlength="10" maxlength="2000">${text}</textarea>`;
+    const field = html`<textarea name="statement" data-kept-words="${name}" required minlength="${SHORTEST_APPEAL}" maxlength="2000">${text}</textarea>`;
     return isOffered(violation, kind) && statementForm(id, kind, field, isWanted);
   };
   return html`<div class="stack publisher-case">
@@ -146,7 +147,7 @@ async function sendStatement(form: HTMLElement) {
   if (!task?.violation) return;
   const kind = form.dataset.mineViolationForm === "appeal" ? "appeal" : "remediation";
   const statement = form.querySelector("textarea")?.value.trim() ?? "";
-  if (statement.length < 10) return notify("说明至少填写10个字");
+  if (statement.length < SHORTEST_APPEAL) return notify(STATEMENT_TOO_SHORT);
   const { submission } = await operateTask(
     task,
     { prefix: `violation-${kind}`, scope: [statement, task.violation.submissions.length], name: "提交" },

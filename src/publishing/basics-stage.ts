@@ -1,3 +1,4 @@
+import { taskLimits } from "../../contract/choices";
 import type { Device } from "../../contract/tasks";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -11,7 +12,7 @@ export function basicsStage(form: PublishForm): Markup {
   return html`${hiddenFields(form)}
 <section class="card rows">
   ${nameButton(form)}${faultNote("bountyName")}
-  <label class="row" data-basic-field="title"><span class="must">悬赏标题</span><input name="title" maxlength="10" autocomplete="off" placeholder="项目核心短标题" value="${form.title}"></label>${faultNote("title")}
+  <label class="row" data-basic-field="title"><span class="must">悬赏标题</span><input name="title" maxlength="${taskLimits.titleCharacters}" autocomplete="off" placeholder="项目核心短标题" value="${form.title}"></label>${faultNote("title")}
   <label class="field" data-basic-field="description"><span class="must">任务描述</span><textarea name="description" maxlength="200" placeholder="参加条件、完成目标、禁止事项及补充说明">${form.description}</textarea></label>${faultNote("description")}
 </section>
 <section class="card rows">
@@ -27,7 +28,7 @@ export function basicsStage(form: PublishForm): Markup {
 </section>
 <section class="card rows">
   <label class="row" data-basic-field="unitReward"><span class="must">悬赏单价</span><input name="unitReward" inputmode="decimal" maxlength="12" autocomplete="off" placeholder="请输入悬赏单价" value="${form.unitReward}"></label>${faultNote("unitReward")}
-  <label class="row" data-basic-field="quantity"><span class="must">悬赏名额</span><input name="quantity" inputmode="numeric" maxlength="9" autocomplete="off" placeholder="最低10个" value="${form.quantity}"></label>${faultNote("totalSlots")}
+  <label class="row" data-basic-field="quantity"><span class="must">悬赏名额</span><input name="quantity" inputmode="numeric" maxlength="9" autocomplete="off" placeholder="最低${taskLimits.slots.least}个" value="${form.quantity}"></label>${faultNote("totalSlots")}
   <div role="group" aria-label="费用预估"><dl class="bill">${costRows(form, { offersLowerFee: true })}</dl></div>
 </section>
 <section class="fine"><b>提示</b><p>1. 服务费率、会员权益和应支付金额以当前账户的真实报价为准。</p><p>2. 同名、同类或违反平台规则的任务可能进入人工复核。</p></section>`;

@@ -1,3 +1,4 @@
+import { taskLimits } from "../../contract/choices";
 import { basicsFault, NO_SCREENSHOT_STEP, publishingFault } from "../../rules/publishing-checks";
 import { isRefusal } from "../backend/api-error";
 import { bodyOf, type PublishForm } from "./form";
@@ -12,7 +13,8 @@ export interface Fault {
 /** What keeps a publisher on the first stage. */
 export function stageOneFault(form: PublishForm): Fault | null {
   if (form.unitReward.trim() === "") return { message: "请填写悬赏单价", field: "unitReward" };
-  if (form.quantity.trim() === "") return { message: "请填写悬赏名额，最低10个", field: "totalSlots" };
+  if (form.quantity.trim() === "")
+    return { message: `请填写悬赏名额，最低${taskLimits.slots.least}个`, field: "totalSlots" };
   return basicsFault(bodyOf(form));
 }
 

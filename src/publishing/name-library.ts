@@ -17,6 +17,7 @@ type Choice = Pick<PublishForm, "bountyName" | "nameSource" | "nameId">;
 
 let onChoice: (choice: Choice) => void = () => {};
 let searched = "";
+const SHORTEST_NAME = 2;
 let isTooShort = false;
 
 const names = remote(
@@ -60,7 +61,7 @@ function search(text: string) {
 async function add() {
   const text = field().value.trim();
   if (text !== searched) search(text);
-  isTooShort = [...text].length < 2;
+  isTooShort = [...text].length < SHORTEST_NAME;
   if (isTooShort) return redraw();
   const isStillWanted = setOut();
   await searching;
@@ -76,7 +77,7 @@ function choose(bountyName: string, nameId = "") {
 
 function results(): Markup {
   if (isTooShort)
-    return html`<p class="empty" role="alert"><b>请输入完整项目名称</b>名称至少需要2个字符。</p>`;
+    return html`<p class="empty" role="alert"><b>请输入完整项目名称</b>名称至少需要${SHORTEST_NAME}个字符。</p>`;
   if (!searched) {
     return html`<p class="empty"><b>输入名称后再匹配</b>未输入时不展示名称库内容；请输入APP名称或项目名称。</p>`;
   }

@@ -1,10 +1,16 @@
-import { taskLimits } from "../../contract/choices";
-import { hasPicture, isWebAddress, TOO_MANY_STEPS } from "../../rules/publishing-checks";
+import {
+  PICTURE_BYTES,
+  PICTURE_MEGABYTES,
+  PICTURE_TOO_LARGE,
+  TOO_MANY_STEPS,
+  taskLimits,
+} from "../../contract/choices";
+import { hasPicture, isWebAddress } from "../../rules/publishing-checks";
 import { byId, icon, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { closeDialog, confirmShown, type Dialog, openDialog } from "../shell/dialog";
-import { openPicker, PICTURE_BYTES, shrinkPicture, tileAddress } from "../shell/pictures";
+import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
 import { redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import type { Fault } from "./checks";
@@ -108,7 +114,7 @@ function pictureField(name: string, address: string) {
   return html`<div class="field">
   <span class="must">${name}</span>
   <button type="button" class="tile ${!address && "proof-upload"}" data-step-picture ${address && "data-picture"}>${address ? html`<img src="${tileAddress(address)}" alt="已上传图片"><i class="badge">点击更换</i>` : html`${icon("camera")}选择图片`}</button>
-  <small>支持 JPG、PNG 等图片，单张不超过 8MB。</small>
+  <small>支持 JPG、PNG 等图片，单张不超过 ${PICTURE_MEGABYTES}MB。</small>
   <input type="file" id="publisherStepPicture" accept="image/*" aria-label="${name}" hidden>
 </div>`;
 }
@@ -116,7 +122,7 @@ function pictureField(name: string, address: string) {
 async function takePicture() {
   const file = byId<HTMLInputElement>("publisherStepPicture").files?.[0];
   if (!file) return;
-  if (file.size > PICTURE_BYTES) return markFault({ field: "asset", message: "单张图片不能超过8MB" });
+  if (file.size > PICTURE_BYTES) return markFault({ field: "asset", message: PICTURE_TOO_LARGE });
   reading = file;
   clearFault();
   // The demonstration has little room for what it keeps.

@@ -1,3 +1,4 @@
+import { REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
 import { isRefusal } from "../backend/api-error";
 import { byId, icon } from "../common/dom";
 import { html } from "../common/markup";
@@ -52,7 +53,7 @@ export function askToReject(submission: Submission) {
   });
   const draw = () => html`<p>请客观说明未通过原因，会员将收到原文和上传的证据图片。</p>
 <div class="review-rejection stack">
-  <div class="head"><label for="${REASON}">不通过理由</label><small>* 必填，至少2个字</small></div>
+  <div class="head"><label for="${REASON}">不通过理由</label><small>* 必填，至少${SHORTEST_REASON}个字</small></div>
   <div class="chips wrap">${Object.entries(quickReasons).map(([label, reason]) => html`<button type="button" data-review-reject-reply="${reason}">${label}</button>`)}</div>
   <div class="field"><textarea id="${REASON}" maxlength="1000" required placeholder="请具体说明哪项资料不符合要求"></textarea></div>
   <div class="head"><span>图片证据 <small>选填</small></span><small id="publisherRejectEvidenceCount">${pictures.count()}/3</small></div>
@@ -65,9 +66,9 @@ ${dialogButtons(html`<button type="button" class="btn danger" data-submission-de
     left: pictures.drop,
     confirm: async (dialog) => {
       const reason = typedInDialog(REASON).trim();
-      if (reason.length < 2) {
+      if (reason.length < SHORTEST_REASON) {
         byId(REASON).focus();
-        return notify("请填写至少2个字的驳回原因");
+        return notify(REJECTION_TOO_SHORT);
       }
       const rejection = async () => ({
         decision: "reject" as const,

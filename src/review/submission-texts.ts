@@ -1,8 +1,10 @@
 import type { ApplicationStatus } from "../../contract/applications";
-import { MOST_REJECTIONS } from "../../rules/applications";
+import { REJECTIONS_IN_WORDS } from "../../rules/applications";
+import { QUICK_REVIEW_TIME, RESUBMIT_HOURS } from "../../rules/deadlines";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
+import { reviewLabel } from "../tasks/resubmissions";
 import { isQuick } from "../tasks/tasks";
 import type { Submission } from "./submissions";
 
@@ -13,7 +15,7 @@ const statuses: Record<ApplicationStatus, [text: string, look: string]> = {
   member_rejected: ["未通过", "rejected"],
   appealed: ["未通过", "rejected"],
   resubmit_expired: ["补交超时", ""],
-  final_rejected: ["三次驳回", ""],
+  final_rejected: [`${REJECTIONS_IN_WORDS}驳回`, ""],
   appeal_rejected: ["申诉未通过", ""],
   cancelled: ["已取消", ""],
   expired: ["已超时", ""],
@@ -52,13 +54,13 @@ export function badges(submission: Submission): string[] {
   const { occurrence, rejectionCount, revision, autoApproved, status, resubmitDeadline } = submission;
   return [
     occurrence > 1 && `第${occurrence}次提交`,
-    rejectionCount > 0 && rejectionCount < MOST_REJECTIONS && `复审（${rejectionCount}/2）`,
+    reviewLabel(rejectionCount),
     revision > 1 && `资料版本 v${revision}`,
     autoApproved && "系统超时自动通过",
     status === "member_rejected" &&
       resubmitDeadline &&
-      `24小时补交 · 截止 ${shortTimeText(resubmitDeadline)}`,
-    isQuick(submission.taskSnapshot) && "快审 07:00–23:00",
+      `${RESUBMIT_HOURS}小时补交 · 截止 ${shortTimeText(resubmitDeadline)}`,
+    isQuick(submission.taskSnapshot) && `快审 ${QUICK_REVIEW_TIME}`,
   ].flatMap((badge) => badge || []);
 }
 

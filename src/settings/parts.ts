@@ -1,3 +1,4 @@
+import { LONGEST_PASSWORD, SHORTEST_PASSWORD } from "../../contract/choices";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
 
@@ -12,7 +13,7 @@ export function passwordField(
   hint: "current-password" | "new-password",
   placeholder = "",
 ) {
-  return html`<label class="field">${label}<input name="${name}" type="password" autocomplete="${hint}" minlength="8" maxlength="128" required placeholder="${placeholder}" /></label>`;
+  return html`<label class="field">${label}<input name="${name}" type="password" autocomplete="${hint}" minlength="${SHORTEST_PASSWORD}" maxlength="${LONGEST_PASSWORD}" required placeholder="${placeholder}" /></label>`;
 }
 
 /** A closed page keeps its last view, and must keep no password in it. */

@@ -1,5 +1,6 @@
 import type { DeletionBlocker, DeletionRequest } from "../../contract/privacy";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
+import { COOLING_OFF_DAYS, DATA_COPY_HOURS } from "../../rules/deadlines";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { isRefusal } from "../backend/api-error";
@@ -48,7 +49,7 @@ async function createCopy() {
   // Its button must not wait for the list, whose answer may be lost.
   const others = privacy.value.dataExports.filter(({ id }) => id !== made.id);
   privacy.set({ ...privacy.value, dataExports: [made, ...others] });
-  notify("个人数据副本已生成，24小时内可读取");
+  notify(`个人数据副本已生成，${DATA_COPY_HOURS}小时内可读取`);
   void refresh(privacy);
 }
 
@@ -61,7 +62,11 @@ async function downloadCopy({ dataset }: HTMLElement) {
 }
 
 async function askForDeletion(form: HTMLElement) {
-  if (!confirm("账号注销将进入7天冷静期，到期后可能匿名化账号资料并退出全部设备。确认提交真实注销申请吗？"))
+  if (
+    !confirm(
+      `账号注销将进入${COOLING_OFF_DAYS}天冷静期，到期后可能匿名化账号资料并退出全部设备。确认提交真实注销申请吗？`,
+    )
+  )
     return;
   const password = fieldOf(form, "password").value;
   const reason = fieldOf(form, "reason").value.trim();
@@ -89,7 +94,7 @@ const reasonsOf = (blockers: DeletionBlocker[]) => blockers.map(({ message }) =>
 function standingText({ status, blockers, earliestExecutionAt }: DeletionRequest, isNew: boolean) {
   if (status === "blocked") return `已有注销申请，暂缓执行：${reasonsOf(blockers)}`;
   return isNew
-    ? "注销申请已提交，已进入7天冷静期"
+    ? `注销申请已提交，已进入${COOLING_OFF_DAYS}天冷静期`
     : `已有注销申请，最早执行 ${secondText(earliestExecutionAt)}`;
 }
 

@@ -1,5 +1,7 @@
 import type { DataCopy, DeletionBlocker, DeletionRequest } from "../../contract/privacy";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
+import { COOLING_OFF_DAYS, DATA_COPY_HOURS } from "../../rules/deadlines";
+import { bountyWithdrawalFee } from "../../rules/money";
 import { html } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
@@ -44,7 +46,7 @@ function agreementsCard() {
 function copiesCard() {
   const { retentionNotice, dataExports } = privacy.value;
   return html`<section class="card settings-card kvl-secondary-card">
-  <header><h2>个人数据副本</h2><small>${retentionNotice || "数据副本生成后保留24小时，内容不包含密码、令牌、验证码或第三方密钥。"}</small></header>
+  <header><h2>个人数据副本</h2><small>${retentionNotice || `数据副本生成后保留${DATA_COPY_HOURS}小时，内容不包含密码、令牌、验证码或第三方密钥。`}</small></header>
   <button type="button" class="btn primary wide" data-phase6-export-create>生成JSON数据副本</button>
   <div data-phase6-export-list>${dataExports.length > 0 ? dataExports.map(copyRow) : html`<p class="kvl-real-empty">暂无数据副本</p>`}</div>
 </section>`;
@@ -66,8 +68,8 @@ function deletionCard() {
   <label class="field">注销原因（选填）<textarea name="reason" maxlength="1000" placeholder="帮助我们改进服务"></textarea></label>
   ${blockerNote(refusedFor)}
   <button type="submit" class="btn danger wide">申请注销账号</button>
-  <p class="fine">提交前会检查活动任务、未完成报名、提现、申诉和冻结资金。通过检查后进入7天冷静期；到期后端会再次检查并依法匿名化。</p>
-  <p class="fine">无法提现的零头（收益不足1元、赏金不足2元）将在注销时作废，不予退还。</p>
+  <p class="fine">提交前会检查活动任务、未完成报名、提现、申诉和冻结资金。通过检查后进入${COOLING_OFF_DAYS}天冷静期；到期后端会再次检查并依法匿名化。</p>
+  <p class="fine">无法提现的零头（收益不足1元、赏金不足${Math.floor(bountyWithdrawalFee.minimumCents / 100) + 1}元）将在注销时作废，不予退还。</p>
 </form>`;
 }
 

@@ -1,4 +1,5 @@
 import type { LoginSession } from "../../contract/account";
+import { LONGEST_PASSWORD, SHORTEST_PASSWORD } from "../../contract/choices";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { ApiError, isRefusal } from "../backend/api-error";
@@ -31,7 +32,7 @@ function draw() {
 <form class="card settings-card" data-phase6-password-change>
   <header><h2>修改登录密码</h2><i class="pill">安全设置</i><small>建议使用未在其他平台使用过的独立密码</small></header>
   ${passwordField("当前密码", "currentPassword", "current-password", "请输入当前登录密码")}
-  ${passwordField("新密码", "newPassword", "new-password", "请输入8—128位新密码")}
+  ${passwordField("新密码", "newPassword", "new-password", `请输入${SHORTEST_PASSWORD}—${LONGEST_PASSWORD}位新密码`)}
   ${passwordField("确认新密码", "confirmPassword", "new-password", "请再次输入新密码")}
   <label class="row compact"><input type="checkbox" class="check" name="logoutOtherSessions" checked /><span>同时退出其他所有登录设备</span></label>
   <button type="submit" class="btn primary wide">确认修改密码</button>
@@ -59,7 +60,7 @@ function sessionRow({ id, deviceName, ipHashPrefix, lastSeenAt, expiresAt, curre
 async function changePassword(form: HTMLElement) {
   const newPassword = fieldOf(form, "newPassword").value;
   if (newPassword !== fieldOf(form, "confirmPassword").value) return notify("两次输入的新密码不一致");
-  if (newPassword.length < 8) return notify("新密码至少8位");
+  if (newPassword.length < SHORTEST_PASSWORD) return notify(`新密码至少${SHORTEST_PASSWORD}位`);
   const body = {
     currentPassword: fieldOf(form, "currentPassword").value,
     newPassword,

@@ -1,8 +1,9 @@
+import { PICTURE_BYTES, SCREENSHOT_TOO_LARGE } from "../../contract/choices";
 import { closest, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { openPicture } from "./picture-viewer";
-import { openPicker, PICTURE_BYTES, type PictureSize, shrinkPicture } from "./pictures";
+import { openPicker, type PictureSize, shrinkPicture } from "./pictures";
 import { redraw } from "./redraw";
 import { showToast } from "./toast";
 
@@ -25,7 +26,7 @@ interface PictureFormOptions<Packed> {
   removeLabel?: string;
   /** Marks the hidden file field. */
   pickerAttribute?: `data-${string}`;
-  /** The message for a file that is refused; by default, one over 8 MB. */
+  /** The message for a file that is refused; by default, one that is too large. */
   refusalOf?: (file: File) => string | undefined;
   /** For drafts: called with the compressed pictures whenever they change. `restore` puts them back. */
   keep?: (pictures: Blob[]) => void;
@@ -179,7 +180,7 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
   };
 }
 
-const tooLarge = (file: File) => (file.size > PICTURE_BYTES ? "单张截图不能超过8MB" : undefined);
+const tooLarge = (file: File) => (file.size > PICTURE_BYTES ? SCREENSHOT_TOO_LARGE : undefined);
 
 function drawForm<Packed>(formKey: number, chosen: Chosen<Packed>[], options: PictureFormOptions<Packed>) {
   const { most, ids, name, addText = "上传截图", fullText, removeAttribute = "data-position" } = options;

@@ -1,8 +1,5 @@
 import { byId } from "../common/dom";
 
-/** The greatest picture that a user may choose or the server takes. */
-export const PICTURE_BYTES = 8 * 1024 * 1024;
-
 /** The thumbnail address of a picture on our server; other addresses are returned unchanged. */
 export function tileAddress(address: string): string {
   return /\/api\/v1\/files\/(pictures|downloads)\/[\w-]+$/.test(address) ? `${address}?size=tile` : address;

@@ -1,4 +1,5 @@
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
+import { COOLING_OFF_DAYS } from "../../rules/deadlines";
 import { html } from "../common/markup";
 
 interface LegalText {
@@ -62,7 +63,7 @@ export const legalTexts: Record<string, LegalText> = {
       ],
       [
         "五、你的权利",
-        "你可以查看和更正个人资料、管理登录设备、调整通知设置、下载个人数据副本，也可以申请注销账号。注销有7天冷静期，期间可以撤回。对个人信息有疑问时，请通过客服联系我们。",
+        `你可以查看和更正个人资料、管理登录设备、调整通知设置、下载个人数据副本，也可以申请注销账号。注销有${COOLING_OFF_DAYS}天冷静期，期间可以撤回。对个人信息有疑问时，请通过客服联系我们。`,
       ],
       [
         "六、政策版本",

@@ -1,3 +1,4 @@
+import { SHORTEST_PASSWORD } from "../../contract/choices";
 import { isPhone } from "../../rules/phones";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
@@ -60,7 +61,8 @@ async function resetPassword() {
   const phone = field("phone").value.trim();
   const newPassword = field("newPassword").value;
   if (newPassword !== field("confirmPassword").value) return tell("两次输入的新密码不一致");
-  if (!isPhone(phone) || newPassword.length < 8) return tell("请完整填写正确的手机号和新密码");
+  if (!isPhone(phone) || newPassword.length < SHORTEST_PASSWORD)
+    return tell("请完整填写正确的手机号和新密码");
   tell("正在验证并重置密码…", "news");
   try {
     await proof.use((smsVerificationToken) =>

@@ -1,5 +1,6 @@
 import { taskCategories } from "../../contract/choices";
 import type { ServerTask } from "../../contract/tasks";
+import { SHOW_DONE_HOURS } from "../../rules/deadlines";
 import { readStored, store } from "../common/storage";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
 import { taskBlocks } from "./task-marks";
@@ -29,14 +30,13 @@ export function changeFilter(choice: Partial<typeof filter>) {
 }
 
 const SHOW_DONE_KEY = "korvel-show-completed-until";
-const DAY_MS = 86_400_000;
 let showDoneUntil = Number(readStored(SHOW_DONE_KEY)) || 0;
 
 export const hidesDone = () => showDoneUntil <= Date.now();
 
 /** Tasks already done come back for a day; then they are hidden again. */
 export function toggleHideDone() {
-  showDoneUntil = hidesDone() ? Date.now() + DAY_MS : 0;
+  showDoneUntil = hidesDone() ? Date.now() + SHOW_DONE_HOURS * 3_600_000 : 0;
   store(SHOW_DONE_KEY, showDoneUntil ? String(showDoneUntil) : null);
 }
 

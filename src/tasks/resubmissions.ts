@@ -1,15 +1,19 @@
 import type { ServerApplication } from "../../contract/applications";
+import { APPEAL_TIME_OVER, MOST_REJECTIONS } from "../../rules/applications";
 import { countdownText } from "../common/time-text";
 
 /** "复审（1/2）" names the second proof of a sign-up, "复审（2/2）" the third and last. */
 export function reviewLabel(rejectionCount: number): string {
-  return rejectionCount === 1 || rejectionCount === 2 ? `复审（${rejectionCount}/2）` : "";
+  const corrections = MOST_REJECTIONS - 1;
+  return rejectionCount > 0 && rejectionCount <= corrections
+    ? `复审（${rejectionCount}/${corrections}）`
+    : "";
 }
 
 export function appealTimeText(appealDeadline: string, now: number): string {
   return Date.parse(appealDeadline) > now
     ? `申诉剩余 ${countdownText(appealDeadline, now)}`
-    : "48小时申诉期限已过";
+    : APPEAL_TIME_OVER;
 }
 
 type Rejected = Pick<ServerApplication, "id" | "status" | "rejectionCount" | "locked">;

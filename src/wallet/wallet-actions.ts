@@ -1,3 +1,4 @@
+import { LEAST_TOP_UP_YUAN, TOP_UP_TOO_SMALL } from "../../contract/choices";
 import type { Withdrawal } from "../../contract/wallet";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { profile } from "../backend/account";
@@ -80,7 +81,7 @@ async function transfer(form: Form, typed: string) {
 let paying: { form: Form; wish: string } | undefined;
 
 async function recharge(form: Form, amount: string) {
-  if (!(Number(amount) >= 10)) return showToast("悬赏钱包最低10元起充");
+  if (!(Number(amount) >= LEAST_TOP_UP_YUAN)) return showToast(TOP_UP_TOO_SMALL);
   if (!/^\d+(\.\d{1,2})?$/.test(amount)) return showToast("请输入正确的充值金额，最多两位小数");
   const returningToPublisher = publisherRecharge() !== null;
   let isOrdered = false;

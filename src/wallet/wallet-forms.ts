@@ -1,3 +1,4 @@
+import { LEAST_TOP_UP_YUAN } from "../../contract/choices";
 import type { WalletType } from "../../contract/wallet";
 import { centsOfYuanText, withdrawalFeeCents, yuanText } from "../../rules/money";
 import { html, type Markup } from "../common/markup";
@@ -109,17 +110,17 @@ function rechargeForm(form: Form) {
     label: "充值金额",
     balance: { label: "当前悬赏钱包余额", side: "bounty" },
     field: { id: "walletRechargeInput", placeholder: "请输入充值金额" },
-    notes: notes("最低充值金额", "¥10.00 起充"),
+    notes: notes("最低充值金额", `¥${LEAST_TOP_UP_YUAN}.00 起充`),
     choice: html`<section class="card rows"><header class="head"><h2>支付方式</h2></header><label class="row on"><i class="glyph">支</i><span><b>支付宝支付</b><small>支付成功后实时到账</small></span><input type="radio" class="radio" checked></label></section>`,
     rules: {
       title: "悬赏钱包充值说明",
       lines: [
-        "1. 充值金额由用户自行输入，最低10元起充。",
+        `1. 充值金额由用户自行输入，最低${LEAST_TOP_UP_YUAN}元起充。`,
         "2. 支付成功后实时进入悬赏钱包。",
         "3. 悬赏钱包可用于发布任务、支付赏金及购买刷新、置顶等服务。",
       ],
     },
-    submit: cents >= 1_000 ? `确认充值 ¥${yuanText(cents)}` : "确认充值",
+    submit: cents >= LEAST_TOP_UP_YUAN * 100 ? `确认充值 ¥${yuanText(cents)}` : "确认充值",
     back: publisher ? { label: "返回发布页面", action: "return-publisher" } : backToBills,
   })}`;
 }

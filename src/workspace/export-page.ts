@@ -1,3 +1,4 @@
+import { EXPORT_HOURS } from "../../contract/choices";
 import type { ApplicationExport } from "../../contract/exports";
 import type { OwnTask } from "../../contract/tasks";
 import { addHours, addMinutes } from "../../rules/deadlines";
@@ -68,8 +69,7 @@ const timesOf = ({ range }: ExportPage) => ({
   endAt: timeOfField(range?.end ?? ""),
 });
 
-const pictureNote =
-  "文件由服务器生成，点击 .xlsx 中蓝色的“打开验证图”即可查看对应原图；文件和验证图链接 24 小时内有效。";
+const pictureNote = `文件由服务器生成，点击 .xlsx 中蓝色的“打开验证图”即可查看对应原图；文件和验证图链接 ${EXPORT_HOURS} 小时内有效。`;
 
 function drawPage(page: ExportPage, range: { start: string; end: string }): Markup {
   const { task, isAgreed, isWorking, rowCount, history } = page;

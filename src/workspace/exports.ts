@@ -1,3 +1,4 @@
+import { EXPORT_HOURS } from "../../contract/choices";
 import type { ApplicationExport } from "../../contract/exports";
 import { api, apiBase } from "../backend/api";
 import { fetchFile, saveFile } from "../backend/files";
@@ -18,7 +19,7 @@ export async function createExport({
     startAt,
     endAt,
     purpose: "发布者导出已审核通过的任务订单",
-    expiresInSeconds: 86_400,
+    expiresInSeconds: EXPORT_HOURS * 3600,
   } as const;
   return keyedWrite(
     { prefix: "publisher-approved-export", scope: [taskId, startAt, endAt], name: "导出文件生成" },

@@ -1,4 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
+import { HOURS_WITHOUT_SIGN_UPS, QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import { unusedFunds, yuan } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles } from "../../rules/task-states";
@@ -56,7 +57,7 @@ function summary(task: OwnTask): Markup {
   return html`<section class="card publisher-center-summary">
   <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>悬赏ID ${taskDisplayNo(id)} · ${category} · 浏览 ${viewCount} 次</p></div>${taskPill(status)}</div>
   <div class="boxed publisher-center-finance">${figure("总名额", `${task.totalSlots} 个`)}<span data-workspace-completed="true"><small>已完成</small><b>${task.completedCount} 个</b></span>${figure("剩余名额", `${task.availableSlots} 个`)}${refund}</div>
-  <p class="publisher-center-state"><small>发布于 ${stampText(createdAt)} · ${status === "platform_review" ? "待审核" : statusTexts[status]}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? "快审 07:00–23:00" : "普通审核"}</span></p>
+  <p class="publisher-center-state"><small>发布于 ${stampText(createdAt)} · ${status === "platform_review" ? "待审核" : statusTexts[status]}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? `快审 ${QUICK_REVIEW_TIME}` : "普通审核"}</span></p>
   ${status === "violated" && violation && html`<div class="stack publisher-center-violation">${violationFacts(task, answerText)}<p class="note">${violation.case.reason}</p></div>`}
 </section>`;
 }
@@ -109,7 +110,7 @@ export function delistRules(task: OwnTask): Markup {
   const rules = [
     ["无需提前暂停", "展示中、已暂停和平台审核失败的任务均可直接申请下架，下架后不再接受报名。"],
     ["清空进行中与待处理记录", "不能有会员正在做单，也不能有待审核、复审或申诉中的记录。"],
-    ["最近 24 小时无报名", "距最后一次报名须满 24 小时。"],
+    [`最近 ${HOURS_WITHOUT_SIGN_UPS} 小时无报名`, `距最后一次报名须满 ${HOURS_WITHOUT_SIGN_UPS} 小时。`],
     [
       "剩余资金合并退款",
       `预计可退 ${yuan(totalCents)}，其中剩余赏金 ${yuan(rewardCents)}、对应平台手续费 ${yuan(feeCents)}；两部分合并成一笔退回悬赏钱包。已审核通过并结算的赏金及手续费不退。`,

@@ -1,3 +1,4 @@
+import { MOST_QUICK_REPLIES, SHORTEST_AUTO_REPLY } from "../../contract/choices";
 import type { Body } from "../../contract/endpoint";
 import type { ChangeTaskSettings, TaskSettings } from "../../contract/publisher";
 import { addHours } from "../../rules/deadlines";
@@ -59,8 +60,6 @@ export function openReplies(id: string) {
   openSettings(id, { kind: "replies", title: "快捷回复", button }, drawReplies);
 }
 
-const MOST_REPLIES = 50;
-
 const keptReplies = ({ settings, removed }: SettingsPage) =>
   settings.value?.quickReplies.filter((reply) => !removed.has(reply)) ?? [];
 
@@ -76,7 +75,7 @@ function drawReplies({ autoReply }: TaskSettings, page: SettingsPage): Markup {
 </section>
 <section class="card rows">
   ${switchRow("publisherAutoReplyEnabled", "首次消息自动回复", "每个任务会话仅自动发送一次", autoReply.enabled)}
-  <div class="field"><textarea id="publisherAutoReplyMessage" maxlength="500" aria-label="自动回复内容" placeholder="开启时请填写至少2个字">${autoReply.message}</textarea></div>
+  <div class="field"><textarea id="publisherAutoReplyMessage" maxlength="500" aria-label="自动回复内容" placeholder="开启时请填写至少${SHORTEST_AUTO_REPLY}个字">${autoReply.message}</textarea></div>
 </section>`;
 }
 
@@ -91,7 +90,7 @@ export function saveReplies() {
   if (!page) return;
   const replies = [...keptReplies(page), inputOf("publisherReplyInput").value].map((reply) => reply.trim());
   const quickReplies = [...new Set(replies)].filter(Boolean);
-  if (quickReplies.length > MOST_REPLIES) return notify(`最多保存 ${MOST_REPLIES} 条快捷回复`);
+  if (quickReplies.length > MOST_QUICK_REPLIES) return notify(`最多保存 ${MOST_QUICK_REPLIES} 条快捷回复`);
   const enabled = inputOf("publisherAutoReplyEnabled").checked;
   return save(page, {
     quickReplies,

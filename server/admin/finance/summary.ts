@@ -9,7 +9,12 @@ import { administrator } from "../../http/access";
 import { answer, type Routes } from "../../http/answer";
 import type { Asked } from "../../http/asked";
 import { read } from "../../http/transact";
-import { balancesAgainstLedger, differencesIn, ordersAgainstPayments } from "../../ledger/invariants";
+import {
+  balancesAgainstLedger,
+  differencesIn,
+  MOST_DIFFERENCES,
+  ordersAgainstPayments,
+} from "../../ledger/invariants";
 import { instantOf, within } from "../list-parts";
 import { sumsOf } from "./day-sums";
 
@@ -93,6 +98,6 @@ async function reconcile(db: Database, _asked: Asked<typeof Reconcile>) {
       walletLedgerBalance: await check(balancesAgainstLedger),
       paidProductOrders: await check(ordersAgainstPayments),
     },
-    note: "每项最多列出100条差异：subject 为用户及其钱包，或商品订单；storedCents 为账面金额，countedCents 为流水累计，单位为分。",
+    note: `每项最多列出${MOST_DIFFERENCES}条差异：subject 为用户及其钱包，或商品订单；storedCents 为账面金额，countedCents 为流水累计，单位为分。`,
   };
 }

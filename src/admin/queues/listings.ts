@@ -1,3 +1,4 @@
+import { SHORTEST_REASON } from "../../../contract/choices";
 import type { Action } from "../../backend/actions";
 import { api, type ReplyOf } from "../../backend/api";
 import { html } from "../../common/markup";
@@ -45,7 +46,7 @@ export const listingActions: Action[] = [
 
 async function reviewOne(button: HTMLElement) {
   const { id = "", version, adminDecision } = button.dataset;
-  const verdict = isMeant(button) && verdictOf(adminDecision, "请输入驳回原因（至少2个字）");
+  const verdict = isMeant(button) && verdictOf(adminDecision, `请输入驳回原因（至少${SHORTEST_REASON}个字）`);
   if (!verdict) return;
   const body = { ...verdict, expectedVersion: Number(version) };
   await decide(
@@ -62,7 +63,7 @@ async function reviewTicked(button: HTMLElement) {
   const ticked = [...consoleElement().querySelectorAll<HTMLInputElement>(inSight)].map(({ value }) => value);
   const chosen = queues.listings.value.filter(({ id }) => ticked.includes(id));
   if (chosen.length === 0) return notify("请先勾选待审核任务");
-  const verdict = verdictOf(button.dataset.adminBatch, "请输入批量驳回原因（至少2个字）");
+  const verdict = verdictOf(button.dataset.adminBatch, `请输入批量驳回原因（至少${SHORTEST_REASON}个字）`);
   if (!verdict) return;
   const body = {
     ...verdict,
@@ -81,6 +82,6 @@ async function reviewTicked(button: HTMLElement) {
 function verdictOf(decision: string | undefined, question: string) {
   if (decision === "approve") return { decision: "approve" as const };
   const reason = answerTo(question);
-  if (reason.length >= 2) return { decision: "reject" as const, reason };
-  return void notify("驳回原因至少2个字");
+  if (reason.length >= SHORTEST_REASON) return { decision: "reject" as const, reason };
+  return void notify(`驳回原因至少${SHORTEST_REASON}个字`);
 }

@@ -12,6 +12,8 @@ import { timeText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/support/tickets">;
 
+const FIGURES_DAYS = 30;
+
 export const supportPage = consolePage({
   mode: "support",
   loading: "正在读取客服工作台的真实数据…",
@@ -19,12 +21,12 @@ export const supportPage = consolePage({
   ask: (query: Filters) =>
     Promise.all([
       api("GET /admin/support/tickets", { query }),
-      api("GET /admin/support/stats", { query: { days: 30 } }),
+      api("GET /admin/support/stats", { query: { days: FIGURES_DAYS } }),
     ]),
   controls: filters,
   draw: ([{ items, total }, { metrics }], state) => [
     stats(
-      stat("待处理", metrics.openCount, "30天真实工单", "pending"),
+      stat("待处理", metrics.openCount, `${FIGURES_DAYS}天真实工单`, "pending"),
       stat("已解决", metrics.resolvedCount, `平均 ${metrics.averageResolutionMinutes} 分钟`),
       stat("升级中", metrics.escalatedOpenCount, "高/紧急优先级"),
       stat("平均评分", metrics.averageRating, "仅真实用户评价"),

@@ -1,3 +1,4 @@
+import { SHORTEST_REASON } from "../../../contract/choices";
 import type { Action } from "../../backend/actions";
 import { api, type ReplyOf, syncSystemSettings } from "../../backend/api";
 import { ApiError, isRefusal } from "../../backend/api-error";
@@ -117,7 +118,7 @@ async function save(form: HTMLElement) {
   const settings = changedSettings(form, current);
   if (Object.keys(settings).length === 0) return notify("当前表单没有配置变化，不会创建空版本");
   const { reason = "" } = textsOf(form);
-  if (reason.length < 2) return notify("修改原因至少填写2个字");
+  if (reason.length < SHORTEST_REASON) return notify(`修改原因至少填写${SHORTEST_REASON}个字`);
   const closed = switchNotes.filter(([name]) => settings[name] === false).map(([name]) => settingNames[name]);
   const question =
     closed.length > 0
