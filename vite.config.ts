@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { defineConfig, type Plugin } from "vite";
+import * as limits from "./contract/choices.ts";
 import { finishBuild } from "./scripts/finish-build.ts";
 import { demonstrationTexts } from "./src/demonstration/texts.ts";
 
@@ -60,16 +61,28 @@ function choicesOf(selector: string): string[] {
   return choices.split(",").flatMap((choice) => choicesOf(before + choice.trim() + after));
 }
 
-/** Each screen's fixed elements stand beside its code, and `<include src="src/…" />` takes all that fit into the page. */
+/**
+ * Each screen's fixed elements stand beside its code, and `<include src="src/…" />` takes all that fit into the page.
+ * They name a limit as the code does: `${SHORTEST_PASSWORD}`.
+ */
 function includes(): Plugin {
   const included = /<include src="([^"]+)" \/>/g;
   return {
     name: "includes",
     transformIndexHtml: {
       order: "pre",
-      handler: (page) => page.replace(included, (_tag, pattern: string) => contentOf(pattern)),
+      handler: (page) =>
+        page
+          .replace(included, (_tag, pattern: string) => contentOf(pattern))
+          .replace(/\$\{(\w+)\}/g, (_name, name: string) => limitOf(name)),
     },
   };
+}
+
+function limitOf(name: string): string {
+  const limit = new Map<string, unknown>(Object.entries(limits)).get(name);
+  if (typeof limit !== "number") throw new Error(`contract/choices.ts has no limit ${name}`);
+  return String(limit);
 }
 
 function contentOf(pattern: string): string {
