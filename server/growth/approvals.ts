@@ -20,7 +20,7 @@ export interface Approval extends Order {
   /** What the platform keeps */
   revenueCents: number;
   /** For missions, boards and qualified friends */
-  counts: boolean;
+  countsForGrowth: boolean;
 }
 
 /** The sign-ups whose publisher and worker have ever signed in on the same device. They do not count. */
@@ -69,7 +69,7 @@ export async function countApprovals(tx: Tx, approvals: Approval[], now: Date) {
 /** The workers for whom one of these incomes may be all that was missing. */
 async function mayQualifyBy(tx: Tx, approvals: Approval[], invited: Invited[], now: Date) {
   const large = approvals.filter(
-    ({ counts, incomeCents }) => counts && incomeCents > QUALIFYING_INCOME_CENTS,
+    ({ countsForGrowth, incomeCents }) => countsForGrowth && incomeCents > QUALIFYING_INCOME_CENTS,
   );
   const earners = new Set(large.map(({ application }) => application.memberId));
   const userIds: Id<"user">[] = [];
@@ -83,8 +83,8 @@ async function mayQualifyBy(tx: Tx, approvals: Approval[], invited: Invited[], n
 async function addToBoards(tx: Tx, approvals: Approval[], reachedAt: Date) {
   const period = chinaMonth(reachedAt);
   await keepMonthOpen(tx, period);
-  const gains = approvals.flatMap(({ task, application, incomeCents, counts }) => {
-    if (!counts) return [];
+  const gains = approvals.flatMap(({ task, application, incomeCents, countsForGrowth }) => {
+    if (!countsForGrowth) return [];
     const boards = task.category === GAME_CATEGORY ? (["task", "game"] as const) : (["task"] as const);
     return boards.map((board) => ({ board, userId: application.memberId, metric: incomeCents }));
   });

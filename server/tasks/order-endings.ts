@@ -89,16 +89,21 @@ function tasksAfter(orders: Order[], autoApproved: boolean): Task[] {
   return [...changed.values()];
 }
 
-function approvalOf(order: Order, counts: boolean): Approval {
+function approvalOf(order: Order, countsForGrowth: boolean): Approval {
   const kept = earnings(order).reduce(
     (sum, row) => sum + row.commissionMicros + (row.roundingMicros ?? 0),
     0,
   );
   const incomeCents = payoutOf(order.application).amountCents;
-  return { ...order, counts, incomeCents, revenueCents: Math.floor(kept / MICROS_PER_CENT) };
+  return { ...order, countsForGrowth, incomeCents, revenueCents: Math.floor(kept / MICROS_PER_CENT) };
 }
 
-async function pay(tx: Tx, { task, application, counts }: Approval, autoApproved: boolean, now: Date) {
+async function pay(
+  tx: Tx,
+  { task, application, countsForGrowth }: Approval,
+  autoApproved: boolean,
+  now: Date,
+) {
   const { id: applicationId, payoutBps } = application;
   const { amountCents, entitledMicros, roundingMicros } = payoutOf(application);
   await tx
@@ -121,7 +126,7 @@ async function pay(tx: Tx, { task, application, counts }: Approval, autoApproved
     applicationId,
     calculationMicros: entitledMicros,
     roundingMicros,
-    countsForGrowth: counts,
+    countsForGrowth,
     createdAt: now,
     detail: { taskTitle: task.title, payoutRate: payoutBps / 100 },
   });
