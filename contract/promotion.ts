@@ -2,7 +2,7 @@ import { type Static, Type } from "typebox";
 import { planIntervals, quickReviewLimits, recommendationDays, TOP_HOURS_FAULT } from "./choices";
 import { IdempotencyKey, Iso, idOf, listOf, nullable, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
-import { asSeen, ownTask } from "./publishing";
+import { asSeen, ownTaskReply } from "./publishing";
 
 const Hours = Type.Integer({ message: TOP_HOURS_FAULT });
 
@@ -18,20 +18,20 @@ export const BoostTask = {
     enabled: Type.Optional(Type.Boolean()),
     quickReviewLimitMinutes: Type.Optional(Type.Enum([...quickReviewLimits])),
   }),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const RecommendTask = {
   route: "POST /publisher/tasks/:id/recommendation",
   params: pathId<"task">(),
   body: Type.Object({ days: Type.Enum([...recommendationDays]), idempotencyKey: IdempotencyKey }),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const StopRecommendation = {
   route: "DELETE /publisher/tasks/:id/recommendation",
   params: pathId<"task">(),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 const PlanType = Type.Enum(["top", "refresh"]);

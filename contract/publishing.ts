@@ -43,7 +43,7 @@ export const asSeen = { expectedVersion: ExpectedVersion, idempotencyKey: Idempo
  */
 const asCharged = { ...asSeen, expectedChargeCents: Type.Optional(Cents) };
 
-export const ownTask = Type.Object({ task: OwnTask });
+export const ownTaskReply = Type.Object({ task: OwnTask });
 
 export const CreateTask = {
   route: "POST /tasks",
@@ -53,21 +53,21 @@ export const CreateTask = {
     sourceTaskId: Type.Optional(idOf<"task">()),
     idempotencyKey: IdempotencyKey,
   }),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const EditTask = {
   route: "PATCH /publisher/tasks/:id",
   params: pathId<"task">(),
   body: Type.Object({ ...Type.Partial(TaskBody).properties, ...asSeen }),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const SubmitTask = {
   route: "POST /tasks/:id/submit-review",
   params: pathId<"task">(),
   body: Type.Object(asCharged),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const RemoveTask = {
@@ -79,14 +79,14 @@ export const PauseTask = {
   route: "POST /publisher/tasks/:id/pause",
   params: pathId<"task">(),
   body: Type.Object(asSeen),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const ResumeTask = {
   route: "POST /publisher/tasks/:id/resume",
   params: pathId<"task">(),
   body: Type.Object(asSeen),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const EndTask = {
@@ -106,5 +106,5 @@ export const AdjustTask = {
     additionalSlots: Type.Optional(Type.Integer({ minimum: 1, message: "加量份数必须为正整数" })),
     newUnitReward: Type.Optional(Yuan),
   }),
-  reply: ownTask,
+  reply: ownTaskReply,
 } satisfies Endpoint;
