@@ -3,7 +3,7 @@ import { activities } from "./activities/area";
 import { admin } from "./admin/area";
 import { applications } from "./applications/area";
 import { account } from "./backend/account";
-import { keptWords } from "./backend/kept-words";
+import { formDrafts } from "./backend/form-drafts";
 import { chat } from "./chat/area";
 import { commerce } from "./commerce/area";
 import { demonstration } from "./demonstration/area";
@@ -34,7 +34,6 @@ startApp([
   // What all areas stand on
   tasks,
   account,
-  keptWords,
   signIn,
 
   // Finding and doing tasks
@@ -68,4 +67,7 @@ startApp([
 
   // Running the platform
   admin,
+
+  // Fills in what was typed, once all others have drawn
+  formDrafts,
 ]);

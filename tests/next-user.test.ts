@@ -22,6 +22,15 @@ test("nothing of one user stays in the page for the next", async ({ db, newMembe
     await expect(page.locator(shown)).toContainText(text);
     await goBack(page);
   }
+  const message = page.getByLabel("详细内容");
+  const openFeedback = async () => {
+    await press(page, /^消息中心/);
+    await press(page, /^意见反馈/);
+  };
+  await openFeedback();
+  await message.fill("只有我写过");
+  await goBack(page);
+  await goBack(page);
   // Left before its reply, the list of cases must not choose a tab for whoever opens it next.
   const late = page.waitForResponse(/order-disputes\?direction=sent/);
   await button(page, /^申诉维权/).evaluate((entry: HTMLElement) => {
@@ -48,4 +57,7 @@ test("nothing of one user stays in the page for the next", async ({ db, newMembe
   await openTab(page, "我的");
   await press(page, /^申诉维权/);
   await expect(page.locator("[data-kvl-rights-case]")).toContainText("被举报方");
+  await goBack(page);
+  await openFeedback();
+  await expect(message).toHaveValue("");
 });

@@ -120,11 +120,15 @@ test("the time to appeal runs on card and page, beside what was sent, and its en
   await appeal.getByLabel("申诉说明").fill("订单号就在截图的第一行");
   await choose(button(page, /^上传截图/));
   await expect(appeal.getByAltText("申诉证据截图1")).toBeVisible();
+  // The phone drops the page while it still makes the second one smaller.
+  await page.evaluate("HTMLImageElement.prototype.decode = () => new Promise(() => {})");
+  await choose(button(page, /^上传截图/));
+  await expect(appeal.getByRole("progressbar")).toBeVisible();
   await page.reload();
   await openWaiting(page, "发起申诉");
   await expect(appeal.getByLabel("申诉说明")).toHaveValue("订单号就在截图的第一行");
   await expect(appeal.getByLabel("审核结果有误")).toBeChecked();
-  await expect(appeal.getByAltText("申诉证据截图1")).toBeVisible();
+  await expect(appeal.getByRole("img")).toHaveCount(2);
 
   await db
     .update(applications)

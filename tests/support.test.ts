@@ -25,6 +25,13 @@ test("a ticket is written with a picture, answered, resolved and rated across a 
   await field(page, "问题主题").fill("提现没有到账");
   await field(page, "问题说明").fill("昨天的提现还没有到账\n".repeat(30));
   await choose(button(page, /^添加图片/));
+  await expect(page.getByAltText("工单图片1")).toBeVisible();
+  for (const leave of [() => back(page).then(() => back(page)), () => page.reload()]) {
+    await leave();
+    await openHub(page, /^联系客服/);
+    await expect(page.getByLabel("问题类型")).toHaveValue("withdrawal");
+    await expect(page.getByAltText("工单图片1")).toBeVisible();
+  }
   await press(page, "待受理");
   await expect(page.getByText("暂无客服工单")).toBeVisible();
   await expectUsable(page, "在线客服");
@@ -106,6 +113,19 @@ test("feedback becomes a ticket, a message whose reply is lost arrives once, and
   await isTold(page, "消息已发送给平台客服");
   await expect(field(page, "追加说明")).toBeEmpty();
   await expect(page.getByRole("log").getByRole("article")).toHaveText([/字更大/, /还有详情页/]);
+
+  // What is written while the picture is on its way has not been sent.
+  let letThrough = () => {};
+  const held = new Promise<void>((resolve) => (letThrough = resolve));
+  await page.route("**/files/*/confirm", (route) => held.then(() => route.continue()));
+  await choose(button(page, /^添加图片/));
+  await field(page, "追加说明").fill("见图");
+  await press(page, "发送给客服");
+  await field(page, "追加说明").fill("图里是首页");
+  letThrough();
+  await expect(page.getByRole("log").getByRole("article").last()).toContainText("见图");
+  await expect(button(page, /^添加图片/)).toContainText("0/3");
+  await expect(field(page, "追加说明")).toHaveValue("图里是首页");
 
   // What became of the next one is learned only after a reload.
   await page.route("**/writes/*", (route) => route.abort());

@@ -1,4 +1,4 @@
-import { ownUserId } from "./account";
+import { session } from "./session";
 
 /**
  * What a user has prepared and not yet sent stays on the device, pictures too: phones drop a page in the
@@ -26,7 +26,7 @@ export async function dropOwnDrafts() {
   await inStore("readwrite", (store) => store.delete(range()));
 }
 
-const keyOf = (name: string) => `${ownUserId()} ${name}`;
+const keyOf = (name: string) => `${session()?.user.id ?? ""} ${name}`;
 
 function rangeOf(beginning: string) {
   const first = keyOf(beginning);

@@ -3,6 +3,7 @@ import { readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
 import { api, type Sent } from "./api";
 import { isRefusal, isUnanswered } from "./api-error";
+import { dropSent, markSent } from "./form-drafts";
 import { session } from "./session";
 import { readAnew } from "./synchronise";
 
@@ -24,6 +25,8 @@ export interface KeyedWrite {
    * Null where there is nothing to tell: a payment that was only opened.
    */
   name?: string | null;
+  /** The form that it sends, by its `data-draft`: emptied once this is carried out, whenever that is learned. */
+  draft?: string | undefined;
   /** Run when its success is learned later: closes or empties what still shows it as waiting to be sent. */
   tidyUp?: () => void;
 }
@@ -74,7 +77,7 @@ export function keyedWrite<Reply>(
 
 async function attempt<Reply>(
   id: string,
-  { prefix, version = 0, name = "操作", tidyUp }: KeyedWrite,
+  { prefix, version = 0, name = "操作", draft, tidyUp }: KeyedWrite,
   send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
 ): Promise<Reply> {
   checkRepetition(id);
@@ -82,9 +85,11 @@ async function attempt<Reply>(
   const write = { key, token, name, at: Date.now() };
   keep(id, write);
   if (tidyUp) tidyUps.set(id, tidyUp);
+  if (draft) markSent(draft, key);
   try {
     const reply = await send(key, token).catch((error) => storedReply<Reply>(key, error));
     release(id);
+    dropSent(key);
     return reply;
   } catch (error) {
     if (!isRefusal(error)) {
@@ -174,6 +179,7 @@ const owner = () => session()?.user.id ?? "anonymous";
 
 function markDone(id: string, write: KeptWrite) {
   keep(id, { ...write, at: Date.now(), isDone: true });
+  dropSent(write.key);
   tidyUps.get(id)?.();
   tidyUps.delete(id);
 }

@@ -121,7 +121,7 @@ export function selectorOf(element: Element): string {
   return selector;
 }
 
-type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 const fields = "input, textarea, select";
 const isField = (element: Element): element is Field => element.matches(fields);
@@ -147,7 +147,8 @@ function keepWhatUserDid(container: Element): () => void {
   };
 }
 
-function isChanged(field: Field): boolean {
+/** Whether the user has typed or chosen something else than what was drawn */
+export function isChanged(field: Field): boolean {
   if (field instanceof HTMLSelectElement) {
     const drawnAsChosen = [...field.options].findIndex((option) => option.hasAttribute("selected"));
     return field.selectedIndex !== Math.max(0, drawnAsChosen);
@@ -170,6 +171,6 @@ function hasCaret(element: Element | null): element is HTMLInputElement | HTMLTe
   );
 }
 
-function isChoice(element: Element): element is HTMLInputElement & { type: "checkbox" | "radio" } {
+export function isChoice(element: Element): element is HTMLInputElement & { type: "checkbox" | "radio" } {
   return element instanceof HTMLInputElement && (element.type === "checkbox" || element.type === "radio");
 }

@@ -5,6 +5,7 @@ import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../backend/api";
+import { draftPictures } from "../backend/form-drafts";
 import { keyedWrite } from "../backend/keyed-writes";
 import { refresh, remote } from "../backend/remote";
 import { byId, icon, show } from "../common/dom";
@@ -23,7 +24,6 @@ import { writeOn } from "../tasks/application-writes";
 import { applicationById } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { appealTimeText } from "../tasks/resubmissions";
-import { keepAppealPart, keptAppeal } from "./appeal-drafts";
 import { readSentProof, sentProofOf } from "./sent-proofs";
 
 /** The appeal on the screen */
@@ -33,6 +33,9 @@ const filedPictures = remote(async () => {
   const id = openApplication()?.appeal?.id;
   return id ? (await api("GET /order-disputes/:id", { id })).dispute.evidence : [];
 }, []);
+
+/** An appeal answers one rejection of one sign-up. */
+const draftOf = ({ id, reviewedAt }: ServerApplication) => `appeal ${id} ${reviewedAt}`;
 
 /** Opens the appeal against a sign-up's last rejection; once it is filed, only to be read. */
 export function openAppealPage(applicationId: string) {
@@ -46,30 +49,19 @@ export function openAppealPage(applicationId: string) {
     name: "申诉证据截图",
     fullText: `最多上传${MOST_APPEAL_PICTURES}张补充截图`,
     removeAttribute: "data-appeal-remove",
-    keep: (pictures) => keepAppealPart(application, { pictures }),
+    draft: draftPictures(draftOf(application)),
   });
   opened = { applicationId, pictures };
   filedPictures.forget();
   void readAppealRecords();
-  fillIn(filedReason(application));
+  fillIn("", "");
   openLayer(byId("appealPage"));
   scrollAppealToTop();
-  void keptAppeal(applicationId).then((kept) => {
-    if (opened?.pictures !== pictures) return;
-    if (kept.words && !descriptionField().value) fillIn(kept.words);
-    pictures.restore(kept.pictures ?? []);
-  });
 }
 
-function fillIn([reason, description]: [string, string]) {
+function fillIn(reason: string, description: string) {
   for (const choice of reasonChoices()) choice.checked = choice.value === reason;
   descriptionField().value = description;
-  countDescription();
-}
-
-function keepWords() {
-  const application = openApplication();
-  if (application) keepAppealPart(application, { words: [chosenReason(), descriptionField().value] });
 }
 
 /** What the page shows beside the sign-up: the proof that was rejected, and the appeal's pictures once it is filed. */
@@ -89,7 +81,6 @@ export function startAppealPage() {
   everySecond(page, drawAppeal);
   byId("appealBack").addEventListener("click", closeAppealPage);
   descriptionField().addEventListener("input", countDescription);
-  byId("appealFormCard").addEventListener("input", keepWords);
 }
 
 export async function fileAppeal() {
@@ -106,7 +97,8 @@ export async function fileAppeal() {
   // An appeal that was accepted may be followed by another rejection, and that by the same words.
   const scope = [application.id, application.reviewedAt, reason, evidence];
   await writeOn(application.taskId, async () => {
-    const { dispute } = await keyedWrite({ prefix: "order-dispute", scope, name: "申诉" }, (idempotencyKey) =>
+    const keyed = { prefix: "order-dispute", scope, name: "申诉", draft: draftOf(application) };
+    const { dispute } = await keyedWrite(keyed, (idempotencyKey) =>
       api("POST /applications/:id/disputes", {
         id: application.id,
         body: { category: category as "其他原因", reason, evidence, idempotencyKey },
@@ -139,9 +131,13 @@ ${timeLeft(application) && html`<p class="countdown" id="appealCountdown">${time
   draw(byId("appealSent"), sentProof(application));
   draw(byId("appealPictures"), isFiled(application) ? filedEvidence() : opened.pictures.draw());
   show(byId("appealStatus"), application.status === "appealed");
+  const canWrite = application.status === "member_rejected";
+  byId("appealFormCard").dataset.draft = canWrite ? draftOf(application) : "";
+  if (isFiled(application)) fillIn(...filedReason(application));
+  countDescription();
   draw(byId("appealSubmit"), html`${isFiled(application) ? "申诉已提交" : "提交申诉"}`);
   for (const control of [...reasonChoices(), descriptionField(), byId<HTMLButtonElement>("appealSubmit")]) {
-    control.disabled = application.status !== "member_rejected";
+    control.disabled = !canWrite;
   }
 }
 
@@ -176,11 +172,10 @@ export function closeAppealPage() {
 }
 
 /** The server keeps both parts of the reason in one text, "审核结果有误：…". */
-function filedReason(application: ServerApplication): [reason: string, description: string] {
-  const { appeal } = application;
-  if (!appeal || !isFiled(application)) return ["", ""];
-  const colon = appeal.reason.indexOf("：");
-  return [appeal.reason.slice(0, colon), appeal.reason.slice(colon + 1)];
+function filedReason({ appeal }: ServerApplication): [reason: string, description: string] {
+  const { reason = "" } = appeal ?? {};
+  const colon = reason.indexOf("：");
+  return [reason.slice(0, colon), reason.slice(colon + 1)];
 }
 
 function countDescription() {

@@ -4,7 +4,6 @@ import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
 import { whenApplicationsChange } from "../tasks/applications";
 import { taskAt } from "../tasks/tasks";
-import { dropEndedAppeals } from "./appeal-drafts";
 import { closeAppealPage, readAppealRecords, startAppealPage } from "./appeal-screen";
 import { readShownProof, refreshTypedTaskSteps, resumeWork, startDetail } from "./detail-screen";
 import { setTaskDeviceSettings } from "./device-limit";
@@ -69,7 +68,6 @@ function followApplications() {
   if (!hasResumed) void resumeWork();
   hasResumed = true;
   dropEndedDrafts();
-  void dropEndedAppeals();
   void readShownProof();
   void readAppealRecords();
 }

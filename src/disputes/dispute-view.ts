@@ -9,14 +9,7 @@ import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
 import { openService } from "../shell/service-page";
-import {
-  fileStatement,
-  giveIn,
-  keepWords,
-  type OpenedDispute,
-  openedDispute,
-  restoreStatement,
-} from "./dispute";
+import { fileStatement, giveIn, type OpenedDispute, openedDispute, statementDraft } from "./dispute";
 import {
   AUTOMATIC_RESULT,
   directionTexts,
@@ -39,26 +32,21 @@ export function openDisputeView(id: string) {
     draw: () => whenRead(source, () => html`${source.value && drawDispute(source.value, opened)}`),
     async read() {
       shown = opened;
-      const isFirstRead = !source.isRead;
       await source.read();
-      if (isFirstRead) await restoreStatement(opened);
     },
     left() {
       shown = undefined;
-      opened.screenshot.drop();
+      opened.screenshot?.drop();
     },
   });
 }
 
 export function forgetDispute() {
-  shown?.screenshot.drop();
+  shown?.screenshot?.drop();
   shown = undefined;
 }
 
 export function startDisputeView() {
-  onInside(byId("kvlRealServicePage"), "input", "#defenseText", (field) => {
-    if (shown && field instanceof HTMLTextAreaElement) keepWords(shown, field.value);
-  });
   onInside(byId("kvlRealServicePage"), "change", "[data-kvl-defense-image]", (picker) => {
     if (shown && picker instanceof HTMLInputElement) shown.file = picker.files?.[0];
   });
@@ -150,16 +138,16 @@ function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
       "info",
     );
   }
-  return html`<section class="card stack" id="defenseForm">
+  return html`<section class="card stack" id="defenseForm" data-draft="${statementDraft(dispute)}">
   ${cardHead("提交本次辩诉", "文字说明和截图缺一不可", mark(`剩余 ${mine} 次`))}
-  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" ${mine === 0 && "disabled"} placeholder="${mine === 0 ? NO_STATEMENT_LEFT : "请围绕这笔订单说明事实、时间和处理诉求"}">${opened.words}</textarea></label>
-  ${mine > 0 && html`${opened.screenshot.draw()}<small data-kvl-defense-file>${fileLine(opened)}</small>`}
+  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" ${mine === 0 && "disabled"} placeholder="${mine === 0 ? NO_STATEMENT_LEFT : "请围绕这笔订单说明事实、时间和处理诉求"}"></textarea></label>
+  ${mine > 0 && html`${opened.screenshot?.draw()}<small data-kvl-defense-file>${fileLine(opened)}</small>`}
   <button type="button" class="btn primary wide" data-kvl-defense-submit ${mine === 0 && "disabled"}>提交文字和截图</button>
 </section>`;
 }
 
 function fileLine({ screenshot, file }: OpenedDispute): string {
-  if (screenshot.count() > 0) return file?.name ?? "已选择截图";
+  if (screenshot && screenshot.count() > 0) return file?.name ?? "已选择截图";
   return file && !file.type.startsWith("image/") ? "请选择图片文件" : "尚未选择截图";
 }
 

@@ -2,48 +2,42 @@ import { PICTURE_BYTES, SCREENSHOT_TOO_LARGE } from "../../contract/choices";
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_STATEMENTS, NO_STATEMENT_LEFT } from "../../rules/disputes";
 import { api, type Sent } from "../backend/api";
+import { draftPictures } from "../backend/form-drafts";
 import { type KeyedWrite, keyedWrite } from "../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { dataUrlOf } from "../shell/pictures";
-import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { ownApplications } from "../tasks/applications";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
-import { keepStatementPart, keptStatement } from "./statement-drafts";
 
-/** A case while it is open, with the words and the screenshot for the next statement. */
+/** A case while it is open, with the screenshot for the next statement. */
 export interface OpenedDispute {
   id: string;
   source: Remote<OrderDispute | null>;
-  words: string;
-  screenshot: PictureForm<string>;
+  screenshot?: PictureForm<string>;
   /** Chosen last, whether it was taken or not */
   file?: File | undefined;
 }
 
+/** A statement is for one turn: once that is used, it has been sent. */
+export const statementDraft = ({ id, myTurnsUsed }: OrderDispute) => `statement ${id} ${myTurnsUsed}`;
+
 export function openedDispute(id: string): OpenedDispute {
-  const source = remote(async () => (await api("GET /order-disputes/:id", { id })).dispute, null);
-  return { id, source, words: "", screenshot: newScreenshot(source) };
+  const source = remote(async () => (await api("GET /order-disputes/:id", { id })).dispute, null, {
+    follow(dispute, before) {
+      if (!dispute || dispute.myTurnsUsed === before?.myTurnsUsed) return;
+      opened.screenshot?.drop();
+      opened.screenshot = newScreenshot(statementDraft(dispute));
+    },
+  });
+  const opened: OpenedDispute = { id, source };
+  return opened;
 }
 
-export function keepWords(opened: OpenedDispute, words: string) {
-  opened.words = words;
-  if (opened.source.value) keepStatementPart(opened.source.value, { words });
-}
-
-/** Takes up what the device has kept. The case must have been read. */
-export async function restoreStatement(opened: OpenedDispute) {
-  if (!opened.source.value) return;
-  const { words = "", pictures = [] } = await keptStatement(opened.source.value);
-  opened.words ||= words;
-  opened.screenshot.restore(pictures);
-  redraw();
-}
-
-function newScreenshot(source: OpenedDispute["source"]) {
+function newScreenshot(draft: string) {
   return pictureForm({
     most: 1,
     pack: dataUrlOf,
@@ -51,7 +45,7 @@ function newScreenshot(source: OpenedDispute["source"]) {
     pickerAttribute: "data-kvl-defense-image",
     name: "截图证据",
     addText: "上传截图证据",
-    keep: (pictures) => source.value && keepStatementPart(source.value, { pictures }),
+    draft: draftPictures(draft),
     refusalOf({ type, size }) {
       if (!type.startsWith("image/")) return "截图证据必须是图片";
       return size > PICTURE_BYTES ? SCREENSHOT_TOO_LARGE : undefined;
@@ -61,30 +55,24 @@ function newScreenshot(source: OpenedDispute["source"]) {
 
 export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaElement) {
   const { id, source, screenshot } = opened;
+  if (!source.value || !screenshot) return;
   const statement = field.value.trim();
   if (!statement) return notify("请先填写本次辩诉的文字说明");
   const evidence = await screenshot.packed();
   if (evidence.length === 0) return notify("请同时上传一张截图证据");
-  if ((source.value?.myTurnsUsed ?? 0) >= MOST_STATEMENTS) return notify(NO_STATEMENT_LEFT);
+  if (source.value.myTurnsUsed >= MOST_STATEMENTS) return notify(NO_STATEMENT_LEFT);
 
-  function empty() {
-    // What the user has gone on to write meanwhile is not lost.
-    if (field.value.trim() === statement) field.value = "";
-    keepWords(opened, field.value);
-    if (opened.screenshot !== screenshot) return;
-    screenshot.drop();
-    opened.screenshot = newScreenshot(source);
-    if (source.value) keepStatementPart(source.value, { pictures: [] });
-    redraw();
-  }
   const { automaticallyResolved } = await write(
     opened,
-    // Left in the form and sent again in other words, it would cost another turn.
-    { prefix: "order-dispute-argument", scope: [id, statement, evidence], name: "辩诉提交", tidyUp: empty },
+    {
+      prefix: "order-dispute-argument",
+      scope: [id, statement, evidence],
+      name: "辩诉提交",
+      draft: statementDraft(source.value),
+    },
     (idempotencyKey) =>
       api("POST /order-disputes/:id/arguments", { id, body: { statement, evidence, idempotencyKey } }),
   );
-  empty();
   notify(automaticallyResolved ? "答辩期限已到，案件已由系统自动判定" : "本次文字和截图已保存到订单辩诉记录");
 }
 

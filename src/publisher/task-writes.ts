@@ -14,8 +14,9 @@ interface Operation {
   prefix: string;
   /** What tells two of its kind on one task apart. Without it, the version of the task does. */
   scope?: unknown[];
-  /** Both as in `keyedWrite`. The publisher's own dialog is closed anyway. */
+  /** These as in `keyedWrite`. The publisher's own dialog is closed anyway. */
   name: string;
+  draft?: string;
   tidyUp?: () => void;
 }
 
@@ -25,7 +26,7 @@ interface Operation {
  */
 export async function operateTask<Reply extends object>(
   { id, version }: OwnTask,
-  { prefix, scope = [version], name, tidyUp }: Operation,
+  { prefix, scope = [version], name, draft, tidyUp }: Operation,
   send: (asSeen: { idempotencyKey: string; expectedVersion: number }) => Sent<Reply & { task?: OwnTask }>,
 ): Promise<Reply> {
   const dialog = shownDialog();
@@ -36,7 +37,7 @@ export async function operateTask<Reply extends object>(
   };
   try {
     const reply = await keyedWrite(
-      { prefix, scope: [id, ...scope], version, name, tidyUp: closeAll },
+      { prefix, scope: [id, ...scope], version, name, draft, tidyUp: closeAll },
       (idempotencyKey, expectedVersion) => send({ idempotencyKey, expectedVersion }),
     );
     if (reply.task) takeOwnTask(reply.task);

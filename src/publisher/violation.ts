@@ -4,7 +4,6 @@ import type { Violation, ViolationCase, ViolationSubmission } from "../../contra
 import { statementObstacle } from "../../rules/task-states";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
-import { dropWords, markSent, wordsOf } from "../backend/kept-words";
 import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -87,7 +86,6 @@ export function startViolations() {
   });
 }
 
-/** The case with its forms; the one that was asked for comes with a first sentence. */
 export function openViolation(id: string, wanted?: Kind) {
   openDialog({
     frame: "mineSheet",
@@ -103,13 +101,8 @@ function caseSheet(id: string, wanted?: Kind): Markup {
   const violation = ownTask(id)?.violation;
   if (!violation) return html``;
   const { caseNo, reason, penalty, fundStatus, status, appealDeadline } = violation.case;
-  const form = (kind: Kind) => {
-    const name = `${kind} ${caseNo}`;
-    const isWanted = kind === wanted;
-    const text = wordsOf(name) ?? (isWanted && kinds[kind].beginning);
-    const field = html`<textarea name="statement" data-kept-words="${name}" required minlength="${SHORTEST_APPEAL}" maxlength="2000">${text}</textarea>`;
-    return isOffered(violation, kind) && statementForm(id, kind, field, isWanted);
-  };
+  const form = (kind: Kind) =>
+    isOffered(violation, kind) && statementForm(id, kind, draftOf(violation, kind), kind === wanted);
   return html`<div class="stack publisher-case">
   <section class="boxed fine"><h3>违规编号 ${caseNo}</h3><p>原因：${reason}</p><p>处置：${penalty}</p><p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p><p>申诉截止：${secondText(appealDeadline)}</p></section>
   <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
@@ -121,11 +114,14 @@ function statementRow({ submissionType, status, resolution, statement }: Violati
   return html`<p class="row"><span><b>${kinds[submissionType].name}</b><small class="lines">${statementTexts[status]} · ${resolution || statement}</small></span></p>`;
 }
 
-function statementForm(id: string, kind: Kind, field: Markup, isWanted: boolean): Markup {
-  const { name, button } = kinds[kind];
-  return html`<form class="stack" data-mine-violation-form="${kind}" data-task-id="${id}" novalidate>
+const draftOf = (violation: Violation, kind: Kind) => `${kind} ${violation.case.caseNo}`;
+
+/** The one that was asked for comes with a first sentence. */
+function statementForm(id: string, kind: Kind, draft: string, isWanted: boolean): Markup {
+  const { name, button, beginning } = kinds[kind];
+  return html`<form class="stack" data-mine-violation-form="${kind}" data-task-id="${id}" data-draft="${draft}" novalidate>
   <h3>提交${name}</h3>
-  <label class="field">${name}说明${field}</label>
+  <label class="field">${name}说明<textarea name="statement" required minlength="${SHORTEST_APPEAL}" maxlength="2000">${isWanted && beginning}</textarea></label>
   <button type="submit" class="btn ${isWanted ? "primary" : "soft"}">${button}</button>
 </form>`;
 }
@@ -150,16 +146,18 @@ async function sendStatement(form: HTMLElement) {
   if (statement.length < SHORTEST_APPEAL) return notify(STATEMENT_TOO_SHORT);
   const { submission } = await operateTask(
     task,
-    { prefix: `violation-${kind}`, scope: [statement, task.violation.submissions.length], name: "提交" },
-    ({ idempotencyKey }) => {
-      markSent(form, idempotencyKey);
-      return api(`POST /publisher/tasks/:id/violation/${kind}`, {
+    {
+      prefix: `violation-${kind}`,
+      scope: [statement, task.violation.submissions.length],
+      name: "提交",
+      draft: draftOf(task.violation, kind),
+    },
+    ({ idempotencyKey }) =>
+      api(`POST /publisher/tasks/:id/violation/${kind}`, {
         id: task.id,
         body: { statement, evidence: [], idempotencyKey },
-      });
-    },
+      }),
   );
-  dropWords(form);
   const submissions = [submission, ...task.violation.submissions];
   takeOwnTask({ ...task, violation: { ...task.violation, submissions } });
   notify(kinds[kind].sent);

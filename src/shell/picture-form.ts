@@ -28,8 +28,17 @@ interface PictureFormOptions<Packed> {
   pickerAttribute?: `data-${string}`;
   /** The message for a file that is refused; by default, one that is too large. */
   refusalOf?: (file: File) => string | undefined;
-  /** For drafts: called with the compressed pictures whenever they change. `restore` puts them back. */
-  keep?: (pictures: Blob[]) => void;
+  /** Without it, what was chosen goes when the form is closed: `draftPictures(name)`. */
+  draft?: PictureDraft;
+}
+
+/** Keeps pictures until they are sent. A `File` is as the user chose it, any other has been made smaller. */
+export interface PictureDraft {
+  /** `show` is called with what is kept, and with none once they have been sent. */
+  follow: (show: (pictures: Blob[]) => void) => void;
+  keep: (pictures: Blob[]) => void;
+  /** What is typed from now on, while pictures are still uploading, is not part of what is sent. */
+  beginSending: () => void;
 }
 
 /** The pictures of one opening of a form. Make a new one for the next: nothing chosen here can reach it. */
@@ -40,16 +49,16 @@ export interface PictureForm<Packed> {
   count: () => number;
   /** Waits for the uploads, and fails if one of them does. Called again, it gives the same values. */
   packed: () => Promise<Packed[]>;
-  restore: (pictures: Blob[]) => void;
   /** The form is closed: frees the previews. A `packed` that waits is still answered. */
   drop: () => void;
 }
 
 interface Chosen<Packed> {
   key: number;
+  /** As it was chosen, until it is shrunk */
+  blob: Blob;
   /** Empty until it is shrunk */
   previewUrl: string;
-  shrunk?: Blob;
   isUnwanted?: boolean;
   /** How much of it has been sent; nothing once it is ready. */
   share: number | undefined;
@@ -82,12 +91,13 @@ export function startPictureForms() {
 }
 
 export function pictureForm<Packed>(options: PictureFormOptions<Packed>): PictureForm<Packed> {
-  const { most, pack, size, ids, fullText, refusalOf = tooLarge } = options;
+  const { most, pack, size, ids, draft, fullText, refusalOf = tooLarge } = options;
   const formKey = ++lastKey;
   let chosen: Chosen<Packed>[] = [];
   // Shrunk one after the other: an old phone has no memory for three photos at once.
   let shrinking: Promise<unknown> = Promise.resolve();
   openForms.set(formKey, { choose, add, remove });
+  draft?.follow(show);
 
   function choose() {
     if (chosen.length < most) openPicker(ids.picker);
@@ -99,30 +109,40 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
     const room = most - chosen.length;
     const problem = files.map(refusalOf).find(Boolean) ?? (fitting.length > room && fullText);
     if (problem) showToast(problem);
-    for (const file of fitting.slice(0, room)) {
-      const shrunk = shrinking.then(() => shrinkPicture(file, size));
-      shrinking = shrunk.catch(() => {});
-      take(shrunk);
-    }
+    fitting.slice(0, room).forEach(take);
+    keep();
     redraw();
   }
 
-  function restore(pictures: Blob[]) {
-    for (const picture of pictures.slice(0, most - chosen.length)) take(Promise.resolve(picture));
+  function show(pictures: Blob[]) {
+    if (!openForms.has(formKey)) return;
+    freePreviews();
+    chosen = [];
+    pictures.slice(0, most).forEach(take);
+    redraw();
   }
 
-  function take(shrunk: Promise<Blob>) {
-    const packed = shrunk.then((small) => send(picture, small));
-    const picture: Chosen<Packed> = { key: ++lastKey, previewUrl: "", share: 0, packed };
+  function take(blob: Blob) {
+    const packed = shrink(blob).then((small) => send(picture, small));
+    const picture: Chosen<Packed> = { key: ++lastKey, blob, previewUrl: "", share: 0, packed };
     chosen.push(picture);
     packed.catch((error) => {
       if (isShown(picture)) showToast(statusMessage(error));
       takeOut(picture);
+      // One that only could not be uploaded stays kept: a reload tries it again.
+      if (picture.blob instanceof File) keep();
     });
   }
 
+  function shrink(blob: Blob): Promise<Blob> {
+    if (!(blob instanceof File)) return Promise.resolve(blob);
+    const shrunk = shrinking.then(() => shrinkPicture(blob, size));
+    shrinking = shrunk.catch(() => {});
+    return shrunk;
+  }
+
   function keep() {
-    if (openForms.has(formKey)) options.keep?.(chosen.flatMap(({ shrunk }) => shrunk ?? []));
+    if (openForms.has(formKey)) draft?.keep(chosen.map(({ blob }) => blob));
   }
 
   const isShown = (picture: Chosen<Packed>) => openForms.has(formKey) && chosen.includes(picture);
@@ -130,8 +150,9 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
   async function send(picture: Chosen<Packed>, shrunk: Blob) {
     if (picture.isUnwanted) throw new Error("图片已删除");
     if (isShown(picture)) picture.previewUrl = URL.createObjectURL(shrunk);
-    picture.shrunk = shrunk;
-    keep();
+    picture.blob = shrunk;
+    // Once for all of them: each time writes every picture.
+    if (!chosen.some(({ blob }) => blob instanceof File)) keep();
     const tell = (share: number | undefined) => {
       picture.share = share;
       redraw();
@@ -147,12 +168,12 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
     if (!picture) return;
     picture.isUnwanted = true;
     takeOut(picture);
+    keep();
   }
 
   function takeOut(picture: Chosen<Packed>) {
     URL.revokeObjectURL(picture.previewUrl);
     chosen = chosen.filter((other) => other !== picture);
-    keep();
     redraw();
   }
 
@@ -168,14 +189,20 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
 
   function drop() {
     openForms.delete(formKey);
+    freePreviews();
+  }
+
+  function freePreviews() {
     for (const { previewUrl } of chosen) URL.revokeObjectURL(previewUrl);
   }
 
   return {
     draw: () => drawForm(formKey, chosen, options),
     count: () => chosen.length,
-    packed,
-    restore,
+    packed() {
+      draft?.beginSending();
+      return packed();
+    },
     drop,
   };
 }

@@ -1,11 +1,10 @@
 import type { TicketCategory } from "../../contract/support";
 import { api } from "../backend/api";
-import { wordsOf } from "../backend/kept-words";
 import { html, type Markup } from "../common/markup";
 import { backToCenter } from "../messages/parts";
 import { markPlace } from "../shell/place";
 import { openService } from "../shell/service-page";
-import { dropPictures, messageFields, sendMessage, typedIn } from "./message-forms";
+import { messageFields, sendMessage, typedIn } from "./message-forms";
 import { categoryTexts } from "./texts";
 import { openTicket } from "./ticket-view";
 
@@ -23,16 +22,11 @@ function choice(label: string, name: string, texts: Record<string, string>): Mar
   return html`<label class="field">${label}<select name="${name}">${options}</select></label>`;
 }
 
-function keptSubject(form: string): Markup {
-  const kept = `${form}:subject`;
-  return html`data-kept-words="${kept}" value="${wordsOf(kept)}"`;
-}
-
 export function newTicketForm(): Markup {
-  return html`<form class="card support-form" data-phase6-support-create>
+  return html`<form class="card support-form" data-phase6-support-create data-draft="support-create">
   <header class="head"><h2>新建客服工单</h2></header>
   ${choice("问题类型", "category", categoryTexts)}
-  <label class="field">问题主题<input name="subject" ${keptSubject("support-create")} required minlength="4" maxlength="120" autocomplete="off" placeholder="请概括需要平台处理的问题"></label>
+  <label class="field">问题主题<input name="subject" required minlength="4" maxlength="120" autocomplete="off" placeholder="请概括需要平台处理的问题"></label>
   ${messageFields("support-create", "问题说明", { placeholder: "请填写发生时间、页面和具体情况" })}
   <button type="submit" class="btn primary wide">提交真实工单</button>
 </form>`;
@@ -43,16 +37,15 @@ export function openFeedback() {
     kind: "message-feedback",
     title: "意见反馈",
     draw: drawFeedback,
-    left: () => dropPictures("feedback-create"),
   });
 }
 
 function drawFeedback(): Markup {
-  return html`<form class="card support-form" data-phase6-feedback-create>
+  return html`<form class="card support-form" data-phase6-feedback-create data-draft="feedback-create">
   <header class="head"><h2>提交意见反馈</h2></header>
   <p class="fine">欢迎反馈产品建议、功能问题或使用体验。内容将生成真实工单，由平台工作人员跟进处理。</p>
   ${choice("反馈类型", "feedbackType", feedbackTypes)}
-  <label class="field">反馈主题<input name="subject" ${keptSubject("feedback-create")} required minlength="4" maxlength="80" autocomplete="off" placeholder="请简要说明反馈事项"></label>
+  <label class="field">反馈主题<input name="subject" required minlength="4" maxlength="80" autocomplete="off" placeholder="请简要说明反馈事项"></label>
   ${messageFields("feedback-create", "详细内容", { placeholder: "请描述相关页面、操作过程和期望结果" })}
   <button type="submit" class="btn primary wide">提交意见反馈</button>
 </form>

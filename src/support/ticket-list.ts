@@ -8,7 +8,6 @@ import { secondText } from "../common/time-text";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import type { View } from "../shell/views";
-import { dropPictures } from "./message-forms";
 import { newTicketForm } from "./new-ticket";
 import { categoryTexts, priorityTexts, ticketPill } from "./texts";
 import { openTicket } from "./ticket-view";
@@ -38,7 +37,6 @@ const list: View = {
   draw: drawList,
   read: tickets.read,
   left() {
-    dropPictures("support-create");
     chosen = beginning;
     tickets.forget();
   },

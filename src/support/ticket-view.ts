@@ -10,7 +10,7 @@ import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
 import { redrawNow } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
-import { dropPictures, messageFields } from "./message-forms";
+import { messageFields } from "./message-forms";
 import { categoryTexts, priorityTexts, ticketPill } from "./texts";
 import { type Conversation, close, rate, reply, type ShownTicket, ticketSource } from "./ticket";
 
@@ -33,7 +33,6 @@ export function openTicket(id: string, { replaces = false } = {}) {
     },
     left() {
       shown = undefined;
-      dropPictures("support-reply");
     },
   };
   openService(view, { replaces });
@@ -91,8 +90,9 @@ function drawMessage({ id, author, content, attachments, createdAt }: SupportMes
 
 function replyForm({ id, status }: SupportTicket): Markup {
   const isResolved = status === "resolved";
-  return html`<form class="card support-form" data-phase6-support-reply data-id="${id}">
-  ${messageFields("support-reply", "追加说明", { least: 1, about: id })}
+  const draft = `support-reply ${id}`;
+  return html`<form class="card support-form" data-phase6-support-reply data-id="${id}" data-draft="${draft}">
+  ${messageFields(draft, "追加说明", { least: 1 })}
   <button type="submit" class="btn wide ${isResolved ? "soft" : "primary"}">${isResolved ? `回复并在${REOPEN_DAYS}天内重开` : "发送给客服"}</button>
 </form>`;
 }
