@@ -56,6 +56,11 @@ test("a publisher works through a task's submissions, and the member sees each d
   await expect(page.locator("#publisherRejectEvidenceCount")).toHaveText("1/3");
   await press(page, "图片不清晰");
   await page.touchscreen.tap(4, 400);
+  await goBack(page);
+  await expect(dialog(page)).toBeHidden();
+  await press(page, "不通过");
+  await expect(page.getByLabel("不通过理由")).toHaveValue("资料不清晰，请重新提交");
+  await expect(page.locator("#publisherRejectEvidenceCount")).toHaveText("1/3");
   await expectUsable(page, "the rejection");
   await press(page, "确认不通过");
   await isTold(page, "已驳回并写入真实审核记录，已自动进入下一条");

@@ -1,5 +1,6 @@
 import { REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
 import { isRefusal } from "../backend/api-error";
+import { draftPictures } from "../backend/form-drafts";
 import { byId, icon } from "../common/dom";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";
@@ -8,7 +9,7 @@ import { closeDialog, type Dialog, dialogButtons, openDialog, typedInDialog } fr
 import { pictureForm } from "../shell/picture-form";
 import { dataUrlOf } from "../shell/pictures";
 import { notify } from "../shell/toast";
-import { type Decision, decideSubmission } from "./decisions";
+import { type Decision, decideSubmission, rejectionDraft } from "./decisions";
 import { findNext, openNext } from "./next-submission";
 import { proofsOf } from "./proofs";
 import { submissionPages } from "./submission-page";
@@ -43,6 +44,7 @@ const quickReasons = {
 };
 
 export function askToReject(submission: Submission) {
+  const draft = rejectionDraft(submission);
   const pictures = pictureForm({
     most: 3,
     pack: dataUrlOf,
@@ -50,9 +52,10 @@ export function askToReject(submission: Submission) {
     name: "驳回证据",
     addText: "上传图片",
     removeAttribute: "data-review-reject-evidence-remove",
+    draft: draftPictures(draft),
   });
   const draw = () => html`<p>请客观说明未通过原因，会员将收到原文和上传的证据图片。</p>
-<div class="review-rejection stack">
+<div class="review-rejection stack" data-draft="${draft}">
   <div class="head"><label for="${REASON}">不通过理由</label><small>* 必填，至少${SHORTEST_REASON}个字</small></div>
   <div class="chips wrap">${Object.entries(quickReasons).map(([label, reason]) => html`<button type="button" data-review-reject-reply="${reason}">${label}</button>`)}</div>
   <div class="field"><textarea id="${REASON}" maxlength="1000" required placeholder="请具体说明哪项资料不符合要求"></textarea></div>
@@ -84,6 +87,8 @@ ${dialogButtons(html`<button type="button" class="btn danger" data-submission-de
 export function fillInReason(reason: string) {
   const field = byId<HTMLTextAreaElement>(REASON);
   field.value = reason;
+  // As if it was typed, so that it is kept too.
+  field.dispatchEvent(new Event("input", { bubbles: true }));
   field.focus();
 }
 

@@ -1,5 +1,5 @@
 import { api, type Sent } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
+import { type KeyedWrite, keyedWrite } from "../backend/keyed-writes";
 import { refresh } from "../backend/remote";
 import { ownTaskSource } from "../publisher/own-tasks";
 import { readAfterWrite } from "../publisher/task-writes";
@@ -9,18 +9,22 @@ import { dropFromLists, type Submission } from "./submissions";
 
 export type Decision = { decision: "approve" } | { decision: "reject"; reason: string; evidence: string[] };
 
+/** The reason and pictures of a rejection answer one proof. */
+export const rejectionDraft = ({ id, revision }: Submission) => `rejection ${id} ${revision}`;
+
 /** Decides on it as it is given: the server refuses when it has been rejected or handed in anew since. */
-export async function decideSubmission(
-  { id, revision, status, taskId }: Submission,
-  decision: Decision,
-): Promise<Submission> {
+export async function decideSubmission(submission: Submission, decision: Decision): Promise<Submission> {
+  const { id, revision, status, taskId } = submission;
   const wish =
     decision.decision === "approve" ? { ...decision, onlyIfPending: status === "pending" } : decision;
-  const { application } = await review("publisher-review", [id, revision, wish], (idempotencyKey) =>
-    api("POST /publisher/applications/:id/review", {
-      id,
-      body: { ...wish, expectedRevision: revision, idempotencyKey },
-    }),
+  const draft = rejectionDraft(submission);
+  const { application } = await review(
+    { prefix: "publisher-review", scope: [id, revision, wish], draft },
+    (idempotencyKey) =>
+      api("POST /publisher/applications/:id/review", {
+        id,
+        body: { ...wish, expectedRevision: revision, idempotencyKey },
+      }),
   );
   dropFromLists([application]);
   void refresh(ownTaskSource(taskId), ownTaskCounts);
@@ -30,7 +34,7 @@ export async function decideSubmission(
 /** Approves exactly these, all or none. */
 export async function approveAll(submissions: Submission[]) {
   const items = submissions.map(({ id, revision }) => ({ id, expectedRevision: revision }));
-  await review("publisher-batch-review", items, (idempotencyKey) =>
+  await review({ prefix: "publisher-batch-review", scope: items }, (idempotencyKey) =>
     api("POST /publisher/applications/batch-review", { body: { items, idempotencyKey } }),
   );
   dropFromLists(submissions);
@@ -38,12 +42,10 @@ export async function approveAll(submissions: Submission[]) {
 }
 
 /** After a failure the screen shows what holds now. */
-function review<Reply>(prefix: string, scope: unknown[], send: (key: string) => Sent<Reply>) {
+function review<Reply>(keyed: KeyedWrite, send: (key: string) => Sent<Reply>) {
   const dialog = shownDialog();
-  const write = keyedWrite(
-    { prefix, scope, name: "审核", tidyUp: () => dialog && closeDialog(dialog) },
-    send,
-  );
+  const tidyUp = () => dialog && closeDialog(dialog);
+  const write = keyedWrite({ ...keyed, name: "审核", tidyUp }, send);
   write.catch(readAfterWrite);
   return write;
 }
