@@ -51,6 +51,10 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await press(page, "内容与公告");
   const writer = page.locator("[data-phase6-admin-content-form]:not([data-id])");
   await writer.getByLabel("发布（未来时间则定时发布）").check();
+  await writer.getByLabel("正文").fill("今晚");
+  for (const entry of ["刷新数据", "会员权益", "内容与公告"]) await press(page, entry);
+  await expect(writer.getByLabel("正文")).toHaveValue("今晚");
+  await expect(writer.getByLabel("发布（未来时间则定时发布）")).toBeChecked();
   await send(
     writer,
     { slug: "night-work", title: "夜间维护", content: "今晚维护", sortOrder: "9000" },
@@ -164,6 +168,10 @@ test("stock and membership are corrected, and a reply survives the user's messag
   await press(page, new RegExp(`^会员没有到账.*${publicId}`));
   const reply = page.locator("[data-phase6-admin-support-message]");
   await fill(reply, { message: "已为你补上" });
+  await press(page, "关闭详情");
+  await press(page, "刷新数据");
+  await press(page, new RegExp(`^会员没有到账.*${publicId}`));
+  await expect(reply.locator("textarea")).toHaveValue("已为你补上");
   const more = {
     message: "还在等",
     attachments: [],

@@ -31,7 +31,7 @@ import { accountReviewActions } from "./users/account-reviews";
 import { dispositionActions, startDispositions } from "./users/dispositions";
 import { startUserDetail } from "./users/user-detail";
 
-/** The console from which administrators run the platform. It keeps nothing: every page reads afresh. */
+/** The console from which administrators run the platform. It keeps only what is typed: every page reads afresh. */
 export const admin: Area = {
   start() {
     startConsole();

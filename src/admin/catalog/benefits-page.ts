@@ -51,7 +51,7 @@ function editor(tier: Tier) {
     note: `${id} · 权益最新 v${version}`,
     tag: id === "free" ? "基础档" : "会员档",
   })}
-<form class="kvl-admin-form-grid" data-admin-benefit-form data-plan-id="${id}" data-version="${version}">${[
+<form class="kvl-admin-form-grid" data-admin-benefit-form data-plan-id="${id}" data-version="${version}" data-draft="benefits ${id} ${version}">${[
     fields.input("接单收益比例（%）", "memberPayoutRate", percentText(latest?.memberPayoutRateBps), percent),
     fields.input(
       "发布服务费率（%）",

@@ -8,7 +8,6 @@ import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import {
   choiceOf,
-  emptyForm,
   fieldsOf,
   isUnfolded,
   readAfterSaving,
@@ -47,7 +46,7 @@ export const productsPage = consolePage({
       tag: `${items.length} 项`,
     }),
     warning("停用只阻止新购买；历史订单、已发库存和已开通会员均继续按购买快照执行。"),
-    creator(isUnfolded(state, "new")),
+    creator(isUnfolded(state, NEW)),
     listOr(items, editor, "暂无商品套餐"),
     changesCard(changes),
   ],
@@ -58,10 +57,13 @@ const limits = {
   price: html`type="number" min="0" max="10000000" step="0.01" required`,
 };
 
+/** The draft of a new product. Those of an editor are for one version: an old price must not lie over a newer one. */
+const NEW = "product new";
+
 function creator(isOpen: boolean) {
   const fields = fieldsOf("new");
   return html`<section class="kvl-admin-card"><button type="button" class="kvl-admin-unfold" data-admin-product-new aria-expanded="${String(isOpen)}">＋ 新增商品套餐</button>
-<form class="kvl-admin-form-grid ${!isOpen && "hidden"}" data-admin-product-create>${[
+<form class="kvl-admin-form-grid ${!isOpen && "hidden"}" data-admin-product-create data-draft="${NEW}">${[
     fields.input(
       "商品编号",
       "id",
@@ -91,7 +93,7 @@ function editor(product: Product) {
     note: `${id} · ${typeNames[type]} · 最新 v${version}`,
     tag: isOnSale ? "销售中" : current ? "已停用" : "尚未生效",
   })}
-<form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}">${[
+<form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}" data-draft="product ${id} ${version}">${[
     fields.input("套餐名称", "name", name, limits.name),
     fields.input("价格（元）", "priceYuan", yuanText(latest.priceCents), limits.price),
     fields.input(
@@ -114,7 +116,7 @@ ${versionLine(product, current?.version, "历史订单不会随本次修改改�
 }
 
 export function startCatalog() {
-  onConsole("click", "[data-admin-product-new]", () => unfold(productsPage.state, "new"));
+  onConsole("click", "[data-admin-product-new]", () => unfold(productsPage.state, NEW));
   onConsole("click", "[data-admin-audit-detail]", ({ dataset }) => {
     const change = (productsPage.value ?? benefitsPage.value)?.[1][Number(dataset.adminAuditDetail)];
     if (change) openChange(change);
@@ -130,12 +132,11 @@ async function create(form: HTMLElement) {
   const { id = "", type: chosen } = textsOf(form);
   const type = choiceOf(typeNames, chosen) ?? "refresh_pack";
   const wish = { id, type, ...termsOf(form, type) };
-  await keyedWrite({ prefix: "product-create", scope: [wish] }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "product-create", scope: [wish], draft: NEW }, (idempotencyKey) =>
     api("POST /admin/products", { body: { ...wish, idempotencyKey } }),
   );
   notify("商品套餐已创建");
-  emptyForm(form);
-  unfold(productsPage.state, "new", false);
+  unfold(productsPage.state, NEW, false);
   await readAfterSaving(productsPage, form);
 }
 

@@ -6,20 +6,13 @@ import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer, openDrawer } from "../frame/drawer";
-import {
-  choiceOf,
-  emptyForm,
-  isUnfolded,
-  readAfterSaving,
-  readAgainIfRefused,
-  unfold,
-} from "../frame/editors";
+import { choiceOf, isUnfolded, readAfterSaving, readAgainIfRefused, unfold } from "../frame/editors";
 import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, pager, row, rowButton } from "../frame/parts";
 import { json } from "../frame/records";
 import { statusLabel, timeText, whoText } from "../frame/texts";
-import { audienceNames, contentForm, contentOf, typeNames } from "./content-form";
+import { audienceNames, contentDraft, contentForm, contentOf, typeNames } from "./content-form";
 
 type Filters = QueryOf<"GET /admin/content">;
 
@@ -33,7 +26,7 @@ export const contentPage = consolePage({
     card(
       { title: "内容库", note: "草稿、计划发布、已发布和已下架内容均保留不可变版本", tag: `${total} 条` },
       filters(state),
-      listOr(items, (item) => itemBlock(item, isUnfolded(state, item.id)), "暂无匹配内容"),
+      listOr(items, (item) => itemBlock(item, isUnfolded(state, contentDraft(item.id))), "暂无匹配内容"),
       pager("content", state, total),
     ),
     card(
@@ -76,7 +69,7 @@ let versions: ReturnType<typeof openVersions> | undefined;
 
 export function startContentPage() {
   onConsole("click", "[data-phase6-content-toggle]", ({ dataset }) =>
-    unfold(contentPage.state, dataset.phase6ContentToggle ?? ""),
+    unfold(contentPage.state, contentDraft(dataset.phase6ContentToggle)),
   );
   onConsole("click", "[data-phase6-content-versions]", ({ dataset }) => {
     versions = openVersions(dataset.phase6ContentVersions);
@@ -121,16 +114,15 @@ async function save(form: HTMLElement) {
     ),
   );
   notify("内容新版本已保存");
-  unfold(contentPage.state, id, false);
+  unfold(contentPage.state, contentDraft(id), false);
   await readAfterSaving(contentPage, form);
 }
 
 async function create(form: HTMLElement) {
   const wish = { ...contentOf(form), type: choiceOf(typeNames, textsOf(form).type) ?? "announcement" };
-  await keyedWrite({ prefix: "content-create", scope: [wish] }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "content-create", scope: [wish], draft: contentDraft() }, (idempotencyKey) =>
     api("POST /admin/content", { body: { ...wish, idempotencyKey } }),
   );
   notify("内容已创建");
-  emptyForm(form);
   await readAfterSaving(contentPage, form);
 }

@@ -1,4 +1,5 @@
 import { isRefusal } from "../../backend/api-error";
+import { forgetTyped, isBegun } from "../../backend/form-drafts";
 import { refresh } from "../../backend/remote";
 import { syncAll } from "../../backend/synchronise";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
@@ -42,10 +43,6 @@ export function actionForm(attributes: Markup, button: string, ...fields: Markup
   return html`<form class="kvl-ops-action-form kvl-admin-card" ${attributes}>${fields}<button type="submit" class="btn">${button}</button></form>`;
 }
 
-export function emptyForm(form: HTMLElement) {
-  if (form instanceof HTMLFormElement) form.reset();
-}
-
 /** What the server has refused may have been decided on an old view: that is read again, in place. */
 export async function readAgainIfRefused<Reply>(
   shown: { read: () => Promise<unknown> },
@@ -61,6 +58,7 @@ export async function readAgainIfRefused<Reply>(
 
 /** What was saved no longer counts as typed: the next reading replaces it by what the server has stored. */
 export function markSaved(form: HTMLElement) {
+  forgetTyped(form);
   for (const field of form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea")) {
     field.defaultValue = field.value;
     if (field instanceof HTMLInputElement) field.defaultChecked = field.checked;
@@ -68,16 +66,14 @@ export function markSaved(form: HTMLElement) {
   for (const option of form.querySelectorAll("option")) option.defaultSelected = option.selected;
 }
 
-/** Editors that were unfolded. They belong to a page's state, which each opening makes anew. */
-const unfolded = new WeakMap<object, Set<string>>();
+/** Editors, by their drafts, that were unfolded or folded. This belongs to a page's state, which each opening makes anew. */
+const unfolded = new WeakMap<object, Map<string, boolean>>();
 
-export const isUnfolded = (state: object, editor: string) => unfolded.get(state)?.has(editor) ?? false;
+/** At first those in which something is typed */
+export const isUnfolded = (state: object, draft: string) => unfolded.get(state)?.get(draft) ?? isBegun(draft);
 
-export function unfold(state: object, editor: string, isWanted = !isUnfolded(state, editor)) {
-  const editors = unfolded.get(state) ?? new Set();
-  if (isWanted) editors.add(editor);
-  else editors.delete(editor);
-  unfolded.set(state, editors);
+export function unfold(state: object, draft: string, isWanted = !isUnfolded(state, draft)) {
+  unfolded.set(state, (unfolded.get(state) ?? new Map()).set(draft, isWanted));
   redraw();
 }
 

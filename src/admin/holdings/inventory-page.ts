@@ -108,6 +108,8 @@ interface Adjusting {
 
 let adjusting: Adjusting | undefined;
 
+const draftOf = ({ user, type }: Pick<Stock, "user" | "type">) => `inventory ${user.id} ${type}`;
+
 function adjustmentForm({ user, type, quantity }: Stock) {
   return [
     warning("此操作将真实改变用户当前库存，并产生通知和不可变审计。扣减后库存不得小于0。"),
@@ -123,7 +125,7 @@ function adjustmentForm({ user, type, quantity }: Stock) {
         "",
         html`type="number" step="1" required placeholder="正数增加，负数扣减"`,
       ),
-      reasonField(),
+      reasonField(draftOf({ user, type })),
     ),
   ];
 }
@@ -151,7 +153,7 @@ async function adjust(form: HTMLElement) {
   await readAgainIfRefused(
     { read: readRow },
     keyedWrite(
-      { prefix: "admin-inventory", scope: [wish], name: "库存调整", tidyUp: close },
+      { prefix: "admin-inventory", scope: [wish], name: "库存调整", draft: draftOf(stock), tidyUp: close },
       (idempotencyKey) => api("POST /admin/inventory/adjustments", { body: { ...wish, idempotencyKey } }),
     ),
   );

@@ -121,6 +121,8 @@ function openHistory(id = "") {
   });
 }
 
+const draftOf = (userId: string) => `membership ${userId}`;
+
 function adjustmentForm({ user, revision, planId, expiresAt }: Membership, plans: MembershipPlan[]) {
   const offered = planChoices(plans.filter(({ enabled, planId }) => enabled && planId !== "free"));
   // Hidden fields are disabled too: else a wrong value in one makes the browser refuse the form without a word.
@@ -154,7 +156,7 @@ function adjustmentForm({ user, revision, planId, expiresAt }: Membership, plans
         "到期时间",
         (state) => html`<input name="expiresAt" ${dateAndTime()} ${state}>`,
       ),
-      reasonField(),
+      reasonField(draftOf(user.id)),
     ),
   ];
 }
@@ -184,7 +186,7 @@ async function adjust(form: HTMLElement) {
   };
   await readAgainIfRefused(
     { read: readRow },
-    keyedWrite({ prefix: "admin-membership", scope: [id, wish] }, (idempotencyKey) =>
+    keyedWrite({ prefix: "admin-membership", scope: [id, wish], draft: draftOf(id) }, (idempotencyKey) =>
       api("POST /admin/memberships/:id/adjustments", { id, body: { ...wish, idempotencyKey } }),
     ),
   );

@@ -1,5 +1,5 @@
 import { api, type Sent } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
+import { type KeyedWrite, keyedWrite } from "../../backend/keyed-writes";
 import { type Remote, refresh, remote } from "../../backend/remote";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
@@ -36,10 +36,10 @@ export async function decide<Reply>(
   wish: unknown[],
   send: (idempotencyKey: string) => Sent<Reply>,
   told: (reply: Reply) => string,
-  prefix = `admin-${queue}`,
+  { prefix = `admin-${queue}`, draft }: Partial<KeyedWrite> = {},
 ) {
   const readQueue = () => refresh(queues[queue]);
-  const write = { prefix, scope: wish, name: "审核", tidyUp: readQueue };
+  const write = { prefix, scope: wish, name: "审核", draft, tidyUp: readQueue };
   try {
     notify(told(await keyedWrite(write, send)));
   } catch (error) {

@@ -5,7 +5,7 @@ import { api, type ReplyOf } from "../../backend/api";
 import { refresh } from "../../backend/remote";
 import { html } from "../../common/markup";
 import { bestTasks } from "../../tasks/tasks";
-import { emptyForm, fieldsOf, saveButton } from "../frame/editors";
+import { fieldsOf, saveButton } from "../frame/editors";
 import { textsOf } from "../frame/forms";
 import { card, row } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
@@ -20,7 +20,7 @@ export function takedownForm() {
     html`required minlength="2" maxlength="2000" placeholder="${placeholder}"`;
   return card(
     { title: "新增任务违规处置" },
-    html`<form class="kvl-admin-form-grid" data-admin-task-violation>
+    html`<form class="kvl-admin-form-grid" data-admin-task-violation data-draft="takedown">
 ${choice("任务", "taskId", [["", "选择当前展示任务"], ...tasksToChoose()], "", html`required`)}
 ${input("违规代码", "code", "", rules("违规代码，如 OUTSIDE_CONTACT"))}
 <div class="checks">${tick("允许整改", "canRectify", true)}</div>
@@ -85,11 +85,8 @@ async function takeDown(form: HTMLElement) {
     "takedowns",
     [id, wish],
     (idempotencyKey) => api("POST /admin/tasks/:id/violation", { id, body: { ...wish, idempotencyKey } }),
-    () => {
-      emptyForm(form);
-      return "任务违规案件已真实建立";
-    },
-    "task-violation",
+    () => "任务违规案件已真实建立",
+    { prefix: "task-violation", draft: "takedown" },
   );
   void refresh(queues.listings, bestTasks);
 }

@@ -9,7 +9,7 @@ import { notify } from "../../shell/toast";
 import { categoryTexts, priorityTexts } from "../../support/texts";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
-import { actionForm, choiceOf, emptyForm, fieldsOf, readAgainIfRefused } from "../frame/editors";
+import { actionForm, choiceOf, fieldsOf, readAgainIfRefused } from "../frame/editors";
 import { actorText, userText } from "../frame/exact-texts";
 import { textsOf } from "../frame/forms";
 import { card, listOr, pictures, row } from "../frame/parts";
@@ -34,11 +34,13 @@ function openTicket(id = "") {
   });
 }
 
+const draftOf = (purpose: string, id: string) => `admin-support-${purpose} ${id}`;
+
 /** The fields belong to the ticket, not to its version: what is typed stays when the user writes meanwhile. */
 function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
   const { id, version, category, status, priority, assignee, satisfactionRating } = ticket;
   const formOf = (purpose: string) =>
-    html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}"`;
+    html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}" data-draft="${draftOf(purpose, id)}"`;
   const standing = `${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priority} · v${version}`;
   const assigned = assignee && html`<br>指派给 ${actorText(assignee)}`;
   const rated =
@@ -147,13 +149,16 @@ async function change(
   const { id = "", version } = form.dataset;
   const ticket = shown;
   if (!ticket) return;
-  const write = { prefix: `admin-support-${purpose}`, scope: [id, wish], version: Number(version) };
+  const write = {
+    prefix: `admin-support-${purpose}`,
+    scope: [id, wish],
+    version: Number(version),
+    draft: draftOf(purpose, id),
+  };
   await readAgainIfRefused(
     ticket,
     keyedWrite(write, (key, expectedVersion) => send(id, key, expectedVersion)),
   );
   notify(done);
-  // A reading meanwhile may have drawn the form anew, for the next version.
-  emptyForm(document.querySelector(`[data-phase6-admin-support-${purpose}][data-id="${id}"]`) ?? form);
   await refresh(ticket, supportPage);
 }

@@ -31,7 +31,7 @@ export function configurationForm({ version, settings }: ReplyOf<"GET /admin/sys
     ([name, note]) =>
       html`<div class="kvl-config-switch ${!settings[name] && "off"}">${fields.tick(settingNames[name], name, settings[name])}<small>${note}</small></div>`,
   );
-  return html`<form class="kvl-admin-card" data-phase7-config-form data-version="${version}">${[
+  return html`<form class="kvl-admin-card" data-phase7-config-form data-version="${version}" data-draft="settings ${version}">${[
     cardHead({
       title: "通用系统配置",
       note: "每次保存创建不可覆盖的新版本；仅提交本次发生变化的字段",
