@@ -151,8 +151,12 @@ test("nothing typed or chosen is lost, and every fault is named at its field", a
   await press(page, "添加步骤");
   await expectUsable(page, "step types");
   await goBack(page);
-  await beginStep(page, "文字说明", "不会保存");
+  await beginStep(page, "文字说明", "写到一半");
   await goBack(page);
+  await press(page, "添加步骤");
+  await press(page, /^文字说明/);
+  await expect(page.getByLabel("步骤说明")).toHaveValue("写到一半");
+  await press(page, "取消");
   await beginStep(page, "输入网址", "打开页面");
   await page.getByLabel("填写网址").fill("ftp://example.com");
   await press(page, "保存步骤");

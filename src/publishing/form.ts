@@ -43,6 +43,8 @@ export interface PublishForm {
   steps: Step[];
   /** What the step sheet holds. It enters `steps` only when it is saved. */
   editedStep: Step | null;
+  /** What it held when it was left unsaved, for when the same step, or a new one of its type, is opened again */
+  leftStep: Step | null;
   /** The reviewer judges by this address, so it follows the step that it came from. */
   entry: { url: string; stepKey: string };
   rulesAccepted: boolean;
@@ -104,6 +106,7 @@ export function newForm(category: TaskCategory): PublishForm {
     quantity: "",
     steps: [],
     editedStep: null,
+    leftStep: null,
     entry: { url: "", stepKey: "" },
     rulesAccepted: true,
     taskId: "",
@@ -176,6 +179,7 @@ export function putStep(form: PublishForm, step: Step) {
 
 export function removeStep(form: PublishForm, key: string) {
   form.steps = form.steps.filter((step) => step.key !== key);
+  if (form.leftStep?.key === key) form.leftStep = null;
   if (form.entry.stepKey === key) form.entry = { url: "", stepKey: "" };
 }
 

@@ -21,7 +21,7 @@ async function restore(own: typeof forms) {
   const [stored] = await Promise.all([readDrafts(PREFIX), restorePictures(() => own === forms)]);
   for (const kept of stored.filter(isForm)) {
     const form = { ...newForm(kept.category), ...kept };
-    for (const step of [...form.steps, form.editedStep])
+    for (const step of [...form.steps, form.editedStep, form.leftStep])
       if (step && !shownAddress(step.asset)) step.asset = "";
     own.set(form.name, form);
   }
@@ -113,8 +113,9 @@ async function takeOver(newer: PublishForm, own: PublishForm) {
 }
 
 function dropUnusedPictures() {
-  const steps = [...forms.values()].flatMap(({ steps, editedStep, unanswered }) => [
+  const steps = [...forms.values()].flatMap(({ steps, editedStep, leftStep, unanswered }) => [
     editedStep,
+    leftStep,
     ...steps,
     ...(unanswered?.body.stepDetails ?? []),
   ]);

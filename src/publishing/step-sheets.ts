@@ -30,9 +30,13 @@ const layer = () => byId("publisherStepLayer");
 
 export function startStepSheets() {
   onInside(layer(), "click", "[data-step-type]", ({ dataset: { stepType: type } }) => {
-    if (edited && isStepType(type)) openStepEditor(edited, newStep({ type }));
+    if (edited && isStepType(type)) openStepEditor(edited, leftStepOf(edited, type) ?? newStep({ type }));
   });
   onInside(layer(), "click", "[data-step-confirm]", confirmShown);
+  // Heard before the sheet closes: whoever cancels wants the step as it was.
+  onInside(byId("publisherStepBody"), "click", "[data-step-cancel]", () => {
+    if (edited) keep(edited, { editedStep: null });
+  });
   onInside(layer(), "click", "[data-step-picture]", () => openPicker("publisherStepPicture"));
   onInside(layer(), "change", "#publisherStepPicture", takePicture);
   layer().addEventListener("input", ({ target }) => {
@@ -48,15 +52,33 @@ function openSheet(form: PublishForm, sheet: Dialog) {
 
   function left() {
     // The next sheet may be there for another step already.
-    if (form.editedStep === editedStep) keep(form, { editedStep: null });
+    if (form.editedStep === editedStep) leaveStep(form);
     edited = undefined;
     reading = undefined;
     clearFault();
   }
 }
 
+/** Back and the cross throw away nothing that was written. */
+function leaveStep(form: PublishForm) {
+  const { editedStep, steps } = form;
+  if (!editedStep) return;
+  const saved = steps.find(({ key }) => key === editedStep.key) ?? newStep({});
+  const isWritten = (["instruction", "proof", "asset"] as const).some(
+    (part) => editedStep[part] !== saved[part],
+  );
+  if (isWritten) change(form, { editedStep: null, leftStep: editedStep });
+  else keep(form, { editedStep: null });
+}
+
+/** A new step of this type that was left unsaved */
+function leftStepOf({ leftStep, steps }: PublishForm, type: Step["type"]) {
+  const isNew = !steps.some(({ key }) => key === leftStep?.key);
+  return isNew && leftStep?.type === type ? leftStep : undefined;
+}
+
 const buttons = (confirm: string, isLocked = false) =>
-  html`<div class="actions even"><button type="button" class="btn" data-step-layer-close>取消</button><button type="button" class="btn primary" data-step-confirm ${isLocked && "disabled"}>${confirm}</button></div>`;
+  html`<div class="actions even"><button type="button" class="btn" data-step-layer-close data-step-cancel>取消</button><button type="button" class="btn primary" data-step-confirm ${isLocked && "disabled"}>${confirm}</button></div>`;
 
 export function openStepTypes(form: PublishForm) {
   if (form.steps.length >= taskLimits.steps) return showToast(TOO_MANY_STEPS);
@@ -81,8 +103,9 @@ export function askToRemoveStep(form: PublishForm, { key }: Step) {
 }
 
 export function openStepEditor(form: PublishForm, step: Step) {
-  const editedStep = { ...step };
-  keep(form, { editedStep });
+  const isLeft = form.leftStep?.key === step.key;
+  const editedStep = { ...((isLeft && form.leftStep) || step) };
+  keep(form, { editedStep, ...(isLeft && { leftStep: null }) });
   openSheet(form, {
     title: "编辑操作步骤",
     draw: () => editor(editedStep),
@@ -138,7 +161,7 @@ function saveStep(form: PublishForm, { instruction, proof, asset, ...others }: S
   const fault = stepFault(step);
   if (fault) return markFault(fault);
   putStep(form, step);
-  change(form);
+  change(form, { editedStep: null });
   closeDialog(dialog);
   redrawNow();
   document.querySelector(`[data-step-editor="${step.key}"]`)?.scrollIntoView({ block: "nearest" });
