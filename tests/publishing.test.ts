@@ -239,9 +239,13 @@ test("lost replies make neither a second draft nor a second charge", async ({ be
   );
   await press(page, "提交上架审核");
   await isTold(page, "无法连接后端");
+  // Changed while it is in doubt: what stands is what was sent first.
+  await press(page, "上一步");
+  await named(page, "quantity").fill("30");
+  await press(page, "下一步：设置步骤");
   await page.unrouteAll();
   await press(page, "提交上架审核");
-  await isTold(page, SUBMITTED);
+  await isTold(page, "支付了¥23.00；之后的修改没有提交");
   expect(await tasksOf(publisher)).toMatchObject([{ status: "platform_review", totalSlots: 20 }]);
   expect(await balanceOf(publisher)).toBe(77_00);
 

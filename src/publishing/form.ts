@@ -57,6 +57,8 @@ export interface PublishForm {
   unanswered: { idempotencyKey: string; body: TaskBody } | null;
   /** A submission has gone out and may have been carried out. */
   isInDoubt: boolean;
+  /** What that submission held. The form may have been changed since. */
+  sentBody: string;
 }
 
 export type TimeLimit = "submitLimitMinutes" | "reviewLimitMinutes";
@@ -113,6 +115,7 @@ export function newForm(category: TaskCategory): PublishForm {
     draftKey: newDraftKey(),
     unanswered: null,
     isInDoubt: false,
+    sentBody: "",
   };
 }
 

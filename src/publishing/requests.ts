@@ -44,7 +44,7 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
     if (earlier) return earlier;
     try {
       const { id, version } = await save(form, onProgress);
-      keep(form, { isInDoubt: true });
+      keep(form, { isInDoubt: true, sentBody: JSON.stringify(bodyOf(form)) });
       const idempotencyKey = requestKey("publisher-task-submit-review");
       const body = { ...asCharged, expectedVersion: version, idempotencyKey };
       const { task } = await replyTo(idempotencyKey, api("POST /tasks/:id/submit-review", { id, body }));

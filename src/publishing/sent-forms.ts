@@ -1,4 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
+import { yuanText } from "../../rules/money";
 import { copyOf } from "../common/copy-of";
 import { byId } from "../common/dom";
 import { tellHost } from "../host/host-hooks";
@@ -8,7 +9,8 @@ import { readAfterWrite } from "../publisher/task-writes";
 import { closeDialog } from "../shell/dialog";
 import { closeLayer } from "../shell/layers";
 import { notify } from "../shell/toast";
-import type { PublishForm } from "./form";
+import { chargeOf } from "./cost";
+import { bodyOf, type PublishForm } from "./form";
 import { dropForm, dropOwnCopy, isKept, keptForms, openedForm } from "./kept-forms";
 import { submittedUnheard } from "./requests";
 
@@ -30,9 +32,20 @@ export async function settleSubmissions() {
 
 export function finishSubmission(form: PublishForm, task: OwnTask) {
   if (!isKept(form)) return;
+  const text = submittedText(form, task);
   putAway(form, dropForm);
-  notify("任务已提交平台审核，可在“待上架”列表查看");
+  notify(text);
   tellOfSubmission(task);
+}
+
+/** After a lost answer, the form may have been changed before its publisher heard that it had gone out. */
+function submittedText(form: PublishForm, { rewardBudgetCents, serviceFeeCents }: OwnTask): string {
+  const paidCents = rewardBudgetCents + serviceFeeCents;
+  const isChanged = form.sentBody && form.sentBody !== JSON.stringify(bodyOf(form));
+  const shownCents = chargeOf(form)?.totalCents ?? paidCents;
+  return isChanged || shownCents !== paidCents
+    ? `之前填写的内容已提交审核，支付了¥${yuanText(paidCents)}；之后的修改没有提交，可在“待上架”列表查看`
+    : "任务已提交平台审核，可在“待上架”列表查看";
 }
 
 export function finishSentElsewhere(form: PublishForm) {
