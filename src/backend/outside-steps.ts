@@ -9,6 +9,10 @@ interface Payment {
   paymentId: string;
   /** What is bought; empty for a top-up */
   productId: string;
+  /** "充值¥20.00": for when it is told how it ended. Steps of earlier releases have none. */
+  what?: string;
+  /** Something has taken its place: that nothing was paid for it is no news. */
+  isReplaced?: true;
   /** The money is for a task that a publisher is about to submit. */
   returningToPublisher: boolean;
 }
@@ -27,7 +31,7 @@ const checks: Partial<Record<OutsideStep["kind"], Check<never>>> = {};
 
 export function checkOutsideSteps<Kind extends OutsideStep["kind"]>(
   kind: Kind,
-  check: Check<Extract<OutsideStep, { kind: Kind }>>,
+  check: Check<Kind extends "real-name" ? Verification : Payment>,
 ) {
   checks[kind] = check;
 }
@@ -57,6 +61,7 @@ function askAfterReturn() {
 
 export function addOutsideStep(step: Payment | Verification) {
   const added = { ...step, openedAt: Date.now(), lastCheckedAt: 0 };
+  if (step.kind !== "real-name") replacePayments(step.kind, step.productId);
   keep([...steps.filter((earlier) => nameOf(earlier) !== nameOf(added)), added]);
   // A verification does not leave the app, so no focus event would start its check.
   if (step.kind === "real-name") askAfterReturn();
@@ -72,6 +77,10 @@ export function forgetOutsideSteps() {
 /** Payments for the same thing whose outcome nobody has heard yet */
 export const openPayments = (kind: Payment["kind"], productId: string) =>
   steps.filter((step): step is Payment & OutsideStep => step.kind === kind && step.productId === productId);
+
+export function replacePayments(kind: Payment["kind"], productId: string) {
+  for (const step of openPayments(kind, productId)) step.isReplaced = true;
+}
 
 export const dropOutsideStep = (step: OutsideStep) => keep(steps.filter((other) => other !== step));
 

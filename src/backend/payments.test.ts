@@ -27,10 +27,14 @@ test("the provider's window stands ready before the request, and goes when there
   const open = vi.spyOn(window, "open").mockReturnValue(opened as unknown as Window);
   const id = "p1" as Id<"payment">;
   const pay = (payment: Omit<Payment, "id">) =>
-    payOutside(async () => {
-      expect(open).toHaveBeenCalled();
-      return { payment: { id, ...payment } };
-    }, "topup");
+    payOutside(
+      async () => {
+        expect(open).toHaveBeenCalled();
+        return { payment: { id, ...payment } };
+      },
+      "topup",
+      { what: "充值¥1.00" },
+    );
   expect(await pay({ status: "paid" })).toBe(true);
   await expect(pay({ status: "pending", paymentUrl: "http://pay.example/" })).rejects.toThrow("不安全");
   expect(opened.close).toHaveBeenCalledTimes(2);
@@ -43,6 +47,6 @@ test("the provider's window stands ready before the request, and goes when there
 
   // It was paid there, and the answer about it was lost.
   const order = vi.fn();
-  expect(await payOutside(order, "topup")).toBe(true);
+  expect(await payOutside(order, "topup", { what: "充值¥1.00" })).toBe(true);
   expect(order).not.toHaveBeenCalled();
 });

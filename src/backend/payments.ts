@@ -4,6 +4,13 @@ import { isRefusal } from "./api-error";
 import { addOutsideStep, dropOutsideStep, openPayments } from "./outside-steps";
 import { isOnThisDevice, parsedAddress } from "./server-address";
 
+interface PaidFor {
+  /** "充值¥20.00" */
+  what: string;
+  productId?: string;
+  returningToPublisher?: boolean;
+}
+
 /**
  * Opens a payment and leads the user to the provider's page. True when nothing is left to pay; else its outcome is
  * looked for once the user is back, by the check that is registered for `kind`.
@@ -11,7 +18,7 @@ import { isOnThisDevice, parsedAddress } from "./server-address";
 export async function payOutside(
   order: () => Promise<{ payment?: Payment }>,
   kind: "topup" | "product",
-  { productId = "", returningToPublisher = false } = {},
+  { what, productId = "", returningToPublisher = false }: PaidFor,
 ): Promise<boolean> {
   // Popup blockers allow a window only during the tap, so it is opened before the request.
   const provider = openBlankWindow();
@@ -26,7 +33,7 @@ export async function payOutside(
       return true;
     }
     const address = trustedAddress(payment.paymentUrl, "支付宝");
-    addOutsideStep({ kind, paymentId: payment.id, productId, returningToPublisher });
+    addOutsideStep({ kind, paymentId: payment.id, what, productId, returningToPublisher });
     if (provider && !provider.closed) provider.location.replace(address);
     else location.assign(address);
     return false;
@@ -58,10 +65,11 @@ export async function paymentEnd(id: string): Promise<PaymentEnd | null> {
   return payment.status;
 }
 
-export function endText(end: PaymentEnd): string {
-  return end === "refunded"
-    ? "订单已失效，款项已存入悬赏钱包"
-    : `支付订单已${end === "closed" ? "关闭" : "失败"}`;
+/** What is to be told of a payment that did not bring what it was for; nothing where another has brought it. */
+export function endText(end: PaymentEnd, { what, isReplaced }: { what?: string; isReplaced?: true }): string {
+  const order = what ? `${what}的支付订单` : "支付订单";
+  if (end === "refunded") return `${order}已失效，款项已存入悬赏钱包`;
+  return isReplaced ? "" : `${order}已${end === "closed" ? "关闭" : "失败"}`;
 }
 
 export function openBlankWindow(): Window | null {

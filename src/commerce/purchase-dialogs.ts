@@ -28,7 +28,9 @@ export function askForPlan(plan: MembershipPlan | undefined) {
         expectedVersion: productVersion ?? 0,
         expectedBenefitVersion: benefits.configVersion,
       };
-      return purchase(dialog, order, () => askForPlan(paidPlans().find((now) => now.planId === planId)));
+      return purchase(dialog, plan.name, order, () =>
+        askForPlan(paidPlans().find((now) => now.planId === planId)),
+      );
     },
   });
 }
@@ -56,13 +58,14 @@ ${dialogButtons(html`<button type="button" class="btn primary" data-commerce-dia
 export function askForPack(kind: PackKind, pack: Product | undefined) {
   if (!pack) return;
   const order = { productId: pack.id, paymentMethod: "wallet" as const, expectedVersion: pack.version };
+  const { unit, pack: name } = packWords[kind];
   openDialog({
     frame: "commerceDialog",
     about: pack.id,
-    title: `确认购买${packWords[kind].pack}`,
+    title: `确认购买${name}`,
     draw: () => packOffer(kind, pack),
     confirm: (dialog) =>
-      purchase(dialog, order, () =>
+      purchase(dialog, `${pack.quantity}${unit}${name}`, order, () =>
         askForPack(
           kind,
           packsOf(kind).find(({ id }) => id === pack.id),

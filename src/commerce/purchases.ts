@@ -4,7 +4,7 @@ import { membershipPlans, ownCommerce, syncOwnUser } from "../backend/account";
 import { api } from "../backend/api";
 import { ApiError } from "../backend/api-error";
 import { keyedWrite } from "../backend/keyed-writes";
-import { checkOutsideSteps } from "../backend/outside-steps";
+import { checkOutsideSteps, replacePayments } from "../backend/outside-steps";
 import { endText, paymentEnd, payOutside, wasPaidUnheard } from "../backend/payments";
 import { refresh } from "../backend/remote";
 import { closeDialog, type Dialog, shownDialog } from "../shell/dialog";
@@ -15,20 +15,27 @@ import { paidPlans, products } from "./offers";
 
 type Order = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
 
-/** Buys what a dialog offers. When the offer has changed meanwhile, `askAgain` shows it as it is now. */
-export async function purchase(dialog: Dialog, order: Order, askAgain: () => void) {
+/** Buys what a dialog offers, "月度会员". When the offer has changed meanwhile, `askAgain` shows it as it is now. */
+export async function purchase(dialog: Dialog, offer: string, order: Order, askAgain: () => void) {
   const isOutside = order.paymentMethod === "external";
-  const write = isOutside
-    ? { prefix: "product-outside", scope: [order], name: null }
-    : { prefix: "product", scope: [order], name: "购买", tidyUp: () => closeDialogAbout(order.productId) };
+  const { productId } = order;
+  const what = `购买${offer}`;
+  const tidyUp = () => closeDialogAbout(productId);
+  // Any purchase in doubt stands in the way of the next: a membership that was paid from the wallet, told as failed, is
+  // paid again by Alipay.
+  const write = {
+    prefix: "product",
+    scope: ["purchase", order],
+    ...(isOutside ? { name: null } : { name: what, tidyUp }),
+  };
   const send = () =>
     keyedWrite(write, (idempotencyKey) =>
       api("POST /product-orders", { body: { ...order, idempotencyKey } }),
     );
   try {
     const isPaid = isOutside
-      ? await payOutside(send, "product", order)
-      : (await wasPaidUnheard("product", order.productId)) || (await send());
+      ? await payOutside(send, "product", { what, productId })
+      : (await wasPaidUnheard("product", productId)) || (await send());
     if (!isPaid) return notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
   } catch (error) {
     void readWhatIsOwned();
@@ -41,9 +48,11 @@ export async function purchase(dialog: Dialog, order: Order, askAgain: () => voi
     }
     throw error;
   }
-  closeDialogAbout(order.productId);
+  replacePayments("product", productId);
+  closeDialogAbout(productId);
+  // The word of success says that these have been read.
+  await readWhatIsOwned();
   notify(boughtText(order));
-  void readWhatIsOwned();
 }
 
 /** Whatever it was opened for, it has been done. */
@@ -66,13 +75,14 @@ export const readWhatIsOwned = () =>
 
 /** The outcome of a purchase that is paid outside the app is learned later. */
 export function followPurchases() {
-  checkOutsideSteps("product", async ({ paymentId, productId }) => {
-    const end = await paymentEnd(paymentId);
+  checkOutsideSteps("product", async (step) => {
+    const end = await paymentEnd(step.paymentId);
     if (!end) return null;
     await readWhatIsOwned();
     return () => {
-      if (end === "paid") closeDialogAbout(productId);
-      notify(end === "paid" ? "支付已由服务端确认，权益与任务价格已同步" : endText(end));
+      if (end === "paid") closeDialogAbout(step.productId);
+      const text = end === "paid" ? "支付已由服务端确认，权益与任务价格已同步" : endText(end, step);
+      if (text) notify(text);
     };
   });
 }

@@ -44,13 +44,14 @@ function submitting(kind: FormKind, send: (form: Form, amount: string) => Promis
 
 /** A top-up is paid outside the app, and its outcome is learned later. */
 export function followTopUps() {
-  checkOutsideSteps("topup", async ({ paymentId, returningToPublisher }) => {
-    const end = await paymentEnd(paymentId);
+  checkOutsideSteps("topup", async (step) => {
+    const { returningToPublisher } = step;
+    const end = await paymentEnd(step.paymentId);
     if (!end) return null;
     if (end === "paid") return () => toppedUp(returningToPublisher);
     return () => {
-      if (returningToPublisher && finishPublisherRecharge("failed", endText(end))) return;
-      showToast(endText(end));
+      const text = endText(end, step);
+      if (text && !(returningToPublisher && finishPublisherRecharge("failed", text))) showToast(text);
     };
   });
 }
@@ -69,7 +70,7 @@ async function transfer(form: Form, typed: string) {
   if (!cents) return showToast("请输入正确的划转金额");
   const amount = yuanText(cents);
   const { account } = await keyedWrite(
-    { prefix: "wallet-transfer", scope: [amount], ...toldAs("划转", form) },
+    { prefix: "wallet-transfer", scope: ["income-to-bounty", amount], ...toldAs("划转", form) },
     (idempotencyKey) => api("POST /wallet/transfers/income-to-bounty", { body: { amount, idempotencyKey } }),
   );
   if (wallet.value) wallet.set({ ...wallet.value, account });
@@ -93,7 +94,7 @@ async function recharge(form: Form, amount: string) {
     );
   }
   try {
-    if (await payOutside(order, "topup", { returningToPublisher }))
+    if (await payOutside(order, "topup", { what: `充值${wishOf(form)}`, returningToPublisher }))
       // An earlier one, perhaps of another amount, whose outcome nobody had heard
       toppedUp(returningToPublisher, isOrdered ? undefined : "此前的充值已到账，这次没有再付款");
     else showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
