@@ -164,7 +164,7 @@ test("a raise whose reply is lost is charged once, whatever is read before the n
   await host(page, "korvelRealApi.sync()");
   await expect(page.locator("#publisherPriceOld")).toHaveText("¥2.50");
   await press(page, "确认支付 ¥5.75");
-  await isTold(page, "刚才的加量或加价已成功");
+  await isTold(page, "刚才的加价（每份 ");
   await expect(dialog(page)).toBeHidden();
   expect(await balance()).toBe(100_00 - 5_75);
 });

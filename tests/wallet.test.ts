@@ -116,6 +116,25 @@ for (const { name, wallet, form, path, done } of moves) {
   });
 }
 
+test("another amount after a lost reply is not withdrawn on top", async ({ payee }) => {
+  const { page, income } = payee;
+  await press(page, /^收益余额/);
+  await page.route("**/writes/*", (route) => route.abort());
+  await afterWrite(page, "**/wallet/withdrawals", (route) => route.abort());
+  await press(page, "提现");
+  await field(page, "提现金额").fill("10");
+  await press(page, "确认提现");
+  await isTold(page, "无法连接后端");
+  await field(page, "提现金额").fill("20");
+  await press(page, "确认提现");
+  await isTold(page, "刚才的提现申请（¥10.00）已成功，请核对后再操作");
+  await expect(field(page, "提现金额")).toHaveValue("20");
+  expect(await income()).toBe(90);
+  await press(page, "确认提现");
+  await isTold(page, "提现申请已提交");
+  expect(await income()).toBe(70);
+});
+
 test("a withdrawal whose reply is lost is seen in a second tab, and told in the first", async ({
   payee,
   openApp,

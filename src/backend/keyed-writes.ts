@@ -10,13 +10,14 @@ import { readAnew } from "./synchronise";
 /*
  * Writes that create a record or move money carry a key. The app never sends one again by itself: when the answer
  * is lost, it asks the server what became of the key. While that is unknown the key is kept, also over a reload,
- * and the next press for the same thing repeats it, so that the server carries it out at most once.
+ * and the next press about the same thing uses it again, even if it asks for something else: told that 10 yuan have
+ * failed, people take 20 instead. The server carries out one of them and refuses the other.
  */
 
 export interface KeyedWrite {
   /** Names the operation: "withdraw", "acquire-task". */
   prefix: string;
-  /** What tells two operations of the kind apart: the record, the amount, the text. */
+  /** First what it is about: the record, the wallet. Then what it asks for: the amount, the text. */
   scope: unknown[];
   /** The version of the record that the user saw. */
   version?: number;
@@ -35,7 +36,11 @@ interface KeptWrite {
   key: string;
   /** The expected version */
   token: number;
+  /** A fingerprint of what it asks for */
+  wish: string;
   name: string | null;
+  /** What was asked for first with this key, and may have been carried out in its place */
+  instead?: Pick<KeptWrite, "wish" | "name">;
   /** When it was sent last; once it is done, when the user was told */
   at: number;
   isDone?: true;
@@ -43,7 +48,7 @@ interface KeptWrite {
 
 const KEPT_KEY = "kvl.pending-critical-writes.v1";
 const kept = readKept();
-const running = new Map<string, Promise<unknown>>();
+const running = new Map<string, { wish: string; result: Promise<unknown> }>();
 const tidyUps = new Map<string, () => void>();
 
 /** No request is on its way for longer, and nobody repeats a press by mistake after longer. */
@@ -67,38 +72,49 @@ export function keyedWrite<Reply>(
   write: KeyedWrite,
   send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
 ): Promise<Reply> {
-  const id = `${owner()}:${write.prefix}:${fingerprint(JSON.stringify(write.scope))}`;
-  const result =
-    (running.get(id) as Promise<Reply> | undefined) ??
-    attempt(id, write, send).finally(() => running.delete(id));
-  running.set(id, result);
-  return result;
+  const id = `${owner()}:${write.prefix}:${fingerprint(write.scope.slice(0, 1))}`;
+  const wish = fingerprint(write.scope);
+  const before = running.get(id);
+  if (before?.wish === wish) return before.result as Promise<Reply>;
+
+  const run = () => attempt(id, wish, write, send);
+  // What becomes of the one before decides about the key.
+  const result = before ? before.result.then(run, run) : run();
+  const entry = { wish, result };
+  running.set(id, entry);
+  return result.finally(() => running.get(id) === entry && running.delete(id));
 }
 
 async function attempt<Reply>(
   id: string,
+  wish: string,
   { prefix, version = 0, name = "操作", draft, tidyUp }: KeyedWrite,
   send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
 ): Promise<Reply> {
-  checkRepetition(id);
-  const { key, token } = kept[id] ?? { key: requestKey(prefix), token: version };
-  const write = { key, token, name, at: Date.now() };
+  checkRepetition(id, wish);
+  const write = begin(kept[id], { key: requestKey(prefix), token: version, wish, name, at: Date.now() });
+  const { key, token, instead } = write;
   keep(id, write);
   if (tidyUp) tidyUps.set(id, tidyUp);
   if (draft) markSent(draft, key);
   try {
-    const reply = await send(key, token).catch((error) => storedReply<Reply>(key, error));
+    const reply = await send(key, token).catch(async (error) => {
+      const stored = await storedReply<Reply>(key, error);
+      // Sent again, it carries out nothing: it only asks whether the stored reply is its own.
+      return instead ? send(key, token) : stored;
+    });
     release(id);
     dropSent(key);
     return reply;
   } catch (error) {
+    if (draft && instead) markSent(draft, "");
     if (!isRefusal(error)) {
       askAgainSoon(settleDoubts);
-    } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && name) {
-      // An earlier press was carried out, and this one was already worked out from its result.
+    } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name) {
+      // An earlier press was carried out. This one asks for something else, or was worked out from its result.
       markDone(id, write);
       void readAnew();
-      throw new Error(doneText([name]));
+      throw new Error(instead ? `刚才的${instead.name}已成功，请核对后再操作` : doneText([write]));
     } else {
       release(id);
     }
@@ -106,15 +122,26 @@ async function attempt<Reply>(
   }
 }
 
+/** The earlier write about the same thing, if there is one, is in doubt. */
+function begin(earlier: KeptWrite | undefined, write: KeptWrite): KeptWrite {
+  if (earlier?.wish === write.wish) return { ...earlier, at: write.at };
+  // One without a name, such as a payment that was only opened, stands in nobody's way.
+  const name = earlier && nameOf(earlier);
+  return name ? { ...write, key: earlier.key, instead: { wish: earlier.wish, name } } : write;
+}
 export function askAgainSoon(ask: () => unknown) {
   for (const ms of ASK_AGAIN_AFTER_MS) setTimeout(ask, ms);
 }
 
 /** The user saw this very write fail, and may have missed the toast that took that back. */
-function checkRepetition(id: string) {
+function checkRepetition(id: string, wish: string) {
   const earlier = kept[id];
   if (!earlier?.isDone) return;
-  if (!isOld(earlier) && !confirm(`刚才的${earlier.name}已成功。确定要再操作一次吗？`)) {
+  if (
+    earlier.wish === wish &&
+    !isOld(earlier) &&
+    !confirm(`刚才的${earlier.name}已成功。确定要再操作一次吗？`)
+  ) {
     throw new Error("已取消，没有重复操作");
   }
   release(id);
@@ -164,8 +191,8 @@ export async function settleDoubts() {
     if (isNews && write.name) {
       markDone(id, write);
       done.push(write);
-      showToast(doneText(done.map(({ name }) => name)), { ms: 5000 });
-    } else if (isNews || isLastChance) {
+      showToast(doneText(done), { ms: 5000 });
+    } else if ((isNews && !write.instead) || isLastChance) {
       release(id);
     }
   });
@@ -173,14 +200,24 @@ export async function settleDoubts() {
   if (done.length > 0) void readAnew();
 }
 
-const doneText = (names: (string | null)[]) => `刚才的${[...new Set(names)].join("、")}已成功，无需重复操作`;
+/** Where two were sent with one key, only the user can see which of them was carried out. */
+function doneText(writes: KeptWrite[]) {
+  const isClear = writes.every(({ instead }) => !instead);
+  const names = [...new Set(writes.map(nameOf))].join("、");
+  return `刚才的${names}已成功，${isClear ? "无需重复操作" : "请核对后再操作"}`;
+}
+
+const nameOf = ({ name, instead }: KeptWrite) =>
+  [...new Set([instead?.name, name])].filter(Boolean).join("或");
+
 const isOld = ({ at }: KeptWrite) => Date.now() - at > KEPT_MS;
 const owner = () => session()?.user.id ?? "anonymous";
 
-function markDone(id: string, write: KeptWrite) {
-  keep(id, { ...write, at: Date.now(), isDone: true });
+function markDone(id: string, { instead, ...write }: KeptWrite) {
+  keep(id, { ...write, ...instead, at: Date.now(), isDone: true });
   dropSent(write.key);
-  tidyUps.get(id)?.();
+  // What was typed since may be what has not been carried out.
+  if (!instead) tidyUps.get(id)?.();
   tidyUps.delete(id);
 }
 
@@ -199,17 +236,18 @@ function save() {
   store(KEPT_KEY, JSON.stringify(kept), sessionStorage);
 }
 
-/** Earlier releases kept neither name nor time. */
+/** Earlier releases kept neither name nor time nor wish. */
 function readKept(): Record<string, KeptWrite> {
   const stored = Object.entries<KeptWrite>(Object(readStoredJson(KEPT_KEY, sessionStorage)));
-  const defaults = { name: "操作", at: 0 };
+  const defaults = { name: "操作", wish: "", at: 0 };
   return Object.fromEntries(
     stored.filter(([, write]) => write?.key).map(([id, write]) => [id, { ...defaults, ...write }]),
   );
 }
 
 /** Names, identity numbers and pictures may be part of a scope: none of them is stored. */
-function fingerprint(text: string): string {
+function fingerprint(scope: unknown[]): string {
+  const text = JSON.stringify(scope);
   let [a, b] = [0x811c9dc5, 0x01000193];
   for (let i = 0; i < text.length; i++) {
     a = Math.imul(a ^ text.charCodeAt(i), 0x01000193);

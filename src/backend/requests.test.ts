@@ -72,9 +72,9 @@ test("a server that is not on this device is not said to lack its port", () => {
 
 describe("a keyed write", () => {
   /** What the server has carried out, by key; and what the line does to each request, in turn */
-  let made: Map<string, object>;
+  let made: Map<string, { number: number; wish: unknown }>;
   let faults: ("lost" | "502" | "cut" | "stalled" | "refused")[];
-  let sent: { idempotencyKey: string; expectedTaskVersion: number }[];
+  let sent: { idempotencyKey: string; expectedTaskVersion: number; wish?: unknown }[];
   const tidyUp = vi.fn();
   const confirm = vi.fn();
   const allLost = Array(6).fill("lost");
@@ -91,12 +91,15 @@ describe("a keyed write", () => {
       if (body) sent.push(body);
       if (fault === "refused") return reply({ error: { code: "TASK_FULL", message: "任务名额已满" } }, 409);
       const key = body?.idempotencyKey ?? String(address).split("/").pop();
-      if (body && fault !== "cut" && !made.has(key)) made.set(key, { number: made.size + 1 });
+      if (body && fault !== "cut" && !made.has(key))
+        made.set(key, { number: made.size + 1, wish: body.wish });
       if (fault === "stalled") return new Promise(() => {});
       if (fault === "502") return new Response("Bad Gateway", { status: 502 });
       if (fault)
         return new Response(new ReadableStream({ start: (stream) => stream.error(new Error("lost")) }));
-      return reply(body ? { ...made.get(key) } : { carriedOut: made.has(key), reply: made.get(key) });
+      const { wish, ...first } = made.get(key) ?? {};
+      if (body && body.wish !== wish) return reply({ error: { code: "IDEMPOTENCY_KEY_REUSED" } }, 409);
+      return reply(body ? first : { carriedOut: made.has(key), reply: first });
     });
   });
   afterEach(() => void vi.useRealTimers());
@@ -152,6 +155,39 @@ describe("a keyed write", () => {
     confirm.mockReturnValueOnce(false).mockReturnValueOnce(true);
     expect([await press(), await press()]).toEqual(["已取消，没有重复操作", { number: 2 }]);
   });
+
+  /** The amount is asked for, and what the user reads. */
+  async function withdraw(yuan: number) {
+    const name = `提现（¥${yuan}）`;
+    const outcome = keyedWrite({ prefix: "withdraw", scope: ["income", yuan], name }, (idempotencyKey) =>
+      api("POST /tasks/:id/applications", {
+        id: "task",
+        body: { idempotencyKey, expectedTaskVersion: 1, wish: yuan } as never,
+      }),
+    ).catch((error) => error.message);
+    await vi.advanceTimersByTimeAsync(4000);
+    return outcome;
+  }
+
+  test.each<[string, typeof faults, unknown[], number[]]>([
+    ["was made", [...allLost], ["刚才的提现（¥10）已成功，请核对后再操作", { number: 2 }], [10, 20]],
+    ["never arrived", ["cut", ...allLost.slice(1)], [{ number: 1 }, { number: 2 }], [20, 20]],
+    [
+      "was made, and the next answer is lost too",
+      [...allLost, "lost"],
+      ["刚才的提现（¥10）已成功，请核对后再操作", { number: 2 }],
+      [10, 20],
+    ],
+  ])(
+    "that asks for another amount after one that %s is never made on top",
+    async (_, line, told, amounts) => {
+      faults = line;
+      expect(await withdraw(10)).toContain("无法连接");
+      expect([await withdraw(20), await withdraw(20)]).toEqual(told);
+      expect([...made.values()].map(({ wish }) => wish)).toEqual(amounts);
+      expect(confirm).not.toHaveBeenCalled();
+    },
+  );
 
   test("that waits for its answer leaves nothing readable of what it is about", async () => {
     faults = [...allLost];

@@ -133,20 +133,21 @@ export const increaseActions: Action[] = [
 function addSlots(task: OwnTask) {
   const { quantity, totalCents } = slotsQuote(task).charge;
   const bought = { additionalSlots: quantity, expectedChargeCents: totalCents };
-  return pay(task, ["slots", quantity], bought, `加量 ${quantity} 份`);
+  return pay(task, `加量（${quantity} 份）`, bought, `加量 ${quantity} 份`);
 }
 
 function raisePrice(task: OwnTask) {
   const { charge, increaseCents } = priceQuote(task);
   const newUnitReward = yuanText(unitRewardCents(task) + increaseCents);
   const bought = { newUnitReward, expectedChargeCents: charge.totalCents };
-  return pay(task, ["price", increaseCents], bought, `${charge.quantity} 份统一提高 ${yuan(increaseCents)}`);
+  const done = `${charge.quantity} 份统一提高 ${yuan(increaseCents)}`;
+  return pay(task, `加价（每份 ${yuan(increaseCents)}）`, bought, done);
 }
 
 /** The sum on the button travels along: where it no longer holds, nothing is charged. */
-async function pay(task: OwnTask, scope: unknown[], bought: { expectedChargeCents: number }, what: string) {
-  await operateTask(task, { prefix: "task-adjust", scope, name: "加量或加价" }, (asSeen) =>
+async function pay(task: OwnTask, name: string, bought: { expectedChargeCents: number }, done: string) {
+  await operateTask(task, { prefix: "task-adjust", scope: [name], name }, (asSeen) =>
     api("POST /publisher/tasks/:id/adjust", { id: task.id, body: { ...asSeen, ...bought } }),
   );
-  notify(`操作成功：${what}，已支付 ${yuan(bought.expectedChargeCents)}`);
+  notify(`操作成功：${done}，已支付 ${yuan(bought.expectedChargeCents)}`);
 }

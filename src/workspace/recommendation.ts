@@ -65,7 +65,7 @@ function recommend(task: OwnTask, days: (typeof recommendationDays)[number]) {
   const write = () =>
     operateTask(
       task,
-      { prefix: "recommend", scope: [days, task.recommendationUntil], name: "推荐", tidyUp },
+      { prefix: "recommend", scope: [days, task.recommendationUntil], name: `推荐（${days}天）`, tidyUp },
       ({ idempotencyKey }) =>
         api("POST /publisher/tasks/:id/recommendation", { id: task.id, body: { days, idempotencyKey } }),
     );

@@ -132,7 +132,7 @@ async function create(form: HTMLElement) {
   const { id = "", type: chosen } = textsOf(form);
   const type = choiceOf(typeNames, chosen) ?? "refresh_pack";
   const wish = { id, type, ...termsOf(form, type) };
-  await keyedWrite({ prefix: "product-create", scope: [wish], draft: NEW }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "product-create", scope: [NEW, wish], draft: NEW }, (idempotencyKey) =>
     api("POST /admin/products", { body: { ...wish, idempotencyKey } }),
   );
   notify("商品套餐已创建");

@@ -120,8 +120,9 @@ async function save(form: HTMLElement) {
 
 async function create(form: HTMLElement) {
   const wish = { ...contentOf(form), type: choiceOf(typeNames, textsOf(form).type) ?? "announcement" };
-  await keyedWrite({ prefix: "content-create", scope: [wish], draft: contentDraft() }, (idempotencyKey) =>
-    api("POST /admin/content", { body: { ...wish, idempotencyKey } }),
+  await keyedWrite(
+    { prefix: "content-create", scope: ["new", wish], draft: contentDraft() },
+    (idempotencyKey) => api("POST /admin/content", { body: { ...wish, idempotencyKey } }),
   );
   notify("内容已创建");
   await readAfterSaving(contentPage, form);

@@ -153,7 +153,13 @@ async function adjust(form: HTMLElement) {
   await readAgainIfRefused(
     { read: readRow },
     keyedWrite(
-      { prefix: "admin-inventory", scope: [wish], name: "库存调整", draft: draftOf(stock), tidyUp: close },
+      {
+        prefix: "admin-inventory",
+        scope: [stock.user.id, wish],
+        name: "库存调整",
+        draft: draftOf(stock),
+        tidyUp: close,
+      },
       (idempotencyKey) => api("POST /admin/inventory/adjustments", { body: { ...wish, idempotencyKey } }),
     ),
   );

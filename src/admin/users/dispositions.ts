@@ -55,7 +55,7 @@ async function dispose(button: HTMLElement) {
       : undefined;
   if (score && !Number.isFinite(score.scoreDelta)) return;
   const wish = { userId: (button.dataset.adminViolationUser ?? "") as Id<"user">, action, reason, ...score };
-  await keyedWrite({ prefix: "violation", scope: [wish], name: "用户处置" }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "violation", scope: [wish.userId, wish], name: "用户处置" }, (idempotencyKey) =>
     api("POST /admin/violations", { body: { ...wish, idempotencyKey } }),
   );
   notify("用户处置已写入真实后端");
