@@ -55,6 +55,8 @@ export const AdminWithdrawal = Type.Object({
   userPublicId: Type.String(),
   /** suspended or banned by now */
   isUserDisabled: Type.Boolean(),
+  /** while pending: its owner has another payout account by now */
+  isPayeeReplaced: Type.Boolean(),
   /** in full, and only while pending */
   payee: nullable(
     Type.Object({
@@ -90,6 +92,10 @@ export const Appeal = Type.Object({
   member: Who,
   // Of an order only
   orderNo: Type.Optional(Type.String()),
+  /** what the member is paid if the order is approved */
+  rewardCents: Type.Optional(Cents),
+  /** An earlier appeal of the order was accepted: accepting this one approves and pays it. */
+  paysWhenAccepted: Type.Optional(Type.Boolean()),
   taskTitle: Type.Optional(Type.String()),
   publisher: Type.Optional(Who),
   /** as signed up for */
@@ -178,7 +184,12 @@ export const ReviewWithdrawal = {
     }),
     Type.Object({
       decision: Type.Literal("mark_paid"),
-      providerReference: Text,
+      /** of this payment alone: no other withdrawal bears it */
+      providerReference: Type.String({
+        minLength: 1,
+        maxLength: 200,
+        message: "请填写200字以内的付款凭据编号",
+      }),
       idempotencyKey: Type.Optional(IdempotencyKey),
     }),
   ]),

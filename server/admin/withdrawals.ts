@@ -1,6 +1,8 @@
-import { and, asc, desc, eq, ne } from "drizzle-orm";
+import { and, asc, desc, eq, inArray, ne, not } from "drizzle-orm";
 import { type AdminWithdrawal, ListWithdrawalRequests, ReviewWithdrawal } from "../../contract/admin/queues";
+import type { Id } from "../../contract/common";
 import { MICROS_PER_CENT, yuanText } from "../../rules/money";
+import { accountDigest } from "../account/payout-bindings";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import { decrypt } from "../base/secrets";
@@ -40,22 +42,44 @@ async function listRequests(db: Database, { settings }: Asked<typeof ListWithdra
     requests().where(eq(withdrawals.status, "pending")).orderBy(asc(withdrawals.id)),
     requests().where(ne(withdrawals.status, "pending")).orderBy(desc(withdrawals.decidedAt)),
   ]);
-  const items = [...waiting, ...decided].slice(0, MOST_SHOWN).map(
-    ({ row, user, userStatus }): AdminWithdrawal => ({
-      id: row.id,
-      walletType: row.wallet,
-      amountCents: row.amountCents,
-      feeCents: row.feeCents,
-      payoutCents: row.amountCents - row.feeCents,
-      status: row.status,
-      createdAt: row.createdAt.toISOString(),
-      user,
-      userPublicId: user.publicId,
-      isUserDisabled: userStatus === "disabled",
-      payee: row.status === "pending" ? payeeOf(row, settings) : null,
-    }),
+  const isBound = await boundAccounts(
+    db,
+    waiting.map(({ row }) => row.userId),
+    settings,
   );
+  const items = [...waiting, ...decided]
+    .slice(0, MOST_SHOWN)
+    .map(({ row, user, userStatus }): AdminWithdrawal => {
+      const payee = row.status === "pending" ? payeeOf(row, settings) : null;
+      return {
+        id: row.id,
+        walletType: row.wallet,
+        amountCents: row.amountCents,
+        feeCents: row.feeCents,
+        payoutCents: row.amountCents - row.feeCents,
+        status: row.status,
+        createdAt: row.createdAt.toISOString(),
+        user,
+        userPublicId: user.publicId,
+        isUserDisabled: userStatus === "disabled",
+        isPayeeReplaced: payee !== null && !isBound(row.userId, payee),
+        payee,
+      };
+    });
   return { items };
+}
+
+/** Tells whether a payee is still one of his user's payout accounts. Bound anew, it is another record. */
+async function boundAccounts(db: Database, userIds: Id<"user">[], settings: Settings) {
+  const { userId, type, accountDigest: digest } = payoutBindings;
+  const bound = await db
+    .select({ userId, type, digest })
+    .from(payoutBindings)
+    .where(inArray(userId, userIds));
+  return (owner: Id<"user">, payee: Payee) => {
+    const wanted = accountDigest(payee.account, settings);
+    return bound.some((one) => one.userId === owner && one.type === payee.type && one.digest.equals(wanted));
+  };
 }
 
 function payeeOf({ payeeEnc }: Withdrawal, settings: Settings): Payee {
@@ -78,6 +102,7 @@ export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typ
     throw body.decision === "mark_paid" ? conflict(`${refusal.message}。${toRecover[row.status]}`) : refusal;
   }
   const isPaid = body.decision === "mark_paid";
+  if (isPaid) await checkReference(tx, body.providerReference);
   await tx
     .update(withdrawals)
     .set({
@@ -106,6 +131,21 @@ function isSameDecision(row: Withdrawal, body: Asked<typeof ReviewWithdrawal>["b
   return body.decision === "mark_paid"
     ? row.status === "paid" && row.providerReference === body.providerReference
     : row.status === "rejected";
+}
+
+/** Pressed twice, the button may have closed the next withdrawal with the payment of the first. */
+async function checkReference(tx: Tx, reference: string) {
+  const [other] = await tx
+    .select({ row: withdrawals, user: whoColumns })
+    .from(withdrawals)
+    .innerJoin(users, eq(users.id, withdrawals.userId))
+    .where(and(eq(withdrawals.providerReference, reference), not(withdrawals.repeatsReference)));
+  if (!other) return;
+  const { row, user } = other;
+  const paid = `用户 ${user.publicId} 的提现 ¥${yuanText(row.amountCents - row.feeCents)}`;
+  throw conflict(
+    `该凭据编号已登记在${paid} 上，一笔付款只能对应一笔提现。当前这笔仍待处理，请填写它自己的凭据编号。`,
+  );
 }
 
 /** A notice leads its reader to the wallet that the money was taken from. */

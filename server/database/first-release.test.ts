@@ -20,6 +20,8 @@ const environment = { ENCRYPTION_KEY: "00".repeat(32), DIGEST_KEY: "00".repeat(3
 const server = await openTestServer({ template: "template0", environment });
 const { db } = server;
 await db.$client.query(dump);
+// As some administrators wrote for every payment
+await db.$client.query("UPDATE withdrawals SET provider_reference = '支付宝'");
 const { madeAt } = await only(db.select({ madeAt: max(sessions.createdAt) }).from(sessions));
 
 /** What a start says with each key in turn replaced by another. */

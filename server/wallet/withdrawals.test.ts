@@ -1,5 +1,6 @@
 import { eq, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
+import { replaceBinding } from "../account/payout-bindings";
 import { payoutBindings, revenue, users, versions } from "../database/schema";
 import { ACCOUNT, NAME, newPayee } from "../testing/money";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -108,6 +109,26 @@ test("a withdrawal is paid out less its fee, once, and its payee is seen only by
   }
 });
 
+test("one payment closes one withdrawal, also when two are decided at once", async () => {
+  const [first, second] = [
+    await newPayee(server, { incomeCents: 10_00 }),
+    await newPayee(server, { incomeCents: 10_00 }),
+  ];
+  const ids: string[] = [];
+  for (const user of [first, second]) ids.push((await user.withdraw("income", "10")).json().withdrawal.id);
+  const paid = { decision: "mark_paid", providerReference: "2026082500009" };
+  const replies = await Promise.all(ids.map((id) => review(id, paid)));
+  expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 409]);
+
+  const [closed, open] = replies[0]?.statusCode === 200 ? [first, second] : [second, first];
+  const refused = replies.find(({ statusCode }) => statusCode === 409);
+  expect(refused?.json().error.message).toContain(`已登记在用户 ${closed.publicId} 的提现 ¥10.00 上`);
+  expect([await balances(closed), await balances(open)]).toEqual([
+    [0, 0, 0],
+    [0, 0, 10_00],
+  ]);
+});
+
 test("a returned withdrawal comes back whole, and may be returned again without effect", async () => {
   const user = await newPayee(server, { bountyCents: 30_000 });
   const { id } = (await user.withdraw("bounty", "250")).json().withdrawal;
@@ -142,11 +163,22 @@ test("while withdrawals are switched off nothing is frozen", async () => {
   expect((await user.withdraw("income", "10")).statusCode).toBe(200);
 });
 
-test("who pays is told that the account was shut after it asked", async () => {
+test("who pays is told that the payout account was replaced, or the user's account shut, after it asked", async () => {
   const user = await newPayee(server, { bountyCents: 30_000 });
   const { id } = (await user.withdraw("bounty", "250")).json().withdrawal;
+  const expectTold = async (warnings: object) => {
+    const { items } = (await administrator.ask("GET", "/admin/withdrawals")).json();
+    expect(items).toContainEqual(expect.objectContaining({ id, status: "pending", ...warnings }));
+  };
+  const bind = (account: string) =>
+    server.db.transaction((tx) =>
+      replaceBinding(tx, user.id, { type: "alipay", status: "pending", account }, server.settings),
+    );
+  // Bound anew, it is another record, but the money still goes where its owner wants it.
+  await bind(`${user.publicId}-${ACCOUNT}`);
+  await expectTold({ isPayeeReplaced: false, isUserDisabled: false });
+  await bind(`new-${user.publicId}-${ACCOUNT}`);
   const ban = { userId: user.id, action: "ban", reason: "刷单", idempotencyKey: id };
   await administrator.ask("POST", "/admin/violations", ban);
-  const { items } = (await administrator.ask("GET", "/admin/withdrawals")).json();
-  expect(items).toContainEqual(expect.objectContaining({ id, status: "pending", isUserDisabled: true }));
+  await expectTold({ isPayeeReplaced: true, isUserDisabled: true });
 });

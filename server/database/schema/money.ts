@@ -11,6 +11,7 @@ import {
   primaryKey,
   text,
   unique,
+  uniqueIndex,
 } from "drizzle-orm/pg-core";
 import type { BenefitSnapshot, Product } from "../../../contract/commerce";
 import type { LedgerDetail } from "../../../contract/wallet";
@@ -157,6 +158,8 @@ export const withdrawals = pgTable(
     bindingId: id<"binding">().notNull(),
     payeeEnc: bytes().notNull(),
     providerReference: text(),
+    /** Paid before one payment closed one withdrawal: an earlier one bears the same reference. */
+    repeatsReference: boolean().notNull().default(false),
     reason: words(),
     decidedBy: id<"user">().references(() => users.id),
     decidedAt: at(),
@@ -165,6 +168,9 @@ export const withdrawals = pgTable(
   (table) => [
     ...valueChecks(table),
     check("withdrawals_fee", sql`${table.feeCents} < ${table.amountCents}`),
+    uniqueIndex("withdrawals_one_payment")
+      .on(table.providerReference)
+      .where(sql`not ${table.repeatsReference}`),
     index().on(table.status, table.id),
     index().on(table.decidedAt),
     index().on(table.userId, table.id),
