@@ -11,7 +11,8 @@ export type ApplicationEvent =
   | "appeal"
   // The deadline that was running has passed.
   | "run_out"
-  // How a dispute ends: the member wins or gives up, or the platform rules.
+  // How a dispute ends: the member wins or gives up, or the platform rules. The second appeal of an order that the
+  // platform accepts is won: else its publisher could go on rejecting for ever.
   | "win"
   | "abandon"
   | "accept_appeal"

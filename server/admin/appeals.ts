@@ -1,5 +1,6 @@
 import { eq } from "drizzle-orm";
 import { type Appeal, ListAppeals, ReviewAppeal } from "../../contract/admin/queues";
+import { payoutCents } from "../../rules/money";
 import { notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { cases } from "../database/schema";
@@ -14,7 +15,7 @@ import { latestSubmissions } from "../publisher/submission-reply";
 import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { endDispute, lockDispute } from "../tasks/dispute-decisions";
-import { readDisputes } from "../tasks/dispute-reply";
+import { acceptedBefore, readDisputes } from "../tasks/dispute-reply";
 
 export const appealRoutes: Routes = async (app) => {
   answer(app, ListAppeals, read(listAppeals), administrator);
@@ -53,10 +54,9 @@ async function reviewAppeal(tx: Tx, asked: Asked<typeof ReviewAppeal>) {
 /** With all that is needed to decide: what was asked for, what was handed in, and what both have said. */
 async function waitingDisputes(db: Database, origin: string): Promise<Appeal[]> {
   const rows = (await readDisputes(db, eq(cases.status, "service_review"))).slice(-MOST_SHOWN);
-  const handedIn = await latestSubmissions(
-    db,
-    rows.map(({ application }) => application.id),
-  );
+  const orderIds = rows.map(({ application }) => application.id);
+  const handedIn = await latestSubmissions(db, orderIds);
+  const accepted = await acceptedBefore(db, orderIds);
   const linkTo = await createDownloadLinks(
     db,
     [...handedIn.values()].flatMap(({ proofFiles }) => proofFiles),
@@ -72,6 +72,8 @@ async function waitingDisputes(db: Database, origin: string): Promise<Appeal[]> 
       createdAt: dispute.createdAt.toISOString(),
       member: who(member),
       orderNo: application.orderNo,
+      rewardCents: payoutCents(application.unitRewardMicros, application.payoutBps),
+      paysWhenAccepted: accepted.has(application.id),
       taskTitle: task.title,
       publisher: who(publisher),
       stepDetails: application.taskSnapshot.stepDetails.map((step) => ({
@@ -102,10 +104,13 @@ async function decideDispute(tx: Tx, { user, params, body }: Asked<typeof Review
   if (dispute.status !== "service_review") {
     throw await alreadyDecided(tx, "order_dispute", dispute.id, "该申诉已结束或尚未进入平台复核");
   }
-  await endDispute(tx, locked, decision === "approve" ? "accept_appeal" : "refuse_appeal", {
+  const { id } = locked.application;
+  const isPaid = decision === "approve" && (await acceptedBefore(tx, [id])).has(id);
+  const accepted = isPaid ? "win" : "accept_appeal";
+  await endDispute(tx, locked, decision === "approve" ? accepted : "refuse_appeal", {
     status: "resolved",
-    resolution,
-    detail: { decision },
+    resolution: isPaid ? `申诉再次成立，这笔订单已审核通过并付款。\n平台意见：${resolution}` : resolution,
+    detail: { decision, isPaid },
     actorId: user.id,
   });
   await recordDecision(tx, user.id, {

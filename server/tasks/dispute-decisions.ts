@@ -97,7 +97,7 @@ async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDis
   await notifyUser(tx, task.publisherId, {
     type: "task",
     title: "申诉成立，请重新审核订单",
-    body: `「${task.title}」的一笔订单已退回待审核，请在 ${until} 前处理，逾期将自动审核通过。\n${reason}`,
+    body: `「${task.title}」的一笔订单已退回待审核，请在 ${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
     entityType: "application",
     entityId: application.id,
     startsDeadline: true,

@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, inArray, or, type SQL } from "drizzle-orm";
+import { and, asc, desc, eq, inArray, or, type SQL, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
 import type { DisputeStatus, OrderDispute } from "../../contract/disputes";
@@ -45,6 +45,22 @@ export function readStatements(db: Database | Tx, caseIds: Id<"case">[]) {
     .orderBy(asc(caseStatements.id));
 }
 
+/** Of these sign-ups, those for which the platform has accepted an appeal before */
+export async function acceptedBefore(db: Database | Tx, applicationIds: Id<"application">[]) {
+  const { applicationId, type, detail } = cases;
+  const rows = await db
+    .select({ applicationId })
+    .from(cases)
+    .where(
+      and(
+        inArray(applicationId, applicationIds),
+        eq(type, "order_dispute"),
+        sql`${detail} ->> 'decision' = 'approve'`,
+      ),
+    );
+  return new Set(rows.map((row) => row.applicationId));
+}
+
 export function isParty(userId: Id<"user">) {
   return or(eq(cases.userId, userId), isAccused(userId));
 }
@@ -87,6 +103,6 @@ export function disputeReply(row: Row, viewerId: Id<"user">, origin: string): Or
       createdAt: createdAt.toISOString(),
     })),
     resolution: dispute.resolution,
-    returnedToReview: dispute.detail.decision === "approve",
+    returnedToReview: dispute.detail.decision === "approve" && !dispute.detail.isPaid,
   };
 }

@@ -37,6 +37,26 @@ async function openDispute() {
   return { ...order, dispute, argue };
 }
 
+type Opened = Awaited<ReturnType<typeof openDispute>>;
+
+/** Both sides use up their statements on the order's running case, and the platform decides. */
+async function decide({ worker, publisher, own }: Opened, decision: "approve" | "reject") {
+  const path = `/order-disputes/${(await own()).appeal?.id}`;
+  for (const [turn, user] of [publisher, worker, publisher, worker].entries()) {
+    const statement = {
+      statement: `第${turn}次说明`,
+      evidence: [jpegAddress],
+      idempotencyKey: crypto.randomUUID(),
+    };
+    expect((await user.ask("POST", `${path}/arguments`, statement)).statusCode).toBe(200);
+  }
+  const { items } = (await administrator.ask("GET", "/admin/appeals")).json();
+  const verdict = { decision, resolution: "截图符合要求" };
+  const id = (await own()).appeal?.id;
+  expect((await administrator.ask("POST", `/admin/appeals/${id}/review`, verdict)).statusCode).toBe(200);
+  return items.find((item: { id: string }) => item.id === id);
+}
+
 test("both sides speak twice, then the platform decides", async () => {
   const { worker, publisher, dispute, argue, appeal, own } = await openDispute();
   expect(dispute).toMatchObject({ status: "awaiting_defense", direction: "sent", reward: "¥1.80" });
@@ -109,6 +129,29 @@ test("who has switched notices off still hears of what starts a deadline, and of
     (await noticesOf(user)).map(({ title }: { title: string }) => title);
   expect(await heardBy(order.worker)).toEqual(Array(3).fill("任务审核未通过"));
   expect(await heardBy(order.publisher)).toEqual(["收到订单申诉"]);
+});
+
+test("a publisher cannot reject for ever: the second accepted appeal of an order pays", async () => {
+  const order = await openDispute();
+  const { worker, publisher, reject, appeal, own } = order;
+  expect(await decide(order, "approve")).toMatchObject({ rewardCents: 1_80, paysWhenAccepted: false });
+  expect((await noticesOf(publisher))[0].body).toContain("再次驳回后申诉又成立的，订单将直接审核通过并付款");
+  await reject();
+  await appeal();
+  expect(await decide(order, "approve")).toMatchObject({ paysWhenAccepted: true });
+
+  expect(await own()).toMatchObject({ status: "approved", payoutCents: 1_80 });
+  const news = expect.stringMatching(/再次成立.*已审核通过并付款.*截图符合要求/s);
+  for (const user of [worker, publisher]) {
+    expect((await user.ask("GET", "/order-disputes")).json().items[0]).toMatchObject({
+      status: "resolved",
+      resolution: news,
+      returnedToReview: false,
+    });
+    expect(await noticesOf(user)).toContainEqual(
+      expect.objectContaining({ title: "订单申诉已结束", body: news }),
+    );
+  }
 });
 
 test("a publisher who answers too late has lost", async () => {

@@ -10,9 +10,11 @@ import { applications, tasks } from "./tasks";
 export type CaseStatus =
   "pending" | "resolved" | "rejected" | "closed" | OrderDispute["status"] | ViolationCase["status"];
 
-/** The first three belong to takedowns, the decision to order disputes. */
+/** The first three belong to takedowns, the others to order disputes. */
 export type CaseDetail = Partial<Pick<ViolationCase, "penalty" | "canRectify" | "fundStatus">> & {
   decision?: "approve" | "reject";
+  /** The ruling has approved the order, which did not go back to its publisher. */
+  isPaid?: boolean;
 };
 
 /** The running part of the numbers of takedowns. */
