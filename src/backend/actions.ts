@@ -64,7 +64,10 @@ async function carryOut(action: Action, control: HTMLElement) {
   const selector = selectorOf(control);
   if ([...busy].some((running) => running.action === action && running.selector === selector)) return;
   const running = { action, selector };
-  const catchSecondTap = secondTapCatcher();
+  const catchSecondTap = secondTapCatcher((under) => {
+    const next = under.closest(action.control);
+    return next !== null && selectorOf(next) !== selector;
+  });
   busy.add(running);
   markBusy();
   try {
@@ -76,7 +79,7 @@ async function carryOut(action: Action, control: HTMLElement) {
   } finally {
     busy.delete(running);
     markBusy();
-    // The control may have turned into its opposite, or have left its place to the next one.
+    // The control may have turned into its opposite, or have left its place to the next record's.
     catchSecondTap();
   }
 }

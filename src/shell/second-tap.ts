@@ -1,4 +1,6 @@
 const DOUBLE_TAP_MS = 400;
+/** Nobody has read a record that moved under the finger sooner than this. */
+const NEXT_RECORD_MS = 1000;
 /** How far the two taps of a double tap may lie apart */
 const REACH_PX = 32;
 
@@ -16,7 +18,7 @@ export function followTaps() {
  * place of something that closes, else that of the finger. Elsewhere the screen works at once, and a tap there
  * shows that the user has moved on.
  */
-export function catchSecondTap(closing?: Element) {
+export function catchSecondTap(closing?: Element, ms = DOUBLE_TAP_MS) {
   const place = closing?.getBoundingClientRect() ?? lastTap;
   lastTap = undefined;
   if (!place) return;
@@ -28,14 +30,20 @@ export function catchSecondTap(closing?: Element) {
   document.addEventListener("pointerdown", ({ target }) => target === cover || cover.remove(), {
     once: true,
   });
-  setTimeout(() => cover.remove(), DOUBLE_TAP_MS);
+  setTimeout(() => cover.remove(), ms);
 }
 
-/** For the end of something slow. By then the finger may press something else, which must not be covered. */
-export function secondTapCatcher(): () => void {
+/**
+ * For the end of something slow. By then the finger may press something else, which must not be covered. Where the
+ * next record's control has come to lie under it, the user needs time to see that.
+ */
+export function secondTapCatcher(isNextRecord: (pressed: Element) => boolean): () => void {
   const first = lastTap;
   return () => {
     if (!first || !lastTap) return;
-    if (Math.hypot(lastTap.x - first.x, lastTap.y - first.y) <= REACH_PX) catchSecondTap();
+    const { x, y } = lastTap;
+    if (Math.hypot(x - first.x, y - first.y) > REACH_PX) return;
+    const under = document.elementFromPoint(x + REACH_PX, y + REACH_PX);
+    catchSecondTap(undefined, under && isNextRecord(under) ? NEXT_RECORD_MS : DOUBLE_TAP_MS);
   };
 }
