@@ -9,7 +9,7 @@ import { filledForm } from "../server/testing/publisher";
 import { body, drawer, expectInAudit, filter, openConsole, send } from "./helpers/console-steps";
 import { goBack, loseReply, openDispute, press, test } from "./helpers/journey";
 import { bindAlipay, verified } from "./helpers/money-steps";
-import type { Person } from "./helpers/people";
+import { newPhone, type Person } from "./helpers/people";
 import { expectUsable } from "./helpers/usable";
 
 /** Journeys share the queues: each finds its own cards by a user's number. */
@@ -213,9 +213,13 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   const payout = (sum: string) => cardsOf(page, publisher).filter({ hasText: `提现 ¥${sum}` });
   await expect(payout("247.50")).toContainText("林小满");
   // What has been paid must not go on asking to be paid, whichever reply is lost.
-  answers.push("T-1", "T-4", "T-3", "T-5");
+  answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
+  const question = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
   await decide(payout("247.50"), "确认已线下打款", "提现复核状态已更新");
+  expect((await question).message()).toMatch(
+    new RegExp(`付款凭据编号\\n.*${publisher.session.user.publicId}.*支付宝 1.*林小满.*¥247.50`, "s"),
+  );
   await expect(payout("247.50").getByRole("button")).toHaveCount(0);
   await loseReply(page, "**/review");
   await page.route("**/writes/*", (route) => route.abort());
@@ -225,13 +229,14 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await page.unroute("**/writes/*");
   await expect(page.getByText("刚才的审核已成功")).toBeVisible();
   await expect(payout("148.50").getByRole("button")).toHaveCount(0);
+  const providerReference = newPhone();
   await colleague.post(`/admin/withdrawals/${withdrawal.id}/review`, {
     decision: "mark_paid",
-    providerReference: "T-2",
+    providerReference,
   });
   const warning = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
   await payout("99.00").getByRole("button", { name: "确认已线下打款" }).click();
-  expect((await warning).message()).toMatch(/另一位管理员.*T-2/);
+  expect((await warning).message()).toMatch(new RegExp(`另一位管理员.*${providerReference}`));
   await expect(payout("99.00").getByRole("button")).toHaveCount(0);
   await colleague.post(`/admin/withdrawals/${returned.id}/review`, {
     decision: "reject",

@@ -34,7 +34,7 @@ test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMe
   await decide(page, "bindings", worker, { decision: "approve" });
   await press(page, "确认提现");
   await expect(records(page)).toContainText("-128.00元处理中");
-  await decide(page, "withdrawals", worker, { decision: "mark_paid", providerReference: "journey" });
+  await decide(page, "withdrawals", worker, { decision: "mark_paid", providerReference: newPhone() });
   await goBack(page);
   await press(page, /^收益余额 ¥0\.60/);
   await press(page, "提现记录");

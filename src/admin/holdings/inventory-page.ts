@@ -14,6 +14,7 @@ import { actorText, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, recordPager, row, table } from "../frame/parts";
+import { withConcern } from "../frame/questions";
 import { warning } from "../frame/records";
 import { timeText } from "../frame/texts";
 import { fields, fixedField, historyQuery, reasonField, rowButtons } from "./parts";
@@ -141,7 +142,8 @@ async function adjust(form: HTMLElement) {
   const { delta: typed, reason = "" } = textsOf(form);
   const delta = Math.trunc(Number(typed));
   if (!delta) return notify("调整数量必须是非零整数");
-  if (!confirm(`确认将该用户${toolNames[stock.type]}库存调整 ${signed(delta)} 吗？`)) return;
+  const question = `确认将该用户${toolNames[stock.type]}库存调整 ${signed(delta)} 吗？`;
+  if (!confirm(withConcern(question, [`用户：${userText(stock.user)}`]))) return;
   const wish = { userId: stock.user.id, type: stock.type, delta, expectedQuantity: stock.quantity, reason };
   const close = () => closeDrawer(drawer);
   const isSame = ({ user, type }: Stock) => user.id === stock.user.id && type === stock.type;

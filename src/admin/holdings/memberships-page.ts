@@ -14,6 +14,7 @@ import { actorText, instantOf, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, options, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, recordPager, table, twoLines } from "../frame/parts";
+import { withConcern } from "../frame/questions";
 import { json, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
 import { fields, fixedField, historyQuery, reasonField, rowButtons } from "./parts";
@@ -175,7 +176,8 @@ async function adjust(form: HTMLElement) {
       : action === "extend"
         ? ({ action, days: Math.trunc(Number(days)) } as const)
         : ({ action: "expire" } as const);
-  if (!confirm(`确认对该用户执行“${actionNames[change.action]}”吗？此操作不会自动赠送推广库存。`)) return;
+  const question = `确认对该用户执行“${actionNames[change.action]}”吗？此操作不会自动赠送推广库存。`;
+  if (!confirm(withConcern(question, adjusting ? [`用户：${userText(adjusting.user)}`] : []))) return;
   const drawer = shownDrawer();
   const wish = { ...change, reason, expectedRevision: Number(revision) };
   const readRow = async () => {

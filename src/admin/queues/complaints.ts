@@ -1,10 +1,12 @@
 import type { AdminReport, Appeal } from "../../../contract/admin/queues";
+import { yuan } from "../../../rules/money";
 import { taskDisplayNo } from "../../../rules/task-number";
 import type { Action } from "../../backend/actions";
 import { api } from "../../backend/api";
 import { html, type MarkupValue } from "../../common/markup";
 import { facts, pictures } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
+import { warning } from "../frame/records";
 import { timeText, whoText } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 import { steps } from "./task-terms";
@@ -19,16 +21,17 @@ export const complaintActions: Action[] = [
 ];
 
 function appealCard(appeal: Appeal) {
-  const { id, kind, reason, member, createdAt } = appeal;
+  const { id, kind, reason, member, createdAt, paysWhenAccepted } = appeal;
   return queueCard(
     html`data-case="${id}"`,
     kind === "device" ? "设备重复申诉" : "任务申诉",
     statement(`申诉人 ${whoText(member)} · ${timeText(createdAt)}`, reason, appeal.evidence),
     kind === "order" && disputedOrder(appeal),
+    paysWhenAccepted && warning("此前已有申诉成立并退回复核：再次接受，订单将直接审核通过并付款。"),
     decisions(
       html`data-admin-appeal="${id}" data-kind="${kind}"`,
       ["reject", "驳回"],
-      ["approve", kind === "device" ? "接受申诉" : "接受并退回复核"],
+      ["approve", kind === "device" ? "接受申诉" : paysWhenAccepted ? "接受并付款" : "接受并退回复核"],
     ),
   );
 }
@@ -74,12 +77,22 @@ function reportCard({
   );
 }
 
+const concernOf = ({ member, orderNo, taskTitle, rewardCents }: Appeal) => [
+  `申诉人：${whoText(member)}`,
+  ...(orderNo ? [`订单：${orderNo} · ${taskTitle}`] : []),
+  ...(rewardCents === undefined ? [] : [`订单赏金：${yuan(rewardCents)}`]),
+];
+
 async function reviewAppeal(button: HTMLElement) {
-  if (!isMeant(button)) return;
   const { adminAppeal: id = "", kind } = button.dataset;
+  const appeal = queues.appeals.value.find((item) => item.id === id);
+  const about = appeal && concernOf(appeal);
+  if (!isMeant(button, about)) return;
   const decision = button.dataset.decision === "approve" ? "approve" : "reject";
-  const accepted = kind === "device" ? "接受申诉，解除设备重复限制" : "接受申诉，退回悬赏主重新审核";
-  const resolution = answerTo("请输入申诉处理结论", decision === "approve" ? accepted : "维持原审核结果");
+  const returned = appeal?.paysWhenAccepted ? "证据充分，接受申诉" : "接受申诉，退回悬赏主重新审核";
+  const accepted = kind === "device" ? "接受申诉，解除设备重复限制" : returned;
+  const proposed = decision === "approve" ? accepted : "维持原审核结果";
+  const resolution = answerTo("请输入申诉处理结论", proposed, about);
   if (!resolution) return;
   await decide(
     "appeals",

@@ -20,6 +20,7 @@ function withdrawalCard({
   id,
   user,
   isUserDisabled,
+  isPayeeReplaced,
   status,
   payee,
   walletType,
@@ -38,16 +39,25 @@ function withdrawalCard({
       ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),
     }),
     status === "pending" && isUserDisabled && warning("该账号已被停用，打款前请先查看其处置历史。"),
+    isPayeeReplaced && warning("用户申请提现后已更换收款账户：请先与其核实再打款，或退回由其重新申请。"),
     status === "pending" &&
       decisions(html`data-admin-withdrawal="${id}"`, ["reject", "退回"], ["mark_paid", "确认已线下打款"]),
   );
 }
 
+const concernOf = ({ user, payee, payoutCents, amountCents }: AdminWithdrawal, isPaid: boolean) => [
+  `用户：${whoText(user)}`,
+  ...(payee ? [`收款账户：${channelLabels[payee.type]} ${payee.account} · ${payee.name}`] : []),
+  isPaid ? `打款金额：${yuan(payoutCents)}` : `退回金额：${yuan(amountCents)}`,
+];
+
 async function review(button: HTMLElement) {
-  if (!isMeant(button)) return;
   const id = button.dataset.adminWithdrawal ?? "";
   const isPaid = button.dataset.decision === "mark_paid";
-  const text = answerTo(isPaid ? "请输入外部渠道真实付款凭据编号" : "请输入退回原因");
+  const withdrawal = queues.withdrawals.value.find((item) => item.id === id);
+  const about = withdrawal && concernOf(withdrawal, isPaid);
+  if (!isMeant(button, about)) return;
+  const text = answerTo(isPaid ? "请输入外部渠道真实付款凭据编号" : "请输入退回原因", "", about);
   if (!text) return;
   const body = isPaid
     ? { decision: "mark_paid" as const, providerReference: text }

@@ -3,7 +3,8 @@ import { api } from "../../backend/api";
 import { keyedWrite } from "../../backend/keyed-writes";
 import { notify } from "../../shell/toast";
 import { readAgainIfRefused } from "../frame/editors";
-import { answerTo } from "../frame/questions";
+import { answerTo, withConcern } from "../frame/questions";
+import { channelLabels, whoText } from "../frame/texts";
 import { usersPage } from "./users-page";
 
 const kinds = {
@@ -13,13 +14,29 @@ const kinds = {
 
 export const accountReviewActions: Action[] = [{ control: "[data-phase6-admin-review]", run: review }];
 
+/** Whose name or payout account it is */
+function concernOf(kind: keyof typeof kinds, id: string): string[] {
+  const [, identities, bindings] = usersPage.value ?? [];
+  if (kind === "identity") {
+    const check = identities?.items.find((item) => item.id === id);
+    if (!check) return [];
+    return [`用户：${whoText(check.user)}`, `实名：${check.user.realNameMasked} · ${check.idNumberMasked}`];
+  }
+  const binding = bindings?.items.find((item) => item.id === id);
+  if (!binding) return [];
+  const { user, type, accountMasked, payeeNameMasked } = binding;
+  const account = [`${channelLabels[type]} ${accountMasked}`, payeeNameMasked].filter(Boolean).join(" · ");
+  return [`用户：${whoText(user)}`, `收款账户：${account}`];
+}
+
 async function review({ dataset: { phase6AdminReview, id = "", decision } }: HTMLElement) {
   const kind = phase6AdminReview === "identity" ? "identity" : "binding";
   const approves = decision === "approve";
-  const reason = approves ? "" : answerTo("请输入驳回原因（必填）");
+  const about = concernOf(kind, id);
+  const reason = approves ? "" : answerTo("请输入驳回原因（必填）", "", about);
   if (!approves && !reason) return notify("驳回复核必须填写原因");
   const verb = approves ? "通过" : "驳回";
-  if (!confirm(`确认${verb}这项${kinds[kind].name}申请吗？`)) return;
+  if (!confirm(withConcern(`确认${verb}这项${kinds[kind].name}申请吗？`, about))) return;
 
   const verdict = approves ? { decision: "approve" as const } : { decision: "reject" as const, reason };
   const { replayed } = await readAgainIfRefused(
