@@ -26,7 +26,13 @@ const RefundOrder = Type.Object({ orderNo: Type.String(), paidAt: Iso, amountCen
 
 const OfficialRefundState = Type.Object({
   activity: OfficialActivity,
-  eligibility: Type.Object({ eligible: Type.Boolean(), refunded: Type.Boolean(), message: Type.String() }),
+  eligibility: Type.Object({
+    eligible: Type.Boolean(),
+    refunded: Type.Boolean(),
+    /** That is all that is missing. */
+    needsRealName: Type.Boolean(),
+    message: Type.String(),
+  }),
   /** An order on which an inviter has earned is not paid back. "possible": the user has an inviter. */
   inviterShare: Type.Enum(["none", "possible", "paid"]),
   order: nullable(RefundOrder),

@@ -19,6 +19,8 @@ export const Benefit = Type.Object({
   validityDays: Type.Optional(Type.Integer()),
   requiresPreviousCampaign: Type.Boolean(),
   prerequisiteMet: Type.Boolean(),
+  /** It is paid to verified accounts, and the caller's is not one. */
+  needsRealName: Type.Boolean(),
   requiresWechatBinding: Type.Boolean(),
   wechatBindingMet: Type.Boolean(),
   requiredBindingType: nullable(Type.Enum(["alipay", "wechat"])),

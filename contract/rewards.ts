@@ -23,7 +23,13 @@ export const RewardBoard = Type.Object({
   /** ranks 1 to 100, without gaps */
   items: Type.Array(RewardBoardRow),
   /** the caller's; gap: to the rank above, without a rank to the least metric that is ranked */
-  mine: Type.Object({ rank: nullable(Type.Integer()), metric: Type.Integer(), gap: Type.Integer() }),
+  mine: Type.Object({
+    rank: nullable(Type.Integer()),
+    metric: Type.Integer(),
+    gap: Type.Integer(),
+    /** Only verified accounts are ranked, and the caller's is not one. */
+    needsRealName: Type.Boolean(),
+  }),
 });
 export type RewardBoard = Static<typeof RewardBoard>;
 

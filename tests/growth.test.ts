@@ -264,6 +264,18 @@ test("everybody can use the growth pages, and back leads to where they were", as
   await expect(field(page, "二级好友下级 ID")).toHaveValue("");
 });
 
+test("whoever is not verified reads why missions and boards leave him out", async ({
+  newMember,
+  openApp,
+}) => {
+  await walkThrough(await openApp(await newMember({ identityStatus: "unverified" })), [
+    ["完成实名认证后才能领取每日福利", /^每日福利$/],
+    ["完成实名认证后才会进入榜单", goBack, /^任务奖励$/],
+    ["完成实名认证后才会进入榜单", goBack, /^推广奖励$/],
+    ["证件信息", "去认证"],
+  ]);
+});
+
 /** From the newcomer's page and back, which then asks for it no more. */
 async function bindWechat(page: Page) {
   // A hidden page reads no news, which would bring it too within half a minute.

@@ -3,7 +3,7 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
-import { inviteRelations, memberships, versions } from "../database/schema";
+import { inviteRelations, memberships, users, versions } from "../database/schema";
 import { bindInviter } from "../growth/inviter";
 import { runningActivity } from "../starting-data/activities";
 import { newPromoter } from "../testing/promotion";
@@ -62,6 +62,9 @@ test.each([
   expect((await inviter.ask("GET", "/wallet")).json().sums.inviteCents).toBe(expected.shareCents);
 });
 
+const unverify = ({ user }: Member) =>
+  db.update(users).set({ identityStatus: "unverified" }).where(eq(users.id, user.id));
+
 const expire = ({ user }: Member) =>
   db
     .update(memberships)
@@ -71,6 +74,7 @@ const expire = ({ user }: Member) =>
 test.each([
   { activity: runningActivity.key, message: "活动尚未开始" },
   { plan: "halfyear", message: "未找到当前有效的年费会员权益" },
+  { before: unverify, message: "完成实名认证后才能返还" },
   { before: expire, message: "未找到当前有效的年费会员权益" },
   { before: (member: Member) => refund(member, "another"), message: "该订单已在其他活动中返还" },
 ])("nothing is paid: $message", async ({ activity, plan, before, message }) => {

@@ -129,15 +129,27 @@ async function refundState(
     return {
       ...state,
       refund,
-      eligibility: { eligible: false, refunded: true, message: "已返还至悬赏余额" },
+      eligibility: {
+        eligible: false,
+        refunded: true,
+        needsRealName: false,
+        message: "已返还至悬赏余额",
+      },
     };
   }
   const obstacle = earlier ? "你已通过此前的账号参与过本活动" : await obstacleTo(db, state, order);
   return {
     ...state,
-    eligibility: { eligible: !obstacle, refunded: false, message: obstacle ?? "已找到可返还订单" },
+    eligibility: {
+      eligible: !obstacle,
+      refunded: false,
+      needsRealName: obstacle === NEEDS_REAL_NAME,
+      message: obstacle ?? "已找到可返还订单",
+    },
   };
 }
+
+const NEEDS_REAL_NAME = "完成实名认证后才能返还";
 
 async function obstacleTo(
   db: Database | Tx,
@@ -150,7 +162,10 @@ async function obstacleTo(
     return "未找到当前有效的年费会员权益";
   }
   if (await isRefunded(db, order.id)) return "该订单已在其他活动中返还";
-  return inviterShare === "paid" ? "该订单已产生推广奖励，不参与返还" : undefined;
+  if (inviterShare === "paid") return "该订单已产生推广奖励，不参与返还";
+  // Once to each person, who may have many numbers, but only one verified account.
+  const { identityStatus } = await findUser(db, order.userId);
+  return identityStatus === "verified" ? undefined : NEEDS_REAL_NAME;
 }
 
 async function inviterShareOf(

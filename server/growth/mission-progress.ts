@@ -22,7 +22,7 @@ type Who = Pick<Asked, "user" | "settings">;
 
 /** How far a user has come with the missions at one moment. */
 export async function readProgress(db: Database | Tx, who: Who, missions: BenefitMission[], now: Date) {
-  const { createdAt, personId, accounts, bindings } = await readUser(db, who.user.id);
+  const { createdAt, personId, accounts, isVerified, bindings } = await readUser(db, who.user.id);
   const keysOf = (mission: BenefitMission) => [personId, ...accounts].map((id) => claimKey(mission, id, now));
   // A verification or a new number may show that the user is somebody else: what they claimed before stays claimed.
   const isOwn = and(
@@ -42,6 +42,7 @@ export async function readProgress(db: Database | Tx, who: Who, missions: Benefi
   return {
     now,
     personId,
+    isVerified,
     bindings,
     claimedAt: (id: string) => claims.find(({ key }) => key.startsWith(`mission:${id}:`))?.createdAt,
     doneOf: (mission: BenefitMission) =>
@@ -64,6 +65,7 @@ function readUser(db: Database | Tx, id: Id<"user">) {
       .select({
         createdAt: users.createdAt,
         personId: users.personId,
+        isVerified: sql<boolean>`${users.identityStatus} = 'verified'`,
         accounts: sql<
           Id<"user">[]
         >`ARRAY(SELECT same.id::text FROM users same WHERE same.person_id = users.person_id)`,

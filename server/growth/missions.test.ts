@@ -47,6 +47,17 @@ test("a daily mission counts today's tasks of strangers, and pays once a day how
   expect([await press(), await creditsOf(worker, "benefit_reward")]).toEqual([200, [20, 20]]);
 });
 
+test("daily missions are paid to verified accounts, of which a person has one", async () => {
+  const worker = await newFriend(undefined, { identityStatus: "unverified" });
+  await doTasks(worker, 3, 30);
+  const mission = async () => (await missionsOf(worker))["daily-better-tasks"];
+  expect(await mission()).toMatchObject({ progress: 3, claimable: false });
+  expect(await claim(worker, "daily-better-tasks")).toBe("完成实名认证后才能领取每日福利");
+  await server.db.update(users).set({ identityStatus: "verified" }).where(eq(users.id, worker.id));
+  expect(await mission()).toMatchObject({ claimable: true });
+  expect(await claim(worker, "daily-better-tasks")).toBe(200);
+});
+
 test("newcomer missions go in turn, wait for a withdrawal that was asked for in time, and pay the inviter", async () => {
   const inviter = await newFriend();
   const worker = await newFriend(inviter);

@@ -40,6 +40,7 @@ async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
   const benefit = benefitOf(mission, progress);
   if (benefit.claimed) throw notClaimable("奖励已领取");
   if (hasEnded(mission, progress)) throw notClaimable("新人福利已过期");
+  if (benefit.needsRealName) throw notClaimable("完成实名认证后才能领取每日福利");
   if (!benefit.claimable) throw notClaimable("尚未满足领取条件");
 
   const [reward] = await addRewards(tx, [
@@ -70,7 +71,9 @@ function benefitOf(mission: BenefitMission, progress: Progress): Benefit {
   const prerequisiteMet = !after || progress.claimedAt(after) !== undefined;
   const isBound = !requiredBindingType || progress.bindings.includes(requiredBindingType);
   const done = claimedAt ? mission.target : Math.min(progress.doneOf(mission), mission.target);
-  const isMet = done === mission.target && prerequisiteMet && isBound;
+  // A person may have many numbers, but only one verified account.
+  const needsRealName = mission.type === "daily" && !progress.isVerified;
+  const isMet = done === mission.target && prerequisiteMet && isBound && !needsRealName;
   const endsAt = progress.endOf(mission);
   return {
     ...shown,
@@ -82,6 +85,7 @@ function benefitOf(mission: BenefitMission, progress: Progress): Benefit {
     progressScope: mission.conditionType === "withdrawal" ? "campaign" : "daily",
     requiresPreviousCampaign: after !== undefined,
     prerequisiteMet,
+    needsRealName,
     requiresWechatBinding: requiredBindingType === "wechat",
     wechatBindingMet: progress.bindings.includes("wechat"),
     requiredBindingType,

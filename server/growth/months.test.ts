@@ -40,6 +40,13 @@ test("boards rank what counts, the earlier first, and the closing pays their pri
       newFriend(undefined, { displayName }),
     ),
   )) as [TestUser, TestUser, TestUser, TestUser, TestUser];
+  // A person has one verified account, and might have any number of others.
+  const otherNumber = await newFriend(undefined, { identityStatus: "unverified" });
+  await doTask(otherNumber, 80_00);
+  expect((await boardsOf(otherNumber, month)).task).toMatchObject({
+    items: [],
+    mine: { rank: null, metric: 72_00, gap: 0, needsRealName: true },
+  });
   await doTask(first, 50_00);
   await doTask(gamer, 20_00);
   await doTask(gamer, 30_00, undefined, { category: "游戏试玩" });
@@ -55,7 +62,7 @@ test("boards rank what counts, the earlier first, and the closing pays their pri
     { rank: 1, displayName: "🌱***🌿", metric: 45_00, prizeCents: 288_00 },
     { rank: 2, displayName: "玩***家", metric: 45_00, prizeCents: 188_00 },
   ]);
-  expect([task.mine, game.mine, (await boardsOf(short, month)).task.mine]).toEqual([
+  expect([task.mine, game.mine, (await boardsOf(short, month)).task.mine]).toMatchObject([
     { rank: 2, metric: 45_00, gap: 0 },
     { rank: 1, metric: 27_00, gap: 0 },
     { rank: null, metric: 29_99, gap: 1 },
@@ -68,9 +75,9 @@ test("boards rank what counts, the earlier first, and the closing pays their pri
   await closeAfter(end);
   await closeMonths(db);
   const prizes = await Promise.all(
-    [first, gamer, short, cheat].map((user) => creditsOf(user, "benefit_reward")),
+    [first, gamer, short, cheat, otherNumber].map((user) => creditsOf(user, "benefit_reward")),
   );
-  expect(prizes).toEqual([[288_00], [188_00, 188_00], [], []]);
+  expect(prizes).toEqual([[288_00], [188_00, 188_00], [], [], []]);
   expect((await boardsOf(gamer, month)).task).toEqual(task);
 });
 
@@ -94,8 +101,8 @@ test("a rank far down is the same counted from a mark as from the top", async ()
   // Rivals without ledger entries: 2345 are above the worker, the nearest by 7 cents.
   await db.execute(sql`
     WITH rivals AS (
-      INSERT INTO users (id, person_id, public_id, password_hash, display_name, created_at)
-      SELECT gen_random_uuid(), gen_random_uuid(), lpad(n::text, 6, '0'), '', '对手', now() FROM generate_series(1, 3200) n
+      INSERT INTO users (id, person_id, public_id, password_hash, display_name, identity_status, created_at)
+      SELECT gen_random_uuid(), gen_random_uuid(), lpad(n::text, 6, '0'), '', '对手', 'verified', now() FROM generate_series(1, 3200) n
       RETURNING id, public_id::int AS n
     )
     INSERT INTO rankings (board, period, user_id, metric, reached_at, created_at)
@@ -104,7 +111,7 @@ test("a rank far down is the same counted from a mark as from the top", async ()
   await tidyRunningBoards(db);
   const fromMark = (await boardsOf(worker, month)).task;
   await db.execute(sql`DELETE FROM rankings WHERE period = ${month} AND user_id <> ${worker.id}`);
-  expect([fromTop.mine, fromTop.items.length]).toEqual([{ rank: 2346, metric: 45_00, gap: 7 }, 100]);
+  expect([fromTop.mine, fromTop.items.length]).toMatchObject([{ rank: 2346, metric: 45_00, gap: 7 }, 100]);
   expect(fromMark).toEqual(fromTop);
 });
 

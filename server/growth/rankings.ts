@@ -1,4 +1,4 @@
-import { and, desc, eq, gte, sql } from "drizzle-orm";
+import { and, desc, eq, gte, inArray, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { RewardBoard, RewardConfiguration } from "../../contract/rewards";
 import { chinaMonth } from "../../rules/china-time";
@@ -34,6 +34,9 @@ const isListed = (board: Board, period: string) => and(isOn(board, period), sql`
 export const scoreOf = (board: Board, period: string, userId: Id<"user">) =>
   and(isOn(board, period), eq(rankings.userId, userId));
 
+/** Whom the boards list: a person may have many numbers, but only one verified account. */
+const isRanked = sql`(${users.status} = 'active' AND ${users.identityStatus} = 'verified')`;
+
 export async function raiseScores(tx: Tx, period: string, gains: Score[], reachedAt: Date) {
   // One statement cannot change a row twice.
   const sums = new Map<string, Score>();
@@ -42,9 +45,15 @@ export async function raiseScores(tx: Tx, period: string, gains: Score[], reache
     sums.set(key, { ...gain, metric: gain.metric + (sums.get(key)?.metric ?? 0) });
   }
   if (sums.size === 0) return [];
+  const earners = gains.map(({ userId }) => userId);
+  const ranked = await tx
+    .select({ id: users.id })
+    .from(users)
+    .where(and(inArray(users.id, earners), isRanked));
+  const listed = new Set(ranked.map(({ id }) => id));
   return tx
     .insert(rankings)
-    .values([...sums.values()].map((sum) => ({ ...sum, period, reachedAt })))
+    .values([...sums.values()].map((sum) => ({ ...sum, period, reachedAt, listed: listed.has(sum.userId) })))
     .onConflictDoUpdate({
       target: [rankings.board, rankings.period, rankings.userId],
       set: {
@@ -72,7 +81,7 @@ export async function placeOf(
   rules: RewardConfiguration,
   period: string,
   userId: Id<"user">,
-): Promise<RewardBoard["mine"]> {
+): Promise<Omit<RewardBoard["mine"], "needsRealName">> {
   const board = rules.activityType;
   const [own] = await db
     .select()
@@ -102,14 +111,14 @@ export async function placeOf(
   return { rank: (mark?.rank ?? 0) + between + 1, metric, gap: (next?.metric ?? metric) - metric };
 }
 
-/** Takes accounts that are not active off a month's boards, brings restored ones back, and sets the marks anew. */
+/** Takes off a month's boards whom they do not list any more, puts on whom they now do, and sets the marks anew. */
 export async function tidyBoards(tx: Tx, period: string) {
   const { userId, listed } = rankings;
   const outdated = tx
     .select({ board: rankings.board, userId })
     .from(rankings)
     .innerJoin(users, eq(users.id, userId))
-    .where(and(eq(rankings.period, period), sql`${listed} <> (${users.status} = 'active')`))
+    .where(and(eq(rankings.period, period), sql`${listed} <> ${isRanked}`))
     .for("no key update", { of: rankings, skipLocked: true });
   await tx
     .update(rankings)

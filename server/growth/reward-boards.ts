@@ -15,6 +15,7 @@ import type { Board } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
+import { findUser } from "../records/users";
 import { isClosed } from "./open-months";
 import { boardRules, rulesOf } from "./programme";
 import { placeOf, topOf } from "./rankings";
@@ -31,7 +32,12 @@ export const prizeKey = (board: Board, period: string, userId: Id<"user">) =>
 
 async function readBoards(db: Database, { user, query }: Asked<typeof ReadLeaderboards>) {
   const period = query.period ?? chinaMonth(clock.now());
-  const [boards, isFinal] = await Promise.all([boardRules(db), isClosed(db, period)]);
+  const [boards, isFinal, { identityStatus }] = await Promise.all([
+    boardRules(db),
+    isClosed(db, period),
+    findUser(db, user.id),
+  ]);
+  const needsRealName = identityStatus !== "verified";
 
   async function readBoard(board: Board): Promise<RewardBoard> {
     const rules = rulesOf(boards, board);
@@ -47,7 +53,7 @@ async function readBoards(db: Database, { user, query }: Asked<typeof ReadLeader
       ...(board === "promotion" && { rewardQualifiedCount: metric }),
     }));
     const { tiers: _tiers, ...texts } = rules;
-    return { ...texts, period, items, mine };
+    return { ...texts, period, items, mine: { ...mine, needsRealName } };
   }
 
   const [task, game, promotion] = await Promise.all([

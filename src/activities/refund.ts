@@ -46,7 +46,7 @@ export async function refundYearlyFee() {
 }
 
 function drawActivity(state: OfficialRefundState): Markup {
-  const { eligible, refunded } = state.eligibility;
+  const { eligible, refunded, needsRealName } = state.eligibility;
   const [mark, tone] = refunded
     ? ["已返还", "success ok"]
     : eligible
@@ -62,9 +62,10 @@ ${termsCard(
   "只有当前有效的年费会员可以参与；每个账号在本活动中只能返还一次。",
   "会员订单必须为平台已支付的真实年费会员订单，返还后会员权益继续有效。",
   "已为邀请人产生推广奖励的订单不参与返还。",
+  "返还前须完成实名认证。",
 )}
 ${state.inviterShare === "possible" && !refunded && html`<p class="note">你有邀请人：首次付费开通会员的订单可能立即产生推广奖励，产生后该订单的费用不能返还。</p>`}
-<button type="button" class="btn wide ${eligible || refunded ? "soft" : "primary"}" data-kvl-official-membership>立即开通年费会员</button>
+<button type="button" class="btn wide ${eligible || refunded || needsRealName ? "soft" : "primary"}" data-kvl-official-membership>立即开通年费会员</button>
 <section class="card stack">
   ${cardHead("费用返还", "读取当前账号的年费会员支付订单", html`<i class="pill ${tone}" id="kvlOfficialRefundBadge">${mark}</i>`)}
   <div class="stack" id="kvlOfficialRefundContent">${refundBlock(state)}</div>
@@ -89,6 +90,10 @@ ${orderLine(order, "可返还至悬赏余额")}
 <button type="button" class="btn primary wide" data-kvl-official-refund-confirm>确认返还至悬赏余额</button>`;
   }
   if (inviterShare === "paid") return standing("locked", "该订单不能返还", eligibility.message);
+  if (eligibility.needsRealName) {
+    return html`${standing("locked", "还差实名认证", eligibility.message)}
+<button type="button" class="btn primary wide" data-mine-action="real-name">去实名认证</button>`;
+  }
   return html`${standing("locked", "仅年费会员可参与", eligibility.message)}
 <p class="fine">开通年费会员并产生真实支付订单后，系统会自动读取可返还金额。</p>
 <button type="button" class="btn wide" data-kvl-official-membership>查看年费会员</button>`;

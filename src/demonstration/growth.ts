@@ -80,6 +80,7 @@ function benefits(): Benefit[] {
       progressScope: mission.conditionType === "withdrawal" ? "campaign" : "daily",
       requiresPreviousCampaign: after !== undefined,
       prerequisiteMet: !after || claims.has(missionKey({ id: after, type: "newcomer" })),
+      needsRealName: false,
       requiresWechatBinding: requiredBindingType === "wechat",
       wechatBindingMet: true,
       requiredBindingType,
@@ -249,6 +250,6 @@ function board(rules: RewardConfiguration, period: string): RewardBoard {
       metric,
       prizeCents: prizeOf(rules, index + 1),
     })),
-    mine: { rank: all.length, metric, gap: above - metric },
+    mine: { rank: all.length, metric, gap: above - metric, needsRealName: false },
   };
 }

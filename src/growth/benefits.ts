@@ -130,7 +130,7 @@ function contests({
       conditions: [
         qualifiedFriend,
         `${realName}${countedTasks}`,
-        `至少${leastFriends()}名推广达标好友才进入榜单，人数相同按较早达到当前人数者优先。`,
+        `您已完成实名认证，且至少有${leastFriends()}名推广达标好友才进入榜单，人数相同按较早达到当前人数者优先。`,
         `本期奖金：${prizesText("promotion")}。`,
       ],
     },

@@ -7,7 +7,7 @@ import { api } from "../backend/api";
 import { remote } from "../backend/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
-import { actionButton } from "./parts";
+import { actionButton, realNameNote } from "./parts";
 
 export type BoardType = RewardBoard["activityType"];
 
@@ -54,6 +54,12 @@ export function tabSwitch(tabs: Record<string, string>, chosen: string) {
 
 export function activityBar({ hasPrevious = true } = {}) {
   return html`<div class="growth-period"><small>活动时间：<b>${periodText()}</b></small>${hasPrevious && actionButton("open-previous-ranking", "上期榜单", "link")}${actionButton("open-rules", "规则", "link")}</div>`;
+}
+
+/** Why the user has no rank although he has earned enough for one, if that is so */
+export function missingRank({ rank, gap, needsRealName }: RewardBoard["mine"]) {
+  if (needsRealName) return realNameNote("完成实名认证后才会进入榜单");
+  return rank === null && gap === 0 && html`<p>已达上榜门槛，榜单刷新后显示排名</p>`;
 }
 
 const medals = ["🥇", "🥈", "🥉"];

@@ -17,7 +17,7 @@ import {
   progressText,
   rewardsCents,
 } from "./missions";
-import { progressBar } from "./parts";
+import { progressBar, realNameNote } from "./parts";
 import { conditions } from "./rule-texts";
 
 export const dailyView: View = {
@@ -46,6 +46,7 @@ function dailyPage() {
   <small>每天00:00自动刷新</small>
   <h2>每日福利</h2>
   <p>领取状态、进度和奖励以服务端当前生效配置为准\u00a0· <span>今日最高${yuanText(rewardsCents(all))}元</span></p>
+  ${all.some(({ needsRealName }) => needsRealName) && realNameNote("完成实名认证后才能领取每日福利")}
   ${countdown()}
 </section>
 <section class="card rows">

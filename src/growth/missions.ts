@@ -40,8 +40,9 @@ export const rewardsCents = (all: Benefit[]) => all.reduce((sum, { rewardCents }
 
 export const progressText = ({ progress, target }: Benefit) => `${Math.min(progress, target)}/${target}`;
 
-export function missionButton({ id, claimed, claimable }: Benefit) {
+export function missionButton({ id, claimed, claimable, needsRealName, progress, target }: Benefit) {
   if (claimed) return lockedButton("已领取");
+  if (needsRealName && progress >= target) return lockedButton("待实名");
   if (!claimable) return lockedButton("未完成");
   return html`<button type="button" class="btn small soft" data-real-benefit="${id}">立即领取</button>`;
 }

@@ -30,5 +30,9 @@ export const emptyCard = (character: string, title: string, line: string) =>
 export const numberedList = (lines: (string | Markup)[]) =>
   html`<ol class="steps growth-steps">${lines.map((line) => html`<li>${line}</li>`)}</ol>`;
 
+/** What only verified accounts are given, and the way to be one */
+export const realNameNote = (text: string) =>
+  html`<p class="growth-missing">${text} <button type="button" class="link" data-mine-action="real-name">去认证</button></p>`;
+
 /** Why a reward is held or refused, in the server's words */
 export const holdNote = (reason = "") => reason !== "" && html`<p class="note">${reason}</p>`;

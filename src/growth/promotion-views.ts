@@ -4,7 +4,15 @@ import { yuanText } from "../../rules/money";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
-import { activityBar, boards, closedBoard, closedBoards, rankingTable, tabSwitch } from "./boards";
+import {
+  activityBar,
+  boards,
+  closedBoard,
+  closedBoards,
+  missingRank,
+  rankingTable,
+  tabSwitch,
+} from "./boards";
 import { ofInvitations } from "./invitations";
 import { actionButton, emptyCard, holdNote, lockedButton, percentOf, progressBar } from "./parts";
 
@@ -39,12 +47,13 @@ function ranking({ growth, promotionReward: prize }: InviteProgramState) {
     rank && gap > 0
       ? `距离上一名还差 ${gap} 人`
       : `至少${board && leastRanked(board)}名推广达标好友才进入榜单`;
+  const obstacle = prize && prizeObstacles[prize.status];
   return html`${tabSwitch(tabs, "invite:promotion")}${activityBar()}
 <section class="card growth-hero leader-summary">
   <small>推广达标好友人数榜</small>
   <h2>本期推广达标好友 ${growth.completedLevel1Count} 人</h2>
   <strong>${rank ? `当前排名 第${rank}名` : "暂未进入榜单"}</strong>
-  <p>${(prize && prizeObstacles[prize.status]) ?? standing}</p>
+  ${(!obstacle && board && missingRank(board.mine)) || html`<p>${obstacle ?? standing}</p>`}
   ${prizeButton(prize)}
 </section>
 ${holdNote(prize?.reason)}

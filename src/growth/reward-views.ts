@@ -7,6 +7,7 @@ import {
   boards,
   closedBoard,
   closedBoards,
+  missingRank,
   periodText,
   prizeRules,
   prizeRulesOf,
@@ -66,11 +67,12 @@ function runningBoard() {
   const board = boards.value?.boards[type];
   if (!board) return html``;
   const { metric, rank, gap } = board.mine;
+  const distance = rank === 1 ? "当前位列榜首" : `距离${rank ? "上一名" : "上榜"}还差 ${yuanText(gap)}`;
   return html`<section class="card growth-hero leader-summary">
   <small>${headline}</small>
   <h2>本期${metricName} ${yuanText(metric)}</h2>
   <strong>${rank ? `当前排名 第${rank}名` : "暂未进入榜单"}</strong>
-  <p>${rank === 1 ? "当前位列榜首" : `距离${rank ? "上一名" : "上榜"}还差 ${yuanText(gap)}`}</p>
+  ${missingRank(board.mine) || html`<p>${distance}</p>`}
   ${actionButton("hall", "立即做任务")}
 </section>
 ${rankingTable(board, metricName)}`;

@@ -34,7 +34,7 @@ export function boardRuleTexts(board: RewardConfiguration): string[] {
   const isGame = activityType === "game";
   return [
     `榜单统计活动时间内（北京时间）审核通过并已到账的${isGame ? "“游戏试玩”类任务收入" : "任务收入"}。${conditions.countedTasks}`,
-    `榜单每${REFRESH_MINUTES}分钟刷新，本期收入满${promisedText(leastRanked(board))}后显示排名，展示前${SHOWN_RANKS}名；已停用的账号不参与排名。`,
+    `榜单每${REFRESH_MINUTES}分钟刷新，本期收入满${promisedText(leastRanked(board))}后显示排名，展示前${SHOWN_RANKS}名；未实名和已停用的账号不参与排名。`,
     `奖金按活动结束后的最终排名发放：${prizesText(activityType)}。奖金${claimWindow}，存入收益钱包。`,
     `${tieBreak}。`,
   ];
@@ -46,7 +46,7 @@ export function invitationRules({ programConfiguration, leaderApplication }: Inv
     "通过您的邀请链接、海报或邀请码与您绑定的用户是一级好友；一级好友再邀请并绑定的用户是二级好友。邀请关系只有这两级。",
     `福利1—9只计完整有效好友。${conditions.ownDevice}${conditions.realName}`,
     `福利10只奖励邀请人：好友在注册时使用您的邀请码，完成平台实名并绑定可收款的微信即可，不要求三方实名。红包须在生成后${RED_PACKET_HOURS}小时内拆开，逾期失效、不补发。`,
-    `推广榜与裂变奖励共用同一份达标好友名单，每位好友每期只计一次，至少${leastFriends()}名才进入推广榜。${conditions.qualifiedFriend}`,
+    `推广榜与裂变奖励共用同一份达标好友名单，每位好友每期只计一次，至少${leastFriends()}名且您已实名才进入推广榜。${conditions.qualifiedFriend}`,
     `推广榜奖金和掌门人补贴须在${CLAIM_WINDOW}手动领取；裂变奖励须在当月逐档领取。逾期未领取的奖励失效。`,
     `掌门人须主动申请：申请后${leaderAssessmentDays}天内新增${leaderApplication.targetLevel1Count}名达标好友即通过考核，申请前的邀请不计入；通过后须手动开通，补贴从开通时开始计算。`,
     "任务和游戏分成只计算好友完成三方同主体实名之后的新收益，之前的不累计、不补发。分成由平台支付，不扣减好友的收入。",

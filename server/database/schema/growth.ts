@@ -178,7 +178,7 @@ export const rankings = pgTable(
   "rankings",
   {
     ...standing(),
-    /** False while the account is not active. */
+    /** False while the account is not active, or its user not verified. */
     listed: boolean().notNull().default(true),
     /** From the closing on. */
     prizeCents: amount().notNull().default(0),
