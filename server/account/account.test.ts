@@ -239,6 +239,7 @@ test("an address that has tried many numbers waits with every further one", asyn
 test("a new phone is proved by its user, replaces the old one and ends the other sessions", async () => {
   const [oldPhone, phone] = [newPhone(), newPhone()];
   const user = await server.newUser({ phone: oldPhone });
+  const elsewhere = await server.signIn(user);
   await server.db.update(users).set({ preferences: sql`preferences || '{"securitySmsEnabled": false}'` });
   const stranger = await server.newUser({ phone: newPhone() });
   const { smsChallengeId } = (await sendCode(user.ask, phone, "change_phone")).json();
@@ -254,6 +255,7 @@ test("a new phone is proved by its user, replaces the old one and ends the other
   await server.db.update(users).set({ phone: null }).where(eq(users.id, stranger.id));
   expect((await user.ask("POST", "/profile/phone", body)).statusCode).toBe(200);
   expect((await user.ask("GET", "/auth/me")).json().user.phone).toBe(`137****${phone.slice(-4)}`);
+  expect((await elsewhere.ask("GET", "/auth/me")).statusCode).toBe(401);
   expect(log.mock.lastCall?.[0]).toContain(`安全提醒 137****${oldPhone.slice(-4)}`);
 
   // The reply may have been lost: the same again succeeds and is no second change.

@@ -74,7 +74,7 @@ test("the books name a task and a sign-up by their numbers, and find them by tho
   expect(entries).toContainEqual(expect.objectContaining({ orderNo: items[0].orderNo }));
 });
 
-test("a ban ends every session until it is lifted; nobody disposes of himself, and of two who ban each other one stays", async () => {
+test("a ban ends every session for good; nobody disposes of himself, and of two who ban each other one stays", async () => {
   const [user, colleague, rival] = [
     await server.newUser(),
     await server.newUser({ role: "admin" }),
@@ -87,6 +87,7 @@ test("a ban ends every session until it is lifted; nobody disposes of himself, a
   ]).toEqual([409, 400, 200]);
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
   expect(await dispose(admin, user, "restore")).toBe(200);
+  expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
   expect(await get(`/users/${user.id}`)).toMatchObject({
     user: { status: "active" },
     recentViolations: [{ action: "restore" }, { action: "ban" }],

@@ -1,6 +1,10 @@
-import { expect, test } from "vitest";
+import { inArray } from "drizzle-orm";
+import { expect, test, vi } from "vitest";
+import type { Id } from "../../contract/common";
 import { advanceClock } from "../base/clock";
+import { payments } from "../database/schema";
 import { runSweeps } from "../database/sweep";
+import { paymentProvider } from "../outside/payment";
 import { openTestServer, type TestUser } from "../testing/server";
 import { settleExpiredPayments } from "./payments";
 
@@ -54,4 +58,22 @@ test("an abandoned payment is closed after 30 minutes; money that arrives later 
   expect(await statusOf(user, payment.id)).toBe("closed");
   await server.ask("GET", `/payments/${payment.id}/return?result=paid`);
   expect(await bounty(user)).toBe(2_000);
+});
+
+test("a payment that cannot be settled holds up no other, and is tried again", async () => {
+  const user = await server.newUser();
+  const ids: Id<"payment">[] = [];
+  for (const amount of ["30", "40"]) ids.push((await topUp(user, amount)).json().payment.id);
+  const stored = async () => {
+    const rows = await server.db.select().from(payments).where(inArray(payments.id, ids));
+    return rows.map(({ status }) => status).sort();
+  };
+  advanceClock(30 * 60_000);
+  vi.spyOn(paymentProvider(server.settings), "outcome").mockRejectedValueOnce(new Error("no answer"));
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  await sweep();
+  log.mockRestore();
+  expect(await stored()).toEqual(["closed", "pending"]);
+  await sweep();
+  expect(await stored()).toEqual(["closed", "closed"]);
 });

@@ -70,6 +70,14 @@ test("nothing passes for a picture that it is not", async () => {
   expect((await exchanged.confirm()).statusCode).toBe(409);
 });
 
+test("a picture may be sent for 15 minutes after it was announced", async () => {
+  const picture = await upload("image/png", bytesOf("image/png"));
+  advanceClock(14 * 60_000);
+  expect((await picture.sendAgain()).statusCode).toBe(200);
+  advanceClock(60_000);
+  expect((await picture.sendAgain()).json().error.message).toBe("上传凭证已失效，请重新选择图片");
+});
+
 test("a picture of 8 MB fits into its request", async () => {
   const { content } = await upload("image/png", Buffer.alloc(8_388_608, 1));
   expect(content.statusCode).toBe(200);

@@ -130,6 +130,15 @@ test.each<[string[], () => Promise<TestUser>]>([
   [["OPEN_APPLICATIONS"], async () => (await orderAfter()).worker],
   [["OPEN_APPLICATIONS", "OPEN_APPEALS"], async () => (await disputed()).worker],
   [["ACTIVE_TASKS", "OPEN_APPLICATIONS", "OPEN_APPEALS"], async () => (await disputed()).publisher],
+  [
+    ["ACTIVE_TASKS"],
+    async () => {
+      const publisher = await server.newUser();
+      // Taken down, it still holds his money.
+      await server.publish({ publisherId: publisher.id, status: "violated" });
+      return publisher;
+    },
+  ],
   [["WALLET_BALANCE"], () => newPayee(server, { bountyCents: 200 })],
   [[], () => newPayee(server, { incomeCents: 99, bountyCents: 199 })],
   [

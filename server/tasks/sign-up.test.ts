@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { advanceClock } from "../base/clock";
+import { openOrder } from "../testing/orders";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
@@ -13,6 +15,35 @@ test("two workers never share the last slot", async () => {
   const replies = await Promise.all(workers.map((worker) => signUp(worker, task.id)));
   expect(replies.map((reply) => reply.statusCode).sort()).toEqual([200, 409, 409, 409, 409, 409, 409, 409]);
   expect(replies.find((reply) => reply.statusCode === 409)?.json().error.message).toBe("任务名额已满");
+});
+
+test.each([
+  { repeatMode: "once", message: "该会员已完成过此任务", nextDay: 409 },
+  { repeatMode: "daily", message: "该会员今日完成次数已达上限", nextDay: 200 },
+] as const)(
+  "a task for $repeatMode is not taken again after its approval",
+  async ({ message, nextDay, ...terms }) => {
+    const order = await openOrder(server, { ...terms, repeatMax: 0 });
+    for (const step of [order.signUp, order.submit, order.approve]) await step();
+    expect((await order.signUp()).json().error.message).toBe(message);
+    advanceClock(24 * 3_600_000);
+    expect((await order.signUp()).statusCode).toBe(nextDay);
+  },
+);
+
+test("nobody takes a task of his own, nor one that keeps out whoever has done its project", async () => {
+  const order = await openOrder(server, { bountyName: "同一个项目" });
+  for (const step of [order.signUp, order.submit, order.approve]) await step();
+  const other = await server.publish({
+    publisherId: publisher.id,
+    bountyName: "同一个项目",
+    hideSameProject: true,
+  });
+  const refusals = [await signUp(publisher, other.id), await signUp(order.worker, other.id)];
+  expect(refusals.map((reply) => reply.json().error.message)).toEqual([
+    "不能报名自己发布的任务",
+    "已完成过同类任务",
+  ]);
 });
 
 test("a sign-up whose reply was lost and that is sent again is one sign-up", async () => {

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { files } from "../database/schema";
 import { step } from "../starting-data/sample/steps";
 import { openOrder, uploadedProof, workerOn } from "../testing/orders";
+import { bytesOf, upload } from "../testing/pictures";
 import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
@@ -21,7 +22,13 @@ const values = [
 test("what was handed in reaches the publisher, the phone number only masked", async () => {
   const order = await openOrder(server, { steps });
   await order.signUp();
-  const proof = await uploadedProof(server.db, order.worker.id);
+  const { fileId: proof, confirm } = await upload(
+    order.worker,
+    "task_proof",
+    "image/png",
+    bytesOf("image/png"),
+  );
+  await confirm();
   const submitted = await order.submit({ proofs: [proof], note: "小舟", stepValues: values });
   expect(submitted.json().application).toMatchObject({ status: "pending", revision: 1 });
   expect(submitted.json().application).not.toHaveProperty("payload");
@@ -46,7 +53,9 @@ test("what was handed in reaches the publisher, the phone number only masked", a
 
   const link = `/publisher/applications/${items[0].id}/proofs/0/token`;
   const permission = { expiresInSeconds: 300, maxDownloads: 1 };
-  expect((await order.publisher.ask("POST", link, permission)).json()).toMatchObject({ singleUse: true });
+  const { url } = (await order.publisher.ask("POST", link, permission)).json();
+  const follow = async () => (await server.app.inject(url)).statusCode;
+  expect([await follow(), await follow()]).toEqual([200, 410]);
   expect((await order.worker.ask("POST", link, permission)).statusCode).toBe(404);
 });
 

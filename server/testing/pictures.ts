@@ -32,8 +32,13 @@ export async function upload(
   const file = { purpose, originalName: "evidence.jpg", contentType: type, ...facts };
   const { fileId, upload } = (await ask("POST", "/files/sts-credentials", file)).json();
   const dataUrl = `data:${type};base64,${sent.toString("base64")}`;
-  const content = await ask("PUT", `/files/${fileId}/content`, { ...upload, dataUrl });
-  return { fileId, content, confirm: () => ask("POST", `/files/${fileId}/confirm`, facts) };
+  const send = () => ask("PUT", `/files/${fileId}/content`, { ...upload, dataUrl });
+  return {
+    fileId,
+    content: await send(),
+    sendAgain: send,
+    confirm: () => ask("POST", `/files/${fileId}/confirm`, facts),
+  };
 }
 
 /** The least that a file needs to be taken for an MP4 with a video track, filled up to its size. */
