@@ -3,17 +3,16 @@ import { byId, isShown } from "../common/dom";
 import { openTask } from "../detail/open-task";
 import { showSubmitSuccess } from "../detail/submit-dialogs";
 import { isOpen, ownApplications } from "../tasks/applications";
-import { syncPublicTasks } from "../tasks/tasks";
+import { syncPublicTasks, taskAt } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
 import { moveDeadline, settle } from "./application-steps";
-import { demonstrationTasks } from "./sample-tasks";
 import { saveWorkflow, storedApplication, workflow } from "./workflow";
 
-/** What a host page may decide in the publisher's place. A task is named by its position in the list. */
+/** What a host page may decide in the publisher's place: on the open task, or on the one with this index. */
 export const outcomes = {
-  korvelApproveTask: (index = openIndex()) => decide(openApplicationAt(index), "approve"),
+  korvelApproveTask: (index?: number) => decide(openApplicationAt(index), "approve"),
   korvelRejectTask: (
-    index = openIndex(),
+    index?: number,
     reason = "提交的验证资料不完整，暂时无法确认任务已按要求完成。",
     { rejectionEvidence = [] as string[] } = {},
   ) => {
@@ -22,10 +21,9 @@ export const outcomes = {
     return decide(application, "reject", { rejectionReason, rejectionEvidence });
   },
   /** Ends the review time of a submitted proof now: it is approved by itself. */
-  korvelExpireReview: (index = openIndex()) => runOutNow(openApplicationAt(index), "pending"),
+  korvelExpireReview: (index?: number) => runOutNow(openApplicationAt(index), "pending"),
   /** Ends the time for correcting a rejected proof now. */
-  korvelExpireTaskResubmission: (index = openIndex()) =>
-    runOutNow(openApplicationAt(index), "member_rejected"),
+  korvelExpireTaskResubmission: (index?: number) => runOutNow(openApplicationAt(index), "member_rejected"),
 };
 
 export function startDeadlines() {
@@ -59,10 +57,8 @@ function tellApproval({ status, taskSnapshot: { id, title } }: ServerApplication
   showSubmitSuccess(`“${title}”审核超时，系统已自动审核通过，奖励已到账。`);
 }
 
-const openIndex = () => demonstrationTasks.findIndex(({ id }) => id === openTask()?.id);
-
-function openApplicationAt(index: number): ServerApplication | undefined {
-  const id = demonstrationTasks[index]?.id;
+function openApplicationAt(index?: number): ServerApplication | undefined {
+  const id = (index === undefined ? openTask() : taskAt(index))?.id;
   return workflow().applications.find((application) => application.taskId === id && isOpen(application));
 }
 
