@@ -357,6 +357,9 @@ test("a host posts by the same requests, and hears a refusal", async ({ begin })
     );
   await expect(post({ rulesAccepted: false })).rejects.toThrow("请先阅读并同意");
   await expect(post({ quantity: 100 })).rejects.toThrow("余额不足");
-  expect([await post({ unitReward: 2 })]).toEqual(await tasksOf(publisher));
+  const posted = { status: "platform_review", unitReward: 2, frozenAmount: 23, recommendEnabled: false };
+  expect([await post({ unitReward: 2 })]).toMatchObject(
+    (await tasksOf(publisher)).map(({ id }) => ({ id, ...posted })),
+  );
   expect(await balanceOf(publisher)).toBe(7_00);
 });

@@ -28,7 +28,9 @@ test("a publisher works through a task's submissions, and the member sees each d
   await expect(rows(page)).toHaveCount(3);
   await expectUsable(page, "the waiting list");
   const forHost = await page.evaluate("korvelGetPublisherState().submissions");
-  const waiting = { taskId: task.id, status: "pending", submittedAt: expect.any(Number) };
+  const payload = { text: expect.stringContaining("139****1234"), evidence: [] };
+  const times = { deadline: expect.any(Number), submittedAt: expect.any(Number), approvedAt: 0 };
+  const waiting = { taskId: task.id, status: "pending", ...times, payload };
   expect(forHost).toMatchObject([waiting, waiting, waiting]);
   let fetched = 0;
   page.on("requestfinished", (request) => request.url().includes("/files/downloads/") && fetched++);

@@ -13,7 +13,7 @@ import { APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
 import { newId } from "../backend/demonstration";
 import { copyOf } from "../common/copy-of";
-import { forHost } from "../publisher/for-hosts";
+import { submissionForHost, taskForHost } from "../publisher/host-records";
 import { sampleUser } from "./account";
 import { checkRepeat, moveDeadline } from "./application-steps";
 import {
@@ -38,34 +38,34 @@ import { memberSignUp } from "./sample-submissions";
 /** What a host page may do to the sample user's tasks in the place of the platform or of a member. */
 export const platformOutcomes = {
   korvelPlatformReviewTask: shown((taskId: string, { approved = false, reason = "" } = {}) => {
-    const task = forHost(review(taskId, approved, reason.trim()));
+    const task = taskForHost(review(taskId, approved, reason.trim()));
     // A task that has been listed cannot be changed, so every review is that of a first publication.
     announce("task-platform-reviewed", { task, approved: Boolean(approved), submissionType: "publish" });
     return task;
   }),
   korvelPlatformViolateTask: shown((...given: Parameters<typeof takeDown>) => {
-    const task = forHost(takeDown(...given));
+    const task = taskForHost(takeDown(...given));
     announce("task-violated", { task });
     return task;
   }),
   korvelPlatformResolveTaskViolation: shown(({ taskId = "", decision = "uphold", note = "" }) => {
-    const task = forHost(rule(taskId, decision === "restore", note.trim()));
+    const task = taskForHost(rule(taskId, decision === "restore", note.trim()));
     announce("task-violation-resolved", { task, decision });
     return task;
   }),
-  korvelPublisherRegisterTask: shown(signUp),
-  korvelPublisherSubmit: shown(submit),
-  korvelPublisherCancelRegistration: shown(({ submissionId = "" }) =>
+  korvelPublisherRegisterTask: shownSubmission(signUp),
+  korvelPublisherSubmit: shownSubmission(submit),
+  korvelPublisherCancelRegistration: shownSubmission(({ submissionId = "" }) =>
     move(submissionId, "cancel", ONLY_DOING),
   ),
-  korvelPublisherExpireRegistration: shown((submissionId: string) => {
+  korvelPublisherExpireRegistration: shownSubmission((submissionId: string) => {
     const submission = submissionOf(submissionId);
     refuse(submission.status !== "doing" && ONLY_DOING);
     moveDeadline(submission, new Date());
     return move(submissionId, "run_out", ONLY_DOING);
   }),
-  korvelPublisherAppealSubmission: shown(appeal),
-  korvelPlatformResolvePublisherAppeal: shown(resolveAppeal),
+  korvelPublisherAppealSubmission: shownSubmission(appeal),
+  korvelPlatformResolvePublisherAppeal: shownSubmission(resolveAppeal),
   korvelProcessPublisherDeadlines: shown((timestamp: number = Date.now()) => {
     const closed = applyDeadlines(new Date(timestamp));
     return {
@@ -87,6 +87,10 @@ export function shown<Given extends unknown[]>(act: (...given: Given) => unknown
     showPublished();
     return copyOf(result);
   };
+}
+
+function shownSubmission<Given extends unknown[]>(act: (...given: Given) => ServerApplication) {
+  return shown((...given: Given) => submissionForHost(act(...given)));
 }
 
 export function startPublisherDeadlines() {

@@ -10,6 +10,7 @@ import {
   TOP_TIME_SHORT,
 } from "../../rules/promotion";
 import type { SimulatedRequest } from "../backend/demonstration";
+import { taskForHost } from "../publisher/host-records";
 import { moveStock } from "./commerce";
 import { shown } from "./platform";
 import { changeTask, ownTaskOf } from "./publisher";
@@ -32,10 +33,10 @@ export const promotionAnswers = {
 
 /** What a host page may do in the publisher's place */
 export const promotionOutcomes = {
-  korvelUseTaskRefresh: shown(({ taskId = "" }) => refreshByHand(taskId).task),
-  korvelUseTaskTop: shown(({ taskId = "", hours = 1 }) => topByHand(taskId, hours).task),
-  korvelPublisherSetQuickReview: shown(
-    ({ taskId = "", enabled = true, minutes = 60 }) => setQuickReview(taskId, enabled, minutes).task,
+  korvelUseTaskRefresh: shown(({ taskId = "" }) => taskForHost(refreshByHand(taskId).task)),
+  korvelUseTaskTop: shown(({ taskId = "", hours = 1 }) => taskForHost(topByHand(taskId, hours).task)),
+  korvelPublisherSetQuickReview: shown(({ taskId = "", enabled = true, minutes = 60 }) =>
+    taskForHost(setQuickReview(taskId, enabled, minutes).task),
   ),
 };
 

@@ -8,7 +8,7 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
-import { submissionForHost } from "../publisher/for-hosts";
+import { submissionForHost } from "../publisher/host-records";
 import { statusTexts } from "../publisher/own-tasks";
 import { proofAddress } from "../review/proofs";
 import {

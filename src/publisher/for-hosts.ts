@@ -1,6 +1,3 @@
-import type { ServerApplication } from "../../contract/applications";
-import type { OwnTask } from "../../contract/tasks";
-import { unitRewardCents } from "../../rules/task-charges";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { api } from "../backend/api";
 import { SEED_VERSION } from "../backend/demonstration";
@@ -8,11 +5,13 @@ import { refresh, remote } from "../backend/remote";
 import { copyOf } from "../common/copy-of";
 import { serverNow } from "../common/server-time";
 import { tellHost } from "../host/host-hooks";
+import { listedSubmissions } from "../review/submissions";
 import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
 import { wallet } from "../wallet/wallet";
 import { openAnnouncements } from "./announcements";
 import { barredMembers, readmit } from "./barred-members";
 import { figures } from "./figures";
+import { submissionForHost, taskForHost, timeOf } from "./host-records";
 import { openMyTasks } from "./my-tasks";
 import { knownOwnTasks, ownTask, readOwnTask, readOwnTasks } from "./own-tasks";
 import { openRules } from "./rules";
@@ -32,33 +31,35 @@ export const firstTasks = remote(
   },
 );
 
-export const announceState = () => tellHost("korvel:publisher-state-changed", publisherState());
+/** What the app has read so far. There may be thousands of sign-ups: none is read for a host's sake. */
+const known = () => ({
+  tasks: knownOwnTasks(),
+  submissions: listedSubmissions(),
+  counts: ownTaskCounts.value.listed,
+  ledger: wallet.value?.ledger ?? [],
+  blacklist: barredMembers.value,
+  operations: figures.first?.operations ?? [],
+});
 
-const timeOf = (iso: string | null) => (iso ? Date.parse(iso) : 0);
-
-/** Hosts count in yuan and milliseconds. */
-export function forHost(task: OwnTask) {
-  return {
-    ...task,
-    realBackend: !__DEMONSTRATION__,
-    unitReward: unitRewardCents(task) / 100,
-    rewardTotal: task.rewardBudgetCents / 100,
-    serviceFee: task.serviceFeeCents / 100,
-    frozenAmount: (task.rewardBudgetCents + task.serviceFeeCents) / 100,
-    refundedAmount: task.refundedCents / 100,
-    views: task.viewCount,
-    quickReviewEnabled: task.expeditedReview,
-    createdAt: timeOf(task.createdAt),
-    updatedAt: timeOf(task.updatedAt),
-    approvedAt: timeOf(task.approvedAt),
-    pausedAt: timeOf(task.pausedAt),
-    endedAt: timeOf(task.endedAt),
-    lastRefreshedAt: timeOf(task.refreshedAt),
-    topUntil: timeOf(task.toppedUntil) || null,
-    violationCaseId: task.violation?.case.caseNo,
-    violationReason: task.violation?.case.reason,
-  };
+function publisherState() {
+  const { tasks, submissions, counts, ledger, operations } = known();
+  return copyOf({
+    version: 1,
+    demoSeedVersion: __DEMONSTRATION__ ? SEED_VERSION : 0,
+    tasks: tasks.map(taskForHost),
+    submissions: submissions.map(submissionForHost),
+    ...counts,
+    ledger,
+    blacklist: barredForHost(),
+    operations: operations.map(({ operation, createdAt, ...line }) => ({
+      ...line,
+      type: operation,
+      createdAt: timeOf(createdAt),
+    })),
+  });
 }
+
+export const announceState = () => tellHost("korvel:publisher-state-changed", publisherState());
 
 const barredForHost = () =>
   barredMembers.value.map(({ id, publicId, displayName, reason, createdAt }) => ({
@@ -69,41 +70,6 @@ const barredForHost = () =>
     reason,
     blockedAt: timeOf(createdAt),
   }));
-
-let knownSubmissions = (): ServerApplication[] => [];
-
-/** The review's lists hold the sign-ups, and they stand on the center. */
-export function takeSubmissionsFrom(source: typeof knownSubmissions) {
-  knownSubmissions = source;
-}
-
-export const submissionForHost = (submission: ServerApplication) => ({
-  ...submission,
-  memberId: submission.memberPublicId,
-  memberInternalId: submission.memberId,
-  registeredAt: timeOf(submission.registeredAt),
-  submittedAt: timeOf(submission.submittedAt),
-  reviewDeadline: timeOf(submission.reviewDeadline),
-  reviewedAt: timeOf(submission.reviewedAt),
-});
-
-/** What the app has read so far. There may be thousands of sign-ups: none is read for a host's sake. */
-function publisherState() {
-  return copyOf({
-    version: 1,
-    demoSeedVersion: __DEMONSTRATION__ ? SEED_VERSION : 0,
-    tasks: knownOwnTasks().map(forHost),
-    submissions: knownSubmissions().map(submissionForHost),
-    ...ownTaskCounts.value.listed,
-    ledger: wallet.value?.ledger ?? [],
-    blacklist: barredForHost(),
-    operations: (figures.first?.operations ?? []).map(({ operation, createdAt, ...line }) => ({
-      ...line,
-      type: operation,
-      createdAt: timeOf(createdAt),
-    })),
-  });
-}
 
 function delistEligibility(taskId: string) {
   const task = ownTask(taskId);
@@ -155,10 +121,10 @@ export const publisherHost = {
   async korvelPublisherDelistTask(taskId: string) {
     const before = await readOwnTask(taskId);
     const refundedCents = await endTask(before);
-    return copyOf({ task: forHost(ownTask(taskId) ?? before), refund: refundedCents / 100 });
+    return copyOf({ task: taskForHost(ownTask(taskId) ?? before), refund: refundedCents / 100 });
   },
   async korvelPublisherSetTaskPaused({ taskId = "", paused = true }) {
     const { task } = await changeStatus(await readOwnTask(taskId), paused ? "pause" : "resume");
-    return copyOf(forHost(task));
+    return copyOf(taskForHost(task));
   },
 };

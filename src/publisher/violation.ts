@@ -18,7 +18,7 @@ import { operateTask } from "./task-writes";
 
 type Kind = ViolationSubmission["submissionType"];
 
-const fundTexts: Record<ViolationCase["fundStatus"], string> = {
+export const fundTexts: Record<ViolationCase["fundStatus"], string> = {
   platform_reviewing: "平台核验中",
   in_use: "原任务资金继续履约",
   refunded: "未使用资金已退回",

@@ -1,6 +1,7 @@
 import { taskCategories } from "../../contract/choices";
-import type { OwnTask, StepDetail } from "../../contract/tasks";
+import type { StepDetail } from "../../contract/tasks";
 import { isRefusal } from "../backend/api-error";
+import { taskForHost } from "../publisher/host-records";
 import { openMyTasks } from "../publisher/my-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { submissionFault } from "./checks";
@@ -46,15 +47,15 @@ function readForm() {
 type Input = Partial<NonNullable<ReturnType<typeof readForm>> & { totalSlots: number }>;
 
 /** Saves or submits a task without the screen, by the form's own checks and requests. */
-async function createTask(input: Input = {}, { submit = false, id = "" } = {}): Promise<OwnTask> {
+async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
   const form: PublishForm = { ...formOfInput(input), taskId: id, mode: id ? "edit" : "create" };
-  if (!submit) return saveDraft({ ...form, title: form.title.trim() || "未命名草稿" });
+  if (!submit) return taskForHost(await saveDraft({ ...form, title: form.title.trim() || "未命名草稿" }));
   const fault = submissionFault(form);
   if (fault) throw new Error(fault.message);
   try {
     const task = await submitForReview(form);
     tellOfSubmission(task);
-    return task;
+    return taskForHost(task);
   } catch (error) {
     // The host never hears of this draft, so nobody could finish it.
     if (isRefusal(error) && !id) await removeDraft(form).catch(() => {});

@@ -3,6 +3,7 @@ import { yuanText } from "../../rules/money";
 import { copyOf } from "../common/copy-of";
 import { byId } from "../common/dom";
 import { tellHost } from "../host/host-hooks";
+import { taskForHost } from "../publisher/host-records";
 import { openMyTasks } from "../publisher/my-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { readAfterWrite } from "../publisher/task-writes";
@@ -66,6 +67,6 @@ function putAway(form: PublishForm, drop: (form: PublishForm) => void) {
 }
 
 export function tellOfSubmission(task: OwnTask) {
-  tellHost("korvel:task-platform-review-requested", copyOf(task));
+  tellHost("korvel:task-platform-review-requested", copyOf(taskForHost(task)));
   void readAfterWrite();
 }

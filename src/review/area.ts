@@ -2,7 +2,6 @@ import "./review.css";
 import { submissionText } from "../../rules/submissions";
 import type { Area } from "../backend/area";
 import { byId, onInside } from "../common/dom";
-import { takeSubmissionsFrom } from "../publisher/for-hosts";
 import { publisherPage } from "../publisher/publisher-page";
 import { copyText } from "../shell/copy";
 import { confirmShown } from "../shell/dialog";
@@ -29,7 +28,7 @@ import { followProofLink } from "./proof-link";
 import { openProofViewer, saveProof } from "./proof-viewer";
 import { keepProofsOf, loadProofs } from "./proofs";
 import { openSubmission, shownSubmission, submissionPages } from "./submission-page";
-import { groupNamed, listedSubmissions, type Submission } from "./submissions";
+import { groupNamed, type Submission } from "./submissions";
 import { beginSelecting, toggleAll, toggleOne } from "./task-reviews";
 
 const confirmations = [
@@ -45,7 +44,6 @@ export const review: Area = {
   start() {
     startLists();
     startSubmissionPage();
-    takeSubmissionsFrom(listedSubmissions);
   },
   actions: [
     { control: "[data-submission-decision]", run: confirmShown },

@@ -1,3 +1,4 @@
+import { submissionForHost } from "../publisher/host-records";
 import { publisherPage } from "../publisher/publisher-page";
 import { openAllReviews } from "./all-reviews";
 import { contactPages, openContactPage } from "./contact-page";
@@ -51,15 +52,16 @@ export const reviewsForHosts = {
     evidence?: string[];
   }) {
     const { submissionId, approved, reason = "", evidence = [] } = wish;
-    const submission = await knownOrRead(submissionId);
-    return decideSubmission(
-      submission,
+    const decided = await decideSubmission(
+      await knownOrRead(submissionId),
       approved ? { decision: "approve" } : { decision: "reject", reason, evidence },
     );
+    return submissionForHost(decided);
   },
   async korvelPublisherBulkApprove({ submissionIds = [] }: { submissionIds?: string[] }) {
     if (submissionIds.length === 0) throw new Error("请选择待审核提交");
     await approveAll(await Promise.all(submissionIds.map(knownOrRead)));
-    return Promise.all(submissionIds.map(readSubmission));
+    const decided = await Promise.all(submissionIds.map(readSubmission));
+    return decided.filter(({ status }) => status === "approved").map(submissionForHost);
   },
 };

@@ -10,6 +10,7 @@ import { WORKBOOK_TYPE } from "../../rules/workbook/package-parts";
 import { type Picture, type Row, workbookOf } from "../../rules/workbook/workbook";
 import { isRefusal } from "../backend/api-error";
 import { stampText } from "../common/time-text";
+import { submissionForHost } from "../publisher/host-records";
 import { readOwnTask } from "../publisher/own-tasks";
 import { proofLink } from "../review/proof-link";
 import { fetchProof } from "../review/proofs";
@@ -52,7 +53,12 @@ export async function buildWorkbook(taskId: string, start = "", end = "") {
   }
   const pieces = await workbookOf({ rows: [rows], mostProofs, pictures }, new Date());
   const blob = new Blob(pieces, { type: WORKBOOK_TYPE });
-  return { blob, records, proofCount: pictures.length, sheetCount: pictures.length + 1 };
+  return {
+    blob,
+    records: records.map(submissionForHost),
+    proofCount: pictures.length,
+    sheetCount: pictures.length + 1,
+  };
 }
 
 const endings: Record<string, Picture["ending"]> = {
@@ -89,7 +95,7 @@ function asPng(image: HTMLImageElement, size: { width: number; height: number })
 export async function buildXmlTable(taskId: string, start = "", end = "") {
   const { records, orders, mostProofs } = await readRange(taskId, start, end);
   const evidenceLinks = records.flatMap(linksOf);
-  return { records, evidenceLinks, xml: xmlTable(orders, mostProofs) };
+  return { records: records.map(submissionForHost), evidenceLinks, xml: xmlTable(orders, mostProofs) };
 }
 
 const linksOf = (record: Submission) => (record.proofFiles ?? []).map((_file, at) => proofLink(record, at));
