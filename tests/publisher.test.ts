@@ -126,6 +126,10 @@ test("price and slots are raised for the sum on the button, and the task is paus
   expect(await hit.evaluate(({ isApp }) => isApp)).toBe(false);
   expect(await balance()).toBe(100_00 - 4_03 - 5_75);
 
+  await host(
+    page,
+    `told = null; addEventListener("korvel:publisher-state-changed", ({ detail }) => (told = detail.tasks))`,
+  );
   // An impatient second tap does not open the card in which the busy button stands.
   const sent = new Promise<Route>((hold) => void page.route("**/pause", hold));
   await press(page, "暂停");
@@ -136,6 +140,7 @@ test("price and slots are raised for the sum on the button, and the task is paus
   await page.mouse.down();
   await (await sent).continue();
   await expect(button(page, "已暂停 1")).toBeVisible();
+  await expect.poll(() => host(page, "told")).toMatchObject([{ status: "paused", unitReward: 2.5 }]);
   await page.mouse.up();
   await press(page, "下架退款");
   await expect(dialog(page)).toContainText(/!进行中 1 人!24小时报名 4 条!待处理 1 条.*最早重试/s);
@@ -286,14 +291,11 @@ test("a long list is counted, paged and searched, and keeps its place", async ({
   const before = await scrolled();
   const asked: string[] = [];
   page.on("request", (request) => asked.push(request.url()));
-  await host(
-    page,
-    `addEventListener("korvel:publisher-state-changed", ({ detail }) => { window.told = detail; })`,
-  );
   await host(page, "korvelRealApi.sync().then(() => korvelOpenPublisherCenter('tasks'))");
   expect(await scrolled()).toBe(before);
   expect(asked.filter((address) => address.includes("/publisher/tasks/"))).toEqual([]);
-  expect(await host(page, "told.tasks.map((task) => task.unitReward)")).toEqual(Array(25).fill(2));
+  const rewards = "korvelGetPublisherState().tasks.map((task) => task.unitReward)";
+  expect(await host(page, rewards)).toEqual(Array(25).fill(2));
   await press(page, "返回悬赏列表顶部");
   await expect.poll(scrolled).toBe(0);
 

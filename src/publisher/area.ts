@@ -3,7 +3,7 @@ import type { Area } from "../backend/area";
 import { startPublisherAnnouncements } from "./announcements";
 import { barredMemberActions } from "./barred-members";
 import { startFloatingButtons } from "./floating-buttons";
-import { announceState, firstTasks, publisherHost } from "./for-hosts";
+import { announceChanges, firstTasks, publisherHost } from "./for-hosts";
 import { increaseActions } from "./increase-dialogs";
 import { isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
 import { forgetOwnTasks } from "./own-tasks";
@@ -24,6 +24,7 @@ export const publisher: Area = {
     startViolations();
     startPublisherAnnouncements();
     startRules();
+    announceChanges();
   },
   // What a takedown forbids is looked up first.
   actions: [...violationActions, ...taskActions, ...increaseActions, ...barredMemberActions],
@@ -34,9 +35,6 @@ export const publisher: Area = {
   },
   read: firstTasks.read,
   readNews: async () => isMyTasksShown() && myTasks.read?.(),
-  forget() {
-    forgetOwnTasks();
-    announceState();
-  },
+  forget: forgetOwnTasks,
   host: publisherHost,
 };

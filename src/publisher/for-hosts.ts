@@ -6,6 +6,7 @@ import { copyOf } from "../common/copy-of";
 import { serverNow } from "../common/server-time";
 import { tellHost } from "../host/host-hooks";
 import { listedSubmissions } from "../review/submissions";
+import { drawsItself } from "../shell/redraw";
 import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
 import { wallet } from "../wallet/wallet";
 import { openAnnouncements } from "./announcements";
@@ -23,12 +24,7 @@ import { closeCenter, openCenter } from "./ways-in";
 export const firstTasks = remote(
   () => readOwnTasks(api("GET /publisher/tasks"), ({ items }) => items),
   null,
-  {
-    follow(listed) {
-      if (listed) ownTaskCounts.set(countsIn(listed));
-      announceState();
-    },
-  },
+  { follow: (listed) => listed && ownTaskCounts.set(countsIn(listed)) },
 );
 
 /** What the app has read so far. There may be thousands of sign-ups: none is read for a host's sake. */
@@ -59,7 +55,21 @@ function publisherState() {
   });
 }
 
-export const announceState = () => tellHost("korvel:publisher-state-changed", publisherState());
+/** The replies after one write or in one synchronisation come within this time of each other. */
+const TOGETHER_MS = 200;
+
+/** Tells the host after each change, once for those that come together. Whatever changes asks for a redrawing. */
+export function announceChanges() {
+  let told: unknown[] = [];
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  drawsItself(document.body, () => {
+    const now = Object.values(known()).flat();
+    if (now.length === told.length && now.every((record, at) => record === told[at])) return;
+    told = now;
+    clearTimeout(waiting);
+    waiting = setTimeout(() => tellHost("korvel:publisher-state-changed", publisherState()), TOGETHER_MS);
+  });
+}
 
 const barredForHost = () =>
   barredMembers.value.map(({ id, publicId, displayName, reason, createdAt }) => ({
