@@ -105,7 +105,14 @@ test("the time to appeal runs on card and page, beside what was sent, and its en
   }
   // Opening a tab reads the news.
   await openTab(page, "首页");
-  await expect.poll(() => page.evaluate("korvelCriticalStateSync.getApplications()[0]?.locked")).toBe(true);
+  await expect
+    .poll(() => page.evaluate("korvelCriticalStateSync.getApplications()[0]"))
+    .toMatchObject({
+      locked: true,
+      status: "rejected",
+      backendStatus: "member_rejected",
+      remainingSeconds: expect.any(Number),
+    });
   await openWaiting(page);
   const timeLeft = /^申诉剩余 47时59分/;
   await expect(page.locator("[data-application-card]").getByText(timeLeft)).toBeVisible();

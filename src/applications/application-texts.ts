@@ -17,23 +17,17 @@ export const statuses = {
 } as const;
 export type Status = keyof typeof statuses;
 
-/** The list in which a sign-up stands; none for a closed one. */
-export function statusOf(application: ServerApplication): Status | null {
-  switch (application.status) {
-    case "doing":
-      return "doing";
-    case "pending":
-      return "reviewing";
-    case "approved":
-      return "completed";
-    case "member_rejected":
-      return isRevising(application) ? "doing" : "rejected";
-    case "appealed":
-      return "rejected";
-    default:
-      return null;
-  }
-}
+/** In which list a sign-up stands, and the word for it; a closed one stands in none. */
+export const standings: Partial<Record<ServerApplication["status"], [list: Status, text: string]>> = {
+  doing: ["doing", "任务进行中"],
+  pending: ["reviewing", "审核中"],
+  approved: ["completed", "审核通过"],
+  member_rejected: ["rejected", "任务未通过"],
+  appealed: ["rejected", "申诉处理中"],
+};
+
+export const statusOf = (application: ServerApplication): Status | null =>
+  isRevising(application) ? "doing" : (standings[application.status]?.[0] ?? null);
 
 export const nameOf = ({ taskSnapshot }: ServerApplication) => taskSnapshot.bountyName.trim() || "待补充名称";
 
@@ -42,10 +36,7 @@ export const rewardOf = ({ taskSnapshot, memberPayoutRateBps }: ServerApplicatio
 
 export function pillText(application: ServerApplication): string {
   if (isRevising(application)) return `修改后提交 ${reviewLabel(application.rejectionCount)}`;
-  if (application.status === "appealed") return "申诉处理中";
-  return { doing: "任务进行中", reviewing: "审核中", completed: "审核通过", rejected: "任务未通过" }[
-    statusOf(application) ?? "rejected"
-  ];
+  return standings[application.status]?.[1] ?? "任务未通过";
 }
 
 /** The line under the status: what runs out, and when. */
@@ -64,15 +55,16 @@ export function deadlineText(application: ServerApplication, now = serverNow()):
 }
 
 export function hintText(application: ServerApplication, rating?: ApplicationRating): string {
-  const { status, payoutCents: paid, rejectionReason, rejectionCount } = application;
   if (isRevising(application)) {
-    return `原提交资料已保留，请根据驳回原因修改后提交${reviewLabel(rejectionCount)}。`;
-  }
-  if (status === "doing") return "请按任务步骤完成并在截止时间前提交真实凭证。";
-  if (status === "pending") {
-    return "凭证已写入后端，等待悬赏主审核。";
+    return `原提交资料已保留，请根据驳回原因修改后提交${reviewLabel(application.rejectionCount)}。`;
   }
   if (__DEMONSTRATION__ && rating) return `已评价：${rating.stars}星 · ${rating.tags.join("、")}`;
+  return standingText(application);
+}
+
+export function standingText({ status, payoutCents: paid, rejectionReason }: ServerApplication): string {
+  if (status === "doing") return "请按任务步骤完成并在截止时间前提交真实凭证。";
+  if (status === "pending") return "凭证已写入后端，等待悬赏主审核。";
   if (status === "approved") return `奖励已结算：¥${yuanText(paid ?? 0)}`;
   return `驳回原因：${rejectionReason || "请按要求修改后重新提交"}`;
 }

@@ -3,6 +3,7 @@ import { applicationActions } from "./application-actions";
 import { openApplicationsPage, showApplication, startApplicationsPage } from "./applications-screen";
 import { startBrowsingHistory } from "./browsing-history";
 import { openFavorites, startFavorites } from "./favorites-page";
+import { applicationsForHosts } from "./for-hosts";
 
 /** The tasks that a worker has signed up for, looked at or kept. */
 export const applications: Area = {
@@ -17,5 +18,8 @@ export const applications: Area = {
     application: ({ id }) => (id ? showApplication(id) : openApplicationsPage()),
     favorites: openFavorites,
   },
-  host: { korvelOpenApplicationsPage: openApplicationsPage },
+  host: {
+    korvelOpenApplicationsPage: openApplicationsPage,
+    korvelCriticalStateSync: { getApplications: applicationsForHosts },
+  },
 };

@@ -26,8 +26,6 @@ export const tasks: Area = {
     korvelCriticalStateSync: {
       syncApplications: ownApplications.read,
       getTaskIndex: taskIndexOf,
-      getApplications: () =>
-        ownApplications.value.items.map((record) => ({ ...record, taskIndex: taskIndexOf(record.taskId) })),
     },
     korvelTaskDisplayNo: taskDisplayNo,
     korvelSetApplicationRatings: setApplicationRatings,
