@@ -1,12 +1,10 @@
 import "./wallet.css";
-import type { LedgerEntry } from "../../contract/wallet";
 import { api } from "../backend/api";
 import type { Area } from "../backend/area";
 import { refresh, remote } from "../backend/remote";
 import { currentTab } from "../shell/tabs";
+import { ledgerForHosts } from "./for-hosts";
 import { openIncome } from "./income-view";
-import { ledgerMeta } from "./ledger";
-import { mergeTaskPublishLedger } from "./publish-payments";
 import { forgetPublisherRecharge } from "./publisher-recharge";
 import { letFormWait } from "./waiting-form";
 import { wallet as balances } from "./wallet";
@@ -37,9 +35,7 @@ export const wallet: Area = {
     letFormWait(null);
   },
   host: {
-    korvelWalletLedgerMeta: (entry: LedgerEntry) => ledgerMeta(entry).join(" · "),
-    korvelMergeTaskPublishLedger: (ledger: unknown) =>
-      mergeTaskPublishLedger(Array.isArray(ledger) ? ledger : []),
+    ...ledgerForHosts,
     korvelRealApi: {
       getWallet: () => balances.value ?? { account: { balance_cents: "0", frozen_cents: "0" }, ledger: [] },
     },

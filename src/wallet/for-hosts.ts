@@ -1,0 +1,31 @@
+import type { LedgerEntry } from "../../contract/wallet";
+import { ledgerMeta } from "./ledger";
+import { mergeTaskPublishLedger } from "./publish-payments";
+
+/** Hosts write an entry's members as the server does, or in camel case. */
+type GivenEntry = LedgerEntry & {
+  amountCents?: number;
+  createdAt?: string;
+  taskId?: LedgerEntry["task_id"];
+  taskTitle?: string;
+};
+
+const asSent = (given: GivenEntry): GivenEntry => ({
+  ...given,
+  amount_cents: given.amount_cents ?? given.amountCents ?? 0,
+  created_at: given.created_at ?? given.createdAt ?? "",
+  task_id: given.task_id ?? given.taskId,
+  task_title: given.task_title ?? given.taskTitle,
+});
+
+export const ledgerForHosts = {
+  korvelWalletLedgerMeta: (entry: GivenEntry) => ledgerMeta(asSent(entry)).join(" · "),
+  /** What is no part of a merged payment comes back as it was given. */
+  korvelMergeTaskPublishLedger(ledger: unknown) {
+    const given = new Map<LedgerEntry, GivenEntry>();
+    for (const entry of Array.isArray(ledger) ? ledger : []) given.set(asSent(entry), entry);
+    return mergeTaskPublishLedger([...given.keys()]).map(
+      (entry) => given.get(entry) ?? { ...entry, amountCents: entry.amount_cents },
+    );
+  },
+};
