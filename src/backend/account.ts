@@ -10,16 +10,18 @@ import { saveSession, session } from "./session";
 /** Facts about the signed-in user that every area asks for. */
 export const account: Area = {
   start: startOutsideSteps,
-  readPublic: syncSystemSettings,
+  readPublic: () => systemConfig.read(),
   read: () => Promise.all([syncOwnUser(), refresh(profile, ownCommerce, membershipPlans), settleDoubts()]),
   readNews: () => Promise.all([settleDoubts(), askAboutOutsideSteps()]),
   forget: forgetOutsideSteps,
   hostState: () => {
     const { membership, inventory = [], ...others } = ownCommerce.value ?? {};
     return {
+      systemConfig: systemConfig.value,
       profile: profile.value,
       membershipPlans: membershipPlans.value,
       commerce: {
+        orders: [],
         ...others,
         membership: membership ? { ...membership, active: liveMembership() !== undefined } : null,
         // {"refresh":3,"top":12}
@@ -30,6 +32,8 @@ export const account: Area = {
 };
 
 export const ownUserId = () => session()?.user.id ?? "";
+
+const systemConfig = remote(syncSystemSettings, null, { isPublic: true });
 
 export const profile = remote(async () => (await api("GET /profile")).profile, null);
 

@@ -48,4 +48,5 @@ export const commerce: Area = {
       askForUse(kind, task);
     },
   },
+  hostState: () => ({ products: products.value }),
 };

@@ -7,6 +7,23 @@ import { copyOf } from "../common/copy-of";
 import { handleAndroidBack } from "../shell/back-button";
 import { shrunkForHost, uploadForHost } from "./picture-upload";
 
+/** Hosts count on these members too, but the app keeps no such lists. */
+const notKept = {
+  projectNames: [],
+  reports: [],
+  publisherApplicationExports: [],
+  admin: {
+    reports: [],
+    withdrawals: [],
+    appeals: [],
+    taskViolations: [],
+    userViolations: [],
+    products: [],
+    membershipBenefits: [],
+    configAudit: [],
+  },
+};
+
 /** Publishes what the app offers to the page or phone shell that holds it: these globals, and those of the areas. */
 export function publishHostInterface(areas: Area[]) {
   const ground = {
@@ -21,7 +38,7 @@ export function publishHostInterface(areas: Area[]) {
       baseUrl: apiBase,
       sync: syncAll,
       getSession: session,
-      getPlatform: () => copyOf(joined(areas.map((area) => area.hostState?.()))),
+      getPlatform: () => copyOf({ ...notKept, ...joined(areas.map((area) => area.hostState?.())) }),
     },
     /** The phone shell calls it for every press of the system's back button. */
     __kvlHandleAndroidBack: handleAndroidBack,

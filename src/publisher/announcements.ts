@@ -17,7 +17,7 @@ const page = pageOfViews("publisherAnnouncementPage");
 export const announcements = paged(({ before }) =>
   api("GET /content", { query: { type: "announcement", audience: "publisher", before } }),
 );
-const violations = paged(({ before }) =>
+export const violations = paged(({ before }) =>
   api("GET /content", { query: { type: "violation_notice", before } }),
 );
 

@@ -1,14 +1,14 @@
 import "./publisher.css";
 import type { Area } from "../backend/area";
-import { startPublisherAnnouncements } from "./announcements";
-import { barredMemberActions } from "./barred-members";
+import { announcements, startPublisherAnnouncements, violations } from "./announcements";
+import { barredMemberActions, barredMembers } from "./barred-members";
 import { startFloatingButtons } from "./floating-buttons";
 import { announceChanges, firstTasks, publisherHost } from "./for-hosts";
 import { increaseActions } from "./increase-dialogs";
 import { isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
 import { forgetOwnTasks } from "./own-tasks";
 import { publisherPage } from "./publisher-page";
-import { startRules } from "./rules";
+import { rules, startRules } from "./rules";
 import { startTaskDialogs, taskActions } from "./task-actions";
 import { startViolations, violationActions } from "./violation";
 import { openCenter, openOwnTask, startWaysIn } from "./ways-in";
@@ -37,4 +37,8 @@ export const publisher: Area = {
   readNews: async () => isMyTasksShown() && myTasks.read?.(),
   forget: forgetOwnTasks,
   host: publisherHost,
+  hostState: () => ({
+    blacklist: barredMembers.value,
+    content: { announcement: announcements.items, rule: rules.items, violation_notice: violations.items },
+  }),
 };

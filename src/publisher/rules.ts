@@ -8,7 +8,7 @@ import { pageOfViews, type View } from "../shell/views";
 import { ruleSections } from "./rule-sections";
 
 const page = pageOfViews("publisherRulesPage");
-const rules = paged(({ before }) => api("GET /content", { query: { type: "rule", before } }));
+export const rules = paged(({ before }) => api("GET /content", { query: { type: "rule", before } }));
 
 export function startRules() {
   page.start();
