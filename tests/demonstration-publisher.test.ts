@@ -1,6 +1,7 @@
 import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
 import { buildDemonstration } from "./helpers/demonstration";
+import { demonstrationHostNames, hostNames, readHostNames } from "./helpers/host-names";
 import { press } from "./helpers/journey";
 
 // One after the other, because they share one build. The other demonstration journeys have their own.
@@ -145,6 +146,7 @@ test("a host's member is held to the regions and the blacklist, and his appeal n
 });
 
 test("a host hears of every outcome, once", async ({ page }) => {
+  expect(await readHostNames(page)).toEqual([...hostNames, ...demonstrationHostNames].sort());
   const [later, taskId] = [MORNING + 7.5 * HOUR_MS, "T_DEMO_REVIEW"];
   const startsAt = new Date(MORNING + HOUR_MS).toISOString();
   const plan = { type: "top", startsAt, repeatMode: "once", durationHours: 2 };
@@ -182,7 +184,15 @@ test("a host hears of every outcome, once", async ({ page }) => {
     [
       "korvelPlatformViolateTask",
       [taskId, { reason: "含站外联系方式" }],
-      { "task-violated": { task: { status: "violated", violationReason: "含站外联系方式" } } },
+      {
+        "task-violated": {
+          task: {
+            status: "violated",
+            violationReason: "含站外联系方式",
+            violationFundStatus: "平台核验中",
+          },
+        },
+      },
     ],
     [
       "korvelPlatformResolveTaskViolation",

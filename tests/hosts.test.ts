@@ -1,6 +1,7 @@
 import { expect } from "@playwright/test";
 import { displayTask } from "../server/starting-data/task";
 import { jpegAddress } from "../server/testing/pictures";
+import { hostNames, readHostNames } from "./helpers/host-names";
 import { goBack, submit, test } from "./helpers/journey";
 
 test("a host sends, uploads and reads through the app's globals, and opens its pages", async ({
@@ -13,6 +14,7 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
   const first = await submit(db, one, task);
   await submit(db, other, task);
   const page = await openApp(publisher);
+  expect(await readHostNames(page)).toEqual(hostNames);
 
   const booked = { task_id: task.id, created_at: "2026-08-25T04:00:00.000Z" };
   const ledger = JSON.stringify([
@@ -22,7 +24,7 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       amount_cents: -2000,
       detail: { taskTitle: "问卷", quantity: 10 },
     },
-    { ...booked, kind: "task_service_fee", amount_cents: -300, detail: null },
+    { taskId: task.id, createdAt: booked.created_at, kind: "task_service_fee", amountCents: -300 },
   ]);
   const wrapped = JSON.stringify(jpegAddress.replace(/.{76}/g, "$&\r\n"));
   const calls: [call: string, result: unknown][] = [
@@ -42,6 +44,7 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       `korvelMergeTaskPublishLedger(${ledger}).map(korvelWalletLedgerMeta)`,
       ["任务：问卷 · 份数：10份 · 悬赏单价：¥2.00 · 本次合并支付：¥23.00"],
     ],
+    ["korvelRealApi.getPlatform()", { blacklist: [], content: { rule: [] }, reports: [] }],
     ['korvelBuildApprovedExport("unknown")', { records: [], xml: expect.stringContaining("订单编号") }],
   ];
   for (const [call, result] of calls) expect([call, await page.evaluate(call)]).toMatchObject([call, result]);
