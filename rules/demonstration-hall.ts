@@ -15,11 +15,12 @@ export function effectiveAt({ refreshedAt, approvedAt, createdAt }: Ranked): num
   return Date.parse(refreshedAt ?? approvedAt ?? createdAt);
 }
 
-export function hallScore(task: Ranked, now: number): number {
+/** The sample tasks have weights of their own. */
+export function hallScore(task: Ranked, now: number, ownWeight?: number): number {
   const minutesOld = Math.min(999, Math.max(0, (now - effectiveAt(task)) / 60_000));
   return (
     (isAhead(task.toppedUntil, now) ? 1_000_000 : 0) +
-    (isAhead(task.recommendationUntil, now) ? 1_000_000 : 100_000) +
+    (ownWeight ?? (isAhead(task.recommendationUntil, now) ? 1000 : 100)) * 1000 +
     (1000 - minutesOld) * 10 +
     (task.expeditedReview ? 250 : 0)
   );

@@ -9,6 +9,7 @@ import { isOpen } from "../tasks/applications";
 import { isOnOffer } from "../tasks/tasks";
 import { accountRecord, sampleUser } from "./account";
 import { ownTaskOf, published } from "./publisher";
+import { sampleFigures } from "./sample-figures";
 import { demonstrationTasks } from "./sample-tasks";
 import { workflow } from "./workflow";
 
@@ -35,7 +36,7 @@ function listTasks({ query }: SimulatedRequest): Reply<typeof ListTasks> {
       ? effectiveAt(task)
       : sort === "price"
         ? Number(task.unitRewardMicros)
-        : hallScore(task, now);
+        : hallScore(task, now, sampleFigures(task.id)[2]);
   const items = tasksNow()
     .filter((task) => !category || task.category === category)
     .filter((task) => sort !== "featured" || isAhead(task.recommendationUntil, now))

@@ -8,7 +8,7 @@ import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { daysText, hoursText } from "../common/time-text";
-import { sampleAverages } from "../demonstration/sample-averages";
+import { sampleFigures } from "../demonstration/sample-figures";
 import { copyText } from "../shell/copy";
 import { closeLayer, openLayer } from "../shell/layers";
 import { setOut } from "../shell/place";
@@ -143,7 +143,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   const device = deviceLabel(terms);
   const quick = isQuick(terms);
   const [averageReview = `${terms.reviewLimitMinutes}分钟`, usageMinutes = 6] = __DEMONSTRATION__
-    ? sampleAverages(task.id)
+    ? sampleFigures(task.id)
     : [];
   return html`<div class="summary">
   <button type="button" class="avatar" id="detailAvatarButton" aria-label="进入发布者店铺"><img id="detailAvatar" src="${publisherAvatar(task)}" alt="">${memberBadge(task.publisherBenefitPlanId, "detailMember")}</button>

@@ -2,6 +2,7 @@ import { taskCategories } from "../../contract/choices";
 import type { ServerTask } from "../../contract/tasks";
 import { SHOW_DONE_HOURS } from "../../rules/deadlines";
 import { readStored, store } from "../common/storage";
+import { sampleFigures } from "../demonstration/sample-figures";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
 import { taskBlocks } from "./task-marks";
 import { asLastRead, bestTasks, chooseTasks, chosenTasks, isOnOffer, isOwnTask } from "./tasks";
@@ -43,7 +44,10 @@ export function toggleHideDone() {
 /** The best tasks for the home screen, whatever is chosen in the hall. */
 export const recommendedTasks = () => visible(bestTasks.first?.items ?? []).slice(0, 9);
 
-export const hallTasks = () => visible(chosenTasks().items);
+export const hallTasks = () =>
+  visible(chosenTasks().items).filter(
+    ({ id }) => !__DEMONSTRATION__ || filter.sort !== "简单" || sampleFigures(id)[3] !== false,
+  );
 
 /** What the worker could sign up for right now. */
 function tasksToTake(): ServerTask[] {
