@@ -160,7 +160,7 @@ test("a host hears of every outcome, once", async ({ page }) => {
     ],
     [
       "korvelPublisherBulkApprove",
-      [samples("A02 A03 A08 A09")],
+      [samples("A02 LIVE_F02 A03 A08 A09")],
       { "publisher-submissions-bulk-approved": samples("A03 A08 A09") },
     ],
     [
@@ -183,13 +183,14 @@ test("a host hears of every outcome, once", async ({ page }) => {
     ],
     [
       "korvelPlatformViolateTask",
-      [taskId, { reason: "含站外联系方式" }],
+      [taskId, { reason: "含站外联系方式", appealHours: 0 }],
       {
         "task-violated": {
           task: {
             status: "violated",
             violationReason: "含站外联系方式",
             violationFundStatus: "平台核验中",
+            violationAppealDeadline: expect.closeTo(MORNING + 48 * HOUR_MS, -6),
           },
         },
       },

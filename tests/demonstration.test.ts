@@ -10,7 +10,6 @@ import { addPictureStep, fillBasics } from "./helpers/publishing-steps";
 
 declare global {
   interface Window {
-    korvelRejectTask(): boolean;
     korvelExpireReview(): boolean;
     setHomeBanners(banners: object[]): void;
   }
@@ -70,6 +69,12 @@ test("the sample publisher pays for more slots, and a delisting gives back what 
   await page.locator('[data-page="mine"]').dispatchEvent("click");
   // 20,000.00 less 836.51 for the samples
   await expect(page.locator(".bounty-wallet")).toContainText("¥19329.09");
+  await page.locator('[data-mine-action="bounty-wallet"]').click();
+  await expect(records(page).locator(".row")).toHaveText([
+    /^任务下架退款.*合并退款¥200.10.*已退款$/s,
+    /^任务加量支付增加10份.*-34.50元已支付$/s,
+    /^任务发布/,
+  ]);
 });
 
 test("the sample user is verified, and posts a task over a recharge and within the daily quota", async ({
@@ -189,11 +194,13 @@ test("after the third rejection only the appeal is left", async ({ page }) => {
   const apply = page.locator(".detail-apply");
   for (const next of ["复审（1/2）", "复审（2/2）", "查看驳回并申诉"]) {
     await submit(page);
-    await page.evaluate(() => window.korvelRejectTask());
+    await page.evaluate("korvelRejectTask(korvelCriticalStateSync.getApplications()[0].taskIndex)");
     await expect(apply).toContainText(next);
     await apply.click();
   }
 
+  await page.locator("#appealSubmit").click();
+  await isTold(page, "请选择申诉理由");
   await page.getByText("审核结果有误").click();
   await page.locator("#appealDescription").fill("我已按要求完成全部步骤，请核对截图");
   await choose(page.locator("#appealUploadButton"));

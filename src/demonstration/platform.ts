@@ -177,7 +177,7 @@ function review(taskId: string, approved: boolean, reason: string): OwnTask {
     return changeTask(task, listed, "platform-approved").task;
   }
   refuse(!reason && "平台驳回必须填写原因");
-  refundUnused(task);
+  refundUnused(task, `平台审核未通过：${reason}`);
   return changeTask(task, { status: "rejected", platformReason: reason }, "platform-rejected", reason).task;
 }
 
@@ -185,7 +185,7 @@ function takeDown(taskId: string, { reason = "", penalty = "", appealHours = APP
   const task = taskFor(taskId, "take_down", "当前任务状态不能执行违规下架");
   refuse(!reason.trim() && "违规下架必须填写违规原因");
   const caseNo = `WG${chinaDay(new Date()).replace(/-/g, "")}${String(Date.now()).slice(-5)}`;
-  const violation = takedown(caseNo, reason, appealHours, penalty || undefined);
+  const violation = takedown(caseNo, reason, Math.max(1, appealHours || APPEAL_HOURS), penalty || undefined);
   return leaveOffer(task, { status: "violated", platformReason: reason, violation }, "task-violated", reason)
     .task;
 }

@@ -5,7 +5,7 @@ import { taskStatuses } from "../../contract/statuses";
 import type { BarMember } from "../../contract/stores";
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
 import type { SendRemediation, ViolationSubmission } from "../../contract/violations";
-import { centsOfYuanText, MICROS_PER_CENT, unusedFunds, yuanText } from "../../rules/money";
+import { centsOfYuanText, MICROS_PER_CENT, unusedFunds, yuan } from "../../rules/money";
 import {
   higherPriceCharge,
   higherPriceFault,
@@ -28,6 +28,7 @@ import {
   savePublished,
   submissionsOf,
 } from "./publisher";
+import { worded } from "./wallet";
 
 type OnTask<Endpoint extends typeof AdjustTask | typeof SendRemediation = typeof AdjustTask> =
   SimulatedRequest<Endpoint>;
@@ -150,14 +151,20 @@ function addSlots(task: OwnTask, count: number) {
   refuse(moreSlotsFault(task, count));
   const charge = moreSlotsCharge(task, count);
   countPaidOperation(`${task.id}:increase`, "modify", charge.totalCents);
-  payForTask(task, "task_adjust", charge);
-  return changeTask(task, { totalSlots: task.totalSlots + count }, "task-increase", `加量 ${count} 份`);
+  const line = worded("任务加量支付", [`增加${count}份`, "赏金及服务费"], "已支付");
+  payForTask(task, "task_adjust", charge, line);
+  const detail = `+${count}份 · 已支付${yuan(charge.totalCents)}`;
+  return changeTask(task, { totalSlots: task.totalSlots + count }, "task-increase", detail);
 }
 
 function raisePrice(task: OwnTask, priceCents: number) {
   const increaseCents = priceCents - unitRewardCents(task);
   refuse(higherPriceFault(task, increaseCents));
-  payForTask(task, "task_adjust", higherPriceCharge(task, increaseCents));
+  const charge = higherPriceCharge(task, increaseCents);
+  const { doing, pending } = task.applicationCounts;
+  const raise = [`${charge.quantity}份`, `每份+${yuan(increaseCents)}`];
+  const raisedSlots = `含进行中${doing}、待审核${pending}、剩余${task.availableSlots}`;
+  payForTask(task, "task_adjust", charge, worded("任务加价支付", [...raise, raisedSlots], "已支付"));
   const raised = (priced: { unitRewardMicros: string }) =>
     String((unitRewardCents(priced) + increaseCents) * MICROS_PER_CENT);
   for (const { status, taskSnapshot } of submissionsOf(task)) {
@@ -167,7 +174,7 @@ function raisePrice(task: OwnTask, priceCents: number) {
     task,
     { unitRewardMicros: raised(task) },
     "task-increase-price",
-    `加价至 ¥${yuanText(priceCents)}`,
+    [...raise, `已支付${yuan(charge.totalCents)}`].join(" · "),
   );
 }
 

@@ -4,8 +4,8 @@ import type { TaskOperation } from "../../contract/publisher";
 import type { ListBarredMembers } from "../../contract/stores";
 import type { OwnTask } from "../../contract/tasks";
 import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/applications";
-import { addHours, HOURS_WITHOUT_SIGN_UPS } from "../../rules/deadlines";
-import { unusedFunds, usedFeeCents, yuanText } from "../../rules/money";
+import { addHours, HOURS_WITHOUT_SIGN_UPS, RESUBMIT_HOURS } from "../../rules/deadlines";
+import { unusedFunds, usedFeeCents, yuan } from "../../rules/money";
 import { secondsLeft } from "../../rules/promotion";
 import { afterApproval, afterClosing, afterRefund, hasOpenOrders, isCompleted } from "../../rules/task-books";
 import type { Charge } from "../../rules/task-charges";
@@ -17,7 +17,7 @@ import { tellHost } from "../host/host-hooks";
 import { advance } from "./application-steps";
 import { moveStock } from "./commerce";
 import { fillSamplePublisher, newOwnTask } from "./sample-publisher";
-import { payFromBounty } from "./wallet";
+import { payFromBounty, worded } from "./wallet";
 
 /** What the sample user has published, and what others have done with it. Every list has the newest first. */
 export interface Published {
@@ -101,6 +101,13 @@ export function changeTask(task: OwnTask, changes: Partial<OwnTask>, operation?:
   return { task };
 }
 
+/** What has come of a member's sign-up */
+export const logOutcome = (
+  { taskId, memberName = "" }: ServerApplication,
+  operation: string,
+  ...parts: string[]
+) => logOperation({ id: taskId, title: memberName }, operation, parts.join(" · "));
+
 export function logOperation(
   { id, title }: Pick<OwnTask, "title"> & { id: string },
   operation: string,
@@ -119,20 +126,28 @@ export function logOperation(
   operations.splice(LOG_LINES);
 }
 
-/** Moves a charge from the wallet into the task. */
-export function payForTask(task: OwnTask, kind: "task_publish_payment" | "task_adjust", charge: Charge) {
+/** Moves a charge from the wallet into the task. `wording` says more of it than the usual line. */
+export function payForTask(
+  task: OwnTask,
+  kind: "task_publish_payment" | "task_adjust",
+  charge: Charge,
+  wording?: ReturnType<typeof worded>,
+) {
   payFromBounty(kind, charge.totalCents, {
     task_id: task.id,
     detail: { taskTitle: task.title, quantity: charge.quantity },
+    ...wording,
   });
   task.rewardBudgetCents += charge.rewardCents;
   task.serviceFeeCents += charge.feeCents;
 }
 
-export function refundUnused(task: OwnTask): number {
-  const { totalCents } = unusedFunds(task);
+export function refundUnused(task: OwnTask, reason = "任务下架，退回未完成份数对应赏金与服务费"): number {
+  const { totalCents, rewardCents, feeCents } = unusedFunds(task);
   if (totalCents > 0) {
-    payFromBounty("task_end_refund", -totalCents, { task_id: task.id, detail: { taskTitle: task.title } });
+    const shares = `剩余赏金${yuan(rewardCents)}＋对应平台手续费${yuan(feeCents)}`;
+    const line = worded("任务下架退款", [reason, shares, `合并退款${yuan(totalCents)}`], "已退款");
+    payFromBounty("task_end_refund", -totalCents, { task_id: task.id, ...line });
   }
   Object.assign(task, afterRefund(task));
   return totalCents;
@@ -148,7 +163,7 @@ export function leaveOffer(task: OwnTask, changes: Partial<OwnTask>, operation: 
 export function endTask(task: OwnTask) {
   const refundedCents = refundUnused(task);
   const ended = { status: "ended", endedAt: new Date().toISOString() } as const;
-  return { ...leaveOffer(task, ended, "task-end", `退回 ¥${yuanText(refundedCents)}`), refundedCents };
+  return { ...leaveOffer(task, ended, "task-end", `下架退款 ${yuan(refundedCents)}`), refundedCents };
 }
 
 /** The money of a task that stays down comes back once no order can claim any of it. */
@@ -165,14 +180,21 @@ export function moveSubmission(
   event: ApplicationEvent,
   now = new Date(),
 ): boolean {
+  const { id, status: before } = submission;
   if (!advance(submission, event, now)) return false;
   const task = ownTaskOf(submission.taskId);
-  const log = (operation: string) => logOperation(task, operation, submission.memberPublicId);
-  if (event === "reject") log("submission-rejected");
-  if (submission.status === "resubmit_expired") log("submission-resubmit-expired");
+  if (submission.status === "resubmit_expired") {
+    logOutcome(submission, "submission-resubmit-expired", `${RESUBMIT_HOURS}小时未补交，名额已释放`);
+  }
   if (submission.status === "approved") {
     Object.assign(task, afterApproval(task, submission.taskSnapshot));
-    log(submission.autoApproved ? "submission-auto-approved" : "submission-approved");
+    if (before === "member_rejected") logOutcome(submission, "submission-reapproved", id, "保留名额直接结算");
+    else
+      logOutcome(
+        submission,
+        submission.autoApproved ? "submission-auto-approved" : "submission-approved",
+        id,
+      );
   } else if (!isOpenStatus(submission.status)) {
     Object.assign(task, afterClosing(task, submission.taskSnapshot));
   }

@@ -16,6 +16,7 @@ import {
   changeTask,
   leaveOffer,
   logOperation,
+  logOutcome,
   moveSubmission,
   ownTaskOf,
   published,
@@ -87,6 +88,7 @@ function review({ id, body }: OfSubmission) {
   }
   if (body.decision === "reject") {
     Object.assign(submission, { rejectionReason: body.reason, rejectionEvidence: body.evidence });
+    logOutcome(submission, "submission-rejected", body.reason);
     savePublished();
   }
   if (wasPending) announce("publisher-submission-reviewed", submissionForHost(submission));
@@ -94,15 +96,13 @@ function review({ id, body }: OfSubmission) {
 }
 
 function approveMany({ body: { items } }: SimulatedRequest<typeof ApproveSubmissions>) {
-  const submissions = items.map(({ id }) => submissionOf(id));
-  if (!submissions.every(({ status }) => status === "pending" || status === "approved")) {
-    throw refusal("部分审核记录已变化，请刷新后重试");
-  }
-  const approved = submissions.filter((submission) => moveSubmission(submission, "approve"));
-  if (approved.length > 0) {
-    announce("publisher-submissions-bulk-approved", { submissionIds: approved.map(({ id }) => id) });
-  }
-  return { updatedCount: items.length };
+  const approved = items.filter(({ id }) => {
+    const submission = submissionOf(id);
+    return submission.status === "pending" && moveSubmission(submission, "approve");
+  });
+  if (approved.length === 0) throw refusal("请选择待审核提交");
+  announce("publisher-submissions-bulk-approved", { submissionIds: approved.map(({ id }) => id) });
+  return { updatedCount: approved.length };
 }
 
 interface Kept {

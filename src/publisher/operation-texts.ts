@@ -23,6 +23,7 @@ const texts: Record<string, string> = {
   "task-violation-upheld": "维持违规下架",
   "submission-approved": "审核通过",
   "submission-auto-approved": "超时自动通过",
+  "submission-reapproved": "重新审核通过",
   "submission-rejected": "驳回提交",
   "submission-resubmit-expired": "补交超时释放名额",
   "member-blacklist": "加入黑名单",
