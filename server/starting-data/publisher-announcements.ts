@@ -16,6 +16,16 @@ const texts: [slug: string, day: string, title: string, summary: string, content
 下架后，未使用的赏金和对应的服务费立即退回悬赏钱包。已下架的任务不能恢复，可以重新发布。`,
   ],
   [
+    "publisher-review-in-time",
+    "2026-08-20",
+    "审核超时自动通过说明",
+    "超过审核时限未处理的提交，系统会自动审核通过并结算赏金。",
+    `会员提交验证资料后，请在任务设定的审核时限内处理。逾期未审核的，系统自动判定通过，赏金从任务预算中结算。
+普通审核从提交时起连续计时。
+快审只在每天${clockText(quickReviewHours.opens)}至${clockText(quickReviewHours.closes)}之间计时，其余时间顺延到次日。
+驳回时请写明具体原因，必要时附上截图，方便会员补充资料。无理由驳回、恶意拖延的，会员可以申诉，平台将依据双方材料裁决。`,
+  ],
+  [
     "publisher-funds",
     "2026-08-18",
     "悬赏资金冻结与退款说明",
@@ -43,15 +53,6 @@ const texts: [slug: string, day: string, title: string, summary: string, content
 每次可加价${yuanText(priceIncreaseCents.least)}至${yuanText(priceIncreaseCents.most)}元，对进行中、待审核的订单和剩余名额生效。
 暂停任务后，未用完的置顶时长退回库存，推荐随即结束且不退回。已报名的会员仍可提交，审核时限照常计算。
 任务的各项操作都记录在操作日志中，可随时查看。`,
-  ],
-  [
-    "publisher-review-in-time",
-    "2026-08-10",
-    "请悬赏主及时审核会员提交",
-    "超过审核时限未处理的提交，系统会自动审核通过并结算赏金。",
-    `会员提交验证资料后，请在任务设定的审核时限内处理。逾期未审核的，系统自动判定通过，赏金从任务预算中结算。
-普通审核从提交时起连续计时；快审只在每天${clockText(quickReviewHours.opens)}至${clockText(quickReviewHours.closes)}之间计时。
-驳回时请写明具体原因，必要时附上截图，方便会员补充资料。无理由驳回、恶意拖延的，会员可以申诉，平台将依据双方材料裁决。`,
   ],
 ];
 
