@@ -35,8 +35,11 @@ export const rewardOf = ({ taskSnapshot, memberPayoutRateBps }: ServerApplicatio
   yuanText(payoutCents(taskSnapshot.unitRewardMicros, memberPayoutRateBps));
 
 export function pillText(application: ServerApplication): string {
-  if (isRevising(application)) return `修改后提交 ${reviewLabel(application.rejectionCount)}`;
-  return standings[application.status]?.[1] ?? "任务未通过";
+  const { status, rejectionCount, locked } = application;
+  if (isRevising(application)) return `修改后提交 ${reviewLabel(rejectionCount)}`;
+  if (__DEMONSTRATION__ && status === "pending" && rejectionCount > 0) return reviewLabel(rejectionCount);
+  if (__DEMONSTRATION__ && status === "member_rejected" && locked) return `${REJECTIONS_IN_WORDS}驳回`;
+  return standings[status]?.[1] ?? "任务未通过";
 }
 
 /** The line under the status: what runs out, and when. */

@@ -15,6 +15,12 @@ export const personalActions: Action[] = [
   { control: '[data-personal-action="send-code"]', run: sendCode },
   { control: '[data-personal-action="save-phone"]', run: changePhone },
   { control: '[data-personal-action="save-alipay"]', run: changeAlipay },
+  {
+    control: "#personalAvatarUpload",
+    on: "change",
+    when: (picker) => avatarFault(picker) !== undefined,
+    run: (picker) => showToast(avatarFault(picker) ?? ""),
+  },
 ];
 
 export const personalAnswers = { "POST /auth/captcha": drawCaptcha };
@@ -25,6 +31,15 @@ function drawCaptcha(): Reply<typeof CreateCaptcha> {
   const code = captchaId.slice(0, 4).toUpperCase();
   const picture = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 168 64" width="168" height="64"><text x="84" y="46" text-anchor="middle" font-family="monospace" font-size="40" letter-spacing="8" rotate="-9 7 -4 10" fill="#464646">${code}</text></svg>`;
   return { captchaId, imageDataUrl: `data:image/svg+xml,${encodeURIComponent(picture)}` };
+}
+
+const AVATAR_MEGABYTES = 5;
+
+function avatarFault(picker: HTMLElement): string | undefined {
+  const [picture] = (picker as HTMLInputElement).files ?? [];
+  if (!picture) return;
+  if (!/^image\/(jpeg|png|webp)$/.test(picture.type)) return "请选择JPG、PNG或WebP图片";
+  if (picture.size > AVATAR_MEGABYTES * 1024 * 1024) return `头像图片不能超过${AVATAR_MEGABYTES}MB`;
 }
 
 function sendCode() {

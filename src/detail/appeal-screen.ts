@@ -12,6 +12,7 @@ import { byId, icon, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
+import { appealFault } from "../demonstration/appeal-fault";
 import { everySecond } from "../shell/every-second";
 import { closeLayer, openLayer } from "../shell/layers";
 import { whenRead } from "../shell/lists";
@@ -89,6 +90,8 @@ export async function fileAppeal() {
   if (!appeal || !application) throw new Error("未找到可申诉的真实报名记录");
   const category = chosenReason();
   const description = descriptionField().value.trim();
+  const fault = __DEMONSTRATION__ && appealFault(category, description, appeal.pictures.count());
+  if (fault) throw new Error(fault);
   if (!category || description.length < SHORTEST_APPEAL || appeal.pictures.count() === 0) {
     throw new Error(`请选择原因，填写至少${SHORTEST_APPEAL}个字并上传证据`);
   }

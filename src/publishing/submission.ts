@@ -63,7 +63,7 @@ async function answerFailure(form: PublishForm, error: unknown, isStillHere: () 
     requiredAmount: requiredCents / 100,
     currentBalance: balanceCents("bounty") / 100,
   });
-  notify("悬赏钱包余额不足，请先充值；发布内容已保留");
+  notify(__DEMONSTRATION__ ? error.message : "悬赏钱包余额不足，请先充值；发布内容已保留");
 }
 
 /** However the recharge has ended, the publisher submits again himself. False when no form waits. */

@@ -132,16 +132,21 @@ export async function exportRange() {
     const { proofCount } = await downloadExport(made).catch(() => {
       throw new Error("文件已生成，但下载失败，请在导出记录中重新下载");
     });
-    notify(
-      `已导出 ${made.rowCount} 条数据，${__DEMONSTRATION__ ? `内置 ${proofCount} 张原图` : "验证图链接由服务器生成"}`,
-    );
+    tellExported(made, proofCount);
   } finally {
     page.isWorking = false;
     redraw();
   }
 }
 
-export function downloadAgain(exportId: string | undefined) {
+const tellExported = ({ rowCount }: ApplicationExport, proofCount: number) =>
+  notify(
+    `已导出 ${rowCount} 条数据，${__DEMONSTRATION__ ? `内置 ${proofCount} 张原图` : "验证图链接由服务器生成"}`,
+  );
+
+export async function downloadAgain(exportId: string | undefined) {
   const made = pages.shown()?.history.value.find(({ id }) => id === exportId);
-  return made ? downloadExport(made) : notify("导出记录不存在");
+  if (!made) return notify("导出记录不存在");
+  const { proofCount } = await downloadExport(made);
+  if (__DEMONSTRATION__) tellExported(made, proofCount);
 }
