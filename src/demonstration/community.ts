@@ -31,7 +31,8 @@ export const communityAnswers = {
     },
   }),
   "GET /content": ({ query }: SimulatedRequest): Reply<typeof ListContent> => ({
-    items: [...publisherAnnouncements, ...announcements, ...publishedRules]
+    // The publishers' own come first, and once.
+    items: [...new Set([...publisherAnnouncements, ...announcements, ...publishedRules])]
       .filter(({ type }) => type === query.get("type"))
       .filter(({ slug }) => slug === (query.get("slug") ?? slug))
       .filter(
