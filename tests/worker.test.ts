@@ -6,6 +6,7 @@ import type { StepDetail } from "../contract/tasks";
 import { maskAccount } from "../rules/masks";
 import type { Database } from "../server/database/connection";
 import { applications } from "../server/database/schema";
+import { takeDown } from "../server/publisher/takedown";
 import { phones } from "../server/starting-data/sample";
 import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
@@ -253,6 +254,7 @@ test("a sign-up whose reply is lost, pressed again, is one sign-up", async ({ be
 });
 
 test("what happened meanwhile shows after an hour in the pocket, and when the network is back", async ({
+  db,
   begin,
 }) => {
   const { page, worker, publisher, task } = await begin([info("填写订单号")]);
@@ -263,9 +265,12 @@ test("what happened meanwhile shows after an hour in the pocket, and when the ne
       document.dispatchEvent(new Event("visibilitychange"));
     }, isHidden);
   await hide(true);
+  const charges = { code: "R01", reason: "描述与实际不符", penalty: "下架整改", canRectify: true };
+  await db.transaction((tx) => takeDown(tx, task, charges, task.publisherId));
   await page.clock.setSystemTime(Date.now() + 3_600_000);
   await hide(false);
   await expect(page.getByRole("button", { name: /^提交任务/ })).toBeVisible();
+  await expect(page.getByText("该任务已被平台下架。你的报名仍然有效")).toBeVisible();
 
   await page.context().setOffline(true);
   const stepValues = [{ stepNumber: 1, value: "1001" }];

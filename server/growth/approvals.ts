@@ -40,9 +40,9 @@ export async function onSharedDevices(tx: Tx, orders: Order[]): Promise<Set<Id<"
 }
 
 /** PostgreSQL takes 65,535 parameters a statement, and the rows of a few thousand approvals have more. */
-export function inPortions(approvals: Approval[], size = 500): Approval[][] {
-  const length = Math.ceil(approvals.length / size);
-  return Array.from({ length }, (_, position) => approvals.slice(position * size, (position + 1) * size));
+export function inPortions<Item>(items: Item[], size = 500): Item[][] {
+  const length = Math.ceil(items.length / size);
+  return Array.from({ length }, (_, position) => items.slice(position * size, (position + 1) * size));
 }
 
 /** All that follows from payouts which are in the ledger: the boards, commissions, and friends who qualify. */

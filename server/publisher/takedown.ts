@@ -1,14 +1,16 @@
-import { and, eq, isNull, lte, notExists, type SQL, sql } from "drizzle-orm";
+import { and, eq, inArray, isNull, lte, notExists, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
-import { restoredStatus } from "../../rules/task-states";
+import { restoredStatus, STILL_PAID } from "../../rules/task-states";
 import { clock } from "../base/clock";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
-import { caseStatements, cases, type Task } from "../database/schema";
+import { applications, caseStatements, cases, type Task } from "../database/schema";
+import { inPortions } from "../growth/approvals";
 import { recordTaskOperation } from "../records/audit";
 import { type Case, updateCase } from "../records/cases";
+import { notifyUsers } from "../records/notices";
 import { changeTask, lockAnyTask } from "../tasks/own-task";
 import { refundUpheld } from "../tasks/task-funds";
 import { endTask, leaveOffer, tellPublisher } from "../tasks/task-status";
@@ -39,6 +41,7 @@ export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id
     "任务已违规下架",
     `已违规下架：${reason}。可在 ${until} 前${answers}。`,
   );
+  await tellWorkers(tx, task);
   const opened = tx.insert(cases).values({
     type: "task_violation",
     caseNo: sql`${`WG${chinaDay(now).replaceAll("-", "")}`} || lpad(nextval('case_numbers')::text, 5, '0')`,
@@ -51,6 +54,34 @@ export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id
     deadline,
   });
   return only(opened.returning());
+}
+
+/** Only those who still have something to hand in: for the others nothing changes. */
+async function tellWorkers(tx: Tx, task: Task) {
+  const working = await tx
+    .select({ id: applications.id, userId: applications.memberId })
+    .from(applications)
+    .where(
+      and(
+        eq(applications.taskId, task.id),
+        inArray(applications.status, ["doing", "member_rejected"]),
+        eq(applications.locked, false),
+      ),
+    );
+  for (const some of inPortions(working)) {
+    await notifyUsers(
+      tx,
+      some.map(({ id, userId }) => ({
+        userId,
+        type: "application",
+        severity: "warning",
+        title: "任务已被平台下架",
+        body: `「${task.title}」已被平台下架。${STILL_PAID}`,
+        entityType: "application",
+        entityId: id,
+      })),
+    );
+  }
 }
 
 /** How a takedown ends; without an actor its deadline has passed. */

@@ -99,6 +99,9 @@ test.each([
     await takeDown();
     advanceClock(1000);
     expect((await takeDown()).statusCode).toBe(200);
+    const { items: told } = (await last.worker.ask("GET", "/notifications")).json();
+    const signUp = { entityType: "application", entityId: (await last.own()).id };
+    expect(told).toMatchObject([{ type: "application", title: "任务已被平台下架", data: signUp }]);
     expect((await (await workerOn(server, task.publisher, task.id)).signUp()).statusCode).toBe(409);
 
     advanceClock(48 * 3_600_000);

@@ -5,7 +5,13 @@ import { notify } from "../shell/toast";
 import { whenApplicationsChange } from "../tasks/applications";
 import { taskAt } from "../tasks/tasks";
 import { closeAppealPage, readAppealRecords, startAppealPage } from "./appeal-screen";
-import { readShownProof, refreshTypedTaskSteps, resumeWork, startDetail } from "./detail-screen";
+import {
+  readShownProof,
+  readShownTask,
+  refreshTypedTaskSteps,
+  resumeWork,
+  startDetail,
+} from "./detail-screen";
 import { setTaskDeviceSettings } from "./device-limit";
 import { menuActions } from "./menu-actions";
 import { startNewbieGuide } from "./newbie-guide";
@@ -35,6 +41,7 @@ export const detail: Area = {
     startAppealPage();
     whenApplicationsChange(followApplications);
   },
+  read: readShownTask,
   readNews: () => Promise.all([readShownProof(), readAppealRecords()]),
   forget() {
     hasResumed = false;

@@ -1,6 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
 import { taskDisplayNo } from "../../rules/task-number";
+import { STILL_PAID } from "../../rules/task-states";
 import { refresh } from "../backend/remote";
 import { readNews } from "../backend/synchronise";
 import { byId, isShown, onInside, show } from "../common/dom";
@@ -14,7 +15,7 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { setOut } from "../shell/place";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
-import { applicationOf, completedCount, isSignedUpOrPaid, rewardText } from "../tasks/applications";
+import { applicationOf, completedCount, isOpen, isSignedUpOrPaid, rewardText } from "../tasks/applications";
 import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
 import { memberBadge, publisherAvatar } from "../tasks/publishers";
@@ -80,6 +81,11 @@ export async function resumeWork() {
 
 export async function readShownProof() {
   if (isShown(byId("detail"))) await readSentProof(applicationOf(openTaskId()));
+}
+
+/** Most work is done outside the app: the task may have been taken down when its worker comes back. */
+export async function readShownTask() {
+  if (isShown(byId("detail")) && !shownPreview()) await syncTask(openTaskId()).catch(() => {});
 }
 
 export function closeDetail() {
@@ -155,6 +161,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   <div><dt>人均用时</dt><dd><span id="detailUsage">${usageMinutes}</span>分钟</dd></div>
   <div><dt>提交时间</dt><dd id="detailSubmitLimit">${hoursText(terms.submitLimitMinutes)}</dd></div>
 </dl>
+${task.status === "violated" && application && isOpen(application) && html`<p class="note" id="detailTakenDown">该任务已被平台下架。${STILL_PAID}</p>`}
 <p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${daysText(terms.reviewLimitMinutes)}内审核`}</span></p>
 <p class="fine"><span id="repeatLimitText">${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax }, { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) })}</span> <span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span>${terms.regionMode === "specified" && html`<br><span id="regionText">任务地区：${terms.regions}</span>`}</p>
 <div class="row last">
