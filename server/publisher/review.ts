@@ -62,7 +62,10 @@ async function reject(
 ) {
   const now = clock.now();
   const next = standingAfter("reject", application, now);
-  if (!next) throw conflict("只有待审核提交可以驳回");
+  if (!next) {
+    const isLate = application.autoApproved || application.status === "pending";
+    throw conflict(isLate ? "已超过审核时限，该提交已自动通过并付款" : "只有待审核提交可以驳回");
+  }
   checkRevision(application, body.expectedRevision);
   await tx
     .update(applications)

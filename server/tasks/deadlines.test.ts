@@ -31,4 +31,9 @@ test("what came due together is applied before each of many reads, whatever one 
   expect(replies.map((reply) => reply.json().items[0].completedCount)).toEqual(replies.map(() => 2));
   for (const order of sound) expect((await order.own()).status).toBe("approved");
   expect(log).toHaveBeenCalled();
+  const { items: told } = (await publisher.ask("GET", "/notifications")).json();
+  const ofTask = { data: { entityType: "task", entityId: task.id } };
+  expect(told.filter(({ title }: { title: string }) => title === "超时未审核，已自动通过")).toMatchObject([
+    ofTask,
+  ]);
 });

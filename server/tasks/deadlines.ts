@@ -6,10 +6,10 @@ import { arguingStatuses } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
-import { type Application, applications, cases } from "../database/schema";
+import { type Application, applications, cases, type Order } from "../database/schema";
 import type { Sweep } from "../database/sweep";
 import { recordTaskOperation } from "../records/audit";
-import { notifyUser } from "../records/notices";
+import { notifyUser, notifyUsers } from "../records/notices";
 import { lockDispute, passDeadline } from "./dispute-decisions";
 import { lockOrder, lockOrders } from "./locks";
 import { approveAndPay, closeUnpaid } from "./order-endings";
@@ -108,15 +108,32 @@ async function approveUnreviewed(db: Database, ids: Id<"application">[]): Promis
       const orders = await lockOrders(tx, ids);
       const now = clock.now();
       // The publisher, or another process, may have been faster.
-      await approveAndPay(
-        tx,
-        orders.filter(({ application }) => standingAfter("run_out", application, now)?.status === "approved"),
+      const unreviewed = orders.filter(
+        ({ application }) => standingAfter("run_out", application, now)?.status === "approved",
       );
+      await approveAndPay(tx, unreviewed);
+      await tellPublishers(tx, unreviewed, now);
     });
   } catch (error) {
     if (ids.length === 1) return report(ids[0], error);
     for (const id of ids) await approveUnreviewed(db, [id]);
   }
+}
+
+/** One notice an hour for each task: what was handed in together runs out together, or within minutes. */
+function tellPublishers(tx: Tx, orders: Order[], now: Date) {
+  const tasks = new Map(orders.map(({ task }) => [task.id, task]));
+  const notices = [...tasks.values()].map(({ id, publisherId, title }) => ({
+    userId: publisherId,
+    type: "task_status" as const,
+    severity: "warning" as const,
+    title: "超时未审核，已自动通过",
+    body: `「${title}」有提交超过审核时限，已自动审核通过并付款。`,
+    entityType: "task",
+    entityId: id,
+    key: `unreviewed:${id}:${now.toISOString().slice(0, 13)}`,
+  }));
+  return notifyUsers(tx, notices);
 }
 
 /** A record that cannot be moved must hold up neither the others nor the user; the next round tries it again. */

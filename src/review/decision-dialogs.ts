@@ -78,7 +78,12 @@ ${dialogButtons(html`<button type="button" class="btn danger" data-submission-de
         reason,
         evidence: await pictures.packed(),
       });
-      notify(`已驳回并写入真实审核记录${await carryOut(submission, dialog, rejection)}`);
+      const whatNext = await carryOut(submission, dialog, rejection).catch((error) => {
+        // It has been decided meanwhile, and the page behind shows how.
+        if (isRefusal(error) && error.status === 409) closeDialog(dialog);
+        throw error;
+      });
+      notify(`已驳回并写入真实审核记录${whatNext}`);
     },
   });
   byId(REASON).focus();
