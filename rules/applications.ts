@@ -2,6 +2,7 @@ import type { ApplicationStatus } from "../contract/applications";
 import type { RepeatMode } from "../contract/tasks";
 import { startOfChinaDay } from "./china-time";
 import { APPEAL_HOURS, addHours, RESUBMIT_HOURS, type ReviewPolicy, reviewDeadline } from "./deadlines";
+import { yuanText } from "./money";
 
 export type ApplicationEvent =
   | "submit"
@@ -56,6 +57,10 @@ export const tooLateTexts = {
   expired: "提交时限已过，报名已取消，名额已退回",
   resubmit_expired: `${RESUBMIT_TIME_OVER}，本次任务单已关闭并释放名额`,
 };
+
+/** For who still corrects a proof that has been approved meanwhile */
+export const paidText = (payoutCents: number | null) =>
+  `该任务已审核通过，¥${yuanText(payoutCents ?? 0)} 已存入收益钱包，无需再提交`;
 
 /** Why a member who has signed up for a task before may not sign up for it again now */
 export function repeatFault(

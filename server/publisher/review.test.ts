@@ -126,6 +126,16 @@ test.each([
   expect((await approveAlone(0)).json().error.code).toBe("VERSION_CONFLICT");
   expect([await income(order), await income(other)]).toEqual([180, 180]);
   expect([(await order.own()).autoApproved, (await other.own()).autoApproved]).toEqual([isByClock, false]);
+  const late = {
+    decision: "reject",
+    reason: "截图模糊",
+    evidence: [],
+    expectedRevision: 1,
+    idempotencyKey: "late",
+  };
+  const refusal = await order.publisher.ask("POST", `/publisher/applications/${id}/review`, late);
+  expect(refusal.json().error.message).toContain(isByClock ? "已超过审核时限" : "只有待审核提交可以驳回");
+  expect((await order.submit()).json().error.message).toContain("¥1.80 已存入收益钱包");
 });
 
 test("a rejection needs a reason, and the revision that the publisher saw", async () => {

@@ -58,3 +58,14 @@ test("a sign-up whose reply was lost and that is sent again is one sign-up", asy
   const other = await signUp(worker, task.id, "acquire-1", 2);
   expect(other.json().error.code).toBe("IDEMPOTENCY_KEY_REUSED");
 });
+
+test("who has not seen the present terms is asked to look at them first", async () => {
+  const task = await server.publish({ publisherId: publisher.id, version: 2, termsVersion: 2 });
+  const worker = await server.newUser();
+  const before = await signUp(worker, task.id, "before", 1);
+  expect(before.json().error).toEqual({
+    code: "VERSION_CONFLICT",
+    message: "赏金或任务要求刚有更新，请核对后再报名",
+  });
+  expect((await signUp(worker, task.id, "after", 2)).statusCode).toBe(200);
+});

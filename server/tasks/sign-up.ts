@@ -45,7 +45,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
   if (fault) throw conflict(fault);
   if (task.availableSlots === 0) throw new Refusal("TASK_FULL", "任务名额已满");
   if (body.expectedTaskVersion < task.termsVersion) {
-    throw new Refusal("VERSION_CONFLICT", "任务状态已变化，请刷新后重试");
+    throw new Refusal("VERSION_CONFLICT", "赏金或任务要求刚有更新，请核对后再报名");
   }
 
   await takeSlot(tx).execute({ id: task.id });

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { SubmitProof } from "../../contract/applications";
 import type { StepDetail } from "../../contract/tasks";
-import { isOverdue, ONLY_APPEAL_LEFT, standingAfter, tooLateTexts } from "../../rules/applications";
+import { isOverdue, ONLY_APPEAL_LEFT, paidText, standingAfter, tooLateTexts } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
 import { clock } from "../base/clock";
 import { conflict, invalid } from "../base/refusal";
@@ -66,7 +66,8 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
 }
 
 function whyNotNow(application: Application, now: Date): string {
-  const { status, locked } = application;
+  const { status, locked, payoutCents } = application;
+  if (status === "approved") return paidText(payoutCents);
   if (status === "expired" || (status === "doing" && isOverdue(application, now))) {
     return tooLateTexts.expired;
   }

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
-import { tooLateTexts } from "../../rules/applications";
+import { paidText, tooLateTexts } from "../../rules/applications";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
 import { isRefusal } from "../backend/api-error";
@@ -96,7 +96,8 @@ async function submitProof() {
 /** The sign-up has moved on while the question was open. */
 function whyNoProof(application: ServerApplication | undefined): string {
   const status = application?.status;
-  if (status === "pending" || status === "approved") return "任务已提交，无需重复操作";
+  if (status === "approved") return paidText(application?.payoutCents ?? 0);
+  if (status === "pending") return "任务已提交，无需重复操作";
   if (status === "expired" || status === "resubmit_expired") return tooLateTexts[status];
   return "未找到可提交的真实报名记录";
 }
