@@ -100,7 +100,7 @@ async function decideDispute(tx: Tx, { user, params, body }: Asked<typeof Review
   const locked = await lockDispute(tx, params.id);
   const { dispute } = locked;
   // The console repeats a decision whose reply was lost.
-  if (dispute.decidedAt && dispute.detail.decision === decision) return;
+  if (dispute.decidedAt && dispute.detail.decision === decision && dispute.resolution === resolution) return;
   if (dispute.status !== "service_review") {
     throw await alreadyDecided(tx, "order_dispute", dispute.id, "该申诉已结束或尚未进入平台复核");
   }

@@ -82,12 +82,12 @@ export async function reviewListing(tx: Tx, id: Id<"task">, verdict: Verdict, ac
   const task = await lockAnyTask(tx, id);
   const last = await lastDecision(tx, "task", id);
   const waits = allows(task, "review");
-  if (last?.action === `task-${decision}` && (!waits || last.detail.version === expectedVersion))
-    return false;
+  const reason = decision === "reject" ? (verdict.reason ?? "") : "";
+  const isRepeated = last?.action === `task-${decision}` && last.reason === reason;
+  if (isRepeated && (!waits || last.detail.version === expectedVersion)) return false;
   if (!waits) throw await alreadyDecided(tx, "task", id, "该任务不在待审核状态");
   if (expectedVersion !== undefined) checkVersion(task, expectedVersion);
 
-  const reason = decision === "reject" ? (verdict.reason ?? "") : "";
   if (decision === "approve") await approve(tx, task, actorId);
   else await reject(tx, task, reason, actorId);
   await recordDecision(tx, actorId, {

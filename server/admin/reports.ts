@@ -64,7 +64,7 @@ const picturesOf = ({ evidence }: Case) => evidence as Id<"file">[];
 async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewReport>) {
   const report = await lockCase(tx, "report", params.id, "举报不存在");
   // The console repeats a decision by hand when its reply was lost.
-  if (report.status === body.decision) return {};
+  if (report.status === body.decision && report.resolution === body.resolution) return {};
   if (report.decidedAt) throw await alreadyDecided(tx, "report", report.id);
   await updateCase(tx, report, {
     status: body.decision,

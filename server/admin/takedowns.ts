@@ -88,7 +88,7 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
   const { task, takedown, statement } = await lockStatement(tx, params.id);
   const status = decision === "approve" ? "approved" : "rejected";
   // The console repeats a decision whose reply was lost.
-  if (statement.status === status) return {};
+  if (statement.status === status && statement.resolution === resolution) return {};
   if (statement.status !== "pending") throw await alreadyDecided(tx, "task_violation", takedown.id);
 
   await tx

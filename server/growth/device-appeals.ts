@@ -99,7 +99,7 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
   const { device, latest } = await lockDeviceCase(tx, params.id);
   const status = decision === "approve" ? "approved" : "rejected";
   // The console repeats a decision whose reply was lost.
-  if (latest?.status === status) return;
+  if (latest?.status === status && latest.resolution === resolution) return;
   if (latest?.status !== "pending") throw await alreadyDecided(tx, "device_case", device.id);
 
   const now = clock.now();

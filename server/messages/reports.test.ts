@@ -50,14 +50,16 @@ test("a report reaches the administrators with its pictures, and its reporter le
   const seen = await server.app.inject({ url: new URL(queued.evidence[0]).pathname });
   expect(seen.rawPayload).toEqual(bytesOf("image/png"));
 
-  const review = async (decision: string, { id } = report) => {
-    const body = { decision, resolution: "已警告发布者" };
+  const review = async (decision: string, resolution = "已警告发布者", { id } = report) => {
+    const body = { decision, resolution };
     return (await administrator.ask("POST", `/admin/reports/${id}/review`, body)).statusCode;
   };
   expect([await review("resolved"), await review("resolved"), await review("rejected")]).toEqual([
     200, 200, 409,
   ]);
-  await review("resolved", another.json().report);
+  // Who decides alike has still written a conclusion of his own.
+  expect(await review("resolved", "已封禁发布者")).toBe(409);
+  await review("resolved", undefined, another.json().report);
   expect((await administrator.ask("GET", "/admin/reports")).json().items).toEqual([]);
   const [notice] = (await reporter.ask("GET", "/notifications")).json().items;
   expect(notice).toMatchObject({ type: "report", body: "已警告发布者" });

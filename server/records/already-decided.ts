@@ -33,7 +33,13 @@ export async function alreadyDecided(
 
 export async function lastDecision(tx: Tx, entityType: string, entityId: string) {
   const [last] = await tx
-    .select({ action: audit.action, detail: audit.detail, at: audit.createdAt, by: users.displayName })
+    .select({
+      action: audit.action,
+      reason: audit.reason,
+      detail: audit.detail,
+      at: audit.createdAt,
+      by: users.displayName,
+    })
     .from(audit)
     .innerJoin(users, eq(users.id, audit.actorId))
     .where(

@@ -99,12 +99,13 @@ test("both sides speak twice, then the platform decides", async () => {
     rejectionEvidence: picture,
     evidence: picture,
   });
-  const decide = (decision: string) =>
-    administrator.ask("POST", `/admin/appeals/${dispute.id}/review`, { decision, resolution: "证据充分" });
+  const decide = (decision: string, resolution = "证据充分") =>
+    administrator.ask("POST", `/admin/appeals/${dispute.id}/review`, { decision, resolution });
   expect((await worker.ask("POST", `/admin/appeals/${dispute.id}/review`, {})).statusCode).toBe(403);
   await switchNoticesOff(publisher);
   expect((await decide("approve")).statusCode).toBe(200);
   expect((await decide("approve")).statusCode).toBe(200);
+  expect((await decide("approve", "同意会员的意见")).statusCode).toBe(409);
   expect((await decide("reject")).json().error.message).toMatch(
     /^已由榕帆用户_\d{4}于 [-\d]{10} \d\d:\d\d 审核通过$/,
   );
