@@ -11,7 +11,7 @@ import { expectUsable, walkThrough } from "./helpers/usable";
 const NEW_PASSWORD = " another password ";
 
 const sync = (page: Page) => page.evaluate("korvelRealApi.sync()");
-const isRefused = ({ get }: Person) => expect(get("/auth/me")).rejects.toThrow("登录已失效");
+const isRefused = ({ get }: Person) => expect(get("/auth/me")).rejects.toThrow(/登录(已失效|密码已更改)/);
 
 async function openSetting(page: Page, name: RegExp) {
   page.on("dialog", (question) => question.accept());
@@ -64,7 +64,7 @@ test("who has lost the password is back in, also over a bad line, and whoever ha
   await expect(page.locator('#kvlPasswordReset [name="newPassword"]')).toHaveValue("");
 
   await sync(intruder);
-  await gateSays(intruder, "登录已失效，请重新登录");
+  await gateSays(intruder, "登录密码已更改，请用新密码重新登录");
   await field(page, "密码").fill(NEW_PASSWORD);
   await page.locator(".kvl-auth-submit").click();
   await openSetting(page, /^账户安全/);

@@ -186,7 +186,11 @@ test("a password is reset without telling who has an account, and ends all sessi
     expect(codeOf(reply)).toBe("SMS_VERIFICATION_EXPIRED");
   }
   expect((await server.ask("POST", "/auth/password/reset", body)).json()).toEqual({});
-  expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
+  const signedOut = await user.ask("GET", "/auth/me");
+  expect([signedOut.statusCode, signedOut.json().error.message]).toEqual([
+    401,
+    "登录密码已更改，请用新密码重新登录",
+  ]);
   expect((await user.ask("POST", "/auth/logout")).statusCode).toBe(200);
   const login = await server.ask("POST", "/auth/login", { phone, password: "rongfan-2026" });
   expect(login.statusCode).toBe(200);

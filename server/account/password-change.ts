@@ -47,7 +47,7 @@ async function resetPassword(tx: Tx, asked: Reset, newHash: string | null) {
   if (!isFirstUse || !user) throw unusable();
   await setPassword(tx, user.id, newHash, "登录密码已重置，所有设备已退出登录。");
   await forgetWrongPasswords(tx, phone, asked);
-  await endSessions(tx, user.id);
+  await endSessions(tx, user.id, { by: "password" });
   return {};
 }
 
@@ -66,7 +66,10 @@ async function changePassword(
   const { user, body } = asked;
   await lockChecked(tx, checked);
   await setPassword(tx, user.id, newHash, "登录密码已修改。");
-  await endSessions(tx, user.id, body.logoutOtherSessions ? {} : { only: user.sessionId });
+  await endSessions(tx, user.id, {
+    by: "password",
+    ...(!body.logoutOtherSessions && { only: user.sessionId }),
+  });
   const { token, session } = await openSession(tx, user.id, asked);
   return { token, session: loginSession(session, session.id) };
 }

@@ -49,7 +49,7 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
     .update(users)
     .set(await withPhone(tx, account, phone, settings))
     .where(eq(users.id, user.id));
-  await endSessions(tx, user.id, { except: user.sessionId });
+  await endSessions(tx, user.id, { except: user.sessionId, by: "phone" });
   await record(tx, {
     source: "account_change",
     action: "phone-change",

@@ -44,16 +44,20 @@ export async function checkRecentSignIn(tx: Tx, { sessionId }: SignedInUser) {
   throw new Refusal("SIGN_IN_AGAIN", "为保障账号安全，请退出并重新登录后再操作", { status: 403 });
 }
 
-type Which = { only?: Id<"session">; except?: Id<"session"> };
+interface Ending {
+  only?: Id<"session">;
+  except?: Id<"session">;
+  by?: typeof sessions.$inferSelect.endedBy;
+}
 
 /** Ends the live sessions of a user, or all but one, or only one, and gives their number. */
-export async function endSessions(tx: Tx, userId: Id<"user">, { only, except }: Which = {}): Promise<number> {
+export async function endSessions(tx: Tx, userId: Id<"user">, { only, except, by }: Ending = {}) {
   // One of them may have opened a link that names a payee, or be about to.
   await lockUser(tx, userId);
   await endWechatRequests(tx, userId);
   const ended = await tx
     .update(sessions)
-    .set({ endedAt: clock.now() })
+    .set({ endedAt: clock.now(), endedBy: by })
     .where(
       and(
         eq(sessions.userId, userId),

@@ -85,7 +85,10 @@ test("a ban ends every session for good; nobody disposes of himself, and of two 
     await dispose(admin, user, "score_adjust"),
     await dispose(admin, user, "ban"),
   ]).toEqual([409, 400, 200]);
-  expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
+  expect((await user.ask("GET", "/auth/me")).json().error).toMatchObject({
+    code: "UNAUTHORIZED",
+    message: expect.stringContaining("账号已停用"),
+  });
   expect(await dispose(admin, user, "restore")).toBe(200);
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
   expect(await get(`/users/${user.id}`)).toMatchObject({

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { and, eq, gt, isNull, sql } from "drizzle-orm";
+import { and, eq, gt, isNull, type SQL, sql } from "drizzle-orm";
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -22,7 +22,22 @@ declare module "fastify" {
   }
 }
 
-const signedOut = () => new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
+const whySignedOut = {
+  password: "登录密码已更改，请用新密码重新登录",
+  phone: "登录手机号已更换，请用新手机号重新登录",
+};
+
+/** Whoever comes with a session that was ended from elsewhere is told what happened. */
+async function signedOut(db: Database | Tx, session: SQL) {
+  const [ended] = await db
+    .select({ by: sessions.endedBy, status: users.status })
+    .from(sessions)
+    .innerJoin(users, eq(users.id, sessions.userId))
+    .where(session);
+  const isBanned = ended?.status === "disabled";
+  const why = isBanned ? "账号已停用，已退出登录" : ended?.by && whySignedOut[ended.by];
+  return new Refusal("UNAUTHORIZED", why || "登录已失效，请重新登录");
+}
 
 const SESSION_DAYS = 30;
 const MARK_USE_EVERY_MS = 60_000;
@@ -47,7 +62,7 @@ export function checkAccess(app: FastifyInstance) {
   app.addHook("preParsing", async (request) => {
     const { access } = request.routeOptions.config;
     if (access === "anyone") return;
-    if (!request.user) throw signedOut();
+    if (!request.user) throw await signedOut(app.db, eq(sessions.tokenHash, tokenHash(tokenOf(request))));
     if (access === "administrator" && request.user.role !== "admin") {
       throw new Refusal("FORBIDDEN", "没有权限进行此操作");
     }
@@ -98,11 +113,13 @@ const heldAccount = prepared((db) =>
  */
 export async function holdAccount(tx: Tx, { sessionId }: SignedInUser) {
   const held = await heldAccount(tx).execute({ sessionId });
-  if (held.length === 0) throw signedOut();
+  if (held.length === 0) throw await signedOut(tx, eq(sessions.id, sessionId));
 }
 
+const tokenOf = ({ headers }: FastifyRequest) => /^Bearer (.+)$/.exec(headers.authorization ?? "")?.[1] ?? "";
+
 async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
-  const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1];
+  const token = tokenOf(request);
   if (!token) return null;
   const now = clock.now();
   const [found] = await liveSession(db).execute({ tokenHash: tokenHash(token), now });

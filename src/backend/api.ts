@@ -109,7 +109,7 @@ export async function send(
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
   if (response.status === 401 && path !== "/auth/password/change") await afterPasswordChange();
-  if (response.status === 401 && replaceRefused(sender))
+  if (response.status === 401 && replaceRefused(sender, errorOf(payload).message))
     return send(path, { method, body, ...(headers && { headers }) }, watchers);
   throw new ApiError(message, code, response.status, payload);
 }

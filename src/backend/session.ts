@@ -62,19 +62,17 @@ export async function afterPasswordChange() {
 }
 
 /**
- * Handles a 401. True when the same user has a newer token by now, from this tab or another, with which the request
+ * Handles a 401, of which the server may have said why. True when the same user has a newer token by now, from this tab or another, with which the request
  * can be sent again.
  */
-export function replaceRefused(refused: AuthSession | null): boolean {
+export function replaceRefused(refused: AuthSession | null, why = "登录已失效，请重新登录"): boolean {
   if (current?.token === refused?.token) {
     const stored = readSession();
     // A sign-in that another page has stored is not ours to end.
     if (!stored || stored.token === refused?.token) saveSession(null);
     else current = stored.user.id === refused?.user.id ? stored : null;
     if (!current) {
-      askToSignIn(
-        isInDoubt() ? "登录已失效，新密码可能已经生效，请先用新密码登录" : "登录已失效，请重新登录",
-      );
+      askToSignIn(isInDoubt() ? "登录已失效，新密码可能已经生效，请先用新密码登录" : why);
     }
   }
   return current !== null && current.user.id === refused?.user.id;

@@ -88,9 +88,11 @@ export const sessions = pgTable(
     lastSeenAt: createdAt(),
     expiresAt: at().notNull(),
     endedAt: at(),
+    /** What ended it from elsewhere, so that whoever comes back with it is told */
+    endedBy: text({ enum: ["password", "phone"] }),
     createdAt: createdAt(),
   },
-  (table) => [index().on(table.userId, table.deviceId)],
+  (table) => [...valueChecks(table), index().on(table.userId, table.deviceId)],
 );
 
 export const challenges = pgTable(
