@@ -30,7 +30,7 @@ test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMe
   await press(page, "提现");
   await press(page, "全部提现");
   await press(page, "确认提现");
-  await isTold(page, "请先在个人信息中完成支付宝账户核验");
+  await isTold(page, "支付宝账户正在审核，通过后即可提现");
   await decide(page, "bindings", worker, { decision: "approve" });
   await press(page, "确认提现");
   await expect(records(page)).toContainText("-128.00元处理中");

@@ -6,7 +6,7 @@ import { redraw } from "../shell/redraw";
 
 export type PayoutMethod = "alipay" | "wechat";
 
-export const payoutMethodNames = { alipay: "支付宝", wechat: "微信" };
+const payoutMethodNames = { alipay: "支付宝", wechat: "微信" };
 
 const bindingOf = (method: PayoutMethod) => bindings.value.find(({ type }) => type === method);
 
@@ -24,6 +24,14 @@ export function chooseMethod(method: PayoutMethod) {
 export function payoutMethod(): PayoutMethod {
   if (verifiedBinding(chosen)) return chosen;
   return !verifiedBinding("alipay") && verifiedBinding("wechat") ? "wechat" : "alipay";
+}
+
+/** Who has done his part has only to wait. */
+export function whyNoPayout(): string {
+  const waiting = (["alipay", "wechat"] as const).find((method) => bindingOf(method)?.status === "pending");
+  return waiting
+    ? `${payoutMethodNames[waiting]}账户正在审核，通过后即可提现`
+    : `请先在个人信息中完成${payoutMethodNames[payoutMethod()]}账户核验`;
 }
 
 export const payoutMethods = () =>

@@ -14,7 +14,7 @@ import { statusMessage } from "../common/problem";
 import { plainAmount } from "../common/typed-amounts";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
-import { payoutMethod, payoutMethodNames, verifiedBinding } from "./payout-methods";
+import { payoutMethod, verifiedBinding, whyNoPayout } from "./payout-methods";
 import { finishPublisherRecharge, publisherRecharge } from "./publisher-recharge";
 import { lists, wallet } from "./wallet";
 import { type Form, type FormKind, formKinds } from "./wallet-forms";
@@ -124,10 +124,11 @@ async function withdraw(form: Form, amount: string) {
   // The account may have been approved since the form was opened.
   if (!verifiedBinding(payoutMethod())) await Promise.all([refresh(profile), bindings.read()]);
   // Without a word of the server about the user, it decides itself. The demonstration asks for no real name.
-  if (!__DEMONSTRATION__ && profile.value && profile.value.realNameStatus !== "verified")
-    return verifyFirst();
+  const realName = __DEMONSTRATION__ ? undefined : profile.value?.realNameStatus;
+  if (realName === "pending") return showToast("实名认证正在审核，通过后即可提现");
+  if (realName && realName !== "verified") return verifyFirst();
   const binding = verifiedBinding(payoutMethod());
-  if (!binding) return showToast(`请先在个人信息中完成${payoutMethodNames[payoutMethod()]}账户核验`);
+  if (!binding) return showToast(whyNoPayout());
   const walletType = formKinds[form.kind].type;
   try {
     const { withdrawal } = await keyedWrite(
