@@ -107,6 +107,8 @@ const OwnersPart = Type.Object({
   lastSignUpAt: nullable(Iso),
   privateNote: Type.String(),
   enabledPlans: Type.Object({ top: Type.Integer(), refresh: Type.Integer() }),
+  /** while an active task is outside its display hours: when they begin */
+  hiddenUntil: Type.Optional(Iso),
   /** the latest takedown; always there while the task is `violated` */
   violation: nullable(Violation),
 });

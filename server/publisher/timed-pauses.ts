@@ -1,8 +1,7 @@
 import { and, eq, lte, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { TaskSettings } from "../../contract/publisher";
-import { startOfChinaDay } from "../../rules/china-time";
-import { addHours, addMinutes } from "../../rules/deadlines";
+import { displayPeriod } from "../../rules/display-hours";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { tasks } from "../database/schema";
@@ -14,11 +13,8 @@ import { leaveOffer, tellPublisher } from "../tasks/task-status";
 /** The columns by which a display schedule acts, when it is saved now. */
 export function displayColumns({ enabled, mode, start, end }: TaskSettings["displaySchedule"], now: Date) {
   if (!enabled) return { displayFrom: null, displayTo: null, displayOnceAt: null };
-  const [hours = 0, minutes = 0] = end.split(":").map(Number);
-  // The last minute counts.
-  const endsToday = addMinutes(startOfChinaDay(now), hours * 60 + minutes + 1);
-  const nextEnd = endsToday > now ? endsToday : addHours(endsToday, 24);
-  return { displayFrom: start, displayTo: end, displayOnceAt: mode === "once" ? nextEnd : null };
+  const displayOnceAt = mode === "once" ? displayPeriod({ start, end }, now).until : null;
+  return { displayFrom: start, displayTo: end, displayOnceAt };
 }
 
 /** Tasks whose publisher has set a time to pause them, or one period to show them: of him, or as a sweep of all. */

@@ -3,10 +3,11 @@ import type { ApplicationCounts, Id } from "../../contract/common";
 import type { OwnTask } from "../../contract/tasks";
 import { openStatuses } from "../../rules/applications";
 import { addHours, HOURS_WITHOUT_SIGN_UPS } from "../../rules/deadlines";
+import { displayPeriod } from "../../rules/display-hours";
 import { usedFeeCents } from "../../rules/money";
 import { clock, isoOrNull } from "../base/clock";
 import { type Database, only, type Tx } from "../database/connection";
-import { applications, schedulePlans, tasks, users } from "../database/schema";
+import { applications, schedulePlans, type Task, tasks, users } from "../database/schema";
 import { taskColumns, taskReply } from "./task-reply";
 import { latestViolations } from "./violation-reply";
 
@@ -68,8 +69,16 @@ export async function ownTaskReplies(
         privateNote: task.settings.privateNote,
         enabledPlans: { top: plans("top"), refresh: plans("refresh") },
         violation: violations.get(task.id) ?? null,
+        ...hiddenUntil(task),
       };
     });
+}
+
+function hiddenUntil({ status, displayFrom, displayTo }: Task) {
+  if (status !== "active" || !displayFrom || !displayTo) return {};
+  const now = clock.now();
+  const { from } = displayPeriod({ start: displayFrom, end: displayTo }, now);
+  return from > now && { hiddenUntil: from.toISOString() };
 }
 
 type OpenCounts = Partial<ApplicationCounts> | null;

@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { Reply } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
+import { chinaClock } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import { hallScore } from "../../rules/demonstration-hall";
 import { advanceClock, setClock } from "../base/clock";
@@ -117,11 +118,13 @@ test.each([
   { from: "22:00", to: "06:00", at: "23:00:00", shown: true },
   { from: "22:00", to: "06:00", at: "12:00:00", shown: false },
 ])("a task for $from to $to is on display at $at: $shown", async ({ from, to, at, shown }) => {
-  const { id: publisherId } = await server.newUser();
-  const task = await server.publish({ publisherId, displayFrom: from, displayTo: to });
+  const publisher = await server.newUser();
+  const task = await server.publish({ publisherId: publisher.id, displayFrom: from, displayTo: to });
   setClock(new Date(`2027-01-10T${at}+08:00`));
   const { items }: { items: ServerTask[] } = (await server.ask("GET", "/tasks")).json();
   expect(items.some(({ id }) => id === task.id)).toBe(shown);
+  const { hiddenUntil } = (await publisher.ask("GET", `/tasks/${task.id}`)).json().task;
+  expect(hiddenUntil && chinaClock(new Date(hiddenUntil))).toBe(shown ? undefined : from);
 });
 
 test("a sign-up names its publisher as he is called now", async () => {

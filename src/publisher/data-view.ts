@@ -41,7 +41,7 @@ function section(title: string, note: string, rows: Markup[], empty: Markup): Ma
 function tasks(): Markup {
   const rows = figures.items.map(
     (task) =>
-      html`<div class="row"><span><b>${task.title || "未命名草稿"}</b><small>浏览 ${task.viewCount} · 报名 ${task.signUpCount} · 提交 ${task.submissionCount} · 通过 ${task.approvedCount}</small></span>${taskPill(task.status)}</div>`,
+      html`<div class="row"><span><b>${task.title || "未命名草稿"}</b><small>浏览 ${task.viewCount} · 报名 ${task.signUpCount} · 提交 ${task.submissionCount} · 通过 ${task.approvedCount}</small></span>${taskPill(task)}</div>`,
   );
   const empty = emptyState("chart", "暂无真实数据", "任务产生实际访问和提交后才会统计。");
   return html`${section("任务数据", "不生成虚构浏览量", rows, empty)}${moreOf(figures)}`;

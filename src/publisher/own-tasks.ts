@@ -1,7 +1,9 @@
 import type { OwnTask, ServerTask, TaskStatus } from "../../contract/tasks";
+import { isAhead } from "../../rules/deadlines";
 import { api } from "../backend/api";
 import { type Remote, remote } from "../backend/remote";
 import { closest } from "../common/dom";
+import { serverNow } from "../common/server-time";
 import { redraw } from "../shell/redraw";
 
 /** The user's own tasks as last told, by whichever list or write. */
@@ -61,6 +63,13 @@ export function forgetOwnTasks() {
   sources.clear();
   forgottenAt = ++clock;
 }
+
+type Standing = Pick<OwnTask, "status" | "hiddenUntil">;
+
+/** Nobody can see or take it at this hour, by its publisher's own settings. */
+export const isHidden = ({ hiddenUntil }: Standing) => isAhead(hiddenUntil ?? null, serverNow());
+
+export const statusText = (task: Standing) => (isHidden(task) ? "暂不展示" : statusTexts[task.status]);
 
 export const statusTexts: Record<TaskStatus, string> = {
   draft: "草稿",

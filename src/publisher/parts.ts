@@ -1,9 +1,10 @@
-import type { OwnTask, TaskStatus } from "../../contract/tasks";
+import type { OwnTask } from "../../contract/tasks";
 import { icon } from "../common/dom";
 import { html, type Markup, type MarkupValue } from "../common/markup";
-import { statusTexts } from "./own-tasks";
+import { isHidden, statusText } from "./own-tasks";
 
-export const taskPill = (status: TaskStatus) => html`<i class="pill ${status}">${statusTexts[status]}</i>`;
+export const taskPill = (task: Parameters<typeof statusText>[0]) =>
+  html`<i class="pill ${isHidden(task) ? "paused" : task.status}">${statusText(task)}</i>`;
 
 export function taskButton({ id }: OwnTask, action: string, label: string): Markup {
   return html`<button type="button" data-task-action="${action}" data-task-id="${id}">${label}</button>`;

@@ -9,7 +9,7 @@ import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
 import { dialogButtons, openDialog } from "../shell/dialog";
 import { isQuick } from "../tasks/tasks";
-import { ownTask, ownTaskSource, statusTexts, taskOf } from "./own-tasks";
+import { ownTask, ownTaskSource, statusText, taskOf } from "./own-tasks";
 import { confirmButton } from "./parts";
 
 /** For a control that names a task; nothing happens when that is gone. */
@@ -65,7 +65,7 @@ export function settlementDialog(task: OwnTask): Markup {
   const review = isQuick(task)
     ? `快审（每日${QUICK_REVIEW_TIME}计时） · ${task.quickReviewLimitMinutes}`
     : `普通审核（自然时间计时） · ${task.reviewLimitMinutes}`;
-  return html`<p>任务号 ${taskDisplayNo(task.id)} · ${statusTexts[task.status]}</p>
+  return html`<p>任务号 ${taskDisplayNo(task.id)} · ${statusText(task)}</p>
 <dl class="bill publisher-facts">${[
     line("已支付", yuan(task.rewardBudgetCents + task.serviceFeeCents)),
     line("已结算赏金与服务费", yuan(task.usedRewardCents + task.usedServiceFeeCents)),

@@ -20,7 +20,7 @@ import { buildWorkbook, buildXmlTable } from "./own-workbook";
 import { privacyNotice } from "./privacy-notice";
 import { openRecommendation, saveRecommendation } from "./recommendation";
 import { rewardSettlement } from "./reward-settlement";
-import { openReplies, openTimes, removeReply, saveReplies, saveTimes } from "./settings";
+import { followTimes, openReplies, openTimes, removeReply, saveReplies, saveTimes } from "./settings";
 
 /** One task's management center and its tools. */
 export const workspace: Area = {
@@ -82,6 +82,7 @@ function startWorkspace() {
   pressed("[data-approved-export-privacy]", () => publisherPage.open(privacyNotice));
   for (const type of ["input", "change"] as const) {
     onInside(page, type, 'input[id^="publisherApprovedExport"]', followExportFields);
+    onInside(page, type, 'input[id^="publisherTime"], [name="publisherTimeMode"]', followTimes);
   }
   drawsItself(page, markWayBack);
 }

@@ -5,9 +5,9 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles } from "../../rules/task-states";
 import { icon } from "../common/dom";
 import { html, type Markup, type MarkupValue } from "../common/markup";
-import { stampText } from "../common/time-text";
+import { shortTimeText, stampText } from "../common/time-text";
 import { promotionButton } from "../promotion/buttons";
-import { ownTask, ownTaskSource, statusTexts } from "../publisher/own-tasks";
+import { isHidden, ownTask, ownTaskSource, statusTexts } from "../publisher/own-tasks";
 import { figure, taskButton, taskPill } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import { answerText, violationButtons, violationFacts } from "../publisher/violation";
@@ -55,11 +55,16 @@ function summary(task: OwnTask): Markup {
       ? figure("已退金额", yuan(task.refundedCents))
       : figure("可退余额", yuan(unusedFunds(task).totalCents));
   return html`<section class="card publisher-center-summary">
-  <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>悬赏ID ${taskDisplayNo(id)} · ${category} · 浏览 ${viewCount} 次</p></div>${taskPill(status)}</div>
+  <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>悬赏ID ${taskDisplayNo(id)} · ${category} · 浏览 ${viewCount} 次</p></div>${taskPill(task)}</div>
   <div class="boxed publisher-center-finance">${figure("总名额", `${task.totalSlots} 个`)}<span data-workspace-completed="true"><small>已完成</small><b>${task.completedCount} 个</b></span>${figure("剩余名额", `${task.availableSlots} 个`)}${refund}</div>
-  <p class="publisher-center-state"><small>发布于 ${stampText(createdAt)} · ${status === "platform_review" ? "待审核" : statusTexts[status]}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? `快审 ${QUICK_REVIEW_TIME}` : "普通审核"}</span></p>
+  <p class="publisher-center-state"><small>发布于 ${stampText(createdAt)} · ${standing(task)}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? `快审 ${QUICK_REVIEW_TIME}` : "普通审核"}</span></p>
   ${status === "violated" && violation && html`<div class="stack publisher-center-violation">${violationFacts(task, answerText)}<p class="note">${violation.case.reason}</p></div>`}
 </section>`;
+}
+
+function standing(task: OwnTask): string {
+  if (isHidden(task)) return `不在展示时段，${shortTimeText(task.hiddenUntil)} 起展示`;
+  return task.status === "platform_review" ? "待审核" : statusTexts[task.status];
 }
 
 function tools({ id, status }: OwnTask): Markup[] {

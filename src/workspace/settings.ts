@@ -1,14 +1,15 @@
 import { MOST_QUICK_REPLIES, SHORTEST_AUTO_REPLY } from "../../contract/choices";
 import type { Body } from "../../contract/endpoint";
 import type { ChangeTaskSettings, TaskSettings } from "../../contract/publisher";
-import { addHours } from "../../rules/deadlines";
+import { addHours, addMinutes } from "../../rules/deadlines";
+import { displayPeriod } from "../../rules/display-hours";
 import { api } from "../backend/api";
 import { type Remote, remote } from "../backend/remote";
 import { holds, writeOrCheck } from "../backend/unkeyed-writes";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
-import { fieldTimeText, stampText, timeOfField } from "../common/time-text";
+import { fieldTimeText, shortTimeText, stampText, timeOfField } from "../common/time-text";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { whenRead } from "../shell/lists";
@@ -19,6 +20,8 @@ import { inputOf, saveAndLeave, submitButton, switchRow } from "./tool-page";
 interface SettingsPage {
   id: string;
   settings: Remote<TaskSettings | undefined>;
+  /** The display hours as they stand in the form */
+  hours?: Pick<TaskSettings["displaySchedule"], "mode" | "start" | "end">;
   /** Quick replies that will not be saved again */
   removed: Set<string>;
 }
@@ -101,21 +104,48 @@ export function saveReplies() {
 export function openTimes(id: string) {
   const tomorrow = addHours(new Date(serverNow()), 24);
   const view = { kind: "time", title: "时间设置", button: submitButton("time", "确认设置") };
-  openSettings(id, view, (settings) => drawTimes(settings, tomorrow));
+  openSettings(id, view, (settings, { hours }) => drawTimes(settings, tomorrow, hours));
 }
 
-function drawTimes({ displaySchedule, expiryPauseAt, expiryPausedAt }: TaskSettings, tomorrow: Date): Markup {
+/** Keeps the sentence about the single mode true while the form is filled in. */
+export function followTimes() {
+  const page = pages.shown();
+  if (page) page.hours = hoursInForm();
+  redraw();
+}
+
+function hoursInForm(): NonNullable<SettingsPage["hours"]> {
+  const isOnce = document.querySelector('[name="publisherTimeMode"][value="once"]:checked') !== null;
+  return {
+    mode: isOnce ? "once" : "daily",
+    start: inputOf("publisherTimeStart").value || "00:00",
+    end: inputOf("publisherTimeEnd").value || "23:59",
+  };
+}
+
+function onceText(hours: { start: string; end: string }): string {
+  const { from, until } = displayPeriod(hours, new Date(serverNow()));
+  const [first, last] = [from, addMinutes(until, -1)].map((time) => shortTimeText(time.toISOString()));
+  return `单次模式：${first} 至 ${last} 展示，之后任务自动暂停。`;
+}
+
+function drawTimes(
+  { displaySchedule, expiryPauseAt, expiryPausedAt }: TaskSettings,
+  tomorrow: Date,
+  hours: SettingsPage["hours"] = displaySchedule,
+): Markup {
   const { enabled, mode, start, end } = displaySchedule;
   const choice = (value: typeof mode, label: string, note: string) =>
     html`<label class="row boxed"><input type="radio" class="radio" name="publisherTimeMode" value="${value}" ${value === mode && html`checked`}><span><b>${label}</b><small>${note}</small></span></label>`;
   return html`<p class="workspace-note">展示时段与到期暂停分别控制，可以同时开启，互不覆盖。</p>
 <section class="card stack workspace-form">
   ${switchRow("publisherTimeEnabled", "启用展示时间", "开启后按下面的时间段自动展示", enabled)}
-  <div class="pair">${choice("daily", "循环模式", "每日重复")}${choice("once", "单次模式", "指定日期")}</div>
+  <div class="pair">${choice("daily", "循环模式", "每日重复")}${choice("once", "单次模式", "只展示一次")}</div>
   <div class="pair">
     <label class="field">开始时间<input type="time" id="publisherTimeStart" value="${start}"></label>
     <label class="field">结束时间<input type="time" id="publisherTimeEnd" value="${end}"></label>
   </div>
+  ${hours.mode === "once" && html`<p class="note info">${onceText(hours)}</p>`}
   <small>结束早于开始表示跨过午夜，两者相同表示全天。</small>
 </section>
 <section class="card stack workspace-form">
@@ -132,14 +162,8 @@ export function saveTimes() {
   const pauses = inputOf("publisherExpiryPauseEnabled").checked;
   const pauseAt = timeOfField(inputOf("publisherExpiryPauseAt").value);
   if (pauses && !pauseAt) return notify("请选择到期暂停时间");
-  const isOnce = document.querySelector('[name="publisherTimeMode"][value="once"]:checked') !== null;
   return save(page, {
-    displaySchedule: {
-      enabled: inputOf("publisherTimeEnabled").checked,
-      mode: isOnce ? "once" : "daily",
-      start: inputOf("publisherTimeStart").value || "00:00",
-      end: inputOf("publisherTimeEnd").value || "23:59",
-    },
+    displaySchedule: { enabled: inputOf("publisherTimeEnabled").checked, ...hoursInForm() },
     expiryPauseAt: (pauses && pauseAt) || null,
   });
 }
