@@ -134,6 +134,11 @@ function drawDetail() {
   show(byId("detailMenuButton"), !isOfForm);
   show(byId("detailPreviewTip"), isOfForm);
   show(byId("switchTask"), !preview);
+  show(
+    byId("detailTakenDown"),
+    task.status === "violated" && application !== undefined && isOpen(application),
+  );
+  draw(byId("detailTakenDown"), html`该任务已被平台下架。${STILL_PAID}`);
   draw(byId("detailSummary"), summary(task, application));
   draw(byId("detailDescription"), html`${terms.description || descriptions[terms.category]}`);
   const label = deviceLabel(terms);
@@ -161,7 +166,6 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   <div><dt>人均用时</dt><dd><span id="detailUsage">${usageMinutes}</span>分钟</dd></div>
   <div><dt>提交时间</dt><dd id="detailSubmitLimit">${hoursText(terms.submitLimitMinutes)}</dd></div>
 </dl>
-${task.status === "violated" && application && isOpen(application) && html`<p class="note" id="detailTakenDown">该任务已被平台下架。${STILL_PAID}</p>`}
 <p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${daysText(terms.reviewLimitMinutes)}内审核`}</span></p>
 <p class="fine"><span id="repeatLimitText">${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax }, { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) })}</span> <span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span>${terms.regionMode === "specified" && html`<br><span id="regionText">任务地区：${terms.regions}</span>`}</p>
 <div class="row last">

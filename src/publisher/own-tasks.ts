@@ -4,6 +4,7 @@ import { api } from "../backend/api";
 import { type Remote, remote } from "../backend/remote";
 import { closest } from "../common/dom";
 import { serverNow } from "../common/server-time";
+import { dateTimeText } from "../common/time-text";
 import { redraw } from "../shell/redraw";
 
 /** The user's own tasks as last told, by whichever list or write. */
@@ -68,6 +69,9 @@ type Standing = Pick<OwnTask, "status" | "hiddenUntil">;
 
 /** Nobody can see or take it at this hour, by its publisher's own settings. */
 export const isHidden = ({ hiddenUntil }: Standing) => isAhead(hiddenUntil ?? null, serverNow());
+
+/** "08:00 起展示": the hours begin within a day. */
+export const hiddenText = ({ hiddenUntil }: Standing) => `${dateTimeText(hiddenUntil).slice(11)} 起展示`;
 
 export const statusText = (task: Standing) => (isHidden(task) ? "暂不展示" : statusTexts[task.status]);
 

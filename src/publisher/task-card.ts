@@ -7,6 +7,7 @@ import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { promotionButton } from "../promotion/buttons";
 import { isTopped } from "../tasks/tasks";
+import { hiddenText, isHidden } from "./own-tasks";
 import { figure, taskButton } from "./parts";
 import { violationButtons, violationFacts } from "./violation";
 
@@ -21,6 +22,7 @@ export function taskCard(task: OwnTask): Markup {
   ${platformWord(task)}
   <p class="stats boxed">${figure("悬赏名额：", `${task.totalSlots} 个`)}${figure("已完成：", `${task.completedCount} 个`)}${figure("剩余：", `${task.availableSlots} 个`)}</p>
   ${isFull && html`<p class="fine"><i class="flag">满</i>名额已满 · 可加量继续展示</p>`}
+  ${isHidden(task) && html`<p class="fine">暂不展示 · ${hiddenText(task)}</p>`}
   ${pinned && html`<p class="fine"><i class="flag pin">顶</i><span data-publisher-top-countdown data-task-id="${id}">置顶剩余 ${pinned}</span></p>`}
   ${status === "violated" && violationFacts(task)}
   ${tools.length > 0 && html`<p class="tools ${!allows(task, "adjust") && "few"}">${tools}</p>`}

@@ -5,9 +5,9 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles } from "../../rules/task-states";
 import { icon } from "../common/dom";
 import { html, type Markup, type MarkupValue } from "../common/markup";
-import { shortTimeText, stampText } from "../common/time-text";
+import { stampText } from "../common/time-text";
 import { promotionButton } from "../promotion/buttons";
-import { isHidden, ownTask, ownTaskSource, statusTexts } from "../publisher/own-tasks";
+import { hiddenText, isHidden, ownTask, ownTaskSource, statusTexts } from "../publisher/own-tasks";
 import { figure, taskButton, taskPill } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import { answerText, violationButtons, violationFacts } from "../publisher/violation";
@@ -63,7 +63,7 @@ function summary(task: OwnTask): Markup {
 }
 
 function standing(task: OwnTask): string {
-  if (isHidden(task)) return `不在展示时段，${shortTimeText(task.hiddenUntil)} 起展示`;
+  if (isHidden(task)) return hiddenText(task);
   return task.status === "platform_review" ? "待审核" : statusTexts[task.status];
 }
 

@@ -126,7 +126,7 @@ function hoursInForm(): NonNullable<SettingsPage["hours"]> {
 function onceText(hours: { start: string; end: string }): string {
   const { from, until } = displayPeriod(hours, new Date(serverNow()));
   const [first, last] = [from, addMinutes(until, -1)].map((time) => shortTimeText(time.toISOString()));
-  return `单次模式：${first} 至 ${last} 展示，之后任务自动暂停。`;
+  return `只在 ${first} 至 ${last} 展示一次，`;
 }
 
 function drawTimes(
@@ -145,7 +145,7 @@ function drawTimes(
     <label class="field">开始时间<input type="time" id="publisherTimeStart" value="${start}"></label>
     <label class="field">结束时间<input type="time" id="publisherTimeEnd" value="${end}"></label>
   </div>
-  ${hours.mode === "once" && html`<p class="note info">${onceText(hours)}</p>`}
+  ${hours.mode === "once" && html`<p class="note info"><span>${onceText(hours)}<br>之后任务自动暂停。</span></p>`}
   <small>结束早于开始表示跨过午夜，两者相同表示全天。</small>
 </section>
 <section class="card stack workspace-form">
