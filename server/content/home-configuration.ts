@@ -15,7 +15,7 @@ export const homeConfigurationRoutes: Routes = async (app) => {
 async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHomeConfig, Visitor>) {
   const [home, announcements] = await Promise.all([
     configured<Pick<HomeConfiguration, "banners" | "benefitEntries">>(db, "home_configuration"),
-    publishedTexts(db, "announcement", ["all", "member"]),
+    publishedTexts(db, "announcement", "member"),
   ]);
   const items = announcements.map(({ publishedAt, title, summary, content }) => ({
     date: `${chinaDay(publishedAt)} ${chinaClock(publishedAt)}`,

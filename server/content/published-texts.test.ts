@@ -5,7 +5,7 @@ import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
 
-test("texts come in their order page by page, for one audience or by slug", async () => {
+test("texts come in their order page by page, those for the asked audience alone first, or by slug", async () => {
   const slugs = Array.from({ length: 24 }, (_, number) => `notice-${number}`);
   await server.db.insert(contentItems).values(
     slugs.map((slug, number) => ({
@@ -14,7 +14,8 @@ test("texts come in their order page by page, for one audience or by slug", asyn
       title: slug,
       content: "正文",
       published: true,
-      audience: number === 0 ? ("member" as const) : ("all" as const),
+      audience:
+        number === 0 ? ("member" as const) : number === 23 ? ("publisher" as const) : ("all" as const),
       sortOrder: Math.floor(number / 6),
       publishedAt: new Date(2026, 0, 10 - (number % 6)),
     })),
@@ -28,6 +29,6 @@ test("texts come in their order page by page, for one audience or by slug", asyn
   };
   const first = await read("audience=publisher");
   const last = await read(`audience=publisher&before=${first.nextBefore}`);
-  expect([...first.slugs, ...last.slugs]).toEqual(slugs.slice(1));
+  expect([...first.slugs, ...last.slugs]).toEqual(["notice-23", ...slugs.slice(1, 23)]);
   expect(await read("slug=notice-23")).toEqual({ slugs: ["notice-23"], nextBefore: null });
 });

@@ -17,15 +17,24 @@ const PAGE_SIZE = 20;
 
 async function listContent(db: Database, { query }: Asked<typeof ListContent, Visitor>) {
   const { type, audience, slug } = query;
-  const last = query.before ? keysBefore(query.before, "sortOrder", "publishedAt") : undefined;
+  const last = query.before ? keysBefore(query.before, "isForAll", "sortOrder", "publishedAt") : undefined;
   const asked = and(
     slug ? eq(contentItems.slug, slug) : undefined,
     last &&
-      sql`(-${contentItems.sortOrder}, ${publishedAt()}, ${contentItems.id}) < (${-last.sortOrder}::bigint, ${new Date(last.publishedAt)}, ${last.id})`,
+      sql`(NOT ${isForAll(audience)}, -${contentItems.sortOrder}, ${publishedAt()}, ${contentItems.id})
+        < (${!last.isForAll}::boolean, ${-last.sortOrder}::bigint, ${new Date(last.publishedAt)}, ${last.id})`,
   );
-  const found = await publishedTexts(db, type, audience && ["all", audience], asked).limit(PAGE_SIZE + 1);
-  const { rows, nextBefore } = cutPage(found, PAGE_SIZE, (row) => [row.sortOrder, row.publishedAt, row.id]);
-  return { items: rows.map((row) => ({ ...row, publishedAt: row.publishedAt.toISOString() })), nextBefore };
+  const found = await publishedTexts(db, type, audience, asked).limit(PAGE_SIZE + 1);
+  const { rows, nextBefore } = cutPage(found, PAGE_SIZE, (row) => [
+    Number(row.isForAll),
+    row.sortOrder,
+    row.publishedAt,
+    row.id,
+  ]);
+  return {
+    items: rows.map(({ isForAll, ...row }) => ({ ...row, publishedAt: row.publishedAt.toISOString() })),
+    nextBefore,
+  };
 }
 
 /** The newest version is planned for later. Until then readers get the one before it. */
@@ -40,13 +49,17 @@ function inForce<Name extends "audience" | "title" | "summary" | "content">(name
 const publishedAt = () => sql`coalesce(CASE WHEN ${contentItems.scheduledAt} <= ${clock.now()}
   THEN ${contentItems.scheduledAt} END, ${contentItems.publishedAt}, ${contentItems.createdAt})`;
 
-const everyone: ContentItem["audience"][] = ["all", "member", "publisher"];
+type Audience = Exclude<ContentItem["audience"], "all">;
+
+/** One audience is shown first what is meant for it alone. */
+const isForAll = (audience: Audience | undefined) =>
+  sql<boolean>`(${inForce("audience")} = 'all' AND ${audience !== undefined}::boolean)`;
 
 /** The texts of a type that are in force, in their order. */
 export function publishedTexts(
   db: Database,
   type: typeof contentItems.$inferSelect.type,
-  audiences = everyone,
+  audience?: Audience,
   among?: SQL,
 ) {
   const { id, slug, sortOrder, scheduledAt } = contentItems;
@@ -59,6 +72,7 @@ export function publishedTexts(
       summary: inForce("summary"),
       content: inForce("content"),
       sortOrder,
+      isForAll: isForAll(audience),
       publishedAt: publishedAt().mapWith(contentItems.createdAt),
     })
     .from(contentItems)
@@ -71,9 +85,9 @@ export function publishedTexts(
           lte(scheduledAt, clock.now()),
           sql`(${contentItems.inForce} -> 'published')::boolean`,
         ),
-        inArray(inForce("audience"), audiences),
+        audience && inArray(inForce("audience"), ["all", audience]),
         among,
       ),
     )
-    .orderBy(asc(sortOrder), desc(publishedAt()), desc(id));
+    .orderBy(asc(isForAll(audience)), asc(sortOrder), desc(publishedAt()), desc(id));
 }
