@@ -179,8 +179,12 @@ test("who I am changes everywhere: WeChat, nickname, picture and phone", async (
   await isTold(page, "头像已保存到真实账号");
 
   const phone = newPhone();
-  const captcha = page.waitForResponse("**/auth/captcha");
+  await page.route("**/auth/captcha", (route) => route.abort(), { times: 1 });
   await press(page, /^登录手机/);
+  const retry = page.getByText("加载失败，点击重试");
+  await expect(retry).toBeVisible();
+  const captcha = page.waitForResponse("**/auth/captcha");
+  await retry.click();
   const { captchaId } = await (await captcha).json();
   await field(page, "新手机号").fill(phone);
   await field(page, "图形验证码").fill(await codeFor(`图形验证码 ${captchaId}`));

@@ -23,7 +23,7 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
   const typed = (name: string) => field(name).value.trim();
 
   async function loadCaptcha() {
-    const picture = captchaButton().firstElementChild as HTMLImageElement;
+    const [picture, problem] = captchaButton().children as unknown as [HTMLImageElement, HTMLElement];
     captchaButton().disabled = true;
     field("captchaCode").value = "";
     tell("正在加载图形验证码…", "news");
@@ -33,11 +33,12 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
       captchaId = captcha.captchaId;
       picture.src = captcha.imageDataUrl;
       picture.alt = "图形验证码，点击可刷新";
+      problem.textContent = "";
       tell("");
     } catch (error) {
       captchaId = "";
       picture.removeAttribute("src");
-      picture.alt = "加载失败，点击重试";
+      problem.textContent = "加载失败，点击重试";
       tell(statusMessage(error));
     } finally {
       captchaButton().disabled = false;
