@@ -9,7 +9,7 @@ import { taskViews } from "../tasks/task-marks";
 import { taskById } from "../tasks/tasks";
 import { endings, nameOf, viewSources } from "./application-texts";
 import { applicationsPage, showAnotherList } from "./applications-page";
-import { closedApplications } from "./past-applications";
+import { closedApplications, closedAt } from "./past-applications";
 
 /** 浏览记录: the tasks that the worker has opened, and the sign-ups that ended without a reward. */
 const tabNames = { history: "浏览任务记录", cancelled: "取消报名记录" };
@@ -90,8 +90,8 @@ function closedRows(): BrowseRow[] {
   return closedApplications.value.flatMap((application) => {
     const ending = endings[application.status];
     if (!ending) return [];
-    const { taskId, taskSnapshot, reviewedAt, registeredAt } = application;
-    const time = secondText(reviewedAt ?? registeredAt);
+    const { taskId, taskSnapshot } = application;
+    const time = secondText(closedAt(application));
     const [source, tag] = ending;
     const avatar = publisherAvatar(taskSnapshot);
     return [{ taskId, name: nameOf(application), avatar, time, source, tag }];

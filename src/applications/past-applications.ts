@@ -1,3 +1,4 @@
+import type { ServerApplication } from "../../contract/applications";
 import { applicationStatuses } from "../../contract/statuses";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
@@ -9,8 +10,11 @@ export const paidApplications = paged(({ before }) =>
   api("GET /applications/mine", { query: { status: ["approved"], before } }),
 );
 
-/** The newest 100 of those that ended without a reward */
+export const closedAt = ({ reviewedAt, registeredAt }: ServerApplication) => reviewedAt ?? registeredAt;
+
+/** The newest 100 of those that ended without a reward, the last to end first */
 export const closedApplications = remote(async () => {
   const status = applicationStatuses.filter((name) => name in endings);
-  return (await api("GET /applications/mine", { query: { status } })).items;
+  const { items } = await api("GET /applications/mine", { query: { status } });
+  return items.sort((a, b) => Date.parse(closedAt(b)) - Date.parse(closedAt(a)));
 }, []);

@@ -18,7 +18,7 @@ import { notify, showToast } from "../shell/toast";
 import { applicationOf, completedCount, isOpen, isSignedUpOrPaid, rewardText } from "../tasks/applications";
 import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
-import { memberBadge, publisherAvatar } from "../tasks/publishers";
+import { publisherAvatar, publisherBadge } from "../tasks/publishers";
 import { favorites, recordTaskView } from "../tasks/task-marks";
 import { isQuick, syncTask, taskById } from "../tasks/tasks";
 import { drawApplyButton, startApplyButton } from "./apply-button";
@@ -157,7 +157,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
     ? sampleFigures(task.id)
     : [];
   return html`<div class="summary">
-  <button type="button" class="avatar" id="detailAvatarButton" aria-label="进入发布者店铺"><img id="detailAvatar" src="${publisherAvatar(task)}" alt="">${memberBadge(task.publisherBenefitPlanId, "detailMember")}</button>
+  <button type="button" class="avatar" id="detailAvatarButton" aria-label="进入发布者店铺"><img id="detailAvatar" src="${publisherAvatar(task)}" alt="">${publisherBadge(task, "detailMember")}</button>
   <div><h2 id="detailTitle">${terms.title}</h2><p class="tags"><i class="tag" id="detailType">${terms.category}</i><i class="tag" id="detailSubtag">${terms.bountyName}</i></p></div>
 </div>
 <p class="baseline"><b class="money figure">+<em id="detailReward">${rewardText(task)}</em>元</b><small><span id="detailDone">${task.completedCount}</span>人已完成&nbsp; 剩余<span id="detailLeft">${task.outsideHours ? "--" : task.availableSlots}</span>份</small></p>

@@ -1,4 +1,5 @@
 import type { ServerTask } from "../../contract/tasks";
+import { liveMembership, ownUserId } from "../backend/account";
 import { html, type Markup } from "../common/markup";
 
 /** The pictures that the app carries for users without one of their own. */
@@ -26,6 +27,12 @@ const badges: Record<string, string> = {
   halfyear: "半年",
   yearly: "年卡",
 };
+
+/** The user's own tasks show his membership of today, those of others the one under which they were paid. */
+export function publisherBadge({ publisherId, publisherBenefitPlanId }: ServerTask, id?: string) {
+  const isOwn = publisherId === ownUserId();
+  return memberBadge(isOwn ? (liveMembership()?.planId ?? null) : publisherBenefitPlanId, id);
+}
 
 /** The badge under a member's picture; nothing without a membership. */
 export function memberBadge(planId: string | null, id = ""): Markup | null {
