@@ -5,6 +5,7 @@ import { refresh, remote } from "../backend/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { cardHead } from "../shell/card-head";
+import { dotted } from "../shell/dotted";
 import { openEntry } from "../shell/entries";
 import { whenRead } from "../shell/lists";
 import { openService, servicePage } from "../shell/service-page";
@@ -72,7 +73,7 @@ function activityRow(activity: OfficialActivity): Markup {
   const { id, title, summary, categoryLabel } = activity;
   return html`<button type="button" class="row activity-row" data-kvl-official-activity="${id}">
   <i class="glyph" aria-hidden="true">${id === REFERRAL_ID ? "推" : "惠"}</i>
-  <span><span class="activity-name"><b>${title}</b>${activityPill(activity)}</span><span class="fine">${summary}</span><small>${categoryLabel || "会员活动"} · 规则以活动详情为准</small></span>
+  <span><span class="activity-name"><b>${title}</b>${activityPill(activity)}</span><span class="fine">${summary}</span><small>${dotted(categoryLabel || "会员活动", "规则以活动详情为准")}</small></span>
   ${icon("next", "small")}
 </button>`;
 }

@@ -6,6 +6,7 @@ import { type Remote, refresh, remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { cardHead } from "../shell/card-head";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { notify } from "../shell/toast";
@@ -82,7 +83,7 @@ function refundBlock({
   if (refund) {
     return html`${standing("success", "费用已返还", eligibility.message)}
 ${orderLine(refund.order, "已返还悬赏余额")}
-<small>返还时间：${secondText(refund.completedAt)} · <span>当前悬赏余额 ¥${yuanText(bountyBalanceCents)}</span></small>`;
+<small>${dotted(`返还时间：${secondText(refund.completedAt)}`, `当前悬赏余额 ¥${yuanText(bountyBalanceCents)}`)}</small>`;
   }
   if (eligibility.eligible && order) {
     return html`${standing("eligible", "已找到可返还订单", "仅年费会员支付订单可参与，每个账号限返一次")}

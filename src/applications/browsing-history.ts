@@ -3,6 +3,7 @@ import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText, viewTimeText } from "../common/time-text";
 import { openDetail } from "../detail/detail-screen";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { taskViews } from "../tasks/task-marks";
@@ -99,5 +100,5 @@ function closedRows(): BrowseRow[] {
 }
 
 function browseRow({ taskId, name, avatar, time, source, tag }: BrowseRow, position: number): Markup {
-  return html`<div class="row" role="button" tabindex="0" data-application-history-index="${position}" data-task-id="${taskId}"><i class="avatar"><img src="${avatar}" alt="" loading="lazy"></i><span><b>${name}</b><small><span>${time} ·</span> <span>${source}</span></small></span><i class="pill">${tag}</i></div>`;
+  return html`<div class="row" role="button" tabindex="0" data-application-history-index="${position}" data-task-id="${taskId}"><i class="avatar"><img src="${avatar}" alt="" loading="lazy"></i><span><b>${name}</b><small>${dotted(time, source)}</small></span><i class="pill">${tag}</i></div>`;
 }

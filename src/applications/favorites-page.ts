@@ -2,6 +2,7 @@ import type { FavoriteTask } from "../../contract/tasks";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { openDetail } from "../detail/detail-screen";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { openService, servicePage } from "../shell/service-page";
 import { showTab } from "../shell/tabs";
@@ -57,7 +58,7 @@ function favoriteCard(favorite: FavoriteTask) {
         ? html`<i class="avatar"><img src="${avatar}" alt="${publisher}" loading="lazy"></i>`
         : html`<i class="avatar letter" aria-hidden="true">${[...publisher][0]}</i>`
     }
-    <div><h3>${title || "收藏任务"}</h3><small><span>${bountyName || category || "任务"} ·</span> <span>悬赏主 ${shownPublicId({ publicId: publisherPublicId })}</span></small></div>
+    <div><h3>${title || "收藏任务"}</h3><small>${dotted(bountyName || category || "任务", `悬赏主 ${shownPublicId({ publicId: publisherPublicId })}`)}</small></div>
     <i class="pill ${status}">${statusLabels[status] ?? "已收藏"}</i>
   </div>
   <p class="kvl-real-actions"><button type="button" data-real-favorite-open="${taskId}">查看详情</button><button type="button" data-real-favorite-remove="${taskId}">取消收藏</button></p>

@@ -3,6 +3,7 @@ import { yuanText } from "../../rules/money";
 import { liveMembership, membershipPlans, ownCommerce } from "../backend/account";
 import { refresh } from "../backend/remote";
 import { html } from "../common/markup";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { wallet } from "../wallet/wallet";
@@ -42,7 +43,7 @@ function planCard(
   const mark = enabled
     ? planId === "yearly" && html`<i class="flag pin">核心套餐</i>`
     : html`<i class="flag">已停售</i>`;
-  return html`<button type="button" ${choiceAttributes(isChosen)} data-plan-id="${planId}"><b>${name}</b>${price(priceCents)}<small>${durationDays}天 · 服务费${benefits.publisherServiceFeeBps / 100}%起</small>${mark}</button>`;
+  return html`<button type="button" ${choiceAttributes(isChosen)} data-plan-id="${planId}"><b>${name}</b>${price(priceCents)}<small>${dotted(`${durationDays}天`, `服务费${benefits.publisherServiceFeeBps / 100}%起`)}</small>${mark}</button>`;
 }
 
 function benefitRows(benefits: BenefitSnapshot) {

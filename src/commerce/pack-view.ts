@@ -9,6 +9,7 @@ import { refresh } from "../backend/remote";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { ownTask, readOwnTasks } from "../publisher/own-tasks";
+import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { isTopped } from "../tasks/tasks";
@@ -76,7 +77,7 @@ function ownTasks(kind: PackKind) {
     return html`<div class="empty"><i class="glyph plain" aria-hidden="true">单</i><b>暂无展示中的任务</b>发布并通过审核、处于展示中的本人任务才会出现在这里</div>`;
   }
   const row = (task: OwnTask) =>
-    html`<div class="row"><span><b>${taskName(task)}</b><small>任务编号：${taskDisplayNo(task.id)} · 展示中${task.availableSlots === 0 && " · 名额已满"}${isTopped(task) && ` · 置顶至${shortTimeText(task.toppedUntil)}`}</small></span><button type="button" class="btn soft small" data-use-${kind}="${task.id}">立即${packWords[kind].verb}</button></div>`;
+    html`<div class="row"><span><b>${taskName(task)}</b><small>${dotted(`任务编号：${taskDisplayNo(task.id)}`, "展示中", task.availableSlots === 0 && "名额已满", isTopped(task) && `置顶至${shortTimeText(task.toppedUntil)}`)}</small></span><button type="button" class="btn soft small" data-use-${kind}="${task.id}">立即${packWords[kind].verb}</button></div>`;
   return html`<section class="card rows"><header class="head"><h2>立即用于我的任务</h2><small>只展示展示中的任务</small></header>${activeTasks.items.map((task) => row(ownTask(task.id) ?? task))}</section>${moreOf(activeTasks)}`;
 }
 

@@ -5,6 +5,7 @@ import { api } from "../backend/api";
 import { paged } from "../backend/paged";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { topHoursText } from "./holdings";
@@ -29,12 +30,14 @@ export function recordView(type: Shelf): View {
 
 function row({ title, createdAt, order, use }: CommerceRecord, type: Shelf) {
   const about = order
-    ? html`<span>订单号：${order.orderNo} ·</span> <span>${order.paymentMethod === "wallet" ? "悬赏钱包支付" : "支付宝支付"}</span>`
-    : use && `任务ID：${taskDisplayNo(use.taskId)} · ${use.taskTitle}`;
+    ? [`订单号：${order.orderNo}`, order.paymentMethod === "wallet" ? "悬赏钱包支付" : "支付宝支付"]
+    : use
+      ? [`任务ID：${taskDisplayNo(use.taskId)}`, use.taskTitle]
+      : [];
   const end = order
     ? html`<b>¥${yuanText(order.amountCents)}</b><small>已支付</small>`
     : use && html`<b>${deltaText(use.delta, type)}</b>`;
-  return html`<div class="row"><span><b>${title}</b><small>${shortTimeText(createdAt)} · ${about}</small></span><span class="end">${end}</span></div>`;
+  return html`<div class="row"><span><b>${title}</b><small>${dotted(shortTimeText(createdAt), ...about)}</small></span><span class="end">${end}</span></div>`;
 }
 
 function deltaText(delta: number, type: Shelf): string {

@@ -4,6 +4,7 @@ import { ownUserId } from "../backend/account";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { rewardText } from "../tasks/applications";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { taskById } from "../tasks/tasks";
@@ -21,7 +22,7 @@ function publisherPost(post: DiscoverPost) {
   if (!author) return null;
   return html`<header class="summary middle">
   <button type="button" class="avatar" data-open-publisher="${author.id}" aria-label="进入${author.displayName}店铺"><img src="${avatarOf(author)}" alt="" loading="lazy"><i class="verified">✓</i></button>
-  <div><h3>${author.displayName}</h3><small><span>已实名 ·</span> <span>${dateTimeText(post.publishedAt)}</span></small></div>
+  <div><h3>${author.displayName}</h3><small>${dotted("已实名", dateTimeText(post.publishedAt))}</small></div>
   ${author.id !== ownUserId() && followButton(author.id)}
 </header>
 <p class="copy">${content}${content.endsWith("…") && html`<button type="button" class="link" data-discover-article="${post.id}">全文</button>`}</p>
@@ -70,7 +71,7 @@ function markedHead(mark: string, post: DiscoverPost) {
 export function taskLink(task: ServerTask, target: Markup) {
   return html`<button type="button" class="row" ${target}>
   <i class="avatar"><img src="${publisherAvatar(task)}" alt="" loading="lazy"></i>
-  <span><b>${task.title}</b><small>${task.category} · 剩余${task.availableSlots}份</small></span>
+  <span><b>${task.title}</b><small>${dotted(task.category, `剩余${task.availableSlots}份`)}</small></span>
   <strong class="money">+<em>${rewardText(task)}</em>元</strong>
 </button>`;
 }

@@ -5,6 +5,7 @@ import { type Remote, refresh, remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
 import { openDialog } from "../shell/dialog";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { shownPublicId } from "../tasks/publishers";
 
@@ -50,7 +51,7 @@ function commentRow(postId: string, { id, user, content, createdAt }: DiscoverCo
     user.id === ownUserId() &&
     html`<button type="button" class="link" data-real-comment-delete="${id}" data-post-id="${postId}">删除</button>`
   }</header>
-  <small>ID ${shownPublicId(user)} · ${dateTimeText(createdAt)}</small>
+  <small>${dotted(`ID ${shownPublicId(user)}`, dateTimeText(createdAt))}</small>
   <p class="copy">${content}</p>
 </article>`;
 }

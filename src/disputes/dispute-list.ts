@@ -5,6 +5,7 @@ import { paged } from "../backend/paged";
 import { refresh } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
@@ -86,7 +87,7 @@ function disputeCard(dispute: Listed): Markup {
   return html`<button type="button" class="card dispute-card type-fixed" data-kvl-rights-case="${dispute.id}">
   <span class="dispute-line"><b>${dispute.taskTitle}</b>${stagePill(dispute)}</span>
   <small>任务订单 ${dispute.orderNo}</small>
-  <small>当前身份 ${roleText(dispute)} · ${dispute.direction === "involved" ? "被举报方" : "发起方"}</small>
+  <small>${dotted(`当前身份 ${roleText(dispute)}`, dispute.direction === "involved" ? "被举报方" : "发起方")}</small>
   <span class="copy short">争议原因：${dispute.reason}</span>
   <span class="dispute-line fine"><span class="${!hasEnded(dispute) && "countdown"}">${disputeDeadlineText(dispute)}</span><span>进入辩诉 ›</span></span>
 </button>`;

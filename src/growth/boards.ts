@@ -7,6 +7,7 @@ import { api } from "../backend/api";
 import { remote } from "../backend/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
+import { dotted } from "../shell/dotted";
 import { actionButton, realNameNote } from "./parts";
 
 export type BoardType = RewardBoard["activityType"];
@@ -73,7 +74,7 @@ export function rankingTable(board: RewardBoard, metricName: string, { isSettled
   const row = ({ rank, displayName, metric, prizeCents }: RewardBoard["items"][number]) =>
     html`<tr><td aria-label="第${rank}名">${medals[rank - 1] ?? rank}</td><td>${displayName}</td><td>${metricText(metric)}</td><td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td></tr>`;
   return html`<section class="card growth-board">
-  <small>${isSettled ? "上期榜单已结算" : `每${REFRESH_MINUTES}分钟刷新`} · ${tieBreak} · <span>奖励领取：${claimWindow}</span></small>
+  <small>${dotted(isSettled ? "上期榜单已结算" : `每${REFRESH_MINUTES}分钟刷新`, tieBreak, `奖励领取：${claimWindow}`)}</small>
   <table><thead><tr><th colspan="2">排名</th><th>${metricName}</th><th>奖金</th></tr></thead><tbody>${items.map(row)}</tbody></table>
   ${items.length === 0 && html`<p class="empty">${isSettled ? "上期无人上榜" : "本期还没有人上榜，达到上榜门槛后会显示在这里"}</p>`}
 </section>`;

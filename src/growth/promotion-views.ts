@@ -2,6 +2,7 @@ import type { GrowthTier, InviteProgramState, PromotionReward } from "../../cont
 import { leastRanked } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { html } from "../common/markup";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import {
@@ -96,12 +97,12 @@ function milestones(state: InviteProgramState) {
 <p class="growth-footnote">进度按月重置；当月逐档领取，跨月未领取失效。</p>`;
 }
 
-const suffixes: Record<GrowthTier["status"], string> = {
+const standings: Record<GrowthTier["status"], string> = {
   in_progress: "",
-  claimable: " · 可领取",
-  claimed: " · 已到账",
-  pending_review: " · 风险待核验",
-  expired: " · 已过期",
+  claimable: "可领取",
+  claimed: "已到账",
+  pending_review: "风险待核验",
+  expired: "已过期",
 };
 
 function milestoneRow(tier: GrowthTier, count: number) {
@@ -109,7 +110,7 @@ function milestoneRow(tier: GrowthTier, count: number) {
   return html`<li class="growth-milestone" data-target="${target}">
   <div>
     <h4>推广达标好友${target}人</h4>${progressBar(count, target)}
-    <small>进度 ${Math.min(count, target)}/${target} · ${percentOf(count, target)}%${suffixes[status]}</small>
+    <small>${dotted(`进度 ${Math.min(count, target)}/${target}`, `${percentOf(count, target)}%`, standings[status])}</small>
     ${reason && html`<p class="growth-missing">${reason}</p>`}
   </div>
   <div><b class="money">${yuanText(rewardCents)}元</b>${milestoneButton(tier)}</div>

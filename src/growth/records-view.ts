@@ -7,6 +7,7 @@ import { refresh } from "../backend/remote";
 import { byId } from "../common/dom";
 import { html } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { redrawFromTop } from "./feature-page";
@@ -105,7 +106,7 @@ const qualifications: Record<QualificationReason, string> = {
 function friendRow({ level, publicId, displayName, boundAt, qualificationReasonCode: code }: InviteRecord) {
   const standing = level === 1 && code && qualifications[code];
   return html`<li class="row" data-public-id="${publicId}">
-  <span><b>${displayName || publicId}</b><small>下级 ID ${publicId} · <span>${dateTimeText(boundAt)}${standing && " ·"}</span> <span>${standing}</span></small></span>
+  <span><b>${displayName || publicId}</b><small>${dotted(`下级 ID ${publicId}`, dateTimeText(boundAt), standing)}</small></span>
   <i class="pill ${code === "QUALIFIED" && "ok"}">${levelNames[level]}</i>
 </li>`;
 }

@@ -4,6 +4,7 @@ import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { secondText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { openEntry } from "../shell/entries";
 import { moreOf, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
@@ -128,7 +129,7 @@ function fullText(notification: Notification): Markup {
   return html`<article class="card message-text">
   <h2>${titleOf(notification)}</h2><small>${typeLabel(type)}</small>
   <p class="lines">${body}</p>
-  <small>${secondText(createdAt)} · ${severityLabels[severity] ?? severityLabels.info}</small>
+  <small>${dotted(secondText(createdAt), severityLabels[severity] ?? severityLabels.info)}</small>
 </article>
 ${destination && html`<button type="button" class="btn primary wide" data-notification-follow>${destination.text}</button>`}
 <button type="button" class="btn quiet wide" data-kvl-platform-thread-back>返回消息通知</button>`;

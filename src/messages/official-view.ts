@@ -2,6 +2,7 @@ import type { OfficialMessage } from "../../contract/notifications";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { redrawNow } from "../shell/redraw";
 import { openService } from "../shell/service-page";
@@ -44,6 +45,6 @@ ${backToCenter()}`;
 function card({ id, type, title, body, createdAt, readAt }: OfficialMessage): Markup {
   return html`<button type="button" class="card summary message-official ${!readAt && "unread"}" data-kvl-official-message-id="${id}">
   <i class="glyph ${readAt && "plain"}">${icon("chat")}</i>
-  <span><b>${title || "官方消息"} ${!readAt && html`<i class="flag pin">新消息</i>`}</b><span>${body}</span><small>${typeLabel(type)} · ${secondText(createdAt)}</small></span>
+  <span><b>${title || "官方消息"} ${!readAt && html`<i class="flag pin">新消息</i>`}</b><span>${body}</span><small>${dotted(typeLabel(type), secondText(createdAt))}</small></span>
 </button>`;
 }

@@ -9,6 +9,7 @@ import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
 import { promotionButton } from "../promotion/buttons";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { ownTaskCounts } from "../tasks/own-task-counts";
@@ -69,7 +70,7 @@ function card(task: OwnTask): Markup {
   const { doing, pending, member_rejected, appealed } = task.applicationCounts;
   const disputed = member_rejected + appealed;
   return html`<article class="card stack" data-task-id="${task.id}">
-  <header class="summary"><div><h3>${task.title}</h3><small>任务号 ${taskDisplayNo(task.id)} · ${task.category} · ${task.bountyName || "未填写名称"} · ${shortTimeText(task.createdAt)}</small></div>${taskPill(task)}</header>
+  <header class="summary"><div><h3>${task.title}</h3><small>${dotted(`任务号 ${taskDisplayNo(task.id)}`, task.category, task.bountyName || "未填写名称", shortTimeText(task.createdAt))}</small></div>${taskPill(task)}</header>
   ${task.platformReason && html`<p class="note">平台审核意见：${task.platformReason}</p>`}
   <p class="tags publisher-terms">${terms(task).map((term) => html`<span class="tag">${term}</span>`)}</p>
   ${task.privateNote && html`<p class="fine">内部备注：${task.privateNote}</p>`}

@@ -6,6 +6,7 @@ import { allows } from "../../rules/task-states";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { promotionButton } from "../promotion/buttons";
+import { dotted } from "../shell/dotted";
 import { isTopped } from "../tasks/tasks";
 import { hiddenText, isHidden } from "./own-tasks";
 import { figure, taskButton } from "./parts";
@@ -42,7 +43,7 @@ function openButton(task: OwnTask): Markup {
     ? ["task-detail", "查看任务详情"]
     : ["workspace", "打开任务管理中心"];
   const name = task.bountyName || "待补充名称";
-  return html`<button type="button" data-task-action="${action}" data-task-id="${task.id}" aria-label="${label}：${name}"><h3>${name} <span class="money">（${yuan(unitRewardCents(task))}）</span></h3><small><span>${task.category} · 任务编号 ${taskDisplayNo(task.id)} ·</span> <span>浏览 ${task.viewCount} 次</span></small></button>`;
+  return html`<button type="button" data-task-action="${action}" data-task-id="${task.id}" aria-label="${label}：${name}"><h3>${name} <span class="money">（${yuan(unitRewardCents(task))}）</span></h3><small>${dotted(task.category, `任务编号 ${taskDisplayNo(task.id)}`, `浏览 ${task.viewCount} 次`)}</small></button>`;
 }
 
 function waitingButton({ id, applicationCounts: { pending } }: OwnTask): Markup {

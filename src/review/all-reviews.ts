@@ -2,6 +2,7 @@ import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { emptyState } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
+import { dotted } from "../shell/dotted";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import {
   drawRows,
@@ -64,7 +65,7 @@ function card(board: ReviewBoard, submission: Submission): Markup {
   const tags = badges(submission).map((badge) => html`<span class="tag">${badge}</span>`);
   const isOn = isTicked(board, submission);
   return html`<article class="card stack" data-key="${id}">
-  <div class="summary"><div><h3>${taskSnapshot.title} · ${memberName(submission)}</h3><small>${orderNo} · <span>${submittedAt ? "提交" : "报名"}于 ${shortTimeText(submittedAt ?? registeredAt)}</span></small></div>${submissionPill(submission)}</div>
+  <div class="summary"><div><h3>${taskSnapshot.title} · ${memberName(submission)}</h3><small>${dotted(orderNo, `${submittedAt ? "提交" : "报名"}于 ${shortTimeText(submittedAt ?? registeredAt)}`)}</small></div>${submissionPill(submission)}</div>
   ${tags.length > 0 && html`<p class="tags">${tags}</p>`}
   ${rejectionReason && html`<p class="fine copy short">最近驳回原因：${rejectionReason}</p>`}
   <div class="review-card-foot">

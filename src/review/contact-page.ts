@@ -10,6 +10,7 @@ import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
 import { accountOf } from "./member";
@@ -30,7 +31,7 @@ export function openContactPage(submission: Submission) {
   }, undefined);
   const draw = () => html`<section class="card"><div class="summary middle">
   ${memberAvatar(submission)}
-  <div><h3>${memberName(submission)}</h3><small>ID:${memberNumber(submission)} · ${submission.taskSnapshot.title}</small></div>
+  <div><h3>${memberName(submission)}</h3><small>${dotted(`ID:${memberNumber(submission)}`, submission.taskSnapshot.title)}</small></div>
   ${submissionPill(submission)}
 </div></section>
 <section class="stack" aria-label="与会员的任务沟通记录">

@@ -7,6 +7,7 @@ import { barredMembers, isBarred } from "../publisher/barred-members";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { closeDialog } from "../shell/dialog";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { tileAddress } from "../shell/pictures";
 import { isLoading, keepProofsOf, loadProofs, type ProofFile, proofsOf } from "./proofs";
@@ -102,7 +103,7 @@ function drawPage(submission: Submission, { news }: Opened): Markup {
 <section class="card">
   <div class="summary middle">
     ${memberAvatar(submission)}
-    <div><h3>${memberName(submission)}</h3><small>用户ID：${memberNumber(submission)} · ${taskSnapshot.bountyName || taskSnapshot.title}</small></div>
+    <div><h3>${memberName(submission)}</h3><small>${dotted(`用户ID：${memberNumber(submission)}`, taskSnapshot.bountyName || taskSnapshot.title)}</small></div>
     <button type="button" class="btn small" data-submission-contact>${icon("chat", "small")}联系会员</button>
   </div>
   <dl class="bill">

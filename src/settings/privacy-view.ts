@@ -4,6 +4,7 @@ import { COOLING_OFF_DAYS, DATA_COPY_HOURS } from "../../rules/deadlines";
 import { bountyWithdrawalFee } from "../../rules/money";
 import { html } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { openService } from "../shell/service-page";
@@ -54,7 +55,7 @@ function copiesCard() {
 
 function copyRow({ id, requestedAt, expiresAt }: DataCopy) {
   return html`<div class="row">
-  <span><b>JSON · 可下载</b><small>申请 ${secondText(requestedAt)} · <span>到期 ${secondText(expiresAt)}</span></small></span>
+  <span><b>JSON · 可下载</b><small>${dotted(`申请 ${secondText(requestedAt)}`, `到期 ${secondText(expiresAt)}`)}</small></span>
   <button type="button" class="btn small soft" data-phase6-export-download="${id}">读取/下载</button>
 </div>`;
 }

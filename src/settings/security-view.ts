@@ -9,6 +9,7 @@ import { writeOrCheck } from "../backend/unkeyed-writes";
 import { fieldOf } from "../common/dom";
 import { html } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { notify } from "../shell/toast";
@@ -52,7 +53,7 @@ function sessionRows() {
 
 function sessionRow({ id, deviceName, ipHashPrefix, lastSeenAt, expiresAt, current }: LoginSession) {
   return html`<div class="row">
-  <span><b>${deviceName || "未知设备"}</b><small>${ipHashPrefix || "网络已脱敏"} · <span>最近活动 ${secondText(lastSeenAt)}</span></small><small>到期 ${secondText(expiresAt)}</small></span>
+  <span><b>${deviceName || "未知设备"}</b><small>${dotted(ipHashPrefix || "网络已脱敏", `最近活动 ${secondText(lastSeenAt)}`)}</small><small>到期 ${secondText(expiresAt)}</small></span>
   ${current ? html`<i class="pill ok">当前</i>` : html`<button type="button" class="btn small soft" data-phase6-session-revoke="${id}">退出</button>`}
 </div>`;
 }

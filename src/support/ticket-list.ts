@@ -5,6 +5,7 @@ import { refresh, remote } from "../backend/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import type { View } from "../shell/views";
@@ -92,7 +93,7 @@ function ticketRow(ticket: SupportTicket): Markup {
   <span>
     <b class="support-subject">${ticket.subject || "客服工单"}</b>
     <small>${categoryTexts[ticket.category]} · ${secondText(ticket.latestMessageAt)}</small>
-    <small>工单 ${ticket.ticketNo} · ${priorityTexts[ticket.priority]}</small>
+    <small>${dotted(`工单 ${ticket.ticketNo}`, priorityTexts[ticket.priority])}</small>
   </span>
   ${ticketPill(ticket)}
 </button>`;

@@ -1,6 +1,7 @@
 import type { WalletType } from "../../contract/wallet";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
+import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import { ledgerRecord, type WalletRecord, withdrawalRecord } from "./ledger";
 import { mergeTaskPublishLedger } from "./publish-payments";
@@ -83,8 +84,5 @@ const icons: Record<string, string> = {
 };
 
 function recordRow({ kind, title, meta, time, amount, status }: WalletRecord) {
-  const parts = meta.map(
-    (part, position) => html`<span>${part}${position < meta.length - 1 && " ·\u00a0"}</span>`,
-  );
-  return html`<div class="row"><i class="glyph plain">${icon(icons[kind] ?? "wallet")}</i><span><b>${title}</b><small>${parts}</small><small>${time}</small></span><span class="end"><b class="money ${amount.startsWith("-") && "out"}">${amount}元</b><small>${status}</small></span></div>`;
+  return html`<div class="row"><i class="glyph plain">${icon(icons[kind] ?? "wallet")}</i><span><b>${title}</b><small>${dotted(...meta)}</small><small>${time}</small></span><span class="end"><b class="money ${amount.startsWith("-") && "out"}">${amount}元</b><small>${status}</small></span></div>`;
 }

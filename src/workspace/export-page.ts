@@ -10,6 +10,7 @@ import { serverNow } from "../common/server-time";
 import { fieldTimeText, stampText, timeOfField } from "../common/time-text";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
@@ -76,7 +77,7 @@ function drawPage(page: ExportPage, range: { start: string; end: string }): Mark
   const count = rowCount.isRead ? rowCount.value : "…";
   const isReady = isAgreed && rowCount.value > 0 && !isWorking;
   return html`<section class="card"><div class="summary middle">
-  <div><small>仅导出</small><h2 class="workspace-scope">当前任务已审核通过的订单</h2><small>${task.bountyName || task.title} · <span>任务编号 ${taskDisplayNo(task.id)}</span></small></div>
+  <div><small>仅导出</small><h2 class="workspace-scope">当前任务已审核通过的订单</h2><small>${dotted(task.bountyName || task.title, `任务编号 ${taskDisplayNo(task.id)}`)}</small></div>
   <b class="money" id="publisherApprovedExportCount" role="status"><em>${count}</em> 条</b>
 </div></section>
 <section class="card">
@@ -97,7 +98,7 @@ function drawPage(page: ExportPage, range: { start: string; end: string }): Mark
 }
 
 function historyRow({ id, fileName, createdAt, rowCount, downloadable }: ApplicationExport): Markup {
-  return html`<div class="row workspace-file"><i class="glyph ok" aria-hidden="true">表</i><span><b>${fileName}</b><small>${stampText(createdAt)} · <span>${rowCount} 条</span></small></span>
+  return html`<div class="row workspace-file"><i class="glyph ok" aria-hidden="true">表</i><span><b>${fileName}</b><small>${dotted(stampText(createdAt), `${rowCount} 条`)}</small></span>
 <button type="button" class="btn small" data-tool-submit="export-approved-history" data-export-history-id="${id}" ${!downloadable && html`disabled`}>${downloadable ? "重新下载" : "已过期"}</button></div>`;
 }
 

@@ -12,6 +12,7 @@ import { figure, taskButton, taskPill } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import { answerText, violationButtons, violationFacts } from "../publisher/violation";
 import { countOf, type Group, groupNames, groups } from "../review/submissions";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { isQuick } from "../tasks/tasks";
 
@@ -55,9 +56,9 @@ function summary(task: OwnTask): Markup {
       ? figure("已退金额", yuan(task.refundedCents))
       : figure("可退余额", yuan(unusedFunds(task).totalCents));
   return html`<section class="card publisher-center-summary">
-  <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>悬赏ID ${taskDisplayNo(id)} · ${category} · 浏览 ${viewCount} 次</p></div>${taskPill(task)}</div>
+  <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>${dotted(`悬赏ID ${taskDisplayNo(id)}`, category, `浏览 ${viewCount} 次`)}</p></div>${taskPill(task)}</div>
   <div class="boxed publisher-center-finance">${figure("总名额", `${task.totalSlots} 个`)}<span data-workspace-completed="true"><small>已完成</small><b>${task.completedCount} 个</b></span>${figure("剩余名额", `${task.availableSlots} 个`)}${refund}</div>
-  <p class="publisher-center-state"><small>发布于 ${stampText(createdAt)} · ${standing(task)}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? `快审 ${QUICK_REVIEW_TIME}` : "普通审核"}</span></p>
+  <p class="publisher-center-state"><small>${dotted(`发布于 ${stampText(createdAt)}`, standing(task))}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? `快审 ${QUICK_REVIEW_TIME}` : "普通审核"}</span></p>
   ${status === "violated" && violation && html`<div class="stack publisher-center-violation">${violationFacts(task, answerText)}<p class="note">${violation.case.reason}</p></div>`}
 </section>`;
 }

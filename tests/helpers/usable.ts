@@ -146,9 +146,11 @@ function findCutLargeText(): string[] {
     return false;
   }
 
+  // The dot between two facts is cut off where a line wraps.
   const cut = shown.flatMap((element, position) =>
     [...element.childNodes]
-      .filter((node) => node instanceof Text && node.data.trim() && isCut(node, 2 * (sizes[position] ?? 0)))
+      .filter((node) => node instanceof Text && /[^\s·]/.test(node.data))
+      .filter((node) => isCut(node as Text, 2 * (sizes[position] ?? 0)))
       .map(({ textContent }) => `${element.parentElement?.className} > ${element.className}: ${textContent}`),
   );
   for (const [position, element] of shown.entries()) element.style.cssText = styles[position] ?? "";
