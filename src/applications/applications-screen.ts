@@ -176,17 +176,23 @@ function card(application: ServerApplication): Markup {
   <div class="entry"><span class="avatar"><img src="${publisherAvatar(taskSnapshot)}" alt="" loading="lazy"></span><h3>${name}</h3><b class="money">＋<em>${rewardOf(application)}</em>元</b><small>报名时间：${fullTimeText(registeredAt)}</small></div>
   <p class="row compact"><i class="pill ${status}">${pillText(application)}</i>${deadline(application)}</p>
   ${application.appealDeadline && html`<small>${CORRECTIONS_IN_WORDS}复审已用完，仅可申诉</small>`}
-  <i class="progress" style="--done: ${status === "doing" ? 12 : 100}%"></i>
+  ${status === "doing" ? html`<i class="progress" style="--done: 12%"></i>` : html`<i class="hairline"></i>`}
   <p class="actions even">${cardActions(application, givenStars(application)).map(({ text, action }) =>
     action
-      ? html`<button type="button" class="btn ${mainActions.has(action) && "soft"}" data-application-action="${action}" data-application-id="${id}">${text}</button>`
+      ? html`<button type="button" class="btn ${weights[action]}" data-application-action="${action}" data-application-id="${id}">${text}</button>`
       : html`<button type="button" class="btn" disabled>${text}</button>`,
   )}</p>
   <small>任务提示：${hintText(application, ratingOf(application.id))}</small>
 </article>`;
 }
 
-const mainActions = new Set(["continue", "rate", "revise", "appeal"]);
+/** Solid is what earns the reward */
+const weights: Partial<Record<keyof typeof acts, string>> = {
+  continue: "primary",
+  revise: "primary",
+  rate: "soft",
+  appeal: "soft",
+};
 
 /** A running deadline is left empty in the markup: each second writes it anew without a redraw. */
 function deadline(application: ServerApplication): Markup {
