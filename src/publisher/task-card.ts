@@ -21,7 +21,7 @@ export function taskCard(task: OwnTask): Markup {
   return html`<article class="card stack publisher-task" data-task-id="${id}">
   <header class="summary">${openButton(task)}${status !== "ended" && waitingButton(task)}</header>
   ${platformWord(task)}
-  <p class="stats boxed">${figure("悬赏名额：", `${task.totalSlots} 个`)}${figure("已完成：", `${task.completedCount} 个`)}${figure("剩余：", `${task.availableSlots} 个`)}</p>
+  <p class="publisher-slots">${figure("悬赏名额：", `${task.totalSlots} 个`)}${figure("已完成：", `${task.completedCount} 个`)}${figure("剩余：", `${task.availableSlots} 个`)}</p>
   ${isFull && html`<p class="fine"><i class="flag">满</i>名额已满 · 可加量继续展示</p>`}
   ${isHidden(task) && html`<p class="fine">暂不展示 · ${hiddenText(task)}</p>`}
   ${pinned && html`<p class="fine"><i class="flag pin">顶</i><span data-publisher-top-countdown data-task-id="${id}">置顶剩余 ${pinned}</span></p>`}
