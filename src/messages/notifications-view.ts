@@ -99,9 +99,9 @@ function row(notification: Notification): Markup {
   return html`<li class="message-record" data-key="${id}">
   <button type="button" class="row ${!readAt && "unread"}" data-phase6-notification-id="${id}">
     <i class="glyph ${readAt && "plain"}">${icon("megaphone")}${!readAt && html`<i class="badge dot" role="img" aria-label="未读"></i>`}</i>
-    <span><b>${titleOf(notification)}</b><span class="copy short fine">${body}</span><small>${typeLabel(type)} · ${secondText(createdAt)}</small></span>${icon("next", "small")}
+    <span><b>${titleOf(notification)}</b><span class="copy short fine">${body}</span></span>
   </button>
-  ${destination && html`<button type="button" class="btn small soft" data-notification-lead="${id}">${destination.text}</button>`}
+  <p><small>${dotted(typeLabel(type), secondText(createdAt))}</small>${destination && html`<button type="button" class="link" data-notification-lead="${id}">${destination.text}</button>`}</p>
 </li>`;
 }
 
