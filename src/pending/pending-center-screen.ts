@@ -8,7 +8,7 @@ import {
 } from "../chat/conversations";
 import { byId, icon, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
-import { html } from "../common/markup";
+import { html, type MarkupValue } from "../common/markup";
 import { unreadNotifications } from "../messages/notifications";
 import { openNotifications } from "../messages/notifications-view";
 import { countText, setCount, unreadBadge } from "../shell/badge";
@@ -27,7 +27,9 @@ export function startPendingCenter() {
   byId("pendingCenterBack").addEventListener("click", () => closeLayer(page));
   onInside(page, "click", '[data-pending-center="orders"]', openWaitingApplications);
   onInside(page, "click", '[data-pending-center="reviews"]', () => openEntry("publisher-reviews"));
-  onInside(page, "click", '[data-pending-center="news"]', () => openNotifications("unread"));
+  onInside(page, "click", '[data-pending-center="news"]', () =>
+    openNotifications(unreadNotifications.value > 0 ? "unread" : "all"),
+  );
 }
 
 /** The number counts what is open. A message or a rejection leaves it as it is, so a dot tells of those. */
@@ -46,11 +48,11 @@ export function openPendingCenter() {
 function drawPendingCenter() {
   draw(
     byId("pendingCenterBody"),
-    html`<div class="pair">
-  <button type="button" class="card" data-pending-center="orders"><i class="glyph">${icon("hall")}</i><span><b>我的接单</b><small>进入我的报名</small></span>${countBadge(openApplications().length)}</button>
-  <button type="button" class="card" data-pending-center="reviews"><i class="glyph">${icon("check")}</i><span><b>任务审核</b><small>进入发布/管理悬赏进行中</small></span>${countBadge(ownTaskCounts.value.openCount)}</button>
-</div>
-${unreadNotifications.value > 0 && newsCard(unreadNotifications.value)}
+    html`<section class="card rows">
+  ${way("orders", "hall", "我的接单", "进入我的报名", countBadge(openApplications().length))}
+  ${way("reviews", "check", "任务审核", "进入发布/管理悬赏进行中", countBadge(ownTaskCounts.value.openCount))}
+  ${way("news", "bell", "消息通知", "审核结果、申诉与资金的新动态", unreadBadge(unreadNotifications.value))}
+</section>
 <section class="card rows pending-center-list-card kvl-task-conversation-card">
   <header class="head"><h2>任务会话</h2><small>${conversationCount()} 个会话</small></header>
   ${conversationList()}
@@ -60,6 +62,6 @@ ${unreadNotifications.value > 0 && newsCard(unreadNotifications.value)}
 
 const countBadge = (count: number) => count > 0 && html`<i class="badge">${countText(count)}</i>`;
 
-function newsCard(unread: number) {
-  return html`<div class="card rows"><button type="button" class="row" data-pending-center="news"><i class="glyph">${icon("bell")}</i><span><b>消息通知</b><small>审核结果、申诉与资金的新动态</small></span>${unreadBadge(unread)}</button></div>`;
+function way(name: string, glyph: string, title: string, note: string, badge: MarkupValue) {
+  return html`<button type="button" class="row" data-pending-center="${name}"><i class="glyph">${icon(glyph)}</i><span><b>${title}</b><small>${note}</small></span>${badge}</button>`;
 }
