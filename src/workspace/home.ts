@@ -35,8 +35,10 @@ export function openWorkspace(id: string) {
 }
 
 function drawHome(task: OwnTask): Markup {
-  const counter = (group: Group) =>
-    html`<button type="button" class="${group}" data-workspace-view="${group}" data-task-id="${task.id}"><b>${countOf(task.applicationCounts, group)}</b><small>${group === "failed" ? "失败次数" : groups[group].label} ›</small></button>`;
+  const counter = (group: Group) => {
+    const count = countOf(task.applicationCounts, group);
+    return html`<button type="button" class="${group} ${group === "pending" && count > 0 && "on"}" data-workspace-view="${group}" data-task-id="${task.id}"><b>${count}</b><small>${group === "failed" ? "失败次数" : groups[group].label} ›</small></button>`;
+  };
   return html`${summary(task)}
 <nav class="card stats workspace-counters" aria-label="报名记录">${groupNames.map(counter)}</nav>
 ${
@@ -106,8 +108,8 @@ function actions(task: OwnTask): MarkupValue {
 
 function dock({ id, status, applicationCounts }: OwnTask): Markup {
   return status === "ended"
-    ? html`<button type="button" class="btn primary wide publisher-workspace-review-dock publisher-ended-republish-dock" data-workspace-tool="clone" data-task-id="${id}">重新发布<small>复制原任务内容后重新提交</small>›</button>`
-    : html`<button type="button" class="btn primary wide publisher-workspace-review-dock" data-workspace-view="pending" data-task-id="${id}">任务审核<small>待审核 ${applicationCounts.pending} 条</small>›</button>`;
+    ? html`<button type="button" class="btn wide publisher-workspace-review-dock publisher-ended-republish-dock" data-workspace-tool="clone" data-task-id="${id}">重新发布<small>复制原任务内容后重新提交</small>›</button>`
+    : html`<button type="button" class="btn ${applicationCounts.pending > 0 && "primary"} wide publisher-workspace-review-dock" data-workspace-view="pending" data-task-id="${id}">任务审核<small>待审核 ${applicationCounts.pending} 条</small>›</button>`;
 }
 
 export function delistRules(task: OwnTask): Markup {
