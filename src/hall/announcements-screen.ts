@@ -1,7 +1,8 @@
 import type { HomeAnnouncement } from "../../contract/home";
 import { firstAnnouncements } from "../../rules/home";
-import { byId, icon, onInside, show } from "../common/dom";
+import { byId, onInside, show } from "../common/dom";
 import { html } from "../common/markup";
+import { announcementCard, announcementText } from "../shell/announcement";
 import { drawsItself } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
 import { homeConfig } from "./home-configuration";
@@ -64,15 +65,12 @@ function drawNotice(fadeMs = 0) {
 function list() {
   const all = announcements();
   if (all.length === 0) return html`<p class="empty">暂无公告，平台发布后会显示在这里</p>`;
-  return html`${all.map(
-    ({ date, title, summary }, index) => html`
-<button type="button" class="card announcement-card" data-announcement-index="${index}" aria-label="查看全文：${title}">
-  <small>${date}</small><b>${title}</b><span>${summary}</span><i class="link">查看全文${icon("next", "small")}</i>
-</button>`,
+  return html`${all.map((item, index) =>
+    announcementCard(item, html`data-announcement-index="${index}" aria-label="查看全文：${item.title}"`),
   )}`;
 }
 
-function fullText({ date, title, content }: HomeAnnouncement) {
-  return html`<article class="card announcement-card"><small>${date}</small><h2>${title}</h2><p>${content}</p></article>
+function fullText(announcement: HomeAnnouncement) {
+  return html`${announcementText(announcement)}
 <p class="note">请以平台页面及任务详情中的最新规则为准；如遇私下交易、索要验证码或转账要求，请立即停止并举报。</p>`;
 }

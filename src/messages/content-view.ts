@@ -1,9 +1,10 @@
 import type { ContentItem } from "../../contract/content";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
-import { byId, icon, onInside } from "../common/dom";
+import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { secondText } from "../common/time-text";
+import { dateTimeText } from "../common/time-text";
+import { announcementCard, announcementText } from "../shell/announcement";
 import { moreOf, whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { backToCenter } from "./parts";
@@ -49,25 +50,27 @@ export function openContentList(entry: Entry) {
 
 function drawList(entry: Entry): Markup {
   const { type, title, list } = shelves[entry];
-  const row = (item: ContentItem, index: number) =>
-    html`<button type="button" class="row" data-kvl-message-content="${type}" data-index="${index}" data-content-id="${item.id}">
-  <span><b>${item.title || title}</b><small>${secondText(item.publishedAt)}</small><span class="fine">${[...(item.summary || item.content)].slice(0, 100).join("")}</span></span>${icon("next", "small")}
-</button>`;
+  const card = (item: ContentItem, index: number) =>
+    announcementCard(
+      {
+        date: dateTimeText(item.publishedAt),
+        title: item.title || title,
+        summary: [...(item.summary || item.content)].slice(0, 100).join(""),
+      },
+      html`data-kvl-message-content="${type}" data-index="${index}" data-content-id="${item.id}"`,
+    );
   return html`${whenRead(
     list,
     () =>
       list.items.length === 0
         ? html`<p class="kvl-real-empty">暂无${title}</p>`
-        : html`<section class="card rows">${list.items.map(row)}</section>${moreOf(list)}`,
+        : html`${list.items.map(card)}${moreOf(list)}`,
     "正在读取真实内容…",
   )}${backToCenter()}`;
 }
 
-function fullText({ title, publishedAt, summary, content }: ContentItem, entry: Entry): Markup {
-  return html`<article class="card message-text">
-  <h2>${title || shelves[entry].itemTitle}</h2><small>${secondText(publishedAt)}</small>
-  ${summary && html`<p class="note info">${summary}</p>`}
-  <p class="lines">${content}</p>
-</article>
+function fullText(item: ContentItem, entry: Entry): Markup {
+  const title = item.title || shelves[entry].itemTitle;
+  return html`${announcementText({ ...item, title, date: dateTimeText(item.publishedAt) })}
 <button type="button" class="btn quiet wide" data-kvl-message-entry="${entry}">返回列表</button>`;
 }

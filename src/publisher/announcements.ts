@@ -4,7 +4,8 @@ import { paged } from "../backend/paged";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { onSearch } from "../common/search-field";
-import { secondText } from "../common/time-text";
+import { dateTimeText, secondText } from "../common/time-text";
+import { announcementCard, announcementText } from "../shell/announcement";
 import { topLayer } from "../shell/layers";
 import { moreOf, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
@@ -68,13 +69,13 @@ export function announcementBar(): Markup {
   return html`<button type="button" class="notice" data-publisher-announcement-open aria-label="打开悬赏主公告">${icon("megaphone")}公告<span id="publisherAnnouncementTickerText">${tickerText()}</span>${icon("next", "small")}</button>`;
 }
 
-const dayText = (iso: string) => secondText(iso).split(" ")[0];
+const dated = (item: ContentItem) => ({ ...item, date: dateTimeText(item.publishedAt) });
 
 function list(): Markup {
   const entry = (section: string, glyph: string, heading: string, text: string) =>
     html`<button type="button" class="row" data-publisher-notice-section="${section}"><i class="glyph plain">${icon(glyph)}</i><span><b>${heading}</b><small>${text}</small></span><i class="link">查看详情${icon("next", "small")}</i></button>`;
-  const card = ({ publishedAt, title, summary }: ContentItem, index: number) =>
-    html`<button type="button" class="card announcement-card" data-publisher-announcement-index="${index}"><small>${dayText(publishedAt)}</small><b>${title}</b><span class="fine">${summary}</span><i class="link">查看更多${icon("next", "small")}</i></button>`;
+  const card = (item: ContentItem, index: number) =>
+    announcementCard(dated(item), html`data-publisher-announcement-index="${index}"`, "查看更多");
   return html`<section class="card rows">
   ${entry("violations", "alert", "悬赏主违规公示", "查看违规ID、原因与店铺处罚状态")}
   ${entry("blacklist", "ban", "我的黑名单", "已拉黑会员不会再次报名你的悬赏")}
@@ -85,9 +86,8 @@ function list(): Markup {
   )}`;
 }
 
-function fullText({ title, publishedAt, summary, content }: ContentItem): Markup {
-  const lines = (content || summary).split("\n").filter((line) => line.trim());
-  return html`<article class="card stack"><header><h2>${title}</h2><small>榕帆集运营团队 · ${dayText(publishedAt)}</small></header>${summary && html`<p class="boxed fine">${summary}</p>`}${lines.map((line, index) => html`<p>${index + 1}、${line}</p>`)}</article>
+function fullText(item: ContentItem): Markup {
+  return html`${announcementText(dated(item))}
 <p class="note">请以当前任务管理页显示的实时规则为准；如遇异常提交或私下交易，请及时保留证据。</p>`;
 }
 
