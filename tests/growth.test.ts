@@ -53,9 +53,9 @@ test("a newcomer comes by the poster, and the inviter earns packet, commission a
 
   await goBack(page);
   await press(page, "查看我的推广好友");
-  await expect(page.getByText(`下级 ID ${friend.session.user.publicId}`)).toContainText(
-    "尚未完成终身首次提现",
-  );
+  await expect(
+    page.getByRole("listitem").filter({ hasText: `下级 ID ${friend.session.user.publicId}` }),
+  ).toContainText("尚未完成终身首次提现");
   await expect(page.getByRole("region", { name: "今日新增" })).toContainText("一级好友 1 人");
   // 8% of the 18.00 that each task has paid
   await expect(page.getByRole("region", { name: "推广收益" })).toContainText("今日收益 ¥5.76");
