@@ -90,6 +90,16 @@ export const Appeal = Type.Object({
   reason: Type.String(),
   createdAt: Iso,
   member: Who,
+  /** of a duplicate device only */
+  device: Type.Optional(
+    Type.Object({
+      inviter: Who,
+      /** registered on the same device; the first of them, if there are many */
+      others: Type.Array(Who),
+      /** what waits for the decision */
+      heldCents: Cents,
+    }),
+  ),
   // Of an order only
   orderNo: Type.Optional(Type.String()),
   /** what the member is paid if the order is approved */

@@ -1,5 +1,6 @@
 import assert from "node:assert";
-import { and, desc, eq } from "drizzle-orm";
+import { and, desc, eq, sql } from "drizzle-orm";
+import { alias } from "drizzle-orm/pg-core";
 import type { Appeal, ReviewAppeal } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
 import type { AppealDeviceCase } from "../../contract/invites";
@@ -15,7 +16,7 @@ import { notifyAdministrators, notifyUser } from "../records/notices";
 import { whoColumns } from "../records/users";
 import { dropEarnings } from "./earnings";
 import { updateEligibility } from "./eligibility";
-import { decideHolds, holdRewards } from "./holds";
+import { decideHolds, heldCents, holdRewards } from "./holds";
 import { isInvitedBy, lockForBinding, makeRelation } from "./relation";
 
 /** Appeals of users who were registered on a duplicate device, for the administrators' queue. */
@@ -66,17 +67,30 @@ async function lockDeviceCase(tx: Tx, id: Id<"case">) {
   return { device, latest };
 }
 
+/** A device farm has hundreds. */
+const MOST_OTHERS = 10;
+
 async function waitingAppeals(db: Database): Promise<Appeal[]> {
+  const inviters = alias(users, "inviters");
   const rows = await db
     .select({
       id: cases.id,
       text: caseStatements.text,
       createdAt: caseStatements.createdAt,
       member: whoColumns,
+      inviter: { publicId: inviters.publicId, displayName: inviters.displayName },
+      others: sql<Appeal["member"][]>`(
+        SELECT coalesce(json_agg(other), '[]') FROM (
+          SELECT public_id AS "publicId", display_name AS "displayName" FROM users o
+          WHERE o.device_id = ${users.deviceId} AND o.id <> ${users.id} ORDER BY o.id LIMIT ${MOST_OTHERS}
+        ) other
+      )`,
+      heldCents,
     })
     .from(caseStatements)
     .innerJoin(cases, eq(cases.id, caseStatements.caseId))
     .innerJoin(users, eq(users.id, cases.userId))
+    .innerJoin(inviters, eq(inviters.id, sql`${cases.targetId}`))
     .where(
       and(
         eq(cases.type, "device"),
@@ -86,10 +100,10 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
       ),
     )
     .orderBy(caseStatements.id);
-  return rows.map(({ text, createdAt, ...row }) => ({
-    ...row,
+  return rows.map(({ text, createdAt, id, member, ...device }) => ({
+    ...{ id, member, device },
     kind: "device",
-    reason: `邀请设备申诉 · 用户${row.member.publicId}：${text}`,
+    reason: `邀请设备申诉 · 用户${member.publicId}：${text}`,
     createdAt: createdAt.toISOString(),
   }));
 }

@@ -84,6 +84,16 @@ async function reviewOf(tx: Tx, { friendId, detail }: Reward): Promise<string> {
   return reviewed ? underReview(reviewed.publicId) : "";
 }
 
+/** Of the query's `cases`: all rewards that wait for the review of its user's device */
+export const heldCents = sql`(
+  SELECT coalesce(sum(amount_cents), 0) FROM rewards
+  WHERE friend_id = cases.user_id AND status = 'waiting' AND available_at IS NULL
+    OR rewards.user_id = cases.target_id AND status = 'pending_review' AND (
+      friend_id = cases.user_id
+      OR detail -> 'friends' @> jsonb_build_array(jsonb_build_object('id', cases.user_id))
+    )
+)`.mapWith(Number);
+
 function lockResting(tx: Tx, friendId: Id<"user">, statuses: Reward["status"][]) {
   const inviter = tx
     .select({ id: inviteRelations.inviterId })

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { hashPassword } from "../account/passwords";
-import { inviteRelations, users } from "../database/schema";
+import { inviteRelations, rewards, users } from "../database/schema";
 import { fund } from "../testing/money";
 import { openTestServer, type TestUser } from "../testing/server";
 import { updateEligibility } from "./eligibility";
@@ -42,8 +42,8 @@ test("numbers cannot be tried without end, also refused ones count", async () =>
 
 async function secondHandUser() {
   const deviceId = `device-${Math.random()}`;
-  await server.newUser({ deviceId });
-  return server.newUser({ deviceId });
+  const earlier = await server.newUser({ deviceId });
+  return { earlier, user: await server.newUser({ deviceId }) };
 }
 
 const relationOf = async (user: TestUser) => (await readRelation(server.db, user.id)).invitation;
@@ -61,17 +61,31 @@ async function decide(user: TestUser, decision: "approve" | "reject") {
 }
 
 test("on a second-hand device the inviter waits for an appeal", async () => {
-  const [user, inviter] = [await secondHandUser(), await server.newUser()];
+  const [{ user, earlier }, inviter] = [await secondHandUser(), await server.newUser()];
   expect(await bind(user, inviter.publicId)).toBe("pending_review");
   expect(await bind(user, inviter.publicId)).toBe("pending_review");
   expect(await relationOf(user)).toMatchObject({ displayInviterType: "official", appealAvailable: true });
 
+  const held = { userId: inviter.id, amountCents: 500, status: "pending_review" } as const;
+  const friends = [{ id: user.id, publicId: user.publicId }];
+  await server.db.insert(rewards).values([
+    { ...held, type: "leader_subsidy", key: "prize", detail: { friends } },
+    { ...held, type: "leader_subsidy", key: "other-prize" },
+    { ...held, type: "invite", key: "commission", friendId: user.id, amountCents: 70, status: "waiting" },
+  ]);
   expect((await appeal(inviter, "x")).statusCode).toBe(404);
   expect((await appeal(user, "first")).statusCode).toBe(200);
   expect((await appeal(user, "second")).statusCode).toBe(409);
   expect(await relationOf(user)).toMatchObject({ appealAvailable: false, appealStatus: "pending" });
   const [waiting] = (await administrator.ask("GET", "/admin/appeals")).json().items;
-  expect(waiting.reason).toBe(`邀请设备申诉 · 用户${user.publicId}：这台手机是家人转让给我的`);
+  expect(waiting).toMatchObject({
+    reason: `邀请设备申诉 · 用户${user.publicId}：这台手机是家人转让给我的`,
+    device: {
+      inviter: { publicId: inviter.publicId },
+      others: [{ publicId: earlier.publicId }],
+      heldCents: 570,
+    },
+  });
 
   await decide(user, "approve");
   await decide(user, "approve");
@@ -99,7 +113,7 @@ test("a device on which the inviter signs in is a duplicate, for friends of befo
 });
 
 test("after the third refusal no appeal is left", async () => {
-  const user = await secondHandUser();
+  const { user } = await secondHandUser();
   await bind(user, administrator.publicId);
   for (const appealAvailable of [true, true, false]) {
     expect((await appeal(user, `${Math.random()}`)).statusCode).toBe(200);

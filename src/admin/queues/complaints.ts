@@ -21,12 +21,13 @@ export const complaintActions: Action[] = [
 ];
 
 function appealCard(appeal: Appeal) {
-  const { id, kind, reason, member, createdAt, paysWhenAccepted } = appeal;
+  const { id, kind, reason, member, createdAt, device, paysWhenAccepted } = appeal;
   return queueCard(
     html`data-case="${id}"`,
     kind === "device" ? "设备重复申诉" : "任务申诉",
     statement(`申诉人 ${whoText(member)} · ${timeText(createdAt)}`, reason, appeal.evidence),
     kind === "order" && disputedOrder(appeal),
+    device && sharedDevice(device),
     paysWhenAccepted && warning("此前已有申诉成立并退回复核：再次接受，订单将直接审核通过并付款。"),
     decisions(
       html`data-admin-appeal="${id}" data-kind="${kind}"`,
@@ -34,6 +35,14 @@ function appealCard(appeal: Appeal) {
       ["approve", kind === "device" ? "接受申诉" : paysWhenAccepted ? "接受并付款" : "接受并退回复核"],
     ),
   );
+}
+
+function sharedDevice({ inviter, others, heldCents }: NonNullable<Appeal["device"]>) {
+  return facts({
+    邀请人: whoText(inviter),
+    同设备其他账号: others.map(whoText).join("、") || "无",
+    暂缓发放的奖励: yuan(heldCents),
+  });
 }
 
 /** What was asked for, what was handed in, why it was rejected, and what both have said since */
