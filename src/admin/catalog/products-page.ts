@@ -1,4 +1,5 @@
 import type { ProductType } from "../../../contract/commerce";
+import { productIdOf } from "../../../rules/memberships";
 import { yuanText } from "../../../rules/money";
 import type { Action } from "../../backend/actions";
 import { api, type ReplyOf } from "../../backend/api";
@@ -38,8 +39,9 @@ export const productsPage = consolePage({
   loading: "正在读取商品版本与审计记录…",
   failure: "商品配置读取失败",
   first: {},
-  ask: (_state: object) => Promise.all([api("GET /admin/products"), readChanges("product")]),
-  draw: ([{ items }, changes], state) => [
+  ask: (_state: object) =>
+    Promise.all([api("GET /admin/products"), readChanges("product"), api("GET /admin/membership-benefits")]),
+  draw: ([{ items }, changes, tiers], state) => [
     cardHead({
       title: "商品套餐",
       note: "价格、数量、有效期、排序和上下架均保存为新版本",
@@ -47,7 +49,15 @@ export const productsPage = consolePage({
     }),
     warning("停用只阻止新购买；历史订单、已发库存和已开通会员均继续按购买快照执行。"),
     creator(isUnfolded(state, NEW)),
-    listOr(items, editor, "暂无商品套餐"),
+    listOr(
+      items,
+      (product) =>
+        editor(
+          product,
+          tiers.items.some(({ id, current }) => current && productIdOf(id) === product.id),
+        ),
+      "暂无商品套餐",
+    ),
     changesCard(changes),
   ],
 });
@@ -81,18 +91,21 @@ function creator(isOpen: boolean) {
   ]}<div class="checks">${fields.tick("创建后允许购买", "enabled", true)}</div>${saveButton("创建真实套餐")}</form></section>`;
 }
 
-function editor(product: Product) {
+/** A membership is sold once its tier has benefits in force. */
+function editor(product: Product, hasTier: boolean) {
   const { id, latest, current } = product;
   if (!latest) return html``;
   const { name, type, version, enabled } = latest;
-  const isOnSale = current?.enabled ?? false;
   const isPlan = type === "membership";
+  const lacksTier = isPlan && !hasTier;
+  const isOnSale = !lacksTier && (current?.enabled ?? false);
   const fields = fieldsOf(id);
   return html`<section class="kvl-admin-product ${isOnSale && "on-sale"}" data-id="${id}">${cardHead({
     title: name,
     note: `${id} · ${typeNames[type]} · 最新 v${version}`,
-    tag: isOnSale ? "销售中" : current ? "已停用" : "尚未生效",
+    tag: isOnSale ? "销售中" : current?.enabled === false ? "已停用" : "尚未生效",
   })}
+${lacksTier && warning("用户还不能购买：该档位没有生效的权益。请到“会员权益”填写并保存。")}
 <form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}" data-draft="product ${id} ${version}">${[
     fields.input("套餐名称", "name", name, limits.name),
     fields.input("价格（元）", "priceYuan", yuanText(latest.priceCents), limits.price),
