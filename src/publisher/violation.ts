@@ -23,7 +23,7 @@ export const fundTexts: Record<ViolationCase["fundStatus"], string> = {
   in_use: "原任务资金继续履约",
   refunded: "未使用资金已退回",
 };
-const caseTexts = { open: "处理中", restored: "已恢复展示", upheld: "维持违规下架" };
+export const caseTexts = { open: "处理中", restored: "已恢复展示", upheld: "维持违规下架" };
 const statementTexts = { pending: "审核中", approved: "已通过", rejected: "未通过" };
 
 const kinds = {

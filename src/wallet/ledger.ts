@@ -17,7 +17,7 @@ export interface WalletRecord {
 /** The demonstration's records may bring their own words. */
 export type Worded<Item> = Item & { wording?: Partial<WalletRecord> };
 
-const kinds: Record<string, string> = {
+export const ledgerKinds: Partial<Record<string, string>> = {
   verified_topup: "平台确认充值",
   recharge_confirmed: "充值到账",
   income_to_bounty: "收益划转",
@@ -42,7 +42,7 @@ const kinds: Record<string, string> = {
 export function ledgerRecord(entry: Worded<LedgerEntry>): WalletRecord {
   return {
     kind: entry.kind,
-    title: kinds[entry.kind] ?? "钱包流水",
+    title: ledgerKinds[entry.kind] ?? "钱包流水",
     meta: ledgerMeta(entry),
     time: secondText(entry.created_at),
     amount: signedYuan(entry.amount_cents),

@@ -6,7 +6,7 @@ import { choiceOf } from "../frame/editors";
 import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";
 import { choiceFilter, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { card, firstPage, recordPager, stat, tabs } from "../frame/parts";
+import { amount, card, coded, firstPage, recordPager, stat, tabs } from "../frame/parts";
 import { codes, json, periodForm } from "../frame/records";
 import { timeText } from "../frame/texts";
 import { type Filters, type FinanceTab, readTab } from "./tabs";
@@ -115,8 +115,8 @@ function openEntry(id = "") {
     ask: async () => (await api("GET /admin/finance/ledger/:id", { id })).entry,
     draw: (entry) => [
       card(
-        { title: `${entry.kind} · ${exactCents(entry.amountCents)}` },
-        html`<p>${userText(entry.user)}<br>冻结变动 ${exactCents(entry.frozenDeltaCents)} · 微元计算 ${exactMicros(entry.calculationMicros)} · 舍入 ${exactMicros(entry.roundingMicros)}<br>${timeText(entry.createdAt)}</p>`,
+        { title: html`${coded(entry.kind)} · ${amount(exactCents(entry.amountCents))}` },
+        html`<p>${userText(entry.user)}<br>冻结变动 ${amount(exactCents(entry.frozenDeltaCents))} · 微元计算 ${amount(exactMicros(entry.calculationMicros))} · 舍入 ${amount(exactMicros(entry.roundingMicros))}<br>${timeText(entry.createdAt)}</p>`,
       ),
       card({ title: "业务详情" }, json(entry.detail)),
     ],

@@ -3,7 +3,7 @@ import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../backend/api";
 import { html, type Markup } from "../../common/markup";
 import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";
-import { cardHead, rowButton, table, twoLines } from "../frame/parts";
+import { amount, cardHead, coded, rowButton, table, twoLines } from "../frame/parts";
 import { json, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
 
@@ -43,9 +43,9 @@ function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
   const rows = items.map((entry) => [
     timeText(entry.createdAt),
     userText(entry.user),
-    entry.kind,
-    exactCents(entry.amountCents),
-    exactCents(entry.frozenDeltaCents),
+    coded(entry.kind),
+    amount(exactCents(entry.amountCents)),
+    amount(exactCents(entry.frozenDeltaCents)),
     twoLines(
       entry.taskId ? `任务 ${taskDisplayNo(entry.taskId)}` : "-",
       entry.orderNo && `报名 ${entry.orderNo}`,
@@ -56,13 +56,16 @@ function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
   return { content: table(columns, rows, "暂无匹配流水"), total };
 }
 
+/** What waits here waits for its money. */
+const orderWords: Partial<Record<string, string>> = { pending: "待支付" };
+
 function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) {
   const rows = items.map(({ productSnapshot: bought, ...order }) => [
     timeText(order.createdAt),
     userText(order.user),
-    twoLines(html`<b>${order.productName}</b>`, order.productType),
-    exactCents(order.amountCents),
-    `${order.paymentMethod} · ${order.status}`,
+    [html`<b>${order.productName}</b><br>`, coded(order.productType)],
+    amount(exactCents(order.amountCents)),
+    [coded(order.paymentMethod), " · ", coded(order.status, orderWords[order.status])],
     twoLines(
       `商品 v${bought.version}`,
       `数量 ${bought.quantity} · 时长 ${bought.durationDays ?? 0} 天 · 权益 v${order.benefitVersion ?? 0}`,
@@ -76,10 +79,10 @@ function payments({ items, total }: ReplyOf<"GET /admin/finance/payment-orders">
   const rows = items.map((payment) => [
     timeText(payment.createdAt),
     userText(payment.user),
-    payment.orderType,
-    exactCents(payment.amountCents),
+    coded(payment.orderType),
+    amount(exactCents(payment.amountCents)),
     twoLines(payment.provider, payment.providerOrderId ?? "未生成"),
-    payment.status,
+    coded(payment.status, orderWords[payment.status]),
   ]);
   const columns = ["创建时间", "用户", "订单类型", "金额", "提供商", "状态"];
   return { content: table(columns, rows, "暂无匹配支付订单"), total };
@@ -88,10 +91,12 @@ function payments({ items, total }: ReplyOf<"GET /admin/finance/payment-orders">
 function revenue({ items, total }: ReplyOf<"GET /admin/finance/platform-revenue">) {
   const rows = items.map((record) => [
     timeText(record.createdAt),
-    record.kind,
+    coded(record.kind),
     twoLines(record.taskId ? taskDisplayNo(record.taskId) : "-", record.orderNo),
-    ...[record.grossMicros, record.commissionMicros, record.roundingMicros].map(exactMicros),
-    html`<b>${exactMicros(record.totalMicros)}</b>`,
+    ...[record.grossMicros, record.commissionMicros, record.roundingMicros].map((micros) =>
+      amount(exactMicros(micros)),
+    ),
+    html`<b>${amount(exactMicros(record.totalMicros))}</b>`,
   ]);
   const columns = ["时间", "类型", "任务/报名", "毛额", "佣金", "舍入", "平台收入"];
   return { content: table(columns, rows, "暂无匹配收入记录"), total };

@@ -1,5 +1,6 @@
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { tileAddress } from "../../shell/pictures";
+import { wordOf } from "./texts";
 
 interface Head {
   title: MarkupValue;
@@ -38,6 +39,14 @@ export function twoLines(main: MarkupValue, note: MarkupValue): Markup {
   return html`${main}<small>${note}</small>`;
 }
 
+/** A code with its word below, for whoever has to decide by it */
+export function coded(code: string, word = wordOf(code)): Markup {
+  return html`<span class="kvl-admin-code">${twoLines(code, word)}</span>`;
+}
+
+/** Stays in one line: the browser would break after the sign. */
+export const amount = (text: string) => html`<span class="kvl-admin-amount">${text}</span>`;
+
 export function listOr<Item>(items: Item[], drawOne: (item: Item) => Markup, emptyText: string): MarkupValue {
   return items.length > 0 ? items.map(drawOne) : html`<p class="empty">${emptyText}</p>`;
 }
@@ -47,9 +56,12 @@ export function facts(lines: Record<string, MarkupValue>): Markup {
   return html`<div class="kvl-admin-facts">${Object.entries(lines).map(([caption, value]) => html`<p><span>${caption}：</span>${value}</p>`)}</div>`;
 }
 
-/** Scrolls sideways; a last column "操作" stays in sight. */
+/** Scrolls sideways; a last column "操作" stays in sight. On a phone each row is a list of its cells instead. */
 export function table(columns: string[], rows: MarkupValue[][], emptyText: string): Markup {
-  const lines = rows.map((cells) => html`<tr>${cells.map((cell) => html`<td>${cell}</td>`)}</tr>`);
+  const lines = rows.map(
+    (cells) =>
+      html`<tr>${cells.map((cell, position) => html`<td data-column="${columns[position]}">${cell}</td>`)}</tr>`,
+  );
   const isEmpty = rows.length === 0;
   return html`<div class="kvl-ops-table-wrap" tabindex="0" role="group" aria-label="列表"><table class="kvl-admin-table ${isEmpty ? "none" : columns[columns.length - 1] === "操作" && "with-actions"}">
 <thead><tr>${columns.map((column) => html`<th>${column}</th>`)}</tr></thead>

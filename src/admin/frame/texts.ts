@@ -1,4 +1,5 @@
 import { secondText } from "../../common/time-text";
+import { ledgerKinds } from "../../wallet/ledger";
 
 const statusLabels: Partial<Record<string, string>> = {
   active: "正常",
@@ -22,6 +23,33 @@ const statusLabels: Partial<Record<string, string>> = {
 };
 
 export const statusLabel = (code: string) => statusLabels[code] ?? (code || "未知");
+
+/** What the books' codes mean, beside those of the wallets' entries */
+const codeWords: Partial<Record<string, string>> = {
+  ...ledgerKinds,
+  membership_refund: "会员返还",
+  task_commission: "任务佣金",
+  withdrawal_fee: "提现手续费",
+  membership: "会员套餐",
+  refresh_pack: "刷新包",
+  top_pack: "置顶包",
+  expedite_pack: "快审包",
+  recommend_pack: "推荐包",
+  wallet_topup: "钱包充值",
+  wallet: "悬赏钱包",
+  external: "支付宝",
+  created: "已创建",
+  paid: "已支付",
+  closed: "已关闭",
+  refunded: "已退款",
+  warn: "警告",
+  suspend: "停用",
+  ban: "封禁",
+  restore: "恢复",
+  score_adjust: "调整信誉分",
+};
+
+export const wordOf = (code: string) => codeWords[code] ?? statusLabels[code] ?? "";
 
 export const channelLabels = { wechat: "微信", alipay: "支付宝", bank_card: "银行卡" };
 

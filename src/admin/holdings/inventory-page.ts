@@ -13,7 +13,7 @@ import { actionForm, readAgainIfRefused } from "../frame/editors";
 import { actorText, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { card, firstPage, listOr, recordPager, row, table } from "../frame/parts";
+import { card, coded, firstPage, listOr, recordPager, row, table } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { warning } from "../frame/records";
 import { timeText } from "../frame/texts";
@@ -56,7 +56,7 @@ function filters({ q, type }: Filters) {
 function cellsOf({ user, userStatus, type, quantity, updatedAt }: Stock, position: number) {
   return [
     userText(user),
-    userStatus,
+    coded(userStatus),
     toolNames[type],
     html`<b>${quantity}</b>${type === "top" && " 小时"}`,
     timeText(updatedAt),

@@ -13,7 +13,7 @@ import { actionForm, dateAndTime, readAgainIfRefused, wholeNumber } from "../fra
 import { actorText, instantOf, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, options, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { card, firstPage, listOr, recordPager, table, twoLines } from "../frame/parts";
+import { card, coded, firstPage, listOr, recordPager, table, twoLines } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { json, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
@@ -50,11 +50,13 @@ const membershipsPage = consolePage({
 const planChoices = (plans: MembershipPlan[]) =>
   plans.map(({ planId, name }): [string, string] => [planId, name]);
 
+const standings = { free: "免费档", active: "生效中", expired: "已过期" };
+
 function filters({ q, status, planId }: Filters, plans: MembershipPlan[]) {
   return filterForm(
     "data-phase6-membership-filter",
     textFilter("q", "用户短号、手机号或昵称", q),
-    choiceFilter("status", "全部状态", { free: "免费档", active: "生效中", expired: "已过期" }, status),
+    choiceFilter("status", "全部状态", standings, status),
     choiceFilter("planId", "全部档位", planChoices(plans), planId),
   );
 }
@@ -64,8 +66,11 @@ function cellsOf(membership: Membership, position: number) {
     membership;
   return [
     userText(user),
-    twoLines(status, `账号 ${userStatus}`),
-    twoLines(html`<b>${planId}</b>`, `权益 v${benefitConfigVersion ?? 0}`),
+    [coded(status, standings[status]), html`<small>账号 ${userStatus}</small>`],
+    [
+      html`<b>${coded(planId, membershipPlans.value.find((plan) => plan.planId === planId)?.name)}</b>`,
+      html`<small>权益 v${benefitConfigVersion ?? 0}</small>`,
+    ],
     twoLines(timeText(startsAt), `至 ${timeText(expiresAt)}`),
     `r${revision}`,
     rowButtons("membership", position, user.id),

@@ -8,7 +8,7 @@ import { onConsole, whenConsoleCloses } from "../frame/console";
 import { textsOf } from "../frame/forms";
 import type { Mode } from "../frame/modes";
 import { consolePage } from "../frame/page";
-import { card, listOr, row } from "../frame/parts";
+import { card, coded, listOr, row } from "../frame/parts";
 import { timeText, whoText } from "../frame/texts";
 import { forgetListed } from "../tasks/tasks-page";
 import { dispositionButtons } from "../users/dispositions";
@@ -80,7 +80,11 @@ const found = remote(
 
 function userSearch() {
   const userRow = (user: AdminUser) =>
-    row(whoText(user), `${user.phone} · ${user.status}`, dispositionButtons(user.id, "历史", "处置"));
+    row(
+      whoText(user),
+      html`${user.phone} · ${coded(user.status)}`,
+      dispositionButtons(user.id, "历史", "处置"),
+    );
   const users = () => html`${listOr(found.value, userRow, "未找到用户")}`;
   return card(
     { title: "用户查询与违规处置" },
@@ -93,7 +97,7 @@ function dispositionHistory() {
   return html`<section class="kvl-admin-card">${listOr(
     queues.dispositions.value,
     ({ user, action, reason, createdAt }) =>
-      row(whoText(user), `${action} · ${reason} · ${timeText(createdAt)}`),
+      row(whoText(user), html`${coded(action)} · ${reason} · ${timeText(createdAt)}`),
     "暂无用户处置历史",
   )}</section>`;
 }

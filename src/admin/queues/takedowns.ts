@@ -4,10 +4,11 @@ import type { Action } from "../../backend/actions";
 import { api, type ReplyOf } from "../../backend/api";
 import { refresh } from "../../backend/remote";
 import { html } from "../../common/markup";
+import { caseTexts } from "../../publisher/violation";
 import { bestTasks } from "../../tasks/tasks";
 import { fieldsOf, saveButton } from "../frame/editors";
 import { textsOf } from "../frame/forms";
-import { card, row } from "../frame/parts";
+import { card, coded, row } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { pill } from "../frame/records";
 import { lastListed } from "../tasks/tasks-page";
@@ -57,7 +58,7 @@ function caseCard({
   return queueCard(
     html`data-case="${id}"`,
     `任务违规 · ${title}`,
-    html`<p class="fine">${reason} · 状态 ${status}<br>${caseNo} · ${code}<br>平台处置：${penalty}</p>`,
+    html`<p class="fine">${reason} · 状态 ${coded(status, caseTexts[status])}<br>${caseNo} · ${code}<br>平台处置：${penalty}</p>`,
     waits && taskTerms(task),
     submissions.map(statementRow),
   );

@@ -5,7 +5,7 @@ import { api } from "../../backend/api";
 import { isRefusal } from "../../backend/api-error";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
-import { facts } from "../frame/parts";
+import { coded, facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
 import { channelLabels, timeText, whoText } from "../frame/texts";
@@ -14,6 +14,8 @@ import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 export const withdrawalQueue = () => queueCards(queues.withdrawals, withdrawalCard, "暂无提现申请");
 
 export const withdrawalActions: Action[] = [{ control: "[data-admin-withdrawal]", run: review }];
+
+const words = { pending: "待打款", paid: "已打款", rejected: "已退回" };
 
 /** Its heading is what has to be paid out: the amount less the fee. */
 function withdrawalCard({
@@ -33,7 +35,7 @@ function withdrawalCard({
   return queueCard(
     html`data-case="${id}"`,
     `提现 ${yuan(payoutCents)}`,
-    html`<p class="fine">${whoText(user)} · ${status} · ${timeText(createdAt)}</p>`,
+    html`<p class="fine">${whoText(user)} · ${coded(status, words[status])} · ${timeText(createdAt)}</p>`,
     facts({
       申请: `${wallet} ${yuan(amountCents)} · 手续费 ${yuan(feeCents)}`,
       ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),

@@ -6,7 +6,7 @@ import { api, type QueryOf } from "../../backend/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { card, firstPage, pager, rowButton, table, twoLines } from "../frame/parts";
+import { amount, card, firstPage, pager, rowButton, table, twoLines } from "../frame/parts";
 import { statusLabel } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/tasks">;
@@ -56,7 +56,10 @@ function cellsOf(task: AdminTask) {
     twoLines(task.publisher.displayName || "-", `ID ${task.publisher.publicId}`),
     statusLabel(task.status),
     twoLines(task.applicationCount, `待审 ${task.pendingApplicationCount}`),
-    twoLines(`赏金 ${yuan(task.rewardBudgetCents)}`, `服务费 ${yuan(task.serviceFeeCents)}`),
+    twoLines(
+      html`赏金 ${amount(yuan(task.rewardBudgetCents))}`,
+      html`服务费 ${amount(yuan(task.serviceFeeCents))}`,
+    ),
     rowButton("查看详情", "data-phase6-admin-task-detail", task.id),
   ];
 }

@@ -9,9 +9,9 @@ import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
 import { readShownPage } from "../frame/page";
-import { card, listOr, row, rowButton } from "../frame/parts";
+import { card, coded, listOr, row, rowButton } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
-import { timeText } from "../frame/texts";
+import { timeText, wordOf } from "../frame/texts";
 
 /** What administrators do to a user, and what has been done to him. */
 export function startDispositions() {
@@ -35,7 +35,7 @@ function history(items: Disposition[]): MarkupValue {
   return listOr(
     items,
     ({ action, user, reason, createdAt }) =>
-      row(`${action} · ${user.publicId}`, `${reason} · ${timeText(createdAt)}`),
+      row(html`${coded(action)} · ${user.publicId}`, `${reason} · ${timeText(createdAt)}`),
     "该用户暂无处置历史",
   );
 }
@@ -45,7 +45,10 @@ const TASKS_STAY =
 
 async function dispose(button: HTMLElement) {
   if (!isMeant(button)) return;
-  const typed = answerTo(`处置类型：${dispositions.join(" / ")}`, "warn");
+  const typed = answerTo(
+    `处置类型：${dispositions.join(" / ")}\n${dispositions.map(wordOf).join(" / ")}`,
+    "warn",
+  );
   const reason = answerTo(`${typed === "ban" || typed === "suspend" ? TASKS_STAY : ""}请输入处置原因`);
   const action = dispositions.find((name) => name === typed);
   if (!action || !reason) return;

@@ -2,7 +2,7 @@ import { yuan } from "../../../rules/money";
 import { api, type ReplyOf } from "../../backend/api";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
-import { card, facts, listOr, row, stat, stats } from "../frame/parts";
+import { amount, card, coded, facts, listOr, row, stat, stats } from "../frame/parts";
 import { channelLabels, statusLabel, timeText, whoText } from "../frame/texts";
 
 type Detail = ReplyOf<"GET /admin/users/:id">;
@@ -64,7 +64,8 @@ function recent({ recentLedger, recentViolations }: Detail) {
       { title: "近期资金流水" },
       listOr(
         recentLedger,
-        ({ kind, createdAt, amountCents }) => row(kind, timeText(createdAt), yuan(amountCents)),
+        ({ kind, createdAt, amountCents }) =>
+          row(coded(kind), timeText(createdAt), amount(yuan(amountCents))),
         "暂无资金流水",
       ),
     ),
