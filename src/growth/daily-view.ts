@@ -5,6 +5,7 @@ import { refresh } from "../backend/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { countdownText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import type { View } from "../shell/views";
@@ -45,7 +46,7 @@ function dailyPage() {
   return html`<section class="card growth-hero">
   <small>每天00:00自动刷新</small>
   <h2>每日福利</h2>
-  <p>领取状态、进度和奖励以服务端当前生效配置为准\u00a0· <span>今日最高${yuanText(rewardsCents(all))}元</span></p>
+  <p>${dotted("领取状态、进度和奖励以服务端当前生效配置为准", `今日最高${yuanText(rewardsCents(all))}元`)}</p>
   ${all.some(({ needsRealName }) => needsRealName) && realNameNote("完成实名认证后才能领取每日福利")}
   ${countdown()}
 </section>
