@@ -37,7 +37,7 @@ async function listen(page: Page, ...names: string[]) {
   return () => heard.jsonValue();
 }
 
-const card = (page: Page, id: string) => page.locator(`article[data-task-id="${id}"]`);
+const card = (page: Page, id: string) => page.locator(`.publisher-task[data-task-id="${id}"]`);
 
 test("six hours later every list of the samples still has records, and each member his own messages", async ({
   page,

@@ -52,11 +52,11 @@ test("the sample publisher pays for more slots, and a delisting gives back what 
 }) => {
   await page.locator('[data-page="mine"]').click();
   await page.locator('[data-mine-action="publish-center"]').click();
-  await expect(page.locator('article[data-task-id="T_DEMO_ACTIVE_01"]')).toContainText(
+  await expect(page.locator('.publisher-task[data-task-id="T_DEMO_ACTIVE_01"]')).toContainText(
     "已完成：11 个剩余：30 个",
   );
   await page.locator('[data-task-filter="paused"]').click();
-  const card = page.locator('article[data-task-id="T_DEMO_PAUSED_READY"]');
+  const card = page.locator('.publisher-task[data-task-id="T_DEMO_PAUSED_READY"]');
   await card.getByText("加量").click();
   await page.getByText("确认支付 ¥34.50").click();
   expect(await page.evaluate("korvelCheckPublishPermission().used")).toBe(1);
@@ -225,7 +225,7 @@ test("a rating is told to the host, once, and stays", async ({ page }) => {
   await page.getByRole("radio", { name: "4星" }).click();
   await page.getByRole("button", { name: "任务简单" }).click();
   await page.locator("#applicationsRatingSubmit").click();
-  expect(await told).toMatchObject({ taskIndex: 11, taskNo: "8369877", stars: 4, tags: ["任务简单"] });
+  expect(await told).toMatchObject({ taskIndex: 14, taskNo: "8369877", stars: 4, tags: ["任务简单"] });
 
   await page.reload();
   await openPaid();
