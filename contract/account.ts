@@ -136,6 +136,12 @@ export const ChangePassword = {
   reply: Type.Object({ token: Type.String(), session: LoginSession }),
 } satisfies Endpoint;
 
+/** The answer to the refusal `SIGN_IN_AGAIN`: the session counts as signed in just now. */
+export const ProvePassword = {
+  route: "POST /auth/password/prove",
+  body: Type.Object({ password: KnownPassword }),
+} satisfies Endpoint;
+
 export const ListSessions = {
   route: "GET /auth/sessions",
   reply: listOf(LoginSession),

@@ -1,10 +1,6 @@
 import { expect, type Page } from "@playwright/test";
-import { eq } from "drizzle-orm";
-import { addMinutes } from "../rules/deadlines";
 import { maskAccount } from "../rules/masks";
-import { sessions } from "../server/database/schema";
-import { PASSWORD } from "../server/starting-data/sample";
-import { field, gateSays, nextCaptcha } from "./helpers/account-steps";
+import { ageSession, field, gateSays, nextCaptcha, typePassword } from "./helpers/account-steps";
 import { goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
 import { beginRegistration, codeFor, newPhone } from "./helpers/people";
 import { expectUsable } from "./helpers/usable";
@@ -38,36 +34,24 @@ test("a newcomer whose replies are lost registers with the SMS that came, and is
   await expect(page.locator("#kvlAuthGate")).toBeHidden();
 });
 
-test("the phone is changed after a new sign-in, also when the replies are lost", async ({
+test("the phone is changed once the password is typed, also when the replies are lost", async ({
   db,
   newMember,
   openApp,
 }) => {
   const [oldPhone, phone] = [newPhone(), newPhone()];
   const member = await newMember({ phone: oldPhone });
-  const createdAt = addMinutes(new Date(), -16);
-  await db.update(sessions).set({ createdAt }).where(eq(sessions.userId, member.session.user.id));
+  await ageSession(db, member);
   const page = await openApp(member);
-  async function fillIn() {
-    await openPersonalPage(page);
-    const captchaCode = await nextCaptcha(page, () => press(page, /^登录手机/));
-    await field(page, "新手机号").fill(phone);
-    await field(page, "图形验证码").fill(captchaCode);
-  }
+  await openPersonalPage(page);
+  const captchaCode = await nextCaptcha(page, () => press(page, /^登录手机/));
+  await field(page, "新手机号").fill(phone);
+  await field(page, "图形验证码").fill(captchaCode);
 
-  await fillIn();
   await press(page, "获取验证码");
-  await expect(page.getByRole("dialog")).toContainText("为保障账号安全，请退出并重新登录后再操作");
-  await expectUsable(page, "需要重新登录");
-  await press(page, "退出并重新登录");
-  await field(page, "手机号").fill(oldPhone);
-  await field(page, "密码").fill(PASSWORD);
-  await page.locator(".kvl-auth-submit").click();
-  await isTold(page, /^登录成功/);
-
-  await fillIn();
+  await expectUsable(page, "请输入登录密码");
   await loseReply(page, "**/auth/sms/send");
-  await press(page, "获取验证码");
+  await typePassword(page);
   await isTold(page, /无法连接/);
   // The same captcha learns of the first SMS. Then it is spent, and makes room for another.
   await nextCaptcha(page, () => press(page, "获取验证码"));

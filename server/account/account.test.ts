@@ -270,8 +270,8 @@ test("a new phone is proved by its user, replaces the old one and ends the other
 });
 
 test("a session that is over, or older than 15 minutes, neither begins nor ends a change of the phone", async () => {
-  const [user, phone] = [await server.newUser(), newPhone()];
-  advanceClock(14 * 60_000);
+  const [owner, phone] = [await server.newUser(), newPhone()];
+  const user = await server.signIn(owner, { minutesAgo: 14 });
   const body = { phone, smsVerificationToken: await prove(user.ask, phone, "change_phone") };
   advanceClock(2 * 60_000);
   const refused = [
@@ -281,11 +281,10 @@ test("a session that is over, or older than 15 minutes, neither begins nor ends 
   expect(refused.map((reply) => [reply.statusCode, codeOf(reply)])).toEqual(
     Array(2).fill([403, "SIGN_IN_AGAIN"]),
   );
-  const thief = await server.signIn(user);
+  const thief = await server.signIn(owner);
   const held = await server.holdBack(thief, "POST", "/profile/phone", body);
-  const owner = await server.signIn(user);
   await owner.ask("POST", "/auth/sessions/revoke-others", {});
-  expect(codeOf(await held())).toBe("SIGN_IN_AGAIN");
+  expect(codeOf(await held())).toBe("UNAUTHORIZED");
   expect((await owner.ask("POST", "/profile/phone", body)).statusCode).toBe(200);
 });
 

@@ -1,16 +1,22 @@
 import { and, eq, ne } from "drizzle-orm";
-import { ChangePassword, ResetPassword } from "../../contract/account";
+import { ChangePassword, ProvePassword, ResetPassword } from "../../contract/account";
 import type { Id } from "../../contract/common";
+import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { users } from "../database/schema";
+import { sessions, users } from "../database/schema";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
 import { transactAfter } from "../http/transact";
 import { notifyUser } from "../records/notices";
-import { findUser } from "../records/users";
-import { type Checked, checkPassword, forgetWrongPasswords, lockChecked } from "./password-check";
+import {
+  type Checked,
+  checkOwnPassword,
+  checkPassword,
+  forgetWrongPasswords,
+  lockChecked,
+} from "./password-check";
 import { hashPassword } from "./passwords";
 import { lockProof, unusable, useProof } from "./phone-proof";
 import { loginSession } from "./session-list";
@@ -19,6 +25,7 @@ import { endSessions, openSession } from "./sessions";
 export const passwordChangeRoutes: Routes = async (app) => {
   answer(app, ResetPassword, transactAfter(prepareReset, resetPassword), anyone);
   answer(app, ChangePassword, transactAfter(prepareChange, changePassword));
+  answer(app, ProvePassword, transactAfter(prepareProof, provePassword));
 };
 
 type Reset = Asked<typeof ResetPassword, Visitor>;
@@ -52,10 +59,9 @@ async function resetPassword(tx: Tx, asked: Reset, newHash: string | null) {
 }
 
 async function prepareChange(db: Database, asked: Asked<typeof ChangePassword>) {
-  const { user, body } = asked;
-  const { phone } = await findUser(db, user.id);
-  const checked = await checkPassword(db, { phone: phone ?? "", password: body.currentPassword }, asked);
-  return { checked, newHash: await hashPassword(body.newPassword) };
+  const { currentPassword, newPassword } = asked.body;
+  const checked = await checkOwnPassword(db, asked, currentPassword);
+  return { checked, newHash: await hashPassword(newPassword) };
 }
 
 async function changePassword(
@@ -72,6 +78,16 @@ async function changePassword(
   });
   const { token, session } = await openSession(tx, user.id, asked);
   return { token, session: loginSession(session, session.id) };
+}
+
+function prepareProof(db: Database, asked: Asked<typeof ProvePassword>) {
+  return checkOwnPassword(db, asked, asked.body.password);
+}
+
+async function provePassword(tx: Tx, { user }: Asked<typeof ProvePassword>, checked: Checked) {
+  await lockChecked(tx, checked);
+  await tx.update(sessions).set({ provedAt: clock.now() }).where(eq(sessions.id, user.sessionId));
+  return {};
 }
 
 async function setPassword(tx: Tx, id: Id<"user">, passwordHash: string, whatHappened: string) {

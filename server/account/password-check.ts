@@ -7,7 +7,7 @@ import { inTransaction } from "../database/connection";
 import { sessions, users } from "../database/schema";
 import type { AnyAsked } from "../http/asked";
 import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../http/attempts";
-import { lockUser } from "../records/users";
+import { findUser, lockUser } from "../records/users";
 import { inTurn, isPassword } from "./passwords";
 
 type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
@@ -50,6 +50,12 @@ export async function checkPassword(
     if (!fits || !account) throw refusal();
     return account;
   });
+}
+
+/** The same for whoever is signed in */
+export async function checkOwnPassword(db: Database, asked: AnyAsked, password: string): Promise<Checked> {
+  const { phone } = await findUser(db, asked.user.id);
+  return checkPassword(db, { phone: phone ?? "", password }, asked);
 }
 
 /** The account, unless its password was replaced while the old one was being compared. */

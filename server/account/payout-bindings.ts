@@ -12,10 +12,10 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked, SignedInUser } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
 import { avatarAddress } from "../http/picture-address";
+import { checkRecentSignIn } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
-import { checkRecentSignIn } from "./sessions";
 
 export const payoutBindingRoutes: Routes = async (app) => {
   answer(app, ListBindings, read(listBindings));
@@ -62,7 +62,7 @@ async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<t
   const current = await currentBinding(tx, user, "alipay");
   if (current?.accountDigest.equals(accountDigest(account, settings)))
     return { binding: bindingReply(current) };
-  if (current) await checkRecentSignIn(tx, user);
+  if (current) checkRecentSignIn(user);
   const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
   await countAttempt(tx, `bind-alipay:${user.id}`, limit, settings);
   await checkAlipayFree(tx, user.id, account, settings);

@@ -5,15 +5,17 @@ import { Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
+import { holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import { type Asked, askedOf } from "../http/asked";
+import { checkRecentSignIn } from "../http/recent-sign-in";
 import { smsChannel } from "../outside/sms";
 import { record } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
 import { unusable, useProof } from "./phone-proof";
-import { checkRecentSignIn, endSessions } from "./sessions";
+import { endSessions } from "./sessions";
 import { hasAccount } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
@@ -41,7 +43,8 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
   // The reply to this very change may have been lost.
   if (!isFirstUse && account.phone === phone) return null;
   if (!isFirstUse) throw unusable();
-  await checkRecentSignIn(tx, user);
+  await holdAccount(tx, user);
+  checkRecentSignIn(user);
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
   if (await hasAccount(tx, phone)) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
 

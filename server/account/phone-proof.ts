@@ -12,12 +12,12 @@ import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
+import { checkRecentSignIn } from "../http/recent-sign-in";
 import { transact, transactAfter } from "../http/transact";
 import { smsChannel } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
-import { checkRecentSignIn } from "./sessions";
 import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
@@ -69,7 +69,7 @@ async function provingUser(tx: Tx, purpose: ProofPurpose, user: Visitor): Promis
   if (purpose === "register") await checkSwitch(tx, "registrationEnabled");
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
-  await checkRecentSignIn(tx, user);
+  checkRecentSignIn(user);
   return user.id;
 }
 

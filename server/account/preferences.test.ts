@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { defaultPreferences } from "../../rules/preferences";
-import { advanceClock, setClock } from "../base/clock";
+import { setClock } from "../base/clock";
 import { sendTextMessages } from "../messages/text-messages";
 import { notifyUser } from "../records/notices";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -67,20 +67,18 @@ test("ten security warnings a day come by SMS, and all of them in the app", asyn
 });
 
 test("an old sign-in changes every preference, but does not switch the security SMS off", async () => {
-  const [user, silent] = [
-    await server.newUser(),
-    await server.newUser({ preferences: { ...defaultPreferences, securitySmsEnabled: false } }),
-  ];
-  advanceClock(16 * 60_000);
+  const user = await server.newUser();
+  const silent = await server.newUser({ preferences: { ...defaultPreferences, securitySmsEnabled: false } });
+  const old = (who: TestUser) => server.signIn(who, { minutesAgo: 16 });
   async function save({ ask }: TestUser, securitySmsEnabled: boolean) {
     const chosen = { ...defaultPreferences, ...night, securitySmsEnabled };
     return (await ask("PUT", "/notification-preferences", chosen)).json().error?.code;
   }
-  expect(await save(user, false)).toBe("SIGN_IN_AGAIN");
+  expect(await save(await old(user), false)).toBe("SIGN_IN_AGAIN");
   const allowed = [
-    await save(user, true),
-    await save(silent, false),
-    await save(await server.signIn(user), false),
+    await save(await old(user), true),
+    await save(await old(silent), false),
+    await save(user, false),
   ];
   expect(allowed).toEqual([undefined, undefined, undefined]);
 });

@@ -6,9 +6,9 @@ import type { Database, Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { checkRecentSignIn } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { findUser } from "../records/users";
-import { checkRecentSignIn } from "./sessions";
 
 export const preferenceRoutes: Routes = async (app) => {
   answer(app, ReadPreferences, read(readPreferences));
@@ -27,7 +27,7 @@ async function replacePreferences(tx: Tx, { user, body }: Asked<typeof ReplacePr
   const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = body;
   // Else a stolen token could silence the warning of a new payee.
   const { preferences: before } = await findUser(tx, user.id);
-  if (before.securitySmsEnabled && !securitySmsEnabled) await checkRecentSignIn(tx, user);
+  if (before.securitySmsEnabled && !securitySmsEnabled) checkRecentSignIn(user);
   const preferences = {
     inAppEnabled,
     smsEnabled,

@@ -1,14 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { and, eq, gt, isNull, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
-import { Refusal } from "../base/refusal";
 import { digest } from "../base/secrets";
 import { only, type Tx } from "../database/connection";
 import { sessions } from "../database/schema";
 import { sessionExpiry, tokenHash } from "../http/access";
-import type { AnyAsked, SignedInUser } from "../http/asked";
+import type { AnyAsked } from "../http/asked";
 import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
 
@@ -31,17 +29,6 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
     })
     .returning();
   return { token, session: await only(inserted) };
-}
-
-const RECENT_MINUTES = 15;
-
-/** For what would give the account or its money to whoever has got hold of a token, but not of the password. */
-export async function checkRecentSignIn(tx: Tx, { sessionId }: SignedInUser) {
-  const isRecent = gt(sessions.createdAt, addMinutes(clock.now(), -RECENT_MINUTES));
-  // It may have ended since the token was checked: the sender can delay the body for minutes.
-  const isLive = isNull(sessions.endedAt);
-  if ((await tx.$count(sessions, and(eq(sessions.id, sessionId), isRecent, isLive))) > 0) return;
-  throw new Refusal("SIGN_IN_AGAIN", "为保障账号安全，请退出并重新登录后再操作", { status: 403 });
 }
 
 interface Ending {

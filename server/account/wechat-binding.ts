@@ -15,6 +15,7 @@ import { deleteUnused } from "../files/unused-files";
 import { anyone, holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { checkRecentSignIn } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { outsidePage, WAY_BACK } from "../outside/page";
 import type { Storage } from "../outside/storage";
@@ -29,7 +30,6 @@ import {
   openChallenge,
 } from "./challenges";
 import { currentBinding, isTaken, replaceBinding, warnOfNewPayee } from "./payout-bindings";
-import { checkRecentSignIn } from "./sessions";
 
 const PATH = "/auth/wechat/official-account";
 
@@ -71,7 +71,7 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   // Whoever held the lock may have ended this session, and with it all links.
   await holdAccount(tx, user);
   await endWechatRequests(tx, user.id);
-  if (await currentBinding(tx, user, "wechat")) await checkRecentSignIn(tx, user);
+  if (await currentBinding(tx, user, "wechat")) checkRecentSignIn(user);
   const secret = randomBytes(24).toString("base64url");
   const id = await openChallenge(
     tx,

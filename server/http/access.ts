@@ -63,9 +63,8 @@ export function checkAccess(app: FastifyInstance) {
     const { access } = request.routeOptions.config;
     if (access === "anyone") return;
     if (!request.user) throw await signedOut(app.db, eq(sessions.tokenHash, tokenHash(tokenOf(request))));
-    if (access === "administrator" && request.user.role !== "admin") {
-      throw new Refusal("FORBIDDEN", "没有权限进行此操作");
-    }
+    if (access !== "administrator") return;
+    if (request.user.role !== "admin") throw new Refusal("FORBIDDEN", "没有权限进行此操作");
   });
 }
 
@@ -77,6 +76,8 @@ const liveSession = prepared((db) =>
       role: users.role,
       sessionId: sessions.id,
       lastSeenAt: sessions.lastSeenAt,
+      createdAt: sessions.createdAt,
+      provedAt: sessions.provedAt,
     })
     .from(sessions)
     .innerJoin(users, eq(users.id, sessions.userId))
@@ -124,12 +125,12 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
   const now = clock.now();
   const [found] = await liveSession(db).execute({ tokenHash: tokenHash(token), now });
   if (!found) return null;
-  const { lastSeenAt, ...user } = found;
+  const { lastSeenAt, createdAt, provedAt, ...user } = found;
   if (now.getTime() - lastSeenAt.getTime() > MARK_USE_EVERY_MS) {
     await db
       .update(sessions)
       .set({ lastSeenAt: now, expiresAt: sessionExpiry(now) })
       .where(eq(sessions.id, user.sessionId));
   }
-  return user;
+  return { ...user, signedInAt: provedAt ?? createdAt };
 }

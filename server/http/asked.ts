@@ -10,6 +10,8 @@ export interface SignedInUser {
   publicId: string;
   role: "user" | "admin";
   sessionId: Id<"session">;
+  /** When the password was typed last */
+  signedInAt: Date;
 }
 
 /** The user of a public endpoint: null without a token. */

@@ -3,7 +3,7 @@ import type { Id } from "../../contract/common";
 import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../contract/privacy";
 import { chinaClock, chinaDay } from "../../rules/china-time";
 import { addHours, COOLING_OFF_DAYS } from "../../rules/deadlines";
-import { type Checked, checkPassword, lockChecked } from "../account/password-check";
+import { type Checked, checkOwnPassword, lockChecked } from "../account/password-check";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
@@ -16,7 +16,7 @@ import type { Asked } from "../http/asked";
 import { transact, transactAfter } from "../http/transact";
 import type { Storage } from "../outside/storage";
 import { notifyUser } from "../records/notices";
-import { findUser, lockUser } from "../records/users";
+import { lockUser } from "../records/users";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { blockersOf } from "./blockers";
 import { eraseAccount } from "./erasure";
@@ -30,9 +30,8 @@ type Deletion = typeof deletions.$inferSelect;
 
 const isOpen = inArray(deletions.status, ["pending", "blocked"]);
 
-async function proveOwner(db: Database, asked: Asked<typeof AskForDeletion>) {
-  const { phone } = await findUser(db, asked.user.id);
-  return checkPassword(db, { phone: phone ?? "", password: asked.body.password }, asked);
+function proveOwner(db: Database, asked: Asked<typeof AskForDeletion>) {
+  return checkOwnPassword(db, asked, asked.body.password);
 }
 
 async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletion>, checked: Checked) {

@@ -4,15 +4,17 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
-import { sql } from "drizzle-orm";
+import { eq, sql } from "drizzle-orm";
 import type { LightMyRequestResponse } from "fastify";
 import { afterAll, afterEach, expect, inject } from "vitest";
 import type { Id } from "../../contract/common";
+import { addMinutes } from "../../rules/deadlines";
 import { openSession } from "../account/sessions";
 import { createUser } from "../account/users";
-import { setClock } from "../base/clock";
+import { clock, setClock } from "../base/clock";
 import { readSettings } from "../base/settings";
 import { type Database, openDatabase } from "../database/connection";
+import { sessions } from "../database/schema";
 import { findMoneyMismatches } from "../ledger/invariants";
 import { buildApp } from "../start/app";
 import { displayTask } from "../starting-data/task";
@@ -60,9 +62,15 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
       ...(body && { payload: body }),
     });
 
-  async function signIn({ id, publicId }: Pick<TestUser, "id" | "publicId">): Promise<TestUser> {
+  /** Without `minutesAgo` nothing asks for the password, however far the test moves the clock. */
+  async function signIn(
+    { id, publicId }: Pick<TestUser, "id" | "publicId">,
+    { minutesAgo }: { minutesAgo?: number } = {},
+  ): Promise<TestUser> {
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
-    const { token } = await db.transaction((tx) => openSession(tx, id, from));
+    const { token, session } = await db.transaction((tx) => openSession(tx, id, from));
+    const provedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
+    await db.update(sessions).set({ provedAt }).where(eq(sessions.id, session.id));
     return { id, publicId, token, ask: ask(token) };
   }
 

@@ -9,7 +9,7 @@ import { ApiError, errorOf } from "./api-error";
 import { simulate } from "./demonstration";
 import { fetchWithProgress, type OnProgress } from "./progress";
 import { trustedApiBase, unreachableText } from "./server-address";
-import { afterPasswordChange, replaceRefused, session } from "./session";
+import { afterPasswordChange, askForPassword, replaceRefused, session } from "./session";
 
 export const apiBase = trustedApiBase(location.href, import.meta.env.VITE_API_BASE);
 const serverRoot = apiBase.slice(0, -"/api/v1".length);
@@ -111,6 +111,10 @@ export async function send(
   if (response.status === 401 && path !== "/auth/password/change") await afterPasswordChange();
   if (response.status === 401 && replaceRefused(sender, errorOf(payload).message))
     return send(path, { method, body, ...(headers && { headers }) }, watchers);
+  if (code === "SIGN_IN_AGAIN") {
+    if (await askForPassword()) return send(path, { method, body, ...(headers && { headers }) }, watchers);
+    throw new ApiError("已取消，操作未提交", code, response.status, payload);
+  }
   throw new ApiError(message, code, response.status, payload);
 }
 

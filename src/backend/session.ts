@@ -55,6 +55,15 @@ export function whenSignInIsNeeded(show: typeof showGate) {
 
 export const askToSignIn = (message = "") => showGate(message);
 
+let askPassword: () => Promise<boolean> = async () => false;
+
+/** The same for the question that comes before a write which a session alone may not do */
+export function whenPasswordIsNeeded(ask: typeof askPassword) {
+  askPassword = ask;
+}
+
+export const askForPassword = () => askPassword();
+
 export async function afterPasswordChange() {
   while (running || Number(readStored(CHANGE_KEY)) > Date.now()) {
     await new Promise((goOn) => setTimeout(goOn, 50));

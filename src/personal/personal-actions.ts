@@ -24,20 +24,17 @@ import { closeDialog } from "../shell/dialog";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
-import { logoutCurrentAccount } from "../sign-in/sign-in-actions";
 import { payoutAccount } from "./payout-accounts";
 import { captcha, newPhoneProof } from "./personal-forms";
 import { personalPage, readIdentity } from "./personal-screen";
-import { offerSignIn } from "./sign-in-again";
 
 /** What users change about themselves. */
 export const personalActions: Action[] = [
   { control: '[data-personal-dialog="save-nickname"]', run: saveNickname },
   { control: "#personalAvatarUpload", on: "change", run: (picker) => saveAvatar(picker as HTMLInputElement) },
-  { control: '[data-personal-action="send-code"]', run: () => sendCode().catch(offerSignIn) },
-  { control: '[data-personal-action="save-phone"]', run: () => changePhone().catch(offerSignIn) },
-  { control: '[data-personal-action="save-alipay"]', run: () => saveAlipay().catch(offerSignIn) },
-  { control: '[data-personal-dialog="sign-out"]', run: () => void logoutCurrentAccount() },
+  { control: '[data-personal-action="send-code"]', run: sendCode },
+  { control: '[data-personal-action="save-phone"]', run: changePhone },
+  { control: '[data-personal-action="save-alipay"]', run: saveAlipay },
   { control: '[data-personal-action="real-name"]', run: verifyRealName },
   { control: '[data-personal-action="bind-inviter"]', run: bindInviter },
   { control: '[data-personal-action="invite-risk-appeal"]', run: appealDeviceCase },

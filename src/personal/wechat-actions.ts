@@ -12,11 +12,10 @@ import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { payoutAccount } from "./payout-accounts";
 import { personalPage } from "./personal-screen";
-import { offerSignIn } from "./sign-in-again";
 
 /** The user agrees in WeChat, here or on another phone, while the app asks the server how it went. */
 export const wechatActions: Action[] = [
-  { control: '[data-personal-action="start-wechat-oauth"]', run: () => startBinding().catch(offerSignIn) },
+  { control: '[data-personal-action="start-wechat-oauth"]', run: startBinding },
 ];
 
 export function startWechatLink() {

@@ -26,6 +26,7 @@ const frames = [
   "commerceDialog",
   "publisherStepLayer",
   "mineSheet",
+  "passwordDialog",
 ] as const;
 type Frame = (typeof frames)[number];
 const usual: Frame = "publisherDialog";

@@ -1,5 +1,7 @@
 import "./sign-in.css";
 import type { Area } from "../backend/area";
+import { whenPasswordIsNeeded } from "../backend/session";
+import { askForPassword, forgetPasswordQuestion, passwordQuestionActions } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
 import { startSignInGate } from "./sign-in-gate";
@@ -9,8 +11,12 @@ export const signIn: Area = {
   start() {
     startSignInGate();
     startPasswordReset();
+    whenPasswordIsNeeded(askForPassword);
   },
-  actions: [...signInActions, ...passwordResetActions],
-  forget: forgetPasswordReset,
+  actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],
+  forget() {
+    forgetPasswordReset();
+    forgetPasswordQuestion();
+  },
   host: { korvelRealApi: { logout: logoutCurrentAccount } },
 };

@@ -2,11 +2,12 @@ import { SHORTEST_PASSWORD } from "../../contract/choices";
 import { isPhone } from "../../rules/phones";
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
+import { saveSession, session } from "../backend/session";
 import { byId, fieldOf, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { closeLayer, openLayer } from "../shell/layers";
 import { phoneProof } from "./phone-proof";
-import { gate, gateField, setAuthMode, setStatus, writeStatus } from "./sign-in-gate";
+import { gate, gateField, hideAuth, setAuthMode, setStatus, showAuth, writeStatus } from "./sign-in-gate";
 
 const panel = () => byId("kvlPasswordReset");
 const part = <Kind extends HTMLElement>(name: string) =>
@@ -29,7 +30,8 @@ export const passwordResetActions: Action[] = [
 ];
 
 export function startPasswordReset() {
-  onInside(gate(), "click", "[data-phase6-forgot]", open);
+  for (const place of [gate(), byId("passwordDialog")])
+    onInside(place, "click", "[data-phase6-forgot]", open);
   onInside(gate(), "click", "[data-phase6-reset-close]", close);
 }
 
@@ -38,6 +40,7 @@ const unbuilt = () => panel().querySelector("template");
 
 /** An SMS that has come meanwhile still counts: another one would be refused for a minute. */
 function open() {
+  if (session()) showAuth();
   const template = unbuilt();
   template?.replaceWith(template.content);
   if (!field("phone").value) field("phone").value = gateField("phone").value;
@@ -46,9 +49,11 @@ function open() {
   void proof.loadCaptcha();
 }
 
+/** Who is signed in has come from the question for his password, and goes back to it. */
 function close() {
   proof.stopCountdown();
   closeLayer(panel());
+  if (session()) hideAuth();
 }
 
 export function forgetPasswordReset() {
@@ -72,6 +77,8 @@ async function resetPassword() {
     return tell(statusMessage(error));
   }
   forgetPasswordReset();
+  // The server has ended all of them.
+  saveSession(null);
   close();
   setAuthMode("login");
   gateField("phone").value = phone;

@@ -1,6 +1,11 @@
 import { expect, type Page } from "@playwright/test";
+import { eq } from "drizzle-orm";
+import { addMinutes } from "../../rules/deadlines";
+import type { Database } from "../../server/database/connection";
+import { sessions } from "../../server/database/schema";
+import { PASSWORD } from "../../server/starting-data/sample";
 import { button } from "./journey";
-import { codeFor } from "./people";
+import { codeFor, type Person } from "./people";
 
 export const field = (page: Page, label: string) =>
   page.getByLabel(label, { exact: true }).filter({ visible: true }).last();
@@ -14,4 +19,15 @@ export async function nextCaptcha(page: Page, step: () => Promise<unknown>) {
   const { captchaId, imageDataUrl } = await reply.json();
   await expect(button(page, "刷新图形验证码").last().locator("img")).toHaveAttribute("src", imageDataUrl);
   return codeFor(`图形验证码 ${captchaId}`);
+}
+
+/** What money and payees depend on asks this person for the password. */
+export async function ageSession(db: Database, { session }: Person) {
+  const createdAt = addMinutes(new Date(), -16);
+  await db.update(sessions).set({ createdAt }).where(eq(sessions.userId, session.user.id));
+}
+
+export async function typePassword(page: Page, password = PASSWORD) {
+  await field(page, "登录密码").fill(password);
+  await page.keyboard.press("Enter");
 }

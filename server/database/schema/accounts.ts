@@ -90,6 +90,8 @@ export const sessions = pgTable(
     endedAt: at(),
     /** What ended it from elsewhere, so that whoever comes back with it is told */
     endedBy: text({ enum: ["password", "phone"] }),
+    /** When the password was typed again, since the sign-in */
+    provedAt: at(),
     createdAt: createdAt(),
   },
   (table) => [...valueChecks(table), index().on(table.userId, table.deviceId)],

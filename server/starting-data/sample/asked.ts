@@ -1,5 +1,6 @@
 import type { Id } from "../../../contract/common";
 import type { Body, Endpoint } from "../../../contract/endpoint";
+import { clock } from "../../base/clock";
 import { newId } from "../../base/ids";
 import type { Settings } from "../../base/settings";
 import type { Tx } from "../../database/connection";
@@ -11,7 +12,7 @@ import { findUser } from "../../records/users";
 export function askingIn(tx: Tx, storage: Storage, settings: Settings) {
   return async <E extends Endpoint>(userId: Id<"user">, id: string, body: Body<E>) => {
     const { publicId, role } = await findUser(tx, userId);
-    const user = { id: userId, publicId, role, sessionId: newId<"session">() };
+    const user = { id: userId, publicId, role, sessionId: newId<"session">(), signedInAt: clock.now() };
     const from = { deviceId: null, networkAddress: "", userAgent: "", origin: "" };
     return { user, params: { id }, body, ...from, storage, settings } as unknown as Asked<E>;
   };

@@ -1,0 +1,82 @@
+// @vitest-environment happy-dom
+import { readFileSync } from "node:fs";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { AuthSession } from "../../contract/account";
+import { api } from "../backend/api";
+import { keyedWrite } from "../backend/keyed-writes";
+import { saveSession, whenPasswordIsNeeded } from "../backend/session";
+import { html } from "../common/markup";
+import { closeDialog, openDialog, shownDialog, startDialogs } from "../shell/dialog";
+import { markPlace } from "../shell/place";
+import { askForPassword } from "./password-question";
+
+const fetch = vi.spyOn(globalThis, "fetch");
+
+/** The session is old until its password was sent. */
+let isProved = false;
+const keys: string[] = [];
+
+beforeEach(() => {
+  isProved = false;
+  keys.length = 0;
+  document.body.innerHTML = readFileSync("src/shell/dialogs.html", "utf8");
+  startDialogs();
+  whenPasswordIsNeeded(askForPassword);
+  saveSession({ token: "old", user: { id: "ann" } } as AuthSession);
+  fetch.mockImplementation(async (address, request) => {
+    const { password, idempotencyKey } = JSON.parse(String(request?.body));
+    const refuse = (code: string, status: number) =>
+      Response.json({ error: { code, message: code } }, { status });
+    if (String(address).endsWith("/prove")) {
+      isProved = password === "right";
+      return isProved ? Response.json({}) : refuse("PASSWORD_INCORRECT", 400);
+    }
+    keys.push(idempotencyKey);
+    return isProved ? Response.json({}) : refuse("SIGN_IN_AGAIN", 403);
+  });
+});
+
+const end = (id: string) =>
+  keyedWrite({ prefix: "end", scope: [id] }, (idempotencyKey) =>
+    api("POST /publisher/tasks/:id/end", { id, body: { idempotencyKey, expectedVersion: 1 } }),
+  ).then(
+    () => "done",
+    (error) => error.message,
+  );
+
+const question = () => vi.waitUntil(() => shownDialog("passwordDialog"));
+
+async function answer(password: string) {
+  const dialog = await question();
+  (document.querySelector("#passwordDialog input") as HTMLInputElement).value = password;
+  return dialog.confirm?.(dialog);
+}
+
+test("one question serves several writes; they go out again, and the user is where he was", async () => {
+  openDialog({ title: "价格", draw: () => html`<input id="price">` });
+  const price = document.querySelector("#price") as HTMLInputElement;
+  price.value = "2.50";
+  const isStillHere = markPlace();
+  const writes = Promise.all([end("a"), end("b")]);
+  await vi.waitUntil(() => keys.length === 2);
+  await expect(answer("wrong")).rejects.toThrow("PASSWORD_INCORRECT");
+  await answer("right");
+  expect(await writes).toEqual(["done", "done"]);
+  expect(keys.slice(2).sort()).toEqual(keys.slice(0, 2).sort());
+  expect([shownDialog("passwordDialog"), price.isConnected, price.value, isStillHere()]).toEqual([
+    undefined,
+    true,
+    "2.50",
+    true,
+  ]);
+});
+
+test("without an answer nothing goes out, and the next press asks again", async () => {
+  for (const _press of [1, 2]) {
+    const write = end("a");
+    await question();
+    closeDialog("passwordDialog");
+    expect(await write).toBe("已取消，操作未提交");
+  }
+  expect(keys).toHaveLength(2);
+});
