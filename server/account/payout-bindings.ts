@@ -9,7 +9,7 @@ import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
-import type { Asked, SignedInUser } from "../http/asked";
+import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
 import { avatarAddress } from "../http/picture-address";
 import { checkRecentSignIn } from "../http/recent-sign-in";
@@ -59,22 +59,20 @@ const TRIES_A_DAY = 10;
 async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<typeof BindAlipay>) {
   const { identityStatus } = await lockUser(tx, user.id);
   if (identityStatus !== "verified") throw new Refusal("REAL_NAME_REQUIRED", "请先完成实名认证");
-  const current = await currentBinding(tx, user, "alipay");
-  if (current?.accountDigest.equals(accountDigest(account, settings)))
-    return { binding: bindingReply(current) };
-  if (current) checkRecentSignIn(user);
+  const current = await tx.query.payoutBindings.findFirst({
+    where: and(
+      eq(payoutBindings.userId, user.id),
+      eq(payoutBindings.type, "alipay"),
+      eq(payoutBindings.accountDigest, accountDigest(account, settings)),
+      ne(payoutBindings.status, "rejected"),
+    ),
+  });
+  if (current) return { binding: bindingReply(current) };
+  checkRecentSignIn(user);
   const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
   await countAttempt(tx, `bind-alipay:${user.id}`, limit, settings);
   await checkAlipayFree(tx, user.id, account, settings);
   return { binding: bindingReply(await submitAlipay(tx, user.id, account, settings)) };
-}
-
-/** The account that a new one would replace. A rejected one counts as none. */
-export function currentBinding(tx: Tx, user: SignedInUser, type: Binding["type"]) {
-  const { userId, status } = payoutBindings;
-  return tx.query.payoutBindings.findFirst({
-    where: and(eq(userId, user.id), eq(payoutBindings.type, type), ne(status, "rejected")),
-  });
 }
 
 /** The refusal keeps the count of the attempt. */

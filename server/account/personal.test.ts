@@ -1,7 +1,6 @@
 import { and, eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import type { MessageType } from "../../contract/notifications";
-import { advanceClock } from "../base/clock";
 import { audit, idempotency, notices, payoutBindings, users } from "../database/schema";
 import { findUser } from "../records/users";
 import { jpegAddress } from "../testing/pictures";
@@ -204,22 +203,15 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
   expect(await bindingsOf(user)).toMatchObject([{ externalRealNameStatus: "unverified" }]);
 });
 
-test("an old sign-in binds a first payout account but replaces none, and the owner hears of each", async () => {
+test("the owner hears of every new payout account; the same again is neither news nor asks for the password", async () => {
   const user = await verifiedUser();
-  advanceClock(16 * 60_000);
   const account = newAlipay();
   await bindAlipay(user, account);
+  const old = await server.signIn(user, { minutesAgo: 16 });
+  expect(codeOf(await bindAlipay(old, account))).toBeUndefined();
   await (await startWechat(user)).agree("thief.example");
-  const replies = [
-    await bindAlipay(user, account),
-    await bindAlipay(user, newAlipay()),
-    await user.ask("POST", `${WECHAT}/bind/start`, {}),
-  ];
-  expect(replies.map(codeOf)).toEqual([undefined, "SIGN_IN_AGAIN", "SIGN_IN_AGAIN"]);
-
-  const again = await server.signIn(user);
-  await bindAlipay(again, newAlipay());
-  await (await startWechat(again)).agree("本人");
+  await bindAlipay(user, newAlipay());
+  await (await startWechat(user)).agree("本人");
   const told = await toldOf(user, "security");
   expect(told).toHaveLength(4);
   // They go out by SMS too, under the platform's name.

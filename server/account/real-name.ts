@@ -11,6 +11,7 @@ import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
+import { checkRecentSignIn } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
 import { identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
@@ -37,6 +38,7 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
     where: and(eq(identityChecks.userId, user.id), eq(identityChecks.status, "pending")),
   });
   if (open) return { verification: { id: open.id, status: open.status } };
+  checkRecentSignIn(user);
 
   const provider = identityProvider(settings);
   const limit = {

@@ -29,7 +29,7 @@ import {
   lockChallenge,
   openChallenge,
 } from "./challenges";
-import { currentBinding, isTaken, replaceBinding, warnOfNewPayee } from "./payout-bindings";
+import { isTaken, replaceBinding, warnOfNewPayee } from "./payout-bindings";
 
 const PATH = "/auth/wechat/official-account";
 
@@ -71,7 +71,7 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   // Whoever held the lock may have ended this session, and with it all links.
   await holdAccount(tx, user);
   await endWechatRequests(tx, user.id);
-  if (await currentBinding(tx, user, "wechat")) checkRecentSignIn(user);
+  checkRecentSignIn(user);
   const secret = randomBytes(24).toString("base64url");
   const id = await openChallenge(
     tx,

@@ -12,7 +12,7 @@ import { isDowngrade, lockMembership } from "../holdings/memberships";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
-import { payFromBounty } from "../ledger/bounty";
+import { payFromBounty } from "../records/bounty";
 import { configuration } from "../records/configuration";
 import { deliver, giveUpOrders } from "./delivery";
 import { openPayment } from "./payments";
@@ -50,7 +50,7 @@ export async function buyProduct(tx: Tx, { user, body, origin, settings }: Buyin
     };
   }
   if (amountCents > 0) {
-    await payFromBounty(tx, user.id, amountCents, {
+    await payFromBounty(tx, user, amountCents, {
       kind: "product_purchase",
       sourceKey: `order:${order.id}`,
       refId: order.id,

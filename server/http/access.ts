@@ -7,10 +7,11 @@ import { Refusal } from "../base/refusal";
 import { type Database, prepared, type Tx } from "../database/connection";
 import { sessions, users } from "../database/schema";
 import type { SignedInUser, Visitor } from "./asked";
+import { checkRecentSignIn, HALF_DAY } from "./recent-sign-in";
 
 /** Route option of what anyone may ask. All other routes want a live token. */
 export const anyone = { config: { access: "anyone" } } as const;
-/** Route option of `/admin/*`. */
+/** Route option of `/admin/*`. Its writes ask for the password twice a day. */
 export const administrator = { config: { access: "administrator" } } as const;
 
 declare module "fastify" {
@@ -65,6 +66,7 @@ export function checkAccess(app: FastifyInstance) {
     if (!request.user) throw await signedOut(app.db, eq(sessions.tokenHash, tokenHash(tokenOf(request))));
     if (access !== "administrator") return;
     if (request.user.role !== "admin") throw new Refusal("FORBIDDEN", "没有权限进行此操作");
+    if (request.method !== "GET") checkRecentSignIn(request.user, HALF_DAY);
   });
 }
 

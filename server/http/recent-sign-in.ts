@@ -4,6 +4,8 @@ import { Refusal } from "../base/refusal";
 import type { SignedInUser } from "./asked";
 
 const QUARTER_HOUR = 15;
+/** For what is done all day, as in the console */
+export const HALF_DAY = 12 * 60;
 
 /**
  * For what would give the account or its money to whoever has got hold of a token, but not of the password. The app

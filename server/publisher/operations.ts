@@ -73,8 +73,8 @@ async function adjust(tx: Tx, asked: Adjusting) {
   return { task: await ownTaskReply(tx, task.id, asked.origin) };
 }
 
-async function addSlots(tx: Tx, task: Task, additionalSlots: number, { user, body, origin }: Adjusting) {
-  const shown = await ownTaskReply(tx, task.id, origin);
+async function addSlots(tx: Tx, task: Task, additionalSlots: number, asked: Adjusting) {
+  const shown = await ownTaskReply(tx, task.id, asked.origin);
   const fault = moreSlotsFault(shown, additionalSlots);
   if (fault) throw invalid(fault);
   const charge = moreSlotsCharge(shown, additionalSlots);
@@ -82,12 +82,12 @@ async function addSlots(tx: Tx, task: Task, additionalSlots: number, { user, bod
     totalSlots: task.totalSlots + additionalSlots,
     availableSlots: task.availableSlots + additionalSlots,
   };
-  await buy(tx, task, changes, charge, body, { additionalSlots });
+  await buy(tx, task, changes, charge, asked, { additionalSlots });
   const line = `${task.title} · 加量 ${additionalSlots} 份，支付 ¥${yuanText(charge.totalCents)}`;
-  await recordTaskOperation(tx, task.id, "task-increase", line, user.id);
+  await recordTaskOperation(tx, task.id, "task-increase", line, asked.user.id);
 }
 
-async function raisePrice(tx: Tx, task: Task, priceCents: number, { user, body, origin }: Adjusting) {
+async function raisePrice(tx: Tx, task: Task, priceCents: number, asked: Adjusting) {
   // A correction is handed in without the task's lock: the orders that are paid for are those that are held here.
   const isRunning = and(eq(applications.taskId, task.id), inArray(applications.status, ["doing", "pending"]));
   const running = await tx
@@ -96,7 +96,7 @@ async function raisePrice(tx: Tx, task: Task, priceCents: number, { user, body, 
     .where(isRunning)
     .for("no key update");
   const applicationCounts = { doing: running.length, pending: 0 };
-  const shown = { ...(await ownTaskReply(tx, task.id, origin)), applicationCounts };
+  const shown = { ...(await ownTaskReply(tx, task.id, asked.origin)), applicationCounts };
   const increaseCents = priceCents - unitRewardCents(task);
   const fault = higherPriceFault(shown, increaseCents);
   if (fault) throw invalid(fault);
@@ -108,9 +108,9 @@ async function raisePrice(tx: Tx, task: Task, priceCents: number, { user, body, 
     .where(sql`${applications.id} = ANY(${sql.param(running.map(({ id }) => id))})`);
   const charge = higherPriceCharge(shown, increaseCents);
   const changes = { unitRewardMicros: priceCents * MICROS_PER_CENT, termsVersion: task.version + 1 };
-  await buy(tx, task, changes, charge, body, { quantity: charge.quantity });
+  await buy(tx, task, changes, charge, asked, { quantity: charge.quantity });
   const line = `${task.title} · 加价至 ¥${yuanText(priceCents)}，支付 ¥${yuanText(charge.totalCents)}`;
-  await recordTaskOperation(tx, task.id, "task-increase-price", line, user.id);
+  await recordTaskOperation(tx, task.id, "task-increase-price", line, asked.user.id);
 }
 
 /** Changes the task, and moves what that costs from the wallet into it. */
@@ -119,7 +119,7 @@ async function buy(
   task: Task,
   changes: Partial<Task>,
   charge: Charge,
-  { expectedChargeCents }: Adjusting["body"],
+  { user, body }: Adjusting,
   amount: { additionalSlots: number } | { quantity: number },
 ) {
   const changed = await changeTask(tx, task, {
@@ -127,10 +127,10 @@ async function buy(
     rewardBudgetCents: task.rewardBudgetCents + charge.rewardCents,
     serviceFeeCents: task.serviceFeeCents + charge.feeCents,
   });
-  await payForTask(tx, changed, {
+  await payForTask(tx, user, changed, {
     kind: "task_adjust",
     charge,
-    expectedCents: expectedChargeCents,
+    expectedCents: body.expectedChargeCents,
     detail: { ...amount, extraRewardCents: charge.rewardCents, extraFeeCents: charge.feeCents },
   });
 }

@@ -90,7 +90,7 @@ export async function submitForReview(tx: Tx, { user, params, body, origin }: As
     benefits,
     priority: benefits.priorityReview,
   });
-  await payForTask(tx, submitted, {
+  await payForTask(tx, user, submitted, {
     kind: "task_publish_payment",
     charge,
     expectedCents: body.expectedChargeCents,

@@ -6,8 +6,9 @@ import type { Charge } from "../../rules/task-charges";
 import { Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, revenue, type Task, tasks } from "../database/schema";
-import { payFromBounty } from "../ledger/bounty";
+import type { SignedInUser } from "../http/asked";
 import { move } from "../ledger/move";
+import { payFromBounty } from "../records/bounty";
 import { updateCase } from "../records/cases";
 
 interface Payment {
@@ -19,13 +20,18 @@ interface Payment {
 }
 
 /** Takes a charge from the bounty balance, for the version of the task that it has just bought. */
-export async function payForTask(tx: Tx, task: Task, { kind, charge, expectedCents, detail }: Payment) {
+export async function payForTask(
+  tx: Tx,
+  publisher: SignedInUser,
+  task: Task,
+  { kind, charge, expectedCents, detail }: Payment,
+) {
   const { totalCents } = charge;
   const details = { requiredCents: totalCents };
   if (expectedCents !== undefined && expectedCents !== totalCents) {
     throw new Refusal("VERSION_CONFLICT", "费用已更新，请核对后重新提交", { details });
   }
-  await payFromBounty(tx, task.publisherId, totalCents, {
+  await payFromBounty(tx, publisher, totalCents, {
     kind,
     sourceKey: `publish:${task.id}:${task.version}`,
     taskId: task.id,
