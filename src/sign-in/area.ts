@@ -1,7 +1,6 @@
 import "./sign-in.css";
 import type { Area } from "../backend/area";
-import { whenPasswordIsNeeded } from "../backend/session";
-import { askForPassword, forgetPasswordQuestion, passwordQuestionActions } from "./password-question";
+import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
 import { startSignInGate } from "./sign-in-gate";
@@ -11,7 +10,7 @@ export const signIn: Area = {
   start() {
     startSignInGate();
     startPasswordReset();
-    whenPasswordIsNeeded(askForPassword);
+    startPasswordQuestion();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],
   forget() {

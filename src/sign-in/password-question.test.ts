@@ -4,11 +4,11 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
 import { api } from "../backend/api";
 import { keyedWrite } from "../backend/keyed-writes";
-import { saveSession, whenPasswordIsNeeded } from "../backend/session";
+import { saveSession } from "../backend/session";
 import { html } from "../common/markup";
 import { closeDialog, openDialog, shownDialog, startDialogs } from "../shell/dialog";
 import { markPlace } from "../shell/place";
-import { askForPassword } from "./password-question";
+import { startPasswordQuestion } from "./password-question";
 
 const fetch = vi.spyOn(globalThis, "fetch");
 
@@ -19,9 +19,9 @@ const keys: string[] = [];
 beforeEach(() => {
   isProved = false;
   keys.length = 0;
-  document.body.innerHTML = readFileSync("src/shell/dialogs.html", "utf8");
+  document.body.innerHTML = `<main id="previewStage">${readFileSync("src/shell/dialogs.html", "utf8")}</main>`;
   startDialogs();
-  whenPasswordIsNeeded(askForPassword);
+  startPasswordQuestion();
   saveSession({ token: "old", user: { id: "ann" } } as AuthSession);
   fetch.mockImplementation(async (address, request) => {
     const { password, idempotencyKey } = JSON.parse(String(request?.body));

@@ -1,5 +1,6 @@
 import type { Action } from "../backend/actions";
 import { api } from "../backend/api";
+import { whenPasswordIsNeeded } from "../backend/session";
 import { byId, fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { passwordField } from "../settings/parts";
@@ -14,10 +15,16 @@ export const passwordQuestionActions: Action[] = [
 
 const frame = "passwordDialog";
 
+/** The console asks too, and covers the window beside the app's frame: there the question lies over both. */
+export function startPasswordQuestion() {
+  byId("previewStage").append(byId(frame));
+  whenPasswordIsNeeded(askForPassword);
+}
+
 let answer = Promise.resolve(false);
 
 /** Whether the user has proved it. Several writes that need it at once share one question. */
-export function askForPassword(): Promise<boolean> {
+function askForPassword(): Promise<boolean> {
   if (!shownDialog(frame)) answer = ask();
   return answer;
 }
