@@ -26,7 +26,7 @@ export const demonstrationTexts: [withServer: string, without: string][] = [
   ["私有备注已保存到真实后端", "私有备注已保存"],
   ["加量 ${quantity} 份", "加量成功，已支付 ${quantity} 份所需费用"],
   ["${charge.quantity} 份统一提高", "加价成功，${charge.quantity} 份统一提高"],
-  ["操作成功：${what}，已支付 ${yuan(bought.expectedChargeCents)}", "${what}"],
+  ["操作成功：${done}，已支付 ${yuan(bought.expectedChargeCents)}", "${done}"],
   ["已下架任务记录已从后端删除", "已下架任务记录已删除"],
   ["未找到当前真实任务", "任务不存在"],
 
