@@ -8,7 +8,9 @@ import type { Storage } from "../outside/storage";
 // No picture is read twice.
 sharp.cache(false);
 
-const inTurn = turns(2, "当前上传图片的人较多，请稍后再试");
+const TOO_BUSY = "当前上传图片的人较多，请稍后再试";
+const inTurn = turns(2, TOO_BUSY);
+const inSlowTurn = turns(1, TOO_BUSY);
 
 /** Decodes one user's pictures one at a time: a crafted file of a few kilobytes can take a second. */
 export const inOwnersTurn = ownTurns("正在处理的图片较多，请稍后再试");
@@ -28,6 +30,22 @@ const MOST_PIXELS = 50_000_000;
 const open = (bytes: Buffer) =>
   sharp(bytes, { limitInputPixels: MOST_PIXELS, failOn: "error", autoOrient: true });
 
+/** The app sends at most 2400 pixels each way. */
+const USUAL_PIXELS = 6_000_000;
+
+/**
+ * Some pictures of a few hundred bytes take seconds to decode and pack again. They wait for each other, apart from
+ * what the app sends. Null when it does not decode.
+ */
+async function turnFor(bytes: Buffer) {
+  // Texts in a PNG can unpack to a thousand times their size, even when only its width is read.
+  if (bytes.includes("zTXt") || bytes.includes("iTXt")) return inSlowTurn;
+  const picture = await open(bytes)
+    .metadata()
+    .catch(() => null);
+  return picture && (picture.width * picture.height > USUAL_PIXELS ? inSlowTurn : inTurn);
+}
+
 /**
  * Decodes a picture and gives it with its real type; null when it does not decode. Metadata such as the location are
  * stripped; a picture without any keeps its bytes.
@@ -37,8 +55,9 @@ export async function cleanPicture(
 ): Promise<{ contentType: PictureType; bytes: Buffer } | null> {
   const [contentType] =
     beginnings.find(([, beginning]) => beginning.test(bytes.toString("hex", 0, 12))) ?? [];
-  if (!contentType) return null;
-  return inTurn(async () => {
+  const takeTurn = contentType && (await turnFor(bytes));
+  if (!takeTurn) return null;
+  return takeTurn(async () => {
     try {
       const { format, exif, xmp, iptc, comments } = await open(bytes).metadata();
       // The library overlooks a GIF's giant canvas around a small frame; a browser does not.
@@ -68,10 +87,10 @@ export async function smallPicture(
 ): Promise<string> {
   const key = smallKey(storageKey, size);
   if (await storage.size(key)) return key;
+  const read = () => buffer(storage.stream(storageKey));
   const make = async () => {
-    if (await storage.size(key)) return key;
     const edge = shortEdges[size];
-    const original = await buffer(storage.stream(storageKey));
+    const original = await read();
     const small = await open(original)
       .resize(edge, edge, { fit: "outside", withoutEnlargement: true })
       .toBuffer()
@@ -88,7 +107,12 @@ export async function smallPicture(
       return storageKey;
     }
   };
-  return inOwnersTurn(ownerId, () => inTurn(make));
+  return inOwnersTurn(ownerId, async () => {
+    if (await storage.size(key)) return key;
+    // Read twice, because those that wait would fill the memory.
+    const takeTurn = await inTurn(async () => turnFor(await read()));
+    return takeTurn ? takeTurn(make) : storageKey;
+  });
 }
 
 /** Removes the bytes of a file, with the small pictures made of it. */

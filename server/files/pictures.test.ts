@@ -11,6 +11,7 @@ import { filledForm } from "../testing/publisher";
 import { openTestServer, type TestUser } from "../testing/server";
 import { BYTES_A_DAY, countStoredBytes } from "./daily-bytes";
 import { createDownloadLinks } from "./downloads";
+import { cleanPicture } from "./picture-content";
 import { deleteUnusedFiles } from "./unused-files";
 
 const dataDir = await mkdtemp(join(tmpdir(), "pictures-"));
@@ -71,6 +72,17 @@ test("a small size never takes more of the disk than its original, which alone i
   const png = await sharp(pattern, { raw }).png().toBuffer();
   const { content } = (await send("image/png", png)).json().message;
   expect((await server.app.inject(`${content}?size=tile`)).rawPayload.length).toBe(png.length);
+});
+
+test("a photo does not wait for blank giants, which take a few hundred bytes and seconds to pack", async () => {
+  const blank = { create: { width: 3000, height: 3000, channels: 3, background: "teal" } } as const;
+  const giant = await sharp(blank)
+    .withExif({ IFD0: { Copyright: "榕树" } })
+    .webp({ lossless: true })
+    .toBuffer();
+  const giants = [1, 2, 3].map(() => cleanPicture(giant));
+  expect(await Promise.race([...giants, cleanPicture(photo)])).toMatchObject({ contentType: "image/jpeg" });
+  await Promise.all(giants);
 });
 
 async function stored() {
