@@ -26,7 +26,7 @@ export const profileRoutes: Routes = async (app) => {
     ReadProfile,
     read((db, asked: Asked<typeof ReadProfile>) => readProfile(db, asked)),
   );
-  answer(app, ChangeProfile, transactWithPictures(avatarIn, changeProfile));
+  answer(app, ChangeProfile, transactWithPictures(checkName, avatarIn, changeProfile));
 };
 
 type Reader = Pick<AnyAsked, "user" | "origin" | "settings">;
@@ -47,6 +47,11 @@ async function readProfile(db: Database | Tx, { user, origin, settings }: Reader
   };
 }
 
+async function checkName(_db: Database, { body: { displayName } }: Asked<typeof ChangeProfile>) {
+  const fault = displayName && nicknameFault(displayName);
+  if (fault) throw new Refusal("NICKNAME_INVALID", fault, { status: 400 });
+}
+
 function avatarIn({ avatarUrl }: { avatarUrl?: string }) {
   const refusal = () => new Refusal("AVATAR_INVALID", UNREADABLE_PICTURE, { status: 400 });
   return picturesIn(avatarUrl ? [avatarUrl] : [], refusal);
@@ -55,11 +60,7 @@ function avatarIn({ avatarUrl }: { avatarUrl?: string }) {
 async function changeProfile(tx: Tx, asked: Asked<typeof ChangeProfile>, [avatarId]: Id<"file">[]) {
   const { displayName } = asked.body;
   const changes: Partial<typeof users.$inferInsert> = {};
-  if (displayName) {
-    const fault = nicknameFault(displayName);
-    if (fault) throw new Refusal("NICKNAME_INVALID", fault, { status: 400 });
-    changes.displayName = displayName;
-  }
+  if (displayName) changes.displayName = displayName;
   if (avatarId) {
     await keepPictures(tx, [avatarId], asked.user.id);
     changes.avatarId = avatarId;

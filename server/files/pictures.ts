@@ -51,10 +51,12 @@ export async function picturesIn(dataUrls: string[], refusal = () => invalid(UNR
 }
 
 /**
- * A write that carries pictures or a video. They are checked and stored before its transaction, which is given
- * their ids and calls `keepPictures`. What it has not kept, being refused or a repetition, is deleted again.
+ * A write that carries pictures or a video. `mayAsk` refuses whoever may not do it at all, because decoding can take
+ * seconds. Then they are checked and stored before the transaction, which is given their ids and calls
+ * `keepPictures`. What it has not kept, being refused or a repetition, is deleted again.
  */
 export function transactWithPictures<A extends AnyAsked>(
+  mayAsk: (db: Database, asked: NoInfer<A>) => Promise<unknown>,
   contentsOf: (body: NoInfer<A>["body"], asked: NoInfer<A>, db: Database) => Promise<Content[]>,
   run: (tx: Tx, asked: A, pictures: Id<"file">[]) => Promise<ReplyTo<A>>,
 ): Handler {
@@ -62,6 +64,7 @@ export function transactWithPictures<A extends AnyAsked>(
     const { db, storage } = request.server;
     const ids: Id<"file">[] = [];
     async function receive(_db: Database, asked: A) {
+      await mayAsk(db, asked);
       const contents = await inOwnersTurn(asked.user.id, () => contentsOf(asked.body, asked, db));
       // A copy of the user's own data is not sent by the user, and has its own daily limit.
       const sizes = contents.filter(({ purpose }) => purpose !== "export").map(({ bytes }) => bytes.length);

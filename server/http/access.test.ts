@@ -4,6 +4,7 @@ import { cases, deletions, rewards } from "../database/schema";
 import { takeDown } from "../publisher/takedown";
 import { openOrder, workerOn } from "../testing/orders";
 import { bytesOf, jpegAddress } from "../testing/pictures";
+import { screenshot } from "../testing/publisher";
 import { allRoutes } from "../testing/routes";
 import { openTestServer, type TestUser } from "../testing/server";
 
@@ -107,12 +108,17 @@ const body = {
 const everything = { startAt: "2000-01-01", endAt: "2999-01-01", expiresInSeconds: 86_400 };
 
 const differing: Record<string, object> = {
-  "PATCH /publisher/tasks/:id": { category: "其他" },
+  "PATCH /publisher/tasks/:id": { category: "其他", stepDetails: [screenshot] },
+  "POST /conversations/:id/messages": { type: "image", content: jpegAddress },
   "POST /publisher/tasks/:id/application-exports": everything,
   "POST /publisher/tasks/:id/boosts": { type: "refresh" },
   "POST /publisher/tasks/:id/recommendation": { days: 1 },
   "POST /publisher/tasks/:id/schedule-plans": { type: "top", startsAt: "2999-01-01", durationHours: 1 },
 };
+
+/** A stranger's pictures are not even decoded. */
+const unreadable = (sent: object): object =>
+  JSON.parse(JSON.stringify(sent).replaceAll(jpegAddress, "data:image/jpeg;base64,AAAA"));
 
 test("somebody else's record answers as if it did not exist", async () => {
   const { worker, publisher, task, own, ...order } = await openOrder(server);
@@ -191,7 +197,10 @@ test("somebody else's record answers as if it did not exist", async () => {
       .replace(":n", "0")
       .replace(":planId", task.id) as Route;
     const sent = route.startsWith("GET") ? undefined : { ...body, ...upload, ...differing[route] };
-    expect([route, (await askRoute(stranger, address, sent)).statusCode]).toEqual([route, 404]);
+    expect([route, (await askRoute(stranger, address, sent && unreadable(sent))).statusCode]).toEqual([
+      route,
+      404,
+    ]);
     // The record is there, and the request as it should be.
     expect([route, owner && (await askRoute(owner, address, sent)).statusCode]).toEqual([
       route,

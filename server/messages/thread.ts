@@ -25,7 +25,7 @@ import { isTakingPart, messageReply } from "./conversation-reply";
 
 export const threadRoutes: Routes = async (app) => {
   answer(app, ListMessages, read(listMessages));
-  answer(app, SendMessage, transactWithPictures(mediaIn, sendMessage), {
+  answer(app, SendMessage, transactWithPictures(checkTakingPart, mediaIn, sendMessage), {
     bodyLimit: BODY_BYTES,
     ...thirtyAMinute,
   });
@@ -57,6 +57,9 @@ async function findConversation(db: Database | Tx, id: Id<"conversation">, userI
   if (!conversation) throw notFound("会话不存在");
   return conversation;
 }
+
+const checkTakingPart = (db: Database, { user, params }: Asked<typeof SendMessage>) =>
+  findConversation(db, params.id, user.id);
 
 async function sendMessage(
   tx: Tx,

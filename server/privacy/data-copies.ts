@@ -24,10 +24,11 @@ import { contentOfCopy } from "./copy-content";
 import { jsonOf } from "./copy-text";
 
 export const dataCopyRoutes: Routes = async (app) => {
-  answer(app, CreateDataCopy, transactWithPictures(packCopy, recordCopy), thirtyAMinute);
+  answer(app, CreateDataCopy, transactWithPictures(anybody, packCopy, recordCopy), thirtyAMinute);
   answer(app, ReadDataCopy, sendCopy, thirtyAMinute);
 };
 
+const anybody = async () => {};
 const MOST_A_DAY = 3;
 
 const inTurn = turns(2, "生成副本的人较多，请稍后重试");

@@ -148,7 +148,9 @@ test("a copy names its source's pictures whatever the host, and outlives it; oth
 
 test("publishing needs a verified name, and a running task is neither edited nor removed", async () => {
   const stranger = await server.newUser();
-  const body = { ...filledForm, intent: "create", idempotencyKey: "unverified" };
+  // Before his pictures are decoded
+  const stepDetails = [{ ...screenshot, asset: "data:image/jpeg;base64,AAAA" }];
+  const body = { ...filledForm, stepDetails, intent: "create", idempotencyKey: "unverified" };
   expect((await stranger.ask("POST", "/tasks", body)).json().error.code).toBe("REAL_NAME_REQUIRED");
   const listing = await newListing(server);
   expect((await listing.edit({ title: "换个内容" })).statusCode).toBe(409);

@@ -7,7 +7,7 @@ import { slotsCharge, unitRewardCents } from "../../rules/task-charges";
 import { allows } from "../../rules/task-states";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
-import { only, type Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { type Task, tasks } from "../database/schema";
 import { transactWithPictures } from "../files/pictures";
 import { benefitsInForce } from "../holdings/benefits-in-force";
@@ -29,11 +29,14 @@ import { bodyOf, columnsOf, refuseFault } from "./task-body";
 const withPictures = largeBodies(30_000_000);
 
 export const publishingRoutes: Routes = async (app) => {
-  answer(app, CreateTask, transactWithPictures(newStepPictures, createDraft), withPictures);
-  answer(app, EditTask, transactWithPictures(newStepPictures, edit), withPictures);
+  answer(app, CreateTask, transactWithPictures(mayPublish, newStepPictures, createDraft), withPictures);
+  answer(app, EditTask, transactWithPictures(isOwn, newStepPictures, edit), withPictures);
   answer(app, SubmitTask, transact(submitForReview));
   answer(app, RemoveTask, transact(remove));
 };
+
+const mayPublish = (db: Database, { user }: Asked<typeof CreateTask>) => checkRealName(db, user.id);
+const isOwn = (db: Database, { user, params }: Asked<typeof EditTask>) => findOwnTask(db, params.id, user.id);
 
 export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>, pictures: Id<"file">[] = []) {
   const { user, body, origin } = asked;
@@ -126,7 +129,7 @@ function notChangeable({ status }: Task) {
   return conflict("按平台规则，仅草稿或平台驳回的任务可以修改");
 }
 
-async function checkRealName(tx: Tx, userId: Id<"user">) {
-  const { identityStatus } = await findUser(tx, userId);
+async function checkRealName(db: Database | Tx, userId: Id<"user">) {
+  const { identityStatus } = await findUser(db, userId);
   if (identityStatus !== "verified") throw new Refusal("REAL_NAME_REQUIRED", "请先完成实名认证");
 }

@@ -5,7 +5,7 @@ import { standingAfter } from "../../rules/applications";
 import { APPEAL_HOURS, RESUBMIT_HOURS } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
-import { only, type Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { applications, type Order, tasks } from "../database/schema";
 import { createDownloadLink } from "../files/downloads";
 import { keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
@@ -21,10 +21,23 @@ import { approveAndPay } from "../tasks/order-endings";
 import { latestSubmissions, submissionReplies } from "./submission-reply";
 
 export const reviewRoutes: Routes = async (app) => {
-  answer(app, ReviewSubmission, transactWithPictures(evidenceIn, review), deadlinesFirst);
+  answer(app, ReviewSubmission, transactWithPictures(checkPublisher, evidenceIn, review), deadlinesFirst);
   answer(app, ApproveSubmissions, transact(approveMany), deadlinesFirst);
   answer(app, CreateProofLink, transact(linkProof));
 };
+
+async function checkPublisher(db: Database, { user, params }: Asked<typeof ReviewSubmission>) {
+  if ((await publisherOf(db, params.id)) !== user.id) throw notFound("提交记录不存在");
+}
+
+async function publisherOf(db: Database | Tx, id: Id<"application">) {
+  const [application] = await db
+    .select({ publisherId: tasks.publisherId })
+    .from(applications)
+    .innerJoin(tasks, eq(tasks.id, applications.taskId))
+    .where(eq(applications.id, id));
+  return application?.publisherId;
+}
 
 const evidenceIn = (body: Asked<typeof ReviewSubmission>["body"]) =>
   picturesIn(body.decision === "reject" ? body.evidence : []);
@@ -106,14 +119,10 @@ async function approveMany(tx: Tx, { user, body }: Asked<typeof ApproveSubmissio
 }
 
 async function linkProof(tx: Tx, { user, params, origin }: Asked<typeof CreateProofLink>) {
-  const [application] = await tx
-    .select({ publisherId: tasks.publisherId })
-    .from(applications)
-    .innerJoin(tasks, eq(tasks.id, applications.taskId))
-    .where(eq(applications.id, params.id));
+  const publisherId = await publisherOf(tx, params.id);
   const handedIn = await latestSubmissions(tx, [params.id]);
   const fileId = handedIn.get(params.id)?.proofFiles[params.n];
-  if (application?.publisherId !== user.id || !fileId) throw notFound("验证图不存在");
+  if (publisherId !== user.id || !fileId) throw notFound("验证图不存在");
   const path = await createDownloadLink(tx, fileId, { seconds: 300, downloads: 1 });
   return { singleUse: true as const, url: absoluteAddress(origin, path) };
 }

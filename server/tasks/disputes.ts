@@ -34,12 +34,22 @@ import { disputeReply, isParty, readDisputes, readStatements } from "./dispute-r
 import { lockOrder } from "./locks";
 
 export const disputeRoutes: Routes = async (app) => {
-  answer(app, OpenDispute, transactWithPictures(evidenceIn, openDispute), deadlinesFirst);
+  answer(app, OpenDispute, transactWithPictures(checkMember, evidenceIn, openDispute), deadlinesFirst);
   answer(app, ListDisputes, read(listDisputes), deadlinesFirst);
   answer(app, ReadDispute, read(readOne), deadlinesFirst);
-  answer(app, ArgueDispute, transactWithPictures(evidenceIn, argue), deadlinesFirst);
+  answer(app, ArgueDispute, transactWithPictures(checkParty, evidenceIn, argue), deadlinesFirst);
   answer(app, EndDispute, transact(end), deadlinesFirst);
 };
+
+async function checkMember(db: Database, { user, params }: Asked<typeof OpenDispute>) {
+  const isOwn = and(eq(applications.id, params.id), eq(applications.memberId, user.id));
+  if ((await db.$count(applications, isOwn)) === 0) throw notFound("提交记录不存在");
+}
+
+async function checkParty(db: Database, { user, params }: Asked<typeof ArgueDispute>) {
+  const isOwn = and(eq(cases.id, params.id), eq(cases.type, "order_dispute"), isParty(user.id));
+  if ((await db.$count(cases, isOwn)) === 0) throw notFound("申诉记录不存在");
+}
 
 const evidenceIn = ({ evidence }: { evidence: string[] }) => picturesIn(evidence);
 
