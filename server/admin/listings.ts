@@ -1,4 +1,4 @@
-import { asc, desc, eq, inArray } from "drizzle-orm";
+import { and, asc, desc, eq, inArray, lte, sql } from "drizzle-orm";
 import { ListListingsToReview, ReviewListing, ReviewListings } from "../../contract/admin/tasks";
 import { REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
 import type { Id } from "../../contract/common";
@@ -28,14 +28,30 @@ export const listingRoutes: Routes = async (app) => {
   answer(app, ReviewListings, read(reviewMany), administrator);
 };
 
+const SHOWN = 200;
+const SHOWN_OF_ONE = 20;
+
 async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToReview>) {
+  const order = [desc(tasks.priority), asc(tasks.submittedAt), asc(tasks.id)];
+  const numbered = db
+    .select({
+      id: tasks.id,
+      numberOfHis:
+        sql<number>`row_number() OVER (PARTITION BY ${tasks.publisherId} ORDER BY ${sql.join(order, sql`, `)})`.as(
+          "number_of_his",
+        ),
+    })
+    .from(tasks)
+    .where(eq(tasks.status, "platform_review"))
+    .as("numbered");
   const waiting = await db
     .select({ id: tasks.id, publisherStatus: users.status })
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
-    .where(eq(tasks.status, "platform_review"))
-    .orderBy(desc(tasks.priority), asc(tasks.submittedAt), asc(tasks.id))
-    .limit(200);
+    // One publisher can submit hundreds in a minute.
+    .innerJoin(numbered, and(eq(numbered.id, tasks.id), lte(numbered.numberOfHis, SHOWN_OF_ONE)))
+    .orderBy(...order)
+    .limit(SHOWN);
   const ids = waiting.map(({ id }) => id);
   const items = (await ownTaskReplies(db, ids, origin)).map((task) => ({
     ...task,

@@ -1,4 +1,6 @@
+import type { Static } from "typebox";
 import { afterEach, expect, test } from "vitest";
+import type { Who } from "../../contract/common";
 import type { TaskBody } from "../../contract/publishing";
 import { publishingFault } from "../../rules/publishing-checks";
 import { picturePath } from "../http/picture-address";
@@ -6,7 +8,7 @@ import { findMismatches } from "../ledger/invariants";
 import { fund } from "../testing/money";
 import { uploadedProof } from "../testing/orders";
 import { filledForm, newDraft, newListing, screenshot } from "../testing/publisher";
-import { openTestServer } from "../testing/server";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 afterEach(async () => {
@@ -120,6 +122,18 @@ test("a batch skips what has changed; a new name enters the library once, with i
   const shown = await Promise.all(drafts.map((draft) => draft.shown()));
   expect(shown.map(({ bountyName }) => bountyName)).toEqual([name, name, "NewApp Pro"]);
   expect((await create({ bountyName: "N E W A P P" })).json().task.bountyName).toBe(name);
+});
+
+test("one publisher's many tasks leave room in the queue for the others'", async () => {
+  const [eager, honest] = [await server.newUser(), await newDraft(server)];
+  for (let number = 0; number < 25; number++) {
+    await server.publish({ publisherId: eager.id, status: "platform_review", priority: true });
+  }
+  await honest.submit();
+  const queue = (await honest.administrator.ask("GET", "/admin/tasks/review-queue")).json().items;
+  const shownOf = ({ publicId }: TestUser) =>
+    queue.filter((task: { publisher: Static<typeof Who> }) => task.publisher.publicId === publicId).length;
+  expect([shownOf(eager), shownOf(honest.publisher)]).toEqual([20, 1]);
 });
 
 test("a copy names its source's pictures whatever the host, and outlives it; other addresses are refused", async () => {
