@@ -133,16 +133,33 @@ test("a captcha is spent by a wrong answer and by its SMS, but not by a number t
   expect(codeOf(await ask({ captchaId: other, captchaCode: right }))).toBe("CAPTCHA_USED");
 });
 
-test("a network address has its share of SMS, whatever its devices call themselves", async () => {
-  const from = (device: string) => (method: "GET" | "POST", path: string, payload?: object) =>
+/** Asks as a stranger does, from another network. */
+const from = (device: string) =>
+  ((method, path, payload) =>
     server.app.inject({
       method,
       url: `/api/v1${path}`,
       headers: { "X-Device-Id": `${device}-0123456789` },
       remoteAddress: `2001:db8::${device.length}`,
       ...(payload && { payload }),
-    });
-  const send = (device: string) => sendCode(from(device) as Ask, newPhone(), "register");
+    })) as Ask;
+
+test("an owner whose device is known gets a code, however many a stranger has asked for", async () => {
+  const phone = newPhone();
+  const proof = await prove(server.ask, phone, "register");
+  await server.ask("POST", "/auth/register", registration(phone, proof));
+  await server.db.delete(attempts);
+  const strangers = () => sendCode(from("stranger"), phone, "reset_password");
+  expect((await strangers()).statusCode).toBe(200);
+  await server.db.update(attempts).set({ count: 10 });
+  expect(codeOf(await strangers())).toBe("RATE_LIMITED");
+  const owners = () => sendCode(server.ask, phone, "reset_password");
+  expect([await owners(), await owners()].map(codeOf)).toEqual([undefined, "RATE_LIMITED"]);
+  await server.db.delete(attempts);
+});
+
+test("a network address has its share of SMS, whatever its devices call themselves", async () => {
+  const send = (device: string) => sendCode(from(device), newPhone(), "register");
   expect((await send("first-device")).statusCode).toBe(200);
   await server.db.update(attempts).set({ count: 100 });
   expect(codeOf(await send("second-device"))).toBe("RATE_LIMITED");

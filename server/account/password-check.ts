@@ -1,14 +1,15 @@
-import { and, eq } from "drizzle-orm";
+import { eq } from "drizzle-orm";
 import { addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { sessions, users } from "../database/schema";
+import { users } from "../database/schema";
 import type { AnyAsked } from "../http/asked";
 import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../http/attempts";
 import { findUser, lockUser } from "../records/users";
 import { inTurn, isPassword } from "./passwords";
+import { isKnownDevice } from "./sessions";
 
 type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
 
@@ -36,8 +37,7 @@ export async function checkPassword(
       columns: { id: true, passwordHash: true },
       where: eq(users.phone, phone),
     });
-    const isOwnDevice = account && (await hasSignedIn(db, account, from));
-    const wider = isOwnDevice ? [ofAddress] : [ofAddress, ofAccount];
+    const wider = (await isKnownDevice(db, phone, from)) ? [ofAddress] : [ofAddress, ofAccount];
     await inTransaction(db, async (tx) => {
       await countAttempt(tx, ofBoth.what, ofBoth, settings);
       for (const limit of wider) await checkAttempts(tx, limit.what, limit, settings);
@@ -96,9 +96,4 @@ function limitsOf(phone: string, { networkAddress }: From) {
       refusal: () => "今日密码错误次数过多，请使用常用设备登录或重置密码",
     },
   };
-}
-
-async function hasSignedIn(db: Database, { id }: Checked, { deviceId }: From): Promise<boolean> {
-  if (!deviceId) return false;
-  return (await db.$count(sessions, and(eq(sessions.userId, id), eq(sessions.deviceId, deviceId)))) > 0;
 }

@@ -18,6 +18,7 @@ import { smsChannel } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
+import { isKnownDevice } from "./sessions";
 import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
@@ -47,7 +48,9 @@ async function sendCode(
     return { smsChallengeId: sent.id, retryAfterSeconds: Math.max(1, SECONDS_BETWEEN - secondsSince) };
   }
   const captchaId = await useCaptcha(tx, body, settings);
-  await checkRhythm(tx, { phone, device: deviceId ?? networkAddress, address: networkAddress }, settings);
+  // Otherwise a stranger who asks for ten codes would shut the owner out until midnight.
+  const asker = (await isKnownDevice(tx, phone, { deviceId })) ? `${phone}:own` : phone;
+  await checkRhythm(tx, { asker, device: deviceId ?? networkAddress, address: networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
   const smsChallengeId = await openChallenge(
@@ -82,14 +85,14 @@ function isOpen(sms: Challenge | undefined, subject: Subject): sms is Challenge 
   return !!sms && isAbout(sms, subject) && sms.tries < CODE_TRIES && !sms.usedAt && !isExpired(sms);
 }
 
-type From = { phone: string; device: string; address: string };
+type From = { asker: string; device: string; address: string };
 
-async function checkRhythm(tx: Tx, { phone, device, address }: From, settings: Settings) {
+async function checkRhythm(tx: Tx, { asker, device, address }: From, settings: Settings) {
   const now = clock.now();
   const refusal = (seconds: number) => `请 ${seconds} 秒后再获取验证码`;
   const limits = [
-    { what: `sms:${phone}`, count: 1, until: addMinutes(now, SECONDS_BETWEEN / 60) },
-    { what: `sms-day:${phone}`, count: 10, until: endOfToday() },
+    { what: `sms:${asker}`, count: 1, until: addMinutes(now, SECONDS_BETWEEN / 60) },
+    { what: `sms-day:${asker}`, count: 10, until: endOfToday() },
     { what: `sms-device:${device}`, count: 20, until: endOfToday() },
     // A device may call itself anything. Many people share an address, so it may ask for more.
     { what: `sms-address:${address}`, count: 100, until: addMinutes(now, 60) },

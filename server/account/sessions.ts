@@ -3,8 +3,8 @@ import { and, eq, gt, isNull, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { digest } from "../base/secrets";
-import { only, type Tx } from "../database/connection";
-import { sessions } from "../database/schema";
+import { type Database, only, type Tx } from "../database/connection";
+import { sessions, users } from "../database/schema";
 import { sessionExpiry, tokenHash } from "../http/access";
 import type { AnyAsked } from "../http/asked";
 import { lockUser } from "../records/users";
@@ -29,6 +29,18 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
     })
     .returning();
   return { token, session: await only(inserted) };
+}
+
+/** Whether the device has ever signed in to the account of this number. Strangers cannot shut such a device out. */
+export async function isKnownDevice(db: Database | Tx, phone: string, { deviceId }: Pick<From, "deviceId">) {
+  if (!deviceId) return false;
+  const [known] = await db
+    .select({ id: sessions.id })
+    .from(sessions)
+    .innerJoin(users, eq(users.id, sessions.userId))
+    .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId)))
+    .limit(1);
+  return known !== undefined;
 }
 
 interface Ending {
