@@ -1,8 +1,8 @@
-import { inArray } from "drizzle-orm";
+import { eq, inArray } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import type { Id } from "../../contract/common";
 import { advanceClock } from "../base/clock";
-import { payments } from "../database/schema";
+import { payments, users } from "../database/schema";
 import { runSweeps } from "../database/sweep";
 import { paymentProvider } from "../outside/payment";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -76,4 +76,13 @@ test("a payment that cannot be settled holds up no other, and is tried again", a
   expect(await stored()).toEqual(["closed", "pending"]);
   await sweep();
   expect(await stored()).toEqual(["closed", "closed"]);
+});
+
+test("who pays after his account was closed reads that it is closed, and whom to ask", async () => {
+  const user = await server.newUser();
+  const { payment } = (await topUp(user, "20")).json();
+  await server.db.update(users).set({ status: "deleted" }).where(eq(users.id, user.id));
+  const { body } = await server.ask("GET", `/payments/${payment.id}/return?result=paid`);
+  expect(body).toContain("账号已注销");
+  expect(body).toContain(`联系客服退款，并提供原用户号 ${user.publicId}`);
 });

@@ -11,7 +11,7 @@ import { notFound, Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { withoutValues } from "../database/query-error";
-import { payments } from "../database/schema";
+import { payments, users } from "../database/schema";
 import type { Sweep } from "../database/sweep";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -31,7 +31,8 @@ export const paymentRoutes: Routes = async (app) => {
     ReturnFromPayment,
     async ({ params, query, server }, reply) => {
       const payment = await settle(server, params.id, query.result);
-      return reply.type("text/html; charset=utf-8").send(paymentPage(payment));
+      const payer = await only(server.db.select().from(users).where(eq(users.id, payment.userId)));
+      return reply.type("text/html; charset=utf-8").send(paymentPage(payment, payer));
     },
     anyone,
   );

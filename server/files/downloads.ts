@@ -91,7 +91,8 @@ async function sendPicture(
   return sendFile(reply, file, {
     ...query,
     range: headers.range,
-    caching: "public, max-age=31536000, immutable",
+    // A cache on the way may keep what everybody sees, but no picture of a chat.
+    caching: `${file.purpose === "chat_media" ? "private" : "public"}, max-age=31536000, immutable`,
   });
 }
 

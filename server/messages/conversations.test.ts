@@ -151,6 +151,7 @@ test("pictures and videos are kept as files and listed by name", async () => {
     const { content } = (await send(worker, id, media, type)).json().message;
     const file = await server.app.inject({ url: new URL(content).pathname });
     expect(file.headers["content-type"]).toBe(contentType);
+    expect(file.headers["cache-control"]).toMatch(/^private,/);
     expect(file.rawPayload.toString("base64")).toBe(bytes);
     expect((await textsOf(publisher, id)).at(-1)).toBe(content);
     const { items } = (await publisher.ask("GET", "/conversations")).json();
