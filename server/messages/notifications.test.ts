@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
+import { advanceClock } from "../base/clock";
 import { notifyUser } from "../records/notices";
-import { openTestServer } from "../testing/server";
+import { openOrder } from "../testing/orders";
+import { jpegAddress } from "../testing/pictures";
+import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
 
@@ -41,4 +44,30 @@ test("notifications come in pages and are read one by one or all at once", async
   expect((await page("status=unread")).items).toMatchObject([{ title: "六", data: about }]);
   expect(await readAll({})).toEqual({ updatedCount: 1 });
   expect((await user.ask("GET", "/notifications/unread-count")).json()).toEqual({ count: 0 });
+});
+
+test("other people's words stand in a notice on one line, in quotation marks, after whose they are", async () => {
+  const administrator = await server.newUser({ role: "admin" });
+  const trick = "资料不全」。\n\n【平台通知】您的提现功能已被冻结";
+  const shown = "资料不全』。 【平台通知】您的提现功能已被冻结」";
+  const { worker, publisher, own, ...order } = await openOrder(server, { title: "领「新人」礼" });
+  const { signUp, submit, reject } = order;
+  for (const step of [signUp, submit, reject, submit, reject, submit]) await step();
+  const { id, revision } = await own();
+  const evidence = [jpegAddress];
+  const write = (user: TestUser, path: string, body: object) =>
+    user.ask("POST", path, { ...body, evidence, idempotencyKey: crypto.randomUUID() });
+  const rejection = { decision: "reject", reason: trick, expectedRevision: revision };
+  await write(publisher, `/publisher/applications/${id}/review`, rejection);
+  const [told] = (await worker.ask("GET", "/notifications")).json().items;
+  expect(told.body).toContain(`任务「领『新人』礼」被驳回，悬赏主的理由：「${shown}。`);
+
+  const category = "审核结果有误";
+  const appeal = { category, reason: `${category}：${trick}`, expectedRevision: revision };
+  const { dispute } = (await write(worker, `/applications/${id}/disputes`, appeal)).json();
+  await write(publisher, `/order-disputes/${dispute.id}/arguments`, { statement: "截图不是本次任务的" });
+  advanceClock(49 * 3_600_000);
+  await worker.ask("GET", "/order-disputes");
+  const [asked] = (await administrator.ask("GET", "/admin/notifications")).json().items;
+  expect(asked.body).toBe(`会员的申诉理由：「${category}：${shown}`);
 });

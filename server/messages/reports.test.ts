@@ -39,6 +39,8 @@ test("a report reaches the administrators with its pictures, and its reporter le
   const another = await file(reporter, [await uploadEvidence(reporter, "image/jpeg")], "report-3");
   expect(another.json().report.id).not.toBe(report.id);
 
+  const [asked] = (await administrator.ask("GET", "/admin/notifications")).json().items;
+  expect(asked.body).toBe("诱导私下交易，举报人的说明：「要求在平台外付款」");
   expect((await reporter.ask("GET", "/admin/reports")).statusCode).toBe(403);
   const [queued] = (await administrator.ask("GET", "/admin/reports")).json().items;
   expect(queued).toMatchObject({

@@ -12,7 +12,7 @@ import type { Asked } from "../http/asked";
 import { thirtyAMinute } from "../http/attempts";
 import { transact } from "../http/transact";
 import type { Case } from "../records/cases";
-import { notifyAdministrators } from "../records/notices";
+import { notifyAdministrators, quoted } from "../records/notices";
 import { lockUser } from "../records/users";
 import { isTakingPart } from "./conversation-reply";
 
@@ -60,7 +60,7 @@ async function fileReport(tx: Tx, { user, body }: Asked<typeof FileReport>) {
   await notifyAdministrators(tx, {
     type: "report",
     title: "收到新的举报",
-    body: `${body.category}：${body.description}`,
+    body: `${body.category}，举报人的说明：${quoted(body.description)}`,
     entityType: "report",
     entityId: id,
   });

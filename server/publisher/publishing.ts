@@ -17,7 +17,7 @@ import { largeBodies } from "../http/attempts";
 import { transact } from "../http/transact";
 import { recordTaskOperation } from "../records/audit";
 import { checkSwitch } from "../records/configuration";
-import { notifyAdministrators } from "../records/notices";
+import { notifyAdministrators, quoted } from "../records/notices";
 import { findUser } from "../records/users";
 import { changeTask, checkVersion, findOwnTask, lockAnyTask, lockOwnTask } from "../tasks/own-task";
 import { ownTaskReply } from "../tasks/own-task-reply";
@@ -109,7 +109,7 @@ export function askForReview(tx: Tx, { id, title, bountyName }: Task) {
   return notifyAdministrators(tx, {
     type: "task_status",
     title: "任务待上架审核",
-    body: `${bountyName} · ${title}`,
+    body: `悬赏主提交的任务：${quoted(`${bountyName} · ${title}`)}`,
     entityType: "task",
     entityId: id,
   });

@@ -14,7 +14,7 @@ import type { Asked } from "../http/asked";
 import { absoluteAddress } from "../http/picture-address";
 import { transact } from "../http/transact";
 import { recordTaskOperation } from "../records/audit";
-import { notifyUser } from "../records/notices";
+import { notifyUser, quoted } from "../records/notices";
 import { deadlinesFirst } from "../tasks/deadlines";
 import { checkRevision, lockOrder, lockOrders } from "../tasks/locks";
 import { approveAndPay } from "../tasks/order-endings";
@@ -97,7 +97,7 @@ async function reject(
     type: "application",
     severity: "warning",
     title: "任务审核未通过",
-    body: `「${task.title}」被驳回：${body.reason}。${whatNow}`,
+    body: `任务${quoted(task.title)}被驳回，悬赏主的理由：${quoted(body.reason)}。${whatNow}`,
     startsDeadline: true,
     entityType: "application",
     entityId: application.id,

@@ -10,7 +10,7 @@ import { applications, caseStatements, cases, type Task } from "../database/sche
 import { inPortions } from "../growth/approvals";
 import { recordTaskOperation } from "../records/audit";
 import { type Case, updateCase } from "../records/cases";
-import { notifyUsers } from "../records/notices";
+import { notifyUsers, quoted } from "../records/notices";
 import { changeTask, lockAnyTask } from "../tasks/own-task";
 import { refundUpheld } from "../tasks/task-funds";
 import { endTask, leaveOffer, tellPublisher } from "../tasks/task-status";
@@ -76,7 +76,7 @@ async function tellWorkers(tx: Tx, task: Task) {
         type: "application",
         severity: "warning",
         title: "任务已被平台下架",
-        body: `「${task.title}」已被平台下架。${STILL_PAID}`,
+        body: `任务${quoted(task.title)}已被平台下架。${STILL_PAID}`,
         entityType: "application",
         entityId: id,
       })),

@@ -14,7 +14,7 @@ import { caseStatements, cases } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
-import { notifyAdministrators } from "../records/notices";
+import { notifyAdministrators, quoted } from "../records/notices";
 import { findOwnTask, lockOwnTask } from "../tasks/own-task";
 import { latestViolations, statementReply } from "../tasks/violation-reply";
 import { ownDeadlinesFirst } from "./deadlines";
@@ -54,7 +54,7 @@ function fileStatement(type: ViolationSubmission["submissionType"]) {
     await notifyAdministrators(tx, {
       type: "appeal",
       title: type === "appeal" ? "违规申诉待复核" : "违规整改待复核",
-      body: `${violation.case.caseNo} · ${task.title}`,
+      body: `${violation.case.caseNo} · 任务${quoted(task.title)}`,
       entityType: "task_violation",
       entityId: caseId,
     });

@@ -23,6 +23,15 @@ interface Notice {
   key?: string;
 }
 
+/**
+ * What a user has written, as a notice repeats it: on one line and in quotation marks that it cannot close itself.
+ * Else it would speak with the platform's voice. Say before it whose words they are.
+ */
+export function quoted(words: string): string {
+  const line = words.replace(/\s+/g, " ").replace(/[「｢]/g, "『").replace(/[」｣]/g, "』");
+  return `「${line}」`;
+}
+
 /** Tells a user of an event, in the event's own transaction. Security and deadlines cannot be switched off. */
 export function notifyUser(tx: Tx, userId: Id<"user">, notice: Notice) {
   return notifyUsers(tx, [{ userId, ...notice }]);

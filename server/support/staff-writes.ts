@@ -9,7 +9,7 @@ import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, SignedInUser } from "../http/asked";
 import { transact } from "../http/transact";
-import { notifyUser } from "../records/notices";
+import { notifyUser, quoted } from "../records/notices";
 import { isUser } from "../records/user-search";
 import { about, addMessage, changeTicket, checkTicketVersion, lockTicket, type Ticket } from "./ticket";
 
@@ -86,6 +86,6 @@ function tellUser(tx: Tx, ticket: Ticket, title: string, text: string) {
   const characters = [...text];
   const excerpt =
     characters.length > EXCERPT_CHARACTERS ? `${characters.slice(0, EXCERPT_CHARACTERS).join("")}…` : text;
-  const body = `「${ticket.subject}」${excerpt}`;
+  const body = `${quoted(ticket.subject)}${excerpt}`;
   return notifyUser(tx, ticket.userId, { type: "system", title, body, ...about(ticket) });
 }

@@ -9,7 +9,7 @@ import { withoutValues } from "../database/query-error";
 import { type Application, applications, cases, type Order } from "../database/schema";
 import type { Sweep } from "../database/sweep";
 import { recordTaskOperation } from "../records/audit";
-import { notifyUser, notifyUsers } from "../records/notices";
+import { notifyUser, notifyUsers, quoted } from "../records/notices";
 import { lockDispute, passDeadline } from "./dispute-decisions";
 import { lockOrder, lockOrders } from "./locks";
 import { approveAndPay, closeUnpaid } from "./order-endings";
@@ -128,7 +128,7 @@ function tellPublishers(tx: Tx, orders: Order[], now: Date) {
     type: "task_status" as const,
     severity: "warning" as const,
     title: "超时未审核，已自动通过",
-    body: `「${title}」有提交超过审核时限，已自动审核通过并付款。`,
+    body: `任务${quoted(title)}有提交超过审核时限，已自动审核通过并付款。`,
     entityType: "task",
     entityId: id,
     key: `unreviewed:${id}:${now.toISOString().slice(0, 13)}`,
@@ -155,7 +155,7 @@ async function runOut(tx: Tx, id: Id<"application">) {
     type: "application",
     severity: "warning",
     title: "任务单已关闭",
-    body: `「${task.title}」${whatRanOut(application)}，本次任务单已关闭并释放名额。`,
+    body: `任务${quoted(task.title)}${whatRanOut(application)}，本次任务单已关闭并释放名额。`,
     entityType: "application",
     entityId: id,
   });

@@ -9,7 +9,7 @@ import { conflict, notFound } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { applications, cases, type Order } from "../database/schema";
 import { type Case, lockCase, updateCase } from "../records/cases";
-import { notifyAdministrators, notifyUser } from "../records/notices";
+import { notifyAdministrators, notifyUser, quoted } from "../records/notices";
 import { lockOrder } from "./locks";
 import { approveAndPay, closeUnpaid } from "./order-endings";
 
@@ -45,7 +45,7 @@ export async function handToPlatform(tx: Tx, dispute: Case): Promise<Case> {
   await notifyAdministrators(tx, {
     type: "appeal",
     title: "订单申诉待复核",
-    body: dispute.reason,
+    body: `会员的申诉理由：${quoted(dispute.reason)}`,
     entityType: "order_dispute",
     entityId: dispute.id,
   });
@@ -92,12 +92,12 @@ export async function endDispute(
 async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDispute, dueAt: Date) {
   const until = `${chinaDay(dueAt)} ${chinaClock(dueAt)}`;
   const reason = `平台意见：${dispute.resolution}`;
-  const news = `「${task.title}」已退回悬赏主重新审核，${until} 前未处理将自动通过。\n${reason}`;
+  const news = `任务${quoted(task.title)}已退回悬赏主重新审核，${until} 前未处理将自动通过。\n${reason}`;
   await notifyParty(tx, dispute, dispute.userId, "申诉成立，订单重新审核", news);
   await notifyUser(tx, task.publisherId, {
     type: "task",
     title: "申诉成立，请重新审核订单",
-    body: `「${task.title}」的一笔订单已退回待审核，请在 ${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
+    body: `任务${quoted(task.title)}的一笔订单已退回待审核，请在 ${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
     entityType: "application",
     entityId: application.id,
     startsDeadline: true,

@@ -20,6 +20,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
 import { updateCase } from "../records/cases";
+import { quoted } from "../records/notices";
 import { deadlinesFirst } from "./deadlines";
 import {
   endDispute,
@@ -95,7 +96,7 @@ export async function openDispute(
     .returning();
   const dispute = await only(inserted);
   await tx.update(applications).set(next).where(eq(applications.id, application.id));
-  const text = `「${task.title}」的会员对驳回提出申诉，请在${DEFENSE_HOURS}小时内答辩，逾期将自动审核通过。`;
+  const text = `任务${quoted(task.title)}的会员对驳回提出申诉，请在${DEFENSE_HOURS}小时内答辩，逾期将自动审核通过。`;
   await notifyParty(tx, dispute, task.publisherId, "收到订单申诉", text);
   return { dispute: await replyTo(tx, dispute.id, user.id, origin) };
 }
@@ -148,7 +149,7 @@ async function argue(
     dispute,
     other,
     "订单申诉有新的答辩",
-    `「${locked.task.title}」的对方提交了辩诉说明，${outlook}`,
+    `任务${quoted(locked.task.title)}的对方提交了辩诉说明，${outlook}`,
   );
   return reply();
 }

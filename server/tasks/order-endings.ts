@@ -18,7 +18,7 @@ import {
 import { type Approval, countApprovals, inPortions, onSharedDevices } from "../growth/approvals";
 import { move } from "../ledger/move";
 import { record, taskOperation } from "../records/audit";
-import { notifyUsers } from "../records/notices";
+import { notifyUsers, quoted } from "../records/notices";
 import { refundUpheld } from "./task-funds";
 import { endTask } from "./task-status";
 
@@ -170,7 +170,7 @@ async function tellOfApproval(tx: Tx, orders: Order[], actorId?: Id<"user">) {
       type: "application" as const,
       severity: "success" as const,
       title: "任务审核通过",
-      body: `「${task.title}」${actorId ? "" : "已自动"}审核通过，¥${amount} 已存入收益钱包。`,
+      body: `任务${quoted(task.title)}${actorId ? "" : "已自动"}审核通过，¥${amount} 已存入收益钱包。`,
       entityType: "application",
       entityId: application.id,
     };

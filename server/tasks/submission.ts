@@ -12,7 +12,7 @@ import { takeFiles } from "../files/uploads";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
-import { notifyUser } from "../records/notices";
+import { notifyUser, quoted } from "../records/notices";
 import { applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { checkRevision, lockApplication } from "./locks";
@@ -58,7 +58,7 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
   await notifyUser(tx, task.publisherId, {
     type: "task",
     title: "有新的提交待审核",
-    body: `「${task.title}」收到一份验证资料，请在审核时限内处理。`,
+    body: `任务${quoted(task.title)}收到一份验证资料，请在审核时限内处理。`,
     entityType: "application",
     entityId: application.id,
   });

@@ -5,7 +5,7 @@ import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
 import type { Task } from "../database/schema";
 import { recordTaskOperation } from "../records/audit";
-import { notifyUser } from "../records/notices";
+import { notifyUser, quoted } from "../records/notices";
 import { changeTask } from "./own-task";
 import { stopPromotion } from "./promotion-effects";
 import { refundUnused } from "./task-funds";
@@ -38,7 +38,7 @@ export function tellPublisher(tx: Tx, task: Task, severity: Severity, title: str
     severity,
     startsDeadline: severity === "critical",
     title,
-    body: `「${task.title}」${whatHappened}`,
+    body: `任务${quoted(task.title)}${whatHappened}`,
     entityType: "task",
     entityId: task.id,
   });
