@@ -125,11 +125,21 @@ export const ReadWechatBinding = {
   reply: Type.Object({ bindingRequest: WechatBindingRequest }),
 } satisfies Endpoint;
 
-/** Answers with a page. Who declines comes back without a code. */
-export const FinishWechatBinding = {
-  route: "GET /auth/wechat/official-account/callback",
+const comingBack = {
   querystring: Type.Object({
     code: Type.Optional(Type.String()),
     state: Type.Optional(Type.String()),
   }),
+};
+
+/** WeChat leads here. A page asks whether to bind to that account. Who has declined comes without a code. */
+export const ReturnFromWechat = {
+  route: "GET /auth/wechat/official-account/callback",
+  ...comingBack,
+} satisfies Endpoint;
+
+/** The answer to that question. Answers with a page as well. */
+export const FinishWechatBinding = {
+  route: "POST /auth/wechat/official-account/callback",
+  ...comingBack,
 } satisfies Endpoint;

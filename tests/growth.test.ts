@@ -284,7 +284,7 @@ async function bindWechat(page: Page) {
   const started = page.waitForResponse("**/bind/start");
   await press(page, "微信授权绑定");
   const state = new URL((await (await started).json()).authorizationUrl).searchParams.get("state");
-  await page.request.get(`/api/v1/auth/wechat/official-account/callback?state=${state}&code=${newPhone()}`);
+  await page.request.post(`/api/v1/auth/wechat/official-account/callback?state=${state}&code=${newPhone()}`);
   await isTold(page, "微信授权绑定成功");
   await goBack(page);
   await expect(page.getByText("需绑定微信")).toHaveCount(0);

@@ -175,7 +175,7 @@ test("a link that an intruder made binds his WeChat account no more once the pas
     smsVerificationToken: await proofOf(user.phone, "reset_password"),
   });
   const state = new URL(authorizationUrl).searchParams.get("state");
-  expect((await server.ask("GET", `${wechat}/callback?state=${state}&code=intruder`)).body).toContain(
+  expect((await server.ask("POST", `${wechat}/callback?state=${state}&code=intruder`)).body).toContain(
     "授权链接已失效",
   );
 });

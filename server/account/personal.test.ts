@@ -2,6 +2,7 @@ import { and, eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import type { MessageType } from "../../contract/notifications";
 import { audit, idempotency, notices, payoutBindings, users } from "../database/schema";
+import * as wechat from "../outside/wechat";
 import { findUser } from "../records/users";
 import { jpegAddress } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -165,9 +166,12 @@ const WECHAT = "/auth/wechat/official-account";
 async function startWechat(user: TestUser) {
   const { bindingRequest, authorizationUrl } = (await user.ask("POST", `${WECHAT}/bind/start`, {})).json();
   const state = new URL(authorizationUrl).searchParams.get("state");
+  const comeBack = (method: "GET" | "POST") => (nickname: string) =>
+    server.ask(method, `${WECHAT}/callback?state=${state}&code=${encodeURIComponent(nickname)}`);
   return {
-    agree: (nickname: string) =>
-      server.ask("GET", `${WECHAT}/callback?state=${state}&code=${encodeURIComponent(nickname)}`),
+    id: bindingRequest.id,
+    comeBack: comeBack("GET"),
+    agree: comeBack("POST"),
     decline: () => server.ask("GET", `${WECHAT}/callback?state=${state}`),
     status: async (asker = user) =>
       (await asker.ask("GET", `${WECHAT}/bind/${bindingRequest.id}`)).json().bindingRequest.status,
@@ -185,6 +189,16 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
   ]);
   await older.agree("别人");
   expect(await bindingsOf(user)).toEqual([]);
+  const askWechat = vi.spyOn(wechat, "wechatChannel");
+  await server.ask("POST", `${WECHAT}/callback?state=${request.id}.guessed&code=me`);
+  expect(askWechat).not.toHaveBeenCalled();
+
+  // A link may come from anybody: first the page says whose account it is.
+  const { phone } = await findUser(server.db, user.id);
+  expect((await request.comeBack("晓风")).body).toMatch(
+    new RegExp(`${user.publicId}.*139\\*{4}${phone?.slice(-4)}.*不是我的账号`, "s"),
+  );
+  expect([await request.status(), await bindingsOf(user)]).toEqual(["pending", []]);
   expect((await request.agree("晓风")).headers["content-type"]).toContain("text/html");
   expect(await request.status()).toBe("completed");
   const [binding] = await bindingsOf(user);

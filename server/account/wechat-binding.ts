@@ -1,10 +1,17 @@
 import { randomBytes } from "node:crypto";
 import { and, eq } from "drizzle-orm";
+import type { FastifyReply } from "fastify";
 import { toDataURL } from "qrcode";
 import { Type } from "typebox";
 import type { Id } from "../../contract/common";
-import { FinishWechatBinding, ReadWechatBinding, StartWechatBinding } from "../../contract/profile";
+import {
+  FinishWechatBinding,
+  ReadWechatBinding,
+  ReturnFromWechat,
+  StartWechatBinding,
+} from "../../contract/profile";
 import { WECHAT_CODE_MINUTES } from "../../rules/deadlines";
+import { maskAccount } from "../../rules/masks";
 import type { Settings } from "../base/settings";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
@@ -20,8 +27,9 @@ import { read, transact } from "../http/transact";
 import { outsidePage, WAY_BACK } from "../outside/page";
 import type { Storage } from "../outside/storage";
 import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
-import { lockUser } from "../records/users";
+import { findUser, lockUser } from "../records/users";
 import {
+  type Challenge,
   endWechatRequests,
   isAnswer,
   isChallengeId,
@@ -39,18 +47,33 @@ export const wechatBindingRoutes: Routes = async (app) => {
   answer(app, ReadWechatBinding, read(readBinding));
   answer(
     app,
+    ReturnFromWechat,
+    async ({ query: { code, state = "" }, server: { db, settings } }, reply) => {
+      const request = code && (await openRequest(db, state, settings));
+      if (request) return send(reply, await question(db, request, state));
+      return send(reply, await inTransaction(db, (tx) => finish(tx, state, null, null, settings)));
+    },
+    anyone,
+  );
+  answer(
+    app,
     FinishWechatBinding,
     async ({ query: { code, state = "" }, server: { db, settings, storage } }, reply) => {
+      const request = await openRequest(db, state, settings);
       // Asked for before anything is locked: the answer may take long, and a code serves once.
-      const account = code
-        ? await wechatChannel(settings)
-            .account(code)
-            .catch(() => null)
-        : null;
-      const avatarId = account?.picture ? await receiveAvatar(db, storage, state, account.picture) : null;
-      const [title, text] = await inTransaction(db, (tx) => finish(tx, state, account, avatarId, settings));
+      const account =
+        request && code
+          ? await wechatChannel(settings)
+              .account(code)
+              .catch(() => null)
+          : null;
+      const avatarId =
+        request && account?.picture
+          ? await receiveAvatar(db, storage, request.userId, account.picture)
+          : null;
+      const words = await inTransaction(db, (tx) => finish(tx, state, account, avatarId, settings));
       if (avatarId) await deleteUnused(db, storage, eq(files.id, avatarId));
-      return reply.type("text/html; charset=utf-8").send(outsidePage(title, text, WAY_BACK));
+      return send(reply, words);
     },
     anyone,
   );
@@ -98,13 +121,11 @@ async function readBinding(db: Database, { user, params }: Asked<typeof ReadWech
   return { bindingRequest: { id, status: request ? statusOf(request) : "expired" } };
 }
 
-type Request = typeof challenges.$inferSelect;
-type Status = "pending" | "completed" | "failed" | "expired";
-
-const statusOf = (request: Request): Status =>
+const statusOf = (request: Challenge): Status =>
   request.status === "pending" && isExpired(request) ? "expired" : (request.status as Status);
 
-type Words = [title: string, text: string];
+type Status = "pending" | "completed" | "failed" | "expired";
+type Words = [title: string, text: string, controls?: string];
 
 const endings: Record<Status, Words> = {
   pending: ["授权未完成", "请返回榕帆集重新发起"],
@@ -113,12 +134,43 @@ const endings: Record<Status, Words> = {
   expired: ["授权链接已失效", "请返回榕帆集重新发起"],
 };
 
+const send = (reply: FastifyReply, [title, text, controls = WAY_BACK]: Words) =>
+  reply.type("text/html; charset=utf-8").send(outsidePage(title, text, controls));
+
+/** The request that a link belongs to; null unless it bears the secret. */
+async function findRequest(db: Database | Tx, state: string, settings: Settings) {
+  const [id = "", secret = ""] = state.split(".");
+  if (!isChallengeId(id)) return null;
+  const request = await db.query.challenges.findFirst({
+    where: and(eq(challenges.id, id), eq(challenges.type, "wechat")),
+  });
+  if (!request?.userId || !isAnswer(secret, request, settings)) return null;
+  return { ...request, userId: request.userId };
+}
+
+async function openRequest(db: Database, state: string, settings: Settings) {
+  const request = await findRequest(db, state, settings);
+  return request && statusOf(request) === "pending" ? request : null;
+}
+
+/**
+ * Whoever is sent a link could bind his WeChat to the sender's account. The number tells whose it is: a name can be
+ * anybody's. The form is sent to this very address, so that no link can answer it.
+ */
+async function question(db: Database, { userId }: { userId: Id<"user"> }, state: string): Promise<Words> {
+  const { publicId, phone } = await findUser(db, userId);
+  return [
+    "绑定到这个账号？",
+    `榕帆集账号 ${publicId}<br>手机号 ${maskAccount(phone ?? "")}<br>绑定后，该账号的微信提现会付到你的微信。如果这不是你的账号，请不要绑定。`,
+    `<form method="post" enctype="text/plain"><button class="main">是我的账号，确认绑定</button></form>
+<a href="?state=${state}">不是我的账号</a>`,
+  ];
+}
+
 /** Without a picture that can be read, the account is bound all the same. */
-async function receiveAvatar(db: Database, storage: Storage, state: string, bytes: Buffer) {
-  const request = await db.transaction((tx) => lockChallenge(tx, "wechat", state.split(".")[0] ?? ""));
-  const picture = request?.userId && (await cleanPicture(bytes));
-  if (!request?.userId || !picture) return null;
-  return storeContent(db, storage, request.userId, { purpose: "picture", ...picture });
+async function receiveAvatar(db: Database, storage: Storage, userId: Id<"user">, bytes: Buffer) {
+  const picture = await cleanPicture(bytes);
+  return picture && storeContent(db, storage, userId, { purpose: "picture", ...picture });
 }
 
 /** Binds whoever agreed in WeChat, and gives what the page says about it. */
@@ -129,14 +181,12 @@ async function finish(
   avatarId: Id<"file"> | null,
   settings: Settings,
 ): Promise<Words> {
-  const [id = "", secret = ""] = state.split(".");
-  const found = isChallengeId(id)
-    ? await tx.query.challenges.findFirst({ where: eq(challenges.id, id) })
-    : null;
-  if (found?.userId) await lockUser(tx, found.userId);
-  const request = await lockChallenge(tx, "wechat", id);
-  if (!request?.userId || !isAnswer(secret, request, settings)) return endings.expired;
-  const { userId } = request;
+  const found = await findRequest(tx, state, settings);
+  if (!found) return endings.expired;
+  const { userId } = found;
+  await lockUser(tx, userId);
+  const request = await lockChallenge(tx, "wechat", found.id);
+  if (!request) return endings.expired;
   if (statusOf(request) !== "pending") return endings[statusOf(request)];
 
   const end = (status: Status) => tx.update(challenges).set({ status }).where(eq(challenges.id, request.id));

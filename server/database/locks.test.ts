@@ -92,7 +92,7 @@ const crossings: Record<string, (month: Awaited<ReturnType<typeof more.beginMont
     const user = await newFriend();
     const started = await user.ask("POST", "/auth/wechat/official-account/bind/start", {});
     const state = new URL(started.json().authorizationUrl).searchParams.get("state");
-    const write = () => server.ask("GET", `/auth/wechat/official-account/callback?state=${state}&code=me`);
+    const write = () => server.ask("POST", `/auth/wechat/official-account/callback?state=${state}&code=me`);
     return { first: (tx) => lockUser(tx, user.id), write, second: (tx) => endWechatRequests(tx, user.id) };
   },
 };

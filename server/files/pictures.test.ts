@@ -150,7 +150,7 @@ test("a replaced avatar is deleted, so no task may show one as a step's picture"
     const path = "/auth/wechat/official-account";
     const { authorizationUrl } = (await user.ask("POST", `${path}/bind/start`, {})).json();
     await server.ask(
-      "GET",
+      "POST",
       `${path}/callback?state=${new URL(authorizationUrl).searchParams.get("state")}&code=${code}`,
     );
     return (await user.ask("GET", "/profile/bindings")).json().items[0].avatarUrl.split("?")[0];

@@ -135,7 +135,7 @@ test("an inviter earns from the moment when name, WeChat and Alipay are all prov
   expect((await eligibility()).reasonCode).toBe("WECHAT_REAL_NAME_NOT_VERIFIED");
   const start = await user.ask("POST", "/auth/wechat/official-account/bind/start", {});
   const state = new URL(start.json().authorizationUrl).searchParams.get("state");
-  await server.ask("GET", `/auth/wechat/official-account/callback?state=${state}&code=me`);
+  await server.ask("POST", `/auth/wechat/official-account/callback?state=${state}&code=me`);
   await fund(server, user, { incomeCents: 1_000 });
   const { items } = (await user.ask("GET", "/profile/bindings")).json();
   const { id: bindingId } = items.find(({ type }: { type: string }) => type === "wechat");

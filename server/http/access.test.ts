@@ -28,6 +28,7 @@ const forAnyone = `
   POST /auth/register
   POST /auth/sms/send
   POST /auth/sms/verify
+  POST /auth/wechat/official-account/callback
   GET /auth/wechat/official-account/callback
   GET /auth/wechat/official-account/callback/stand-in
   GET /content

@@ -1,4 +1,4 @@
-/** A small HTML page for the return from a provider. Nothing is escaped: pass constants only. */
+/** A small HTML page for the return from a provider. Nothing is escaped: pass nothing that a user has written. */
 export function outsidePage(title: string, text: string, controls: string): string {
   return `<!doctype html>
 <html lang="zh-CN">
