@@ -1,5 +1,5 @@
-import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { randomBytes, randomUUID } from "node:crypto";
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { availableParallelism } from "node:os";
 import { join, resolve } from "node:path";
@@ -96,14 +96,23 @@ function withoutEmpty(env: Environment) {
 /** Made once for each data folder, because stored data can only be read with the same keys. */
 function developmentKeys(dataDir: string): Environment {
   const file = join(dataDir, "development-keys.json");
-  mkdirSync(dataDir, { recursive: true });
-  const newKey = () => randomBytes(32).toString("hex");
-  try {
-    const keys = { ENCRYPTION_KEY: newKey(), DIGEST_KEY: newKey() };
-    writeFileSync(file, JSON.stringify(keys), { mode: 0o600, flag: "wx" });
-    return keys;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-    return JSON.parse(readFileSync(file, "utf8"));
+  if (!existsSync(file)) {
+    mkdirSync(dataDir, { recursive: true });
+    const newKey = () => randomBytes(32).toString("hex");
+    const own = `${file}.${randomUUID()}.part`;
+    try {
+      const keys = { ENCRYPTION_KEY: newKey(), DIGEST_KEY: newKey() };
+      writeFileSync(own, JSON.stringify(keys), { mode: 0o600, flush: true });
+      // Not renamed: that would replace the keys of another server that starts at the same time.
+      linkSync(own, file);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    } finally {
+      rmSync(own, { force: true });
+    }
   }
+  const text = readFileSync(file, "utf8");
+  // Earlier releases could leave it empty on a full disk.
+  if (!text) throw new CannotStart(`${file} is empty: restore it from a backup, or remove it to get new keys`);
+  return JSON.parse(text);
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdtempSync, rmSync } from "node:fs";
+import { chmodSync, mkdtempSync, rmSync, truncateSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -71,6 +71,19 @@ test("a database that cannot read its files says which, without trying for a min
     chmodSync(file, 0o600);
   }
 }, 55_000);
+
+test("a full disk that cut off connection.json locks nobody out of the database, running or not", async () => {
+  const dataDir = openFolder();
+  const cutOff = (length: number) => truncateSync(join(dataDir, "postgres/connection.json"), length);
+  const left = await ownDatabase(dataDir);
+  cutOff(20);
+  const found = await ownDatabase(dataDir);
+  expect(await processOf(found.db)).toBe(await processOf(left.db));
+
+  await Promise.all([left.close(), found.close()]);
+  cutOff(0);
+  await processOf((await ownDatabase(dataDir)).db);
+}, 60_000);
 
 /** A temporary folder that the database's system user may enter. */
 function openFolder() {

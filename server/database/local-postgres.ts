@@ -17,6 +17,7 @@ import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
 import { CannotStart } from "../base/cannot-start";
+import { writeWhole } from "../base/write-whole";
 import { keepRunning } from "./keep-running";
 
 const run = promisify(execFile);
@@ -37,8 +38,8 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
   const control = (...options: string[]) => runAs(place, "pg_ctl", ["-D", files, "-w", ...options]);
   const isRunning = () => control("status").then(Boolean, () => false);
 
-  if (!existsSync(files)) await create(place, files, memory);
-  const remembered: Remembered = JSON.parse(readFileSync(memory, "utf8"));
+  if (!existsSync(files)) await makeWhole(files, (unfinished) => create(place, unfinished));
+  const remembered = recall(place, memory);
   const url = () => `postgres://postgres:${remembered.password}@127.0.0.1:${remembered.port}/postgres`;
   leaveOriginal(files, remembered);
 
@@ -61,16 +62,33 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
     if (await isRunning()) await control("stop", "-m", "fast");
   }
 
-  if (!(await isRunning())) remembered.port = await freePort(remembered.port);
-  else if (isAlive(remembered.ownerPid)) return { url: url(), stop: async () => {} };
+  const isLeft = await isRunning();
+  remembered.port = isLeft ? portInUse(files) : await freePort(remembered.port);
+  if (isLeft && isAlive(remembered.ownerPid)) return { url: url(), stop: async () => {} };
   remembered.ownerPid = process.pid;
-  writeFileSync(memory, JSON.stringify(remembered));
+  await writeWhole(memory, JSON.stringify(remembered), 0o600);
   const stopWatching = await keepRunning(url(), startUnlessRunning).catch(async (error) => {
     if (hasStarted) await stop();
     throw new CannotStart(`The database in ${files} does not start: ${error.message}`);
   });
   return { url: url(), stop: () => stopWatching().then(stop) };
 }
+
+function recall(place: Place, memory: string): Remembered {
+  const known = { port: 0, ownerPid: 0, ...readNote(memory) };
+  return { ...known, password: readFileSync(passwordFile(place), "utf8") };
+}
+
+/** Nothing before the first start, and where a full disk cut off the file: earlier releases rewrote it in place. */
+function readNote(memory: string): Partial<Remembered> {
+  try {
+    return JSON.parse(readFileSync(memory, "utf8"));
+  } catch {
+    return {};
+  }
+}
+
+const passwordFile = ({ folder }: Place) => join(folder, "password");
 
 /** A lock file, shared memory or a port that is still taken will be free in a moment. Nothing else mends itself. */
 function startFailure(reason: string) {
@@ -82,15 +100,23 @@ function startFailure(reason: string) {
  * before `pg_ctl` is asked anything, which would report on that database and stop it.
  */
 function leaveOriginal(files: string, remembered: Remembered) {
-  const pidFile = join(files, "postmaster.pid");
-  // Earlier releases remembered no folder. The second line of the pid file is the path of the one in use.
-  const [, pathInUse = files] = existsSync(pidFile) ? readFileSync(pidFile, "utf8").split("\n") : [];
+  // Earlier releases remembered no folder.
+  const [, pathInUse = files] = pidFileLines(files);
   const original = remembered.folderId ?? folderIdOf(pathInUse);
   remembered.folderId = folderIdOf(files);
   if (remembered.folderId === original) return;
-  rmSync(pidFile, { force: true });
+  rmSync(pidFile(files), { force: true });
   remembered.port = 0;
 }
+
+const pidFile = (files: string) => join(files, "postmaster.pid");
+
+/** Of a running database: its process, the path of its files, when it started, and its port. */
+function pidFileLines(files: string) {
+  return existsSync(pidFile(files)) ? readFileSync(pidFile(files), "utf8").split("\n") : [];
+}
+
+const portInUse = (files: string) => Number(pidFileLines(files)[3]);
 
 /** Device and inode, because a path may be a link, and a copy may be put in the original's place. */
 function folderIdOf(path: string) {
@@ -99,19 +125,21 @@ function folderIdOf(path: string) {
   return `${dev}:${ino}`;
 }
 
-async function create(place: Place, files: string, memory: string) {
-  const password = randomBytes(16).toString("hex");
-  const passwordFile = join(place.folder, "password");
-  writeFileSync(passwordFile, password, { mode: 0o600 });
-  if (place.user.uid !== undefined) chownSync(passwordFile, place.user.uid, place.user.gid ?? 0);
-  writeFileSync(memory, JSON.stringify({ port: 0, password, ownerPid: 0 }), { mode: 0o600 });
-  const locale = ["--encoding=UTF8", "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"];
-  const access = ["--username=postgres", "--auth=scram-sha-256", `--pwfile=${passwordFile}`];
-  // Under its own name only when complete, so that an interrupted first start begins anew.
-  const unfinished = `${files}-unfinished`;
+/** Under its own name only when complete, so that an interrupted first start begins anew. */
+async function makeWhole(folder: string, make: (unfinished: string) => unknown) {
+  const unfinished = `${folder}-unfinished`;
   rmSync(unfinished, { recursive: true, force: true });
-  await runAs(place, "initdb", ["-D", unfinished, ...locale, ...access]);
-  renameSync(unfinished, files);
+  await make(unfinished);
+  renameSync(unfinished, folder);
+}
+
+async function create(place: Place, files: string) {
+  const password = passwordFile(place);
+  writeFileSync(password, randomBytes(16).toString("hex"), { mode: 0o600, flush: true });
+  if (place.user.uid !== undefined) chownSync(password, place.user.uid, place.user.gid ?? 0);
+  const locale = ["--encoding=UTF8", "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"];
+  const access = ["--username=postgres", "--auth=scram-sha-256", `--pwfile=${password}`];
+  await runAs(place, "initdb", ["-D", files, ...locale, ...access]);
 }
 
 /**
@@ -141,8 +169,10 @@ async function choosePlace(dataDir: string, log: (line: string) => void): Promis
       const name = createHash("sha256").update(dataDir).digest("hex").slice(0, 12);
       place.folder = join("/var/lib/rongfanji", name);
       const programs = join(place.folder, "programs");
-      if (!existsSync(programs))
-        cpSync(place.programs, programs, { recursive: true, verbatimSymlinks: true });
+      if (!existsSync(programs)) {
+        const options = { recursive: true, verbatimSymlinks: true };
+        await makeWhole(programs, (unfinished) => cpSync(place.programs, unfinished, options));
+      }
       place.programs = programs;
       log(`Only root may enter ${dataDir}, so the database keeps its files in ${place.folder}`);
     }

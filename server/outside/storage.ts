@@ -1,9 +1,9 @@
-import { randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import type { Settings } from "../base/settings";
+import { writeWhole } from "../base/write-whole";
 
 export type Piece = [start: number, end: number];
 
@@ -24,15 +24,7 @@ export function folderStorage({ dataDir }: Pick<Settings, "dataDir">): Storage {
     async write(key, content) {
       const path = pathOf(key);
       await mkdir(dirname(path), { recursive: true });
-      // Written to a temporary file, flushed and renamed: it survives a power cut, and nobody reads half of it.
-      const part = `${path}.${randomUUID()}.part`;
-      try {
-        await writeFile(part, content, { flush: true });
-        await rename(part, path);
-      } catch (error) {
-        await rm(part, { force: true });
-        throw error;
-      }
+      await writeWhole(path, content);
     },
     size: (key) =>
       stat(pathOf(key)).then(
