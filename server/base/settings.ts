@@ -24,18 +24,23 @@ export type Settings = {
   firstAdministrator: { phone: string; password: string } | null;
 };
 
+/** More would leave each of them fewer than two database connections. */
+const MOST_PROCESSES = 20;
+
 type Environment = Record<string, string | undefined>;
 
 export function readSettings(env: Environment = process.env): Settings {
-  const production = env.NODE_ENV === "production";
+  const production = isProduction(env.NODE_ENV);
   const dataDir = resolve(env.DATA_DIR || ".data");
   const keys = production ? env : { ...developmentKeys(dataDir), ...withoutEmpty(env) };
   return {
     production,
-    port: readPort(env.PORT || "3100"),
+    port: readWhole("PORT", env.PORT ?? "3100", 65_535),
     // A development server listens on loopback only: its stand-ins would let anybody pay.
     host: env.HOST || (production ? "0.0.0.0" : "127.0.0.1"),
-    processes: Number(env.PROCESSES) || Math.min(4, Math.ceil(availableParallelism() / 2)),
+    processes: env.PROCESSES
+      ? readWhole("PROCESSES", env.PROCESSES, MOST_PROCESSES)
+      : Math.min(4, Math.ceil(availableParallelism() / 2)),
     databaseUrl: env.DATABASE_URL || undefined,
     dataDir,
     publicUrl: env.PUBLIC_URL ? readAddress(env.PUBLIC_URL) : undefined,
@@ -46,16 +51,25 @@ export function readSettings(env: Environment = process.env): Settings {
   };
 }
 
-function readPort(text: string) {
-  const port = Number(text);
-  if (!Number.isInteger(port) || port < 0 || port > 65_535)
-    throw new CannotStart(`PORT is not a port: ${text}`);
-  return port;
+/** With a word that only resembles "production", the stand-ins would let anybody pay with nothing. */
+function isProduction(word = "") {
+  if (!["", "development", "test", "production"].includes(word))
+    throw new CannotStart(
+      `NODE_ENV must be "production", or "development" or nothing to try it out: ${word}`,
+    );
+  return word === "production";
+}
+
+function readWhole(name: string, text: string, most: number) {
+  const number = Number(text);
+  if (!/^\d+$/.test(text) || number < 1 || number > most)
+    throw new CannotStart(`${name} must be a whole number from 1 to ${most}: "${text}"`);
+  return number;
 }
 
 function readAddress(text: string) {
-  if (!URL.canParse(text) || !/^https?:/.test(text))
-    throw new CannotStart(`PUBLIC_URL is not a web address: ${text}`);
+  if (!URL.canParse(text) || !/^https?:[^?#]+$/.test(text))
+    throw new CannotStart(`PUBLIC_URL must be a web address without "?" and "#": ${text}`);
   const address = text.replace(/\/+$/, "");
   // With "/register?inviteCode=" and a user number it has to fit into the 84 bytes of a poster's QR code.
   if (Buffer.byteLength(address) > 57)
@@ -113,6 +127,7 @@ function developmentKeys(dataDir: string): Environment {
   }
   const text = readFileSync(file, "utf8");
   // Earlier releases could leave it empty on a full disk.
-  if (!text) throw new CannotStart(`${file} is empty: restore it from a backup, or remove it to get new keys`);
+  if (!text)
+    throw new CannotStart(`${file} is empty: restore it from a backup, or remove it to get new keys`);
   return JSON.parse(text);
 }

@@ -1,7 +1,6 @@
 import { gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { FORBIDDEN_WORDS_REFUSAL } from "../../rules/forbidden-words";
-import { readSettings } from "../base/settings";
 import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
@@ -102,13 +101,6 @@ test("the addresses of one IPv6 line share their requests", async () => {
   for (const address of addresses) left.push(Number(await leftAfter(address)));
   expect(left).toEqual([599, 598, 599]);
 });
-
-test.each(["1", "true", "10.0.0.0/33", "10.0.0.1, proxy"])(
-  "no server starts with TRUST_PROXY=%s",
-  (TRUST_PROXY) => {
-    expect(() => readSettings({ DATA_DIR: server.settings.dataDir, TRUST_PROXY })).toThrow("TRUST_PROXY");
-  },
-);
 
 test("whoever is refused for a dead token counts for the rate limit too", async () => {
   const refused = await server.ask("GET", "/auth/me");

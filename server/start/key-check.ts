@@ -3,14 +3,16 @@ import { and, asc, isNotNull } from "drizzle-orm";
 import { accountDigest } from "../account/payout-bindings";
 import { CannotStart } from "../base/cannot-start";
 import { decrypt, digest, type Keys } from "../base/secrets";
+import type { Settings } from "../base/settings";
 import { type Database, only } from "../database/connection";
 import { identityChecks, keyFingerprints, payoutBindings, users } from "../database/schema";
 
 /**
  * With another encryption key nothing stored could be read, and with another digest key one person could be verified
- * twice. So a database keeps the fingerprints of its keys, and is used with no others.
+ * twice. So a database keeps the fingerprints of its keys, and is used with no others. Where people pay real money,
+ * no stand-in may ever credit any.
  */
-export async function checkKeys(db: Database, keys: Keys) {
+export async function checkKeys(db: Database, keys: Keys & Pick<Settings, "production">) {
   const given = { encryption: fingerprint(keys.encryptionKey), digest: fingerprint(keys.digestKey) };
   if ((await db.$count(keyFingerprints)) === 0) {
     await checkAgainstData(db, keys);
@@ -18,6 +20,11 @@ export async function checkKeys(db: Database, keys: Keys) {
     await db.insert(keyFingerprints).values(given).onConflictDoNothing();
   }
   const stored = await only(db.select().from(keyFingerprints));
+  if (stored.production && !keys.production) {
+    throw new CannotStart(
+      "This database belongs to production: set NODE_ENV=production, or another DATABASE_URL or DATA_DIR",
+    );
+  }
   if (!stored.encryption.equals(given.encryption)) throw wrongKey("ENCRYPTION_KEY");
   if (!stored.digest.equals(given.digest)) throw wrongKey("DIGEST_KEY");
 }

@@ -3,6 +3,7 @@ import type { Settings } from "../base/settings";
 import { settleExpiredPayments } from "../commerce/payments";
 import { type Database, migrateDatabase, openDatabase } from "../database/connection";
 import { startLocalPostgres } from "../database/local-postgres";
+import { keyFingerprints } from "../database/schema";
 import { startSweeps } from "../database/sweep";
 import { deleteUnusedFiles } from "../files/unused-files";
 import { sendTextMessages } from "../messages/text-messages";
@@ -41,7 +42,10 @@ export async function prepareDatabase(settings: Settings) {
 /** Returns how to sign in to the sample, where there is one. */
 async function fill(db: Database, settings: Settings) {
   await bringUpToDate(db, settings);
-  if (settings.production) await refuseSample(db);
+  if (settings.production) {
+    await refuseSample(db);
+    await db.update(keyFingerprints).set({ production: true });
+  }
   const howToSignIn = settings.production ? "" : await fillSample(db, settings);
   await createFirstAdministrator(db, settings);
   return howToSignIn;

@@ -1,5 +1,5 @@
 import { sql } from "drizzle-orm";
-import { index, integer, json, jsonb, pgTable, primaryKey, text } from "drizzle-orm/pg-core";
+import { boolean, index, integer, json, jsonb, pgTable, primaryKey, text } from "drizzle-orm/pg-core";
 import { files, ofUser, users } from "./accounts";
 import { at, bytes, choice, count, createdAt, id, primaryId, valueChecks, words } from "./columns";
 import { tasks } from "./tasks";
@@ -56,11 +56,13 @@ export const versions = pgTable(
   (table) => [primaryKey({ columns: [table.type, table.key, table.version] })],
 );
 
-/** One row: what tells the keys that the data are written with from any others, without revealing them. */
+/** One row: which servers may use these data. Their keys are told from any others without being revealed. */
 export const keyFingerprints = pgTable("key_fingerprints", {
   id: integer().primaryKey().default(1),
   encryption: bytes().notNull(),
   digest: bytes().notNull(),
+  /** Set by the first production server, for good */
+  production: boolean().notNull().default(false),
 });
 
 /** The replies of writes that the app may repeat. */

@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { readSettings } from "../base/settings";
+import { openTestServer } from "../testing/server";
+import { prepareDatabase } from "./prepare";
+
+const server = await openTestServer();
+
+test.each([
+  // Would make payments free: anything but "production" runs with the stand-ins.
+  { NODE_ENV: "prod" },
+  { NODE_ENV: "Production" },
+  { TRUST_PROXY: "1" },
+  { TRUST_PROXY: "true" },
+  { TRUST_PROXY: "10.0.0.0/33" },
+  { TRUST_PROXY: "10.0.0.1, proxy" },
+  { PROCESSES: "21" },
+  { PROCESSES: "2.5" },
+  { PROCESSES: "-1" },
+  { PORT: "" },
+  { PORT: "65536" },
+  { PUBLIC_URL: "https://tasks.example.com/?from=sms" },
+  { PUBLIC_URL: "https://tasks.example.com/#/" },
+])("no server starts with %o", (environment) => {
+  const [name = ""] = Object.keys(environment);
+  expect(() => readSettings({ DATA_DIR: server.settings.dataDir, ...environment })).toThrow(name);
+});
+
+test("a database that production has used lets nobody in without NODE_ENV=production", async () => {
+  const start = async (production: boolean) =>
+    (await prepareDatabase({ ...server.settings, production })).close();
+  await start(true);
+  await expect(start(false)).rejects.toThrow("NODE_ENV");
+  await start(true);
+});
