@@ -3,7 +3,7 @@ import { readSettings } from "./base/settings";
 import { startProcesses } from "./start/processes";
 
 await start().catch(async (error) => {
-  const { withoutValues } = await import("./database/query-error");
+  const { withoutValues } = await import("./database/faults");
   console.error(error instanceof CannotStart ? error.message : withoutValues(error));
   process.exit(1);
 });

@@ -10,7 +10,7 @@ import { newId } from "../base/ids";
 import { notFound, Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
-import { withoutValues } from "../database/query-error";
+import { tellFault } from "../database/faults";
 import { payments, users } from "../database/schema";
 import type { Sweep } from "../database/sweep";
 import { anyone } from "../http/access";
@@ -97,9 +97,7 @@ export function settleExpiredPayments(settings: Settings): Sweep {
       .where(and(inArray(payments.status, ["created", "pending"]), lte(payments.expiresAt, clock.now())));
     for (const { id } of due) {
       // One that cannot be settled must not hold up the others; the next round tries it again.
-      await settle({ db, settings }, id).catch((error) =>
-        console.error(`payment ${id} failed:`, withoutValues(error)),
-      );
+      await settle({ db, settings }, id).catch((error) => tellFault(`payment ${id}`, error));
     }
   };
 }

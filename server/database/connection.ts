@@ -30,9 +30,10 @@ export function openDatabase(url: string, connections = 20) {
     idle_in_transaction_session_timeout: STATEMENT_MS,
     stream: () => socketThatGivesUp(STATEMENT_MS + 10_000),
   });
-  // An error event without a listener ends the process. A query on that connection fails by itself.
+  // An error event without a listener ends the process. A query on that connection fails by itself, and an idle one is
+  // replaced.
   pool.on("connect", (client) => client.on("error", () => {}));
-  pool.on("error", (error) => console.error("database connection lost:", error.message));
+  pool.on("error", () => {});
 
   const queries = { schema, casing: "snake_case" } as const;
   const db = drizzle({ client: pool, ...queries });
@@ -50,7 +51,7 @@ export function openDatabase(url: string, connections = 20) {
 /** The statement timeout is the database's own, and does not arrive over a broken network. */
 function socketThatGivesUp(silenceMs: number) {
   const socket = new Socket();
-  return socket.setTimeout(silenceMs, () => socket.destroy(new Error("the database does not answer")));
+  return socket.setTimeout(silenceMs, () => socket.destroy(new Error("the database connection is silent")));
 }
 
 /** The first row of a query that always finds or stores one. */

@@ -17,6 +17,7 @@ import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
 import { CannotStart } from "../base/cannot-start";
+import { tellOutage } from "../base/outages";
 import { writeWhole } from "../base/write-whole";
 import { keepRunning } from "./keep-running";
 
@@ -35,6 +36,7 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
   const place = await choosePlace(dataDir, log);
   const files = join(place.folder, "files");
   const memory = join(place.folder, "connection.json");
+  const logFile = join(place.folder, "log");
   const control = (...options: string[]) => runAs(place, "pg_ctl", ["-D", files, "-w", ...options]);
   const isRunning = () => control("status").then(Boolean, () => false);
 
@@ -47,14 +49,13 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
   async function startUnlessRunning() {
     if (await isRunning()) return;
     const options = `-p ${remembered.port} -c listen_addresses=127.0.0.1 -c unix_socket_directories='' -c max_connections=200`;
-    const logFile = join(place.folder, "log");
     const logged = existsSync(logFile) ? statSync(logFile).size : 0;
     hasStarted = true;
     await control("start", "-l", logFile, "-o", options).catch(async ({ stderr = "" }) => {
       // It may still be recovering.
       if (await isRunning()) return;
       const news = existsSync(logFile) ? await text(createReadStream(logFile, { start: logged })) : "";
-      throw startFailure(`${stderr}${news}`.trim());
+      throw startFailure(`${stderr}${news}`);
     });
   }
 
@@ -67,9 +68,12 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
   if (isLeft && isAlive(remembered.ownerPid)) return { url: url(), stop: async () => {} };
   remembered.ownerPid = process.pid;
   await writeWhole(memory, JSON.stringify(remembered), 0o600);
-  const stopWatching = await keepRunning(url(), startUnlessRunning).catch(async (error) => {
+  const whyNot = (error: unknown) =>
+    `The database in ${files} does not start: ${(error as Error).message}. Its log is ${logFile}`;
+  const tell = (error: unknown) => tellOutage(whyNot(error));
+  const stopWatching = await keepRunning(url(), startUnlessRunning, tell).catch(async (error) => {
     if (hasStarted) await stop();
-    throw new CannotStart(`The database in ${files} does not start: ${error.message}`);
+    throw new CannotStart(whyNot(error));
   });
   return { url: url(), stop: () => stopWatching().then(stop) };
 }
@@ -91,8 +95,14 @@ function readNote(memory: string): Partial<Remembered> {
 const passwordFile = ({ folder }: Place) => join(folder, "password");
 
 /** A lock file, shared memory or a port that is still taken will be free in a moment. Nothing else mends itself. */
-function startFailure(reason: string) {
-  return /already exists|(already|still) in use/.test(reason) ? new Error(reason) : new CannotStart(reason);
+function startFailure(log: string) {
+  const isPassing = /already exists|(already|still) in use/.test(log);
+  return isPassing ? new Error(lastWord(log)) : new CannotStart(lastWord(log));
+}
+
+/** Why the database ended, as it says itself */
+function lastWord(log: string): string {
+  return /.*(?:FATAL|PANIC|error): +(.*?)$/ms.exec(log)?.[1] ?? log.trim().split("\n").at(-1) ?? "";
 }
 
 /**
@@ -139,7 +149,9 @@ async function create(place: Place, files: string) {
   if (place.user.uid !== undefined) chownSync(password, place.user.uid, place.user.gid ?? 0);
   const locale = ["--encoding=UTF8", "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"];
   const access = ["--username=postgres", "--auth=scram-sha-256", `--pwfile=${password}`];
-  await runAs(place, "initdb", ["-D", files, ...locale, ...access]);
+  await runAs(place, "initdb", ["-D", files, ...locale, ...access]).catch(({ message, stderr = message }) => {
+    throw new CannotStart(`No database can be made in ${place.folder}: ${lastWord(stderr)}`);
+  });
 }
 
 /**

@@ -1,6 +1,6 @@
 import type { Database, Tx } from "./connection";
 import { inTransaction } from "./connection";
-import { withoutValues } from "./query-error";
+import { tellFault } from "./faults";
 
 /** Applies what has come due. Any number of processes may do it at once, and running it again changes nothing. */
 export type Sweep = (db: Database) => Promise<void>;
@@ -27,7 +27,7 @@ export function startSweeps(db: Database, sweeps: Sweep[]) {
 export async function runSweeps(db: Database, sweeps: Sweep[]) {
   for (const sweep of sweeps) {
     // One kind of deadline that fails must not hold up the others; it is tried again in the next round.
-    await sweep(db).catch((error) => console.error(`${sweep.name} failed:`, withoutValues(error)));
+    await sweep(db).catch((error) => tellFault(sweep.name, error));
   }
 }
 
@@ -45,9 +45,7 @@ export async function inChunks<RecordId extends string>(
     const chunk = due.slice(start, start + size);
     const ids = chunk.map(({ id }) => id);
     await inTransaction(db, async (tx) => apply(tx, ids)).catch((error) =>
-      ids.length > 1
-        ? inChunks(db, chunk, apply, 1)
-        : console.error(`deadline of ${ids[0]} failed:`, withoutValues(error)),
+      ids.length > 1 ? inChunks(db, chunk, apply, 1) : tellFault(`deadline of ${ids[0]}`, error),
     );
   }
 }

@@ -7,8 +7,8 @@ import { type Checked, checkOwnPassword, lockChecked } from "../account/password
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
+import { tellFault } from "../database/faults";
 import { advisoryLocks } from "../database/locks";
-import { withoutValues } from "../database/query-error";
 import { deletions, files, payments, wallets } from "../database/schema";
 import { deleteUnused } from "../files/unused-files";
 import { answer, type Routes } from "../http/answer";
@@ -102,7 +102,7 @@ export function carryOutDeletions(storage: Storage) {
 
   return async function dueDeletions(db: Database) {
     for (const { id } of await db.select({ id: deletions.id }).from(deletions).where(isDue())) {
-      await carryOut(db, id).catch((error) => console.error(`deletion ${id} failed:`, withoutValues(error)));
+      await carryOut(db, id).catch((error) => tellFault(`deletion ${id}`, error));
     }
   };
 }

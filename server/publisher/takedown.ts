@@ -5,7 +5,7 @@ import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
 import { restoredStatus, STILL_PAID } from "../../rules/task-states";
 import { clock } from "../base/clock";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
-import { withoutValues } from "../database/query-error";
+import { tellFault } from "../database/faults";
 import { applications, caseStatements, cases, type Task } from "../database/schema";
 import { inPortions } from "../growth/approvals";
 import { recordTaskOperation } from "../records/audit";
@@ -158,7 +158,7 @@ export async function upholdLapsedTakedowns(db: Database, userId?: Id<"user">) {
   for (const { id, taskId } of await lapsedTakedowns(db, userId && eq(cases.userId, userId))) {
     if (!taskId) continue;
     await inTransaction(db, (tx) => upholdIfLapsed(tx, taskId)).catch((error) =>
-      console.error(`deadline of ${id} failed:`, withoutValues(error)),
+      tellFault(`deadline of ${id}`, error),
     );
   }
 }

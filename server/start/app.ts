@@ -10,10 +10,11 @@ import Fastify, {
   type FastifyRequest,
 } from "fastify";
 import { networkOf } from "../base/network-address";
+import { outageOf, tellOutage } from "../base/outages";
 import { notFound, Refusal, rateLimited } from "../base/refusal";
 import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
-import { withoutValues } from "../database/query-error";
+import { withoutValues } from "../database/faults";
 import { checkAccess } from "../http/access";
 import { checkRequests } from "../http/validation";
 import { folderStorage } from "../outside/storage";
@@ -99,7 +100,7 @@ async function api(app: FastifyInstance) {
 function replyToError(error: FastifyError | Refusal, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : refusalOf(error);
   if (!refusal) {
-    request.log.error(withoutValues(error));
+    tellRequestFault(error, request);
     return reply
       .status(500)
       .send({ error: { code: "INTERNAL_ERROR", message: "服务暂时不可用，请稍后重试" } });
@@ -109,6 +110,14 @@ function replyToError(error: FastifyError | Refusal, request: FastifyRequest, re
     reply.header("Retry-After", (details as { retryAfterSeconds: number }).retryAfterSeconds);
   }
   return reply.status(status).send({ error: { code, message, details } });
+}
+
+function tellRequestFault(error: Error, { log, method, url, user }: FastifyRequest) {
+  const outage = outageOf(error);
+  if (outage) return tellOutage(outage);
+  // Without its query, which may hold what somebody searched for.
+  const path = url.split("?", 1)[0];
+  log.error({ method, path, user: user?.publicId, err: withoutValues(error) }, "request failed");
 }
 
 /** What the framework itself refuses before a route is reached, and ids that no record can have. */

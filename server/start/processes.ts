@@ -1,6 +1,7 @@
 import cluster, { type Worker } from "node:cluster";
 import { once } from "node:events";
 import { fileURLToPath } from "node:url";
+import { tellOutage } from "../base/outages";
 
 // Together 45 database connections, so that two servers fit into the 100 that PostgreSQL allows by default.
 export const SWEEP_CONNECTIONS = 5;
@@ -12,6 +13,7 @@ export function startProcesses(count: number) {
     exec: fileURLToPath(new URL("serve.ts", import.meta.url)),
     execArgv: ["--import", "tsx"],
   });
+  cluster.on("message", (_process, { outage }) => outage && tellOutage(outage));
   // The first one loads while the database starts; the others join once it answers.
   const first = load();
   let stopping = false;

@@ -5,7 +5,7 @@ import { APPEAL_TIME_OVER, RESUBMIT_TIME_OVER, standingAfter } from "../../rules
 import { arguingStatuses } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
-import { withoutValues } from "../database/query-error";
+import { tellFault } from "../database/faults";
 import { type Application, applications, cases, type Order } from "../database/schema";
 import type { Sweep } from "../database/sweep";
 import { recordTaskOperation } from "../records/audit";
@@ -138,7 +138,7 @@ function tellPublishers(tx: Tx, orders: Order[], now: Date) {
 
 /** A record that cannot be moved must hold up neither the others nor the user; the next round tries it again. */
 function report(id: string | undefined, error: unknown) {
-  console.error(`deadline of ${id} failed:`, withoutValues(error));
+  tellFault(`deadline of ${id}`, error);
 }
 
 /** Closes what nobody handed in, corrected or appealed in time, unless the member was faster at the last moment. */
