@@ -1,11 +1,17 @@
-import { CannotStart } from "./base/cannot-start";
 import { readSettings } from "./base/settings";
 import { startProcesses } from "./start/processes";
 
+/** What a stop has to end, as far as the start has come */
+const running: (() => Promise<unknown>)[] = [];
+let stopping = false;
+
+for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => stop(0));
 await start().catch(async (error) => {
-  const { withoutValues } = await import("./database/faults");
-  console.error(error instanceof CannotStart ? error.message : withoutValues(error));
-  process.exit(1);
+  // A start that is stopped fails at whatever it was doing.
+  if (stopping) return;
+  const { reasonOf } = await import("./start/reason");
+  console.error(reasonOf(error));
+  await stop(1);
 });
 
 async function start() {
@@ -13,22 +19,24 @@ async function start() {
   const processes = startProcesses(settings.processes);
   // Loaded only now, while the first of those processes loads too.
   const { prepareDatabase } = await import("./start/prepare");
-  const database = await prepareDatabase(settings);
-  if (!(await processes.serve(database.databaseUrl))) {
-    await database.close();
-    process.exit(1);
+  let { databaseUrl } = settings;
+  if (!databaseUrl) {
+    const { startLocalPostgres } = await import("./database/local-postgres");
+    const local = startLocalPostgres(settings.dataDir);
+    // Also one that is still starting
+    running.push(async () => (await local.catch(() => null))?.stop());
+    databaseUrl = (await local).url;
   }
+  const database = await prepareDatabase({ ...settings, databaseUrl });
+  running.push(database.close, processes.stop);
+  if (!(await processes.serve(databaseUrl))) return stop(1);
   const address = settings.publicUrl ?? `http://127.0.0.1:${settings.port}`;
   console.log(`榕帆集 ${address}\n${database.howToSignIn}`);
+}
 
-  let stopping = false;
-  for (const signal of ["SIGINT", "SIGTERM"] as const) {
-    process.on(signal, async () => {
-      if (stopping) return;
-      stopping = true;
-      await processes.stop();
-      await database.close();
-      process.exit(0);
-    });
-  }
+async function stop(exitCode: number) {
+  if (stopping) return;
+  stopping = true;
+  for (const end of running.reverse()) await end();
+  process.exit(exitCode);
 }

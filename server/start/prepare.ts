@@ -1,9 +1,11 @@
+import { eq } from "drizzle-orm";
+import type { Pool } from "pg";
 import { addPhoneDigests } from "../account/one-person";
+import { CannotStart } from "../base/cannot-start";
 import type { Settings } from "../base/settings";
 import { settleExpiredPayments } from "../commerce/payments";
 import { type Database, migrateDatabase, openDatabase } from "../database/connection";
-import { startLocalPostgres } from "../database/local-postgres";
-import { keyFingerprints } from "../database/schema";
+import { keyFingerprints, users } from "../database/schema";
 import { startSweeps } from "../database/sweep";
 import { deleteUnusedFiles } from "../files/unused-files";
 import { sendTextMessages } from "../messages/text-messages";
@@ -17,18 +19,10 @@ import { checkKeys } from "./key-check";
 import { SWEEP_CONNECTIONS } from "./processes";
 
 /** Makes the database ready for the processes that answer requests, and afterwards watches its deadlines. */
-export async function prepareDatabase(settings: Settings) {
-  const local = settings.databaseUrl ? null : await startLocalPostgres(settings.dataDir);
-  const databaseUrl = settings.databaseUrl ?? (local?.url as string);
-  const { db, pool } = openDatabase(databaseUrl, SWEEP_CONNECTIONS);
-  async function disconnect() {
-    await pool.end();
-    await local?.stop();
-  }
-  const howToSignIn = await fill(db, settings).catch(async (error) => {
-    await disconnect();
-    throw error;
-  });
+export async function prepareDatabase(settings: Settings & { databaseUrl: string }) {
+  const { db, pool } = openDatabase(settings.databaseUrl, SWEEP_CONNECTIONS);
+  await checkConnection(pool);
+  const howToSignIn = await fill(db, settings);
   const stopSweeps = startSweeps(db, [
     ...sweeps,
     deleteUnusedFiles(folderStorage(settings)),
@@ -36,10 +30,20 @@ export async function prepareDatabase(settings: Settings) {
     carryOutDeletions(folderStorage(settings)),
     sendTextMessages(settings),
   ]);
-  return { databaseUrl, howToSignIn, close: () => stopSweeps().then(disconnect) };
+  return { howToSignIn, close: () => stopSweeps().then(() => pool.end()) };
 }
 
-/** Returns how to sign in to the sample, where there is one. */
+async function checkConnection(pool: Pool) {
+  const client = await pool.connect().catch(({ message, code }) => {
+    const reason = message || code;
+    throw new CannotStart(
+      `No connection to the database (${reason}): correct DATABASE_URL, or start that database.`,
+    );
+  });
+  client.release();
+}
+
+/** Returns how to sign in to the sample, where there is one, or what is missing. */
 async function fill(db: Database, settings: Settings) {
   await bringUpToDate(db, settings);
   if (settings.production) {
@@ -48,7 +52,8 @@ async function fill(db: Database, settings: Settings) {
   }
   const howToSignIn = settings.production ? "" : await fillSample(db, settings);
   await createFirstAdministrator(db, settings);
-  return howToSignIn;
+  if (await db.query.users.findFirst({ where: eq(users.role, "admin") })) return howToSignIn;
+  return "There is no administrator: set ADMIN_PHONE and ADMIN_PASSWORD, and start again.";
 }
 
 /** Gives a database, whether new or of an earlier release, all that the present code counts on. */

@@ -4,6 +4,9 @@ import { openDatabase } from "../database/connection";
 import { buildApp } from "./app";
 import { connectionsOfEach } from "./processes";
 
+/** What a stop gives requests to end by themselves. A stranger on a slow line could take minutes. */
+const LAST_REPLIES_MS = 10_000;
+
 /** One of the processes that answer requests. It loads while the first process still prepares the database. */
 const settings = readSettings();
 // When the first process is gone meanwhile, this one ends by itself.
@@ -11,13 +14,19 @@ process.send?.("loaded", () => {});
 const [databaseUrl] = await once(process, "message");
 const { db, pool } = openDatabase(databaseUrl, connectionsOfEach(settings.processes));
 const app = await buildApp(db, settings, true);
-await app.listen({ port: settings.port, host: settings.host }).catch((error) => {
-  const isTaken = error.code === "EADDRINUSE";
-  console.error(isTaken ? `Port ${settings.port} is taken: end the other program or set PORT.` : error);
+const { port, host } = settings;
+await app.listen({ port, host }).catch((error) => {
+  const isElsewhere = ["EADDRNOTAVAIL", "ENOTFOUND", "EAI_AGAIN"].includes(error.code);
+  const reasons: Record<string, string> = {
+    EADDRINUSE: `Port ${port} is taken: end the other program or set PORT.`,
+    EACCES: `Port ${port} is for root only: set a PORT from 1024 up.`,
+  };
+  console.error(isElsewhere ? `HOST is no address of this machine: ${host}` : (reasons[error.code] ?? error));
   process.exit(1);
 });
 
 process.on("SIGTERM", async () => {
+  setTimeout(() => app.server.closeAllConnections(), LAST_REPLIES_MS);
   await app.close();
   await pool.end();
   process.exit(0);
