@@ -16,6 +16,11 @@ export default defineConfig({
       DATA_DIR: "test-results/journey-data",
       PROCESSES: "2",
       TRUST_PROXY: "127.0.0.1",
+      // A shell in which the real server has run still holds its settings.
+      NODE_ENV: "",
+      ENCRYPTION_KEY: "",
+      DIGEST_KEY: "",
+      PUBLIC_URL: "",
     },
     url: `${address}/health`,
     gracefulShutdown: { signal: "SIGTERM", timeout: 5000 },

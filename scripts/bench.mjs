@@ -1,7 +1,7 @@
 import { installChromium } from "./chromium.mjs";
 import { buildApp, installPackages } from "./prepare.mjs";
 
-installPackages();
+installPackages({ withTools: true });
 installChromium();
 buildApp();
 

@@ -7,10 +7,12 @@ import { appSources } from "./app-sources.mjs";
 process.chdir(join(import.meta.dirname, ".."));
 
 /** npm writes its own list into `node_modules` last, so that its age tells whether the packages are current. */
-export function installPackages() {
-  if (changedAt("node_modules/.package-lock.json") >= changedAt("package-lock.json")) return;
+export function installPackages({ withTools = false } = {}) {
+  const isCurrent = changedAt("node_modules/.package-lock.json") >= changedAt("package-lock.json");
+  // A production server goes without the tools for tests.
+  if (isCurrent && (!withTools || existsSync("node_modules/vitest"))) return;
   console.log("Installing packages");
-  runOrExit("npm", ["ci"]);
+  runOrExit("npm", ["ci", ...(withTools ? ["--include=dev"] : [])]);
 }
 
 export function buildApp() {

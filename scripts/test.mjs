@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { installChromium } from "./chromium.mjs";
 import { buildApp, installPackages } from "./prepare.mjs";
 
-installPackages();
+installPackages({ withTools: true });
 installChromium();
 rmSync("test-results", { recursive: true, force: true });
 
