@@ -90,7 +90,8 @@ const usersAmong = prepared((db) =>
   db
     .select(userReferenceColumns)
     .from(users)
-    .where(sql`${users.id} = ANY(${sql.placeholder("ids")})`)
+    // Hidden in a query of their own, the ids let PostgreSQL keep its plan.
+    .where(sql`${users.id} = ANY((SELECT ${sql.placeholder("ids")}::uuid[])::uuid[])`)
     .prepare("users_among"),
 );
 

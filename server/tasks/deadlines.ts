@@ -1,4 +1,5 @@
-import { and, eq, inArray, isNull, lte, or, type Placeholder, type SQL, sql } from "drizzle-orm";
+import { and, eq, inArray, isNull, or, type Placeholder, type SQL, sql } from "drizzle-orm";
+import type { PgColumn } from "drizzle-orm/pg-core";
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { APPEAL_TIME_OVER, RESUBMIT_TIME_OVER, standingAfter } from "../../rules/applications";
@@ -53,8 +54,14 @@ const beingApplied = new Map<Id<"user">, Promise<void>>();
 /** A sign-up whose own deadline has passed, or that of its dispute. */
 type Due = Awaited<ReturnType<typeof findDue>>[number];
 
-/** Few rows are due at any time, and an index holds them: the other conditions cost nothing. */
+/**
+ * Few rows are due at any time, and an index holds them: the other conditions cost nothing. Put as a range whose end
+ * the planner cannot see, the time lets PostgreSQL keep the plan of the prepared query, as making it takes longer than
+ * the query.
+ */
 function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
+  const isPast = (deadline: PgColumn) =>
+    sql`${deadline} BETWEEN '-infinity' AND (SELECT ${now}::timestamptz)`;
   const dueApplications = db
     .select({
       applicationId: applications.id,
@@ -63,7 +70,7 @@ function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
       dueAt: sql`${applications.dueAt}`.as("due"),
     })
     .from(applications)
-    .where(and(lte(applications.dueAt, now), concerning));
+    .where(and(isPast(applications.dueAt), concerning));
   const dueDisputes = db
     .select({
       applicationId: applications.id,
@@ -75,7 +82,7 @@ function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
     .innerJoin(applications, eq(applications.id, cases.applicationId))
     .where(
       and(
-        lte(cases.deadline, now),
+        isPast(cases.deadline),
         isNull(cases.decidedAt),
         eq(cases.type, "order_dispute"),
         inArray(sql`${cases.status}`, [...arguingStatuses]),
