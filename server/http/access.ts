@@ -129,10 +129,11 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
   if (!found) return null;
   const { lastSeenAt, createdAt, provedAt, ...user } = found;
   if (now.getTime() - lastSeenAt.getTime() > MARK_USE_EVERY_MS) {
+    // The app sends many reads at once: only the first one writes.
     await db
       .update(sessions)
       .set({ lastSeenAt: now, expiresAt: sessionExpiry(now) })
-      .where(eq(sessions.id, user.sessionId));
+      .where(and(eq(sessions.id, user.sessionId), eq(sessions.lastSeenAt, lastSeenAt)));
   }
   return { ...user, signedInAt: provedAt ?? createdAt };
 }
