@@ -10,6 +10,8 @@ import { limitOf } from "../http/asked";
 import { isOnOffer } from "./on-offer";
 import { taskColumns } from "./task-reply";
 
+const STEP_MS = 10_000;
+
 type HallQuery = Query<typeof ListTasks>;
 
 /** One page of the tasks on offer. However many there are, only the best of each run are looked at. */
@@ -17,8 +19,10 @@ export async function readHallPage(db: Database, query: HallQuery) {
   const { category, search, sort = "score" } = query;
   const size = limitOf(query);
   const last = query.before ? keysBefore(query.before, "rankedAt", "rank", "since") : undefined;
-  // Scores sink as time passes: all pages go by those of the first one's moment.
-  const rankedAt = last ? new Date(last.rankedAt) : clock.now();
+  // Scores sink as time passes: all pages go by those of one moment. First pages of the same ten seconds share theirs, so
+  // that their readers share the next pages too.
+  const now = clock.now().getTime();
+  const rankedAt = new Date(last?.rankedAt ?? now - (now % STEP_MS));
   const { rank, runs } = orders[sort](rankedAt);
   const keys = [...(rank ? [rank] : []), since, tasks.id];
   const fits = and(
