@@ -1,4 +1,4 @@
-import { and, count, eq, gt, inArray, max, type SQL, sql } from "drizzle-orm";
+import { and, count, eq, getTableColumns, gt, inArray, max, type SQL, sql } from "drizzle-orm";
 import type { ApplicationCounts, Id } from "../../contract/common";
 import type { OwnTask } from "../../contract/tasks";
 import { openStatuses } from "../../rules/applications";
@@ -27,6 +27,7 @@ export async function ownTaskReplies(
   const lastDay = gt(applications.createdAt, addHours(clock.now(), -HOURS_WITHOUT_SIGN_UPS));
   const rows = await db
     .select({
+      ...getTableColumns(tasks),
       ...taskColumns,
       open: openCounts(ofTask),
       signUpsLastDay: db.$count(applications, and(ofTask, lastDay)),

@@ -1,18 +1,50 @@
-import { getTableColumns } from "drizzle-orm";
 import type { TaskSnapshot } from "../../contract/tasks";
 import { isoOrNull } from "../base/clock";
 import { tasks, users } from "../database/schema";
 import { absoluteAddress, avatarAddress } from "../http/picture-address";
 
+/** What everybody may see of a task. The other half of its columns is its publisher's. */
+const termColumns = {
+  id: tasks.id,
+  version: tasks.version,
+  status: tasks.status,
+  publisherId: tasks.publisherId,
+  benefits: tasks.benefits,
+  title: tasks.title,
+  category: tasks.category,
+  bountyName: tasks.bountyName,
+  content: tasks.content,
+  unitRewardMicros: tasks.unitRewardMicros,
+  totalSlots: tasks.totalSlots,
+  availableSlots: tasks.availableSlots,
+  completedCount: tasks.completedCount,
+  submitLimitMinutes: tasks.submitLimitMinutes,
+  reviewLimitMinutes: tasks.reviewLimitMinutes,
+  quickLimitMinutes: tasks.quickLimitMinutes,
+  quickReview: tasks.quickReview,
+  repeatMode: tasks.repeatMode,
+  repeatMax: tasks.repeatMax,
+  hideSameProject: tasks.hideSameProject,
+  createdAt: tasks.createdAt,
+  approvedAt: tasks.approvedAt,
+  refreshedAt: tasks.refreshedAt,
+  toppedUntil: tasks.toppedUntil,
+  recommendationUntil: tasks.recommendationUntil,
+};
+
 /** What a task's reply is made of: select it `from(tasks).innerJoin(users, eq(users.id, tasks.publisherId))`. */
 export const taskColumns = {
-  ...getTableColumns(tasks),
+  ...termColumns,
+  projectKey: tasks.projectKey,
   publisherPublicId: users.publicId,
   publisherDisplayName: users.displayName,
   publisherAvatarId: users.avatarId,
 };
 
-export type TaskRow = typeof tasks.$inferSelect & {
+type TaskTerms = Pick<typeof tasks.$inferSelect, keyof typeof termColumns>;
+
+export type TaskRow = TaskTerms & {
+  projectKey: string;
   publisherPublicId: string;
   publisherDisplayName: string;
   publisherAvatarId: string | null;
@@ -31,7 +63,7 @@ export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures)
 }
 
 /** A task without its publisher's name and picture: what a sign-up keeps of it. */
-export function taskTerms(task: typeof tasks.$inferSelect, origin: string, qrPictures: QrPictures) {
+export function taskTerms(task: TaskTerms, origin: string, qrPictures: QrPictures) {
   const { content } = task;
   return {
     id: task.id,
