@@ -1,11 +1,18 @@
 import { NICKNAME_LENGTH_FAULT } from "../contract/choices";
 import { asRead } from "./visible-text";
 
+/** What the platform, its staff and its notices go by. A newcomer is called "榕帆用户_5821". */
+const platformWords =
+  /榕帆(?!用户\d{4}$)|官方|客服|平[台臺]|系[统統]|管理[员員]|[运運][营營][团團][队隊]|[财財][务務](?!自由)/;
+
 /** Why nobody may go by this name; null when anybody may. */
 export function nicknameFault(name: string): string | null {
   const read = asRead(name);
   if (read === "") return NICKNAME_LENGTH_FAULT;
   // Single strokes count as letters, but nicknames use them as dots and bars.
   const withoutPunctuation = read.replace(/[\p{P}\p{S}丶丨丿灬ー]/gu, "");
-  return /官方|客服|管理员|\d{7}/.test(withoutPunctuation) ? "昵称不能冒充平台身份或包含联系方式" : null;
+  if (platformWords.test(withoutPunctuation) || /\d{7}/.test(withoutPunctuation))
+    return "昵称不能冒充平台身份或包含联系方式";
+  // Six could be another's user number.
+  return /\d{6}/.test(withoutPunctuation) ? "昵称中的数字不能连续超过5位" : null;
 }

@@ -59,6 +59,9 @@ test("a task is found by id, number, title and publisher, its case by its number
   const { total, groups } = await get(`/search?q=${publisher.publicId}`);
   expect(total).toBe(3);
   expect((await get(`/search?q=${publisher.id}`)).groups).toEqual(groups);
+  // Such a name could be given in the first release.
+  await server.newUser({ displayName: `小榕${publisher.publicId}` });
+  expect((await get(`/search?q=${publisher.publicId}`)).groups.users).toEqual(groups.users);
   expect(JSON.stringify([groups.tasks, groups.violationCases])).not.toContain(groups.users[0].phone);
   expect((await get(`/search?q=${groups.violationCases[0].caseNo}`)).groups.violationCases).toHaveLength(1);
 });
