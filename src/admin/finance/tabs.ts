@@ -2,7 +2,8 @@ import type { Period } from "../../../contract/admin/lists";
 import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../backend/api";
 import { html, type Markup } from "../../common/markup";
-import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";
+import { dotted } from "../../shell/dotted";
+import { exactCents, exactMicros, periodOf, userLine } from "../frame/exact-texts";
 import { amount, cardHead, coded, rowButton, table, twoLines } from "../frame/parts";
 import { json, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
@@ -42,7 +43,7 @@ export async function readTab(filters: Filters): Promise<{ content: Markup; tota
 function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
   const rows = items.map((entry) => [
     timeText(entry.createdAt),
-    userText(entry.user),
+    userLine(entry.user),
     coded(entry.kind),
     amount(exactCents(entry.amountCents)),
     amount(exactCents(entry.frozenDeltaCents)),
@@ -62,10 +63,10 @@ const orderWords: Partial<Record<string, string>> = { pending: "待支付" };
 function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) {
   const rows = items.map(({ productSnapshot: bought, ...order }) => [
     timeText(order.createdAt),
-    userText(order.user),
+    userLine(order.user),
     [html`<b>${order.productName}</b><br>`, coded(order.productType)],
     amount(exactCents(order.amountCents)),
-    [coded(order.paymentMethod), " · ", coded(order.status, orderWords[order.status])],
+    dotted(coded(order.paymentMethod), coded(order.status, orderWords[order.status])),
     twoLines(
       `商品 v${bought.version}`,
       `数量 ${bought.quantity} · 时长 ${bought.durationDays ?? 0} 天 · 权益 v${order.benefitVersion ?? 0}`,
@@ -78,7 +79,7 @@ function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) 
 function payments({ items, total }: ReplyOf<"GET /admin/finance/payment-orders">) {
   const rows = items.map((payment) => [
     timeText(payment.createdAt),
-    userText(payment.user),
+    userLine(payment.user),
     coded(payment.orderType),
     amount(exactCents(payment.amountCents)),
     twoLines(payment.provider, payment.providerOrderId ?? "未生成"),

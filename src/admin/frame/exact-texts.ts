@@ -1,4 +1,5 @@
 import type { AdminUserRef, Period } from "../../../contract/admin/lists";
+import { dotted } from "../../shell/dotted";
 
 /** From the digits alone, so that no sum is too large to be exact. */
 function exactYuan(value: number | string, decimals: number): string {
@@ -10,10 +11,16 @@ function exactYuan(value: number | string, decimals: number): string {
 export const exactCents = (cents: number | string) => exactYuan(cents, 2);
 export const exactMicros = (micros: string) => exactYuan(micros, 6);
 
+const partsOf = ({ displayName, publicId, phoneMasked }: AdminUserRef) => [
+  displayName || "未命名",
+  `ID ${publicId}`,
+  ...(phoneMasked ? [phoneMasked] : []),
+];
+
 /** "陈予安 · ID 100286 · 138****0001" */
-export function userText({ displayName, publicId, phoneMasked }: AdminUserRef): string {
-  return `${displayName || "未命名"} · ID ${publicId}${phoneMasked ? ` · ${phoneMasked}` : ""}`;
-}
+export const userText = (user: AdminUserRef) => partsOf(user).join(" · ");
+/** The same where it may need a second line */
+export const userLine = (user: AdminUserRef) => dotted(...partsOf(user));
 
 /** "陈予安 (100286)" */
 export const actorText = (actor: Pick<AdminUserRef, "displayName" | "publicId"> | null) =>

@@ -10,7 +10,7 @@ import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { closeDrawer, type Drawer, openDetailDrawer, openDrawer } from "../frame/drawer";
 import { actionForm, readAgainIfRefused } from "../frame/editors";
-import { actorText, userText } from "../frame/exact-texts";
+import { actorText, userLine, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, coded, firstPage, listOr, recordPager, row, table } from "../frame/parts";
@@ -55,7 +55,7 @@ function filters({ q, type }: Filters) {
 
 function cellsOf({ user, userStatus, type, quantity, updatedAt }: Stock, position: number) {
   return [
-    userText(user),
+    userLine(user),
     coded(userStatus),
     toolNames[type],
     html`<b>${quantity}</b>${type === "top" && " 小时"}`,

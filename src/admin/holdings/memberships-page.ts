@@ -10,7 +10,7 @@ import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { closeDrawer, openDetailDrawer, openDrawer, shownDrawer } from "../frame/drawer";
 import { actionForm, dateAndTime, readAgainIfRefused, wholeNumber } from "../frame/editors";
-import { actorText, instantOf, userText } from "../frame/exact-texts";
+import { actorText, instantOf, userLine, userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, options, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, coded, firstPage, listOr, recordPager, table, twoLines } from "../frame/parts";
@@ -65,7 +65,7 @@ function cellsOf(membership: Membership, position: number) {
   const { user, status, userStatus, planId, benefitConfigVersion, startsAt, expiresAt, revision } =
     membership;
   return [
-    userText(user),
+    userLine(user),
     [coded(status, standings[status]), html`<small>账号 ${userStatus}</small>`],
     [
       html`<b>${coded(planId, membershipPlans.value.find((plan) => plan.planId === planId)?.name)}</b>`,

@@ -4,6 +4,7 @@ import { taskDisplayNo } from "../../../rules/task-number";
 import type { Action } from "../../backend/actions";
 import { api } from "../../backend/api";
 import { html, type MarkupValue } from "../../common/markup";
+import { actorText } from "../frame/exact-texts";
 import { facts, pictures } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
@@ -39,8 +40,8 @@ function appealCard(appeal: Appeal) {
 
 function sharedDevice({ inviter, others, heldCents }: NonNullable<Appeal["device"]>) {
   return facts({
-    邀请人: whoText(inviter),
-    同设备其他账号: others.map(whoText).join("、") || "无",
+    邀请人: actorText(inviter),
+    同设备其他账号: others.map(actorText).join("、") || "无",
     暂缓发放的奖励: yuan(heldCents),
   });
 }

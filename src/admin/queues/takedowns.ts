@@ -5,6 +5,7 @@ import { api, type ReplyOf } from "../../backend/api";
 import { refresh } from "../../backend/remote";
 import { html } from "../../common/markup";
 import { caseTexts } from "../../publisher/violation";
+import { dotted } from "../../shell/dotted";
 import { bestTasks } from "../../tasks/tasks";
 import { fieldsOf, saveButton } from "../frame/editors";
 import { textsOf } from "../frame/forms";
@@ -58,7 +59,7 @@ function caseCard({
   return queueCard(
     html`data-case="${id}"`,
     `任务违规 · ${title}`,
-    html`<p class="fine">${reason} · 状态 ${coded(status, caseTexts[status])}<br>${caseNo} · ${code}<br>平台处置：${penalty}</p>`,
+    html`<p class="fine">${dotted(reason, html`状态 ${coded(status, caseTexts[status])}`)}${caseNo} · ${code}<br>平台处置：${penalty}</p>`,
     waits && taskTerms(task),
     submissions.map(statementRow),
   );

@@ -5,6 +5,7 @@ import { api } from "../../backend/api";
 import { isRefusal } from "../../backend/api-error";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
+import { dotted } from "../../shell/dotted";
 import { coded, facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
@@ -35,7 +36,7 @@ function withdrawalCard({
   return queueCard(
     html`data-case="${id}"`,
     `提现 ${yuan(payoutCents)}`,
-    html`<p class="fine">${whoText(user)} · ${coded(status, words[status])} · ${timeText(createdAt)}</p>`,
+    html`<p class="fine">${dotted(whoText(user), coded(status, words[status]), timeText(createdAt))}</p>`,
     facts({
       申请: `${wallet} ${yuan(amountCents)} · 手续费 ${yuan(feeCents)}`,
       ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),
