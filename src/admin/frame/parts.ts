@@ -60,7 +60,7 @@ export function facts(lines: Record<string, MarkupValue>): Markup {
 export function table(columns: string[], rows: MarkupValue[][], emptyText: string): Markup {
   const lines = rows.map(
     (cells) =>
-      html`<tr>${cells.map((cell, position) => html`<td data-column="${columns[position]}">${cell}</td>`)}</tr>`,
+      html`<tr>${cells.map((cell, position) => html`<td data-column="${columns[position]}"><div>${cell}</div></td>`)}</tr>`,
   );
   const isEmpty = rows.length === 0;
   return html`<div class="kvl-ops-table-wrap" tabindex="0" role="group" aria-label="列表"><table class="kvl-admin-table ${isEmpty ? "none" : columns[columns.length - 1] === "操作" && "with-actions"}">
