@@ -32,7 +32,7 @@ function thenReading(
 /** The request does not name the day: a key left from yesterday would only bring yesterday's answer. */
 async function claimMission({ realBenefit: id = "" }: DOMStringMap) {
   const { benefit } = await keyedWrite(
-    { prefix: "benefit", scope: [id, today()], name: "奖励领取" },
+    { prefix: "benefit", scope: [[id, today()]], name: "奖励领取" },
     (idempotencyKey) => api("POST /benefits/:id/claim", { id, body: { idempotencyKey } }),
   );
   takeMission(benefit);
@@ -42,7 +42,7 @@ async function claimMission({ realBenefit: id = "" }: DOMStringMap) {
 async function claimMilestone({ realGrowth }: DOMStringMap) {
   const targetCount = Number(realGrowth);
   await keyedWrite(
-    { prefix: "growth", scope: [targetCount, thisMonth()], name: "奖励领取" },
+    { prefix: "growth", scope: [[targetCount, thisMonth()]], name: "奖励领取" },
     (idempotencyKey) =>
       api("POST /growth-rewards/:targetCount/claim", { targetCount, body: { idempotencyKey } }),
   );
