@@ -6,11 +6,26 @@ import { phones } from "../server/starting-data/sample";
 import { openTab } from "./helpers/journey";
 import { signIn } from "./helpers/people";
 
-test("the page opened from the phone's own files signs in and shows the hall", async ({ page, baseURL }) => {
+test("the page opened from the phone's own files signs in and shows the hall, with and without storage", async ({
+  page,
+  baseURL,
+}) => {
   const file = pathToFileURL(resolve("dist/index.html"));
-  await signIn(page, phones.worker, `${file}?api=${baseURL}/api/v1`);
-  await openTab(page, "任务大厅");
-  await expect(page.locator("#hallTasks").getByRole("button", { name: "给菜谱提意见" })).toBeVisible();
+  const useHall = async () => {
+    await signIn(page, phones.worker, `${file}?api=${baseURL}/api/v1`);
+    await openTab(page, "任务大厅");
+    await expect(page.locator("#hallTasks").getByRole("button", { name: "给菜谱提意见" })).toBeVisible();
+  };
+  await useHall();
+  await page.addInitScript(() => {
+    const get = () => {
+      throw new DOMException("Access is denied for this document.", "SecurityError");
+    };
+    for (const name of ["localStorage", "sessionStorage", "indexedDB"]) {
+      Object.defineProperty(window, name, { get });
+    }
+  });
+  await useHall();
 });
 
 test("script and styles come as the build compressed them, and a second visit asks for the page alone", async ({

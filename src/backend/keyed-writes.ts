@@ -233,12 +233,12 @@ function release(id: string) {
 }
 
 function save() {
-  store(KEPT_KEY, JSON.stringify(kept), sessionStorage);
+  store(KEPT_KEY, JSON.stringify(kept), "sessionStorage");
 }
 
 /** Earlier releases kept neither name nor time nor wish. */
 function readKept(): Record<string, KeptWrite> {
-  const stored = Object.entries<KeptWrite>(Object(readStoredJson(KEPT_KEY, sessionStorage)));
+  const stored = Object.entries<KeptWrite>(Object(readStoredJson(KEPT_KEY, "sessionStorage")));
   const defaults = { name: "操作", wish: "", at: 0 };
   return Object.fromEntries(
     stored.filter(([, write]) => write?.key).map(([id, write]) => [id, { ...defaults, ...write }]),

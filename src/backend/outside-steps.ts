@@ -115,11 +115,11 @@ async function checkNow() {
 
 function keep(next: OutsideStep[]) {
   steps = next;
-  store(KEY, steps.length ? JSON.stringify(steps) : null, sessionStorage);
+  store(KEY, steps.length ? JSON.stringify(steps) : null, "sessionStorage");
 }
 
 function readSteps(): OutsideStep[] {
-  const stored = readStoredJson(KEY, sessionStorage);
+  const stored = readStoredJson(KEY, "sessionStorage");
   return Array.isArray(stored) ? stored.filter(isStep) : [];
 }
 

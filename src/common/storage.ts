@@ -1,24 +1,29 @@
-/** Storage may be full or switched off: then a preference lasts as long as the page. */
-export function readStored(key: string, storage: Storage = localStorage): string | null {
+type Place = "localStorage" | "sessionStorage";
+
+/*
+ * Storage may be full or refused: then a preference lasts as long as the page. Where it is refused, a browser throws
+ * as soon as it is named.
+ */
+export function readStored(key: string, place: Place = "localStorage"): string | null {
   try {
-    return storage.getItem(key);
+    return window[place].getItem(key);
   } catch {
     return null;
   }
 }
 
-export function store(key: string, value: string | null, storage: Storage = localStorage) {
+export function store(key: string, value: string | null, place: Place = "localStorage") {
   try {
-    if (value === null) storage.removeItem(key);
-    else storage.setItem(key, value);
+    if (value === null) window[place].removeItem(key);
+    else window[place].setItem(key, value);
   } catch {
     // see above
   }
 }
 
-export function readStoredJson(key: string, storage: Storage = localStorage): unknown {
+export function readStoredJson(key: string, place: Place = "localStorage"): unknown {
   try {
-    return JSON.parse(readStored(key, storage) ?? "null");
+    return JSON.parse(readStored(key, place) ?? "null");
   } catch {
     return null;
   }

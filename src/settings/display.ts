@@ -24,7 +24,7 @@ export function switchLargeFont() {
 /** Only what is kept for display. Drafts and the sign-in lie elsewhere. */
 export async function clearCache() {
   endDiscoverSearch();
-  store("korvel-ui-scroll-v1", null, sessionStorage);
+  store("korvel-ui-scroll-v1", null, "sessionStorage");
   try {
     const own = (await caches.keys()).filter((name) => /korvel|workbox/i.test(name));
     await Promise.all(own.map((name) => caches.delete(name)));

@@ -48,11 +48,11 @@ export const forgetPublisherRecharge = () => remember(null);
 
 function remember(next: PublisherRecharge | null) {
   pending = next;
-  store(KEY, next && JSON.stringify(next), sessionStorage);
+  store(KEY, next && JSON.stringify(next), "sessionStorage");
 }
 
 function readPending(): PublisherRecharge | null {
-  const stored = readStoredJson(KEY, sessionStorage) as Partial<PublisherRecharge> | null;
+  const stored = readStoredJson(KEY, "sessionStorage") as Partial<PublisherRecharge> | null;
   if (stored?.source !== "publisher") return null;
   const { requiredAmount, currentBalance } = stored;
   return {

@@ -16,11 +16,11 @@ export const waitingForm = () => waiting;
 
 export function letFormWait(form: { type: WalletType; mode: string } | null) {
   waiting = checked(form);
-  store(KEY, waiting && JSON.stringify(waiting), sessionStorage);
+  store(KEY, waiting && JSON.stringify(waiting), "sessionStorage");
 }
 
 function readWaiting() {
-  return checked(readStoredJson(KEY, sessionStorage) as { type: unknown; mode: unknown } | null);
+  return checked(readStoredJson(KEY, "sessionStorage") as { type: unknown; mode: unknown } | null);
 }
 
 function checked(form: { type: unknown; mode: unknown } | null): WaitingForm | null {
