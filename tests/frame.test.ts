@@ -30,6 +30,10 @@ test("what is opened last lies on top, and the browser's back and Escape close i
   await page.keyboard.press("Enter");
   await expect(page.getByLabel("输入消息")).toHaveValue("还没写完");
   await expect(page.locator("#detail")).toHaveAttribute("inert");
+  // On its side, the phone is as wide as a small window.
+  await page.setViewportSize({ width: 844, height: 390 });
+  await expect.poll(async () => (await page.locator(".app").boundingBox())?.width).toBe(844);
+  await page.setViewportSize({ width: 390, height: 844 });
   await page.keyboard.press("Escape");
   await page.goBack();
   await expect.poll(() => inFront(page)).toBe("hall");

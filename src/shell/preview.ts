@@ -1,4 +1,4 @@
-/** On a wide view the app stands as a phone in the middle of the window, scaled down where it must be. */
+/** In a large view the app stands as a phone in the middle of the window, scaled down where it must be. */
 const WIDTH = 390;
 const HEIGHT = 844;
 const GUTTER = 36;
@@ -10,7 +10,8 @@ export function startPreview() {
 
 function syncDesktopPreview() {
   const { style } = document.documentElement;
-  if (window.innerWidth < 700) {
+  // As in frame.css. A phone on its side is wide, and so is a window that is zoomed in to be read.
+  if (window.innerWidth < 700 || window.innerHeight < 600) {
     for (const name of ["scale", "stage-width", "stage-height"]) style.removeProperty(`--preview-${name}`);
     return;
   }
