@@ -55,6 +55,7 @@ export type LedgerDetail = {
 };
 
 export const LedgerEntry = Type.Object({
+  id: idOf<"ledgerEntry">(),
   kind: Type.String(),
   wallet_type: WalletType,
   amount_cents: Cents,

@@ -196,8 +196,17 @@ test("each wallet's lists explain its own balance, however long they are", async
   await decide(page, "withdrawals", person, { decision: "reject", reason: "收款账户姓名不符" });
   await person.post("/wallet/withdrawals", { walletType: "bounty", amount: "30", bindingId });
   await person.post("/wallet/transfers/income-to-bounty", { amount: "12.34" });
+  // Only the rows near the view stand in the page.
   const sum = async () => {
-    const amounts = await records(page).locator(".money").allTextContents();
+    const amounts = await records(page).evaluate(async (list) => {
+      const read: string[] = [];
+      for (let stretch = list.firstElementChild; stretch; stretch = stretch.nextElementSibling) {
+        stretch.scrollIntoView();
+        await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+        read.push(...[...stretch.querySelectorAll(".money")].map((amount) => amount.textContent ?? ""));
+      }
+      return read;
+    });
     return amounts.reduce((total, text) => total + Number.parseFloat(text), 0).toFixed(2);
   };
 

@@ -64,6 +64,7 @@ export function accountReply(wallet: typeof wallets.$inferSelect): WalletAccount
 const transferTexts = { income: "转入悬赏钱包 · 免手续费", bounty: "由收益钱包转入 · 免手续费" };
 
 function entryReply({
+  id,
   kind,
   wallet,
   taskId,
@@ -72,6 +73,7 @@ function entryReply({
   ...entry
 }: typeof ledger.$inferSelect): LedgerEntry {
   return {
+    id,
     kind,
     wallet_type: wallet,
     amount_cents: kind === "withdrawal_paid" ? entry.frozenDeltaCents : entry.amountCents,

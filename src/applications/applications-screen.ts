@@ -39,7 +39,7 @@ import {
 } from "./application-texts";
 import { applicationsPage, showAnotherList } from "./applications-page";
 import { openBrowsingHistory } from "./browsing-history";
-import { paidApplications } from "./past-applications";
+import { paidApplications, paidRows } from "./past-applications";
 import { givenStars, openRating, startRatingDialog } from "./rating-dialog";
 
 /** 我的报名: the worker's sign-ups by status. */
@@ -49,6 +49,8 @@ export function startApplicationsPage() {
   const page = byId("applicationsPage");
   const body = byId("applicationsPageBody");
   applicationsPage.start();
+  drawsItself(page, () => paidRows.fill(body));
+  body.addEventListener("scroll", () => paidRows.follow(body), { passive: true });
   drawsItself(page, writeCountdowns);
   everySecond(page, writeCountdowns);
   startApplicationDialogs();
@@ -116,10 +118,11 @@ export async function showApplication(id: string) {
     tab = status;
     redrawNow();
     await refresh(isOpen(application) ? ownApplications : paidApplications);
-    if (isStillHere())
-      document
-        .querySelector(`[data-application-card="${application.id}"]`)
-        ?.scrollIntoView({ block: "nearest" });
+    if (!isStillHere()) return;
+    const card = () => document.querySelector(`[data-application-card="${application.id}"]`);
+    const position = withStatus(status).findIndex((listed) => listed.id === application.id);
+    if (!card()) paidRows.reach(byId("applicationsPageBody"), position);
+    card()?.scrollIntoView({ block: "nearest" });
   } catch (error) {
     notify(statusMessage(error));
   }
@@ -156,9 +159,13 @@ function statusTabs(): Markup {
 function statusList(): Markup {
   const shown = withStatus(tab);
   return html`<header class="head"><span><h2>${statuses[tab]}任务</h2><small>报名、提交、审核和奖励状态集中管理</small></span><small>共 ${countOf(tab)} 个</small></header>
-${shown.length > 0 ? shown.map(card) : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`}
+${shown.length > 0 ? cards(shown) : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`}
 ${tab === "completed" && moreOf(paidApplications)}`;
 }
+
+/** Only what has been paid may be thousands. */
+const cards = (shown: ServerApplication[]) =>
+  tab === "completed" ? html`<div class="long-cards">${paidRows.places(shown, card)}</div>` : shown.map(card);
 
 function withStatus(status: Status) {
   if (status === "completed") return paidApplications.items;

@@ -3,11 +3,15 @@ import { applicationStatuses } from "../../contract/statuses";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
 import { remote } from "../backend/remote";
+import { longList } from "../shell/long-list";
 import { endings } from "./application-texts";
 
+export const paidRows = longList();
+
 /** Sign-ups that are over. They are read when their list is looked at. */
-export const paidApplications = paged(({ before }) =>
-  api("GET /applications/mine", { query: { status: ["approved"], before } }),
+export const paidApplications = paged(
+  ({ before }) => api("GET /applications/mine", { query: { status: ["approved"], before } }),
+  paidRows.rowsInSight,
 );
 
 export const closedAt = ({ reviewedAt, registeredAt }: ServerApplication) => reviewedAt ?? registeredAt;

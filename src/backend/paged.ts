@@ -32,15 +32,43 @@ export interface Paged<P extends Page> {
   forget: () => void;
 }
 
-/** `paged(({ before }) => api("GET /conversations", { query: { before } }))` */
-export function paged<P extends Page>(ask: (from: From) => Promise<P>): Paged<P> {
+/**
+ * `paged(({ before }) => api("GET /conversations", { query: { before } }))`
+ *
+ * With `rowsInSight`, for a list that may be thousands of rows long, only the first page and those in sight are read
+ * anew. Its rows must come by descending `id`, by which it is paged.
+ */
+export function paged<P extends Page>(
+  ask: (from: From) => Promise<P>,
+  rowsInSight?: () => { first: number; last: number },
+): Paged<P> {
   const pages = remote<P[]>(readAnew, []);
   let more: { after: P[]; done: Promise<void>; problem?: string } | undefined;
 
-  async function readAnew() {
+  async function readAnew(): Promise<P[]> {
+    const known = pages.value;
+    if (rowsInSight && known.length > 1) {
+      const { first, last } = rowsInSight();
+      const isInSight = (at: number) =>
+        after(known.slice(0, at)).offset <= last && after(known.slice(0, at + 1)).offset > first;
+      return Promise.all(
+        known.map((page, at) => (at === 0 || isInSight(at) ? readOneAnew(known, at) : page)),
+      );
+    }
     const read = [await ask(after([]))];
     while (read.length < pages.value.length && hasMore(read)) read.push(await ask(after(read)));
     return read;
+  }
+
+  /** It still ends where the next page begins, however many rows have come or gone. */
+  async function readOneAnew(known: P[], at: number): Promise<P> {
+    const { before: end } = after(known.slice(0, at + 1));
+    const first = await ask(after(known.slice(0, at)));
+    if (!end || at === known.length - 1) return first;
+    const read = [first];
+    while ((after(read).before ?? end) > end) read.push(await ask(after(read)));
+    const items = read.flatMap((page) => page.items).filter((item) => (item as { id: string }).id >= end);
+    return { ...first, items, nextBefore: end };
   }
 
   async function readNext(known: P[]) {

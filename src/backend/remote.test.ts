@@ -57,3 +57,24 @@ test("a list is read on once, tried again after a failure, and keeps its length 
   await list.read();
   expect([list.items, list.hasMore]).toEqual([[0, 1, 2, 3], false]);
 });
+
+test("of a long list the first page and the rows in sight are read anew, and no row is doubled or lost", async () => {
+  const ids = (from: number, to: number) =>
+    Array.from({ length: from - to + 1 }, (_, step) => ({ id: String(from - step) }));
+  let all = ids(59, 20);
+  const ask = vi.fn(async ({ before = "99" }) => {
+    const items = all.filter(({ id }) => id < before).slice(0, 10);
+    const last = items[9]?.id ?? null;
+    return { items, nextBefore: last === all[all.length - 1]?.id ? null : last };
+  });
+  const list = paged(ask, () => ({ first: 21, last: 24 }));
+  for (const read of [list.read, list.readMore, list.readMore, list.readMore]) await read();
+  expect([list.items, list.hasMore]).toEqual([all, false]);
+
+  // Twelve have come on top; of those in sight one is gone.
+  all = [...ids(71, 60), ...all.filter(({ id }) => id !== "35")];
+  ask.mockClear();
+  await list.read();
+  expect(list.items).toEqual(all);
+  expect(ask.mock.calls.map(([{ before }]) => before)).toEqual([undefined, "40", "62", "52"]);
+});

@@ -18,6 +18,7 @@ export function sampleWallet(): Wallet {
     amount_cents: number,
     detail: LedgerEntry["detail"],
   ): LedgerEntry => ({
+    id: newId<"ledgerEntry">(),
     kind,
     wallet_type: kind.includes("reward") ? "income" : "bounty",
     amount_cents,

@@ -146,6 +146,7 @@ export function payFromBounty(kind: string, cents: number, about: About) {
 function book(wallet_type: WalletType, kind: string, amount_cents: number, about: About) {
   wallet().account[`${wallet_type}_balance_cents`] += amount_cents;
   wallet().ledger.unshift({
+    id: newId<"ledgerEntry">(),
     kind,
     wallet_type,
     amount_cents,

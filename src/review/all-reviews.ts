@@ -50,7 +50,7 @@ function drawList(board: ReviewBoard): Markup {
   return html`<p class="note"><span>${DEADLINE_NOTE}</span><span class="review-waiting">${countOf(board.counts(), "pending")} 条待审核</span></p>
 <header class="head"><h2>${groups[board.group].label}提交</h2><small>逐项核对证据、提交说明与报名时间</small></header>
 ${hasWaiting(board) && html`<p class="review-note">勾选后可批量通过；驳回必须填写具体原因</p>`}
-<div class="review-cards">${drawRows(board, (submission) => card(board, submission), empty)}</div>`;
+<div class="long-cards">${drawRows(board, (submission) => card(board, submission), empty)}</div>`;
 }
 
 function bulkBar(board: ReviewBoard): Markup | undefined {

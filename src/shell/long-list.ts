@@ -31,6 +31,8 @@ export function longList() {
     const stretches = stretchesIn(scroller);
     inSight = Math.max(0, Math.min(inSight, stretches.length - 1));
     stretches.forEach(drawStretch);
+    // It may have been scrolled, or have become shorter, while another list stood in its place.
+    follow(scroller);
   }
 
   function drawStretch(stretch: HTMLElement, at: number) {
@@ -59,7 +61,15 @@ export function longList() {
     });
   }
 
-  return { places, fill, follow };
+  /** Brings a row into view that does not stand in the page. */
+  function reach(scroller: HTMLElement, row: number) {
+    stretchesIn(scroller)[Math.floor(row / ROWS_A_STRETCH)]?.scrollIntoView();
+    follow(scroller);
+  }
+
+  const rowsInSight = () => ({ first: inSight * ROWS_A_STRETCH, last: (inSight + 2) * ROWS_A_STRETCH - 1 });
+
+  return { places, fill, follow, reach, rowsInSight };
 }
 
 const stretchesIn = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElement>("[data-stretch]")];

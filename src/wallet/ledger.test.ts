@@ -5,6 +5,7 @@ import { ledgerMeta, ledgerRecord } from "./ledger";
 import { mergeTaskPublishLedger } from "./publish-payments";
 
 const entry = (values: Partial<LedgerEntry>): LedgerEntry => ({
+  id: "0191b7a2-bbbb" as Id<"ledgerEntry">,
   kind: "task_adjust",
   wallet_type: "bounty",
   amount_cents: 0,

@@ -5,7 +5,7 @@ import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import { ledgerRecord, type WalletRecord, withdrawalRecord } from "./ledger";
 import { mergeTaskPublishLedger } from "./publish-payments";
-import { balanceText, type ListName, lists } from "./wallet";
+import { balanceText, type ListName, lists, walletRows } from "./wallet";
 
 export const walletTabs = [
   { name: "income", type: "income", list: "ledger", label: "收益明细" },
@@ -56,23 +56,15 @@ const overviews = {
 const tabButton = (name: string, label: string, isCurrent: boolean) =>
   html`<button type="button" class="${isCurrent && "on"}" data-wallet-tab="${name}" aria-pressed="${isCurrent ? "true" : "false"}">${label}</button>`;
 
-/** Years of entries stand in pieces, so that the browser can pass over those out of sight. */
-const PIECE = 20;
-
 function records(type: WalletType, list: ListName) {
   const { ledger, withdrawals } = lists[type];
-  const rows =
-    list === "ledger"
-      ? mergeTaskPublishLedger(ledger.items).map(ledgerRecord)
-      : withdrawals.items.map(withdrawalRecord);
-  if (rows.length === 0) {
+  if (lists[type][list].items.length === 0) {
     const howItFills = list === "ledger" ? overviews[type].howItFills : "申请提现后，在这里查看进度";
     return html`<p class="empty">暂时没有相关记录<br>${howItFills}</p>`;
   }
-  const pieces = Array.from({ length: Math.ceil(rows.length / PIECE) }, (_, position) =>
-    rows.slice(position * PIECE, (position + 1) * PIECE),
-  );
-  return html`${pieces.map((piece) => html`<div class="wallet-piece">${piece.map(recordRow)}</div>`)}`;
+  return list === "ledger"
+    ? walletRows.places(mergeTaskPublishLedger(ledger.items), (entry) => recordRow(ledgerRecord(entry)))
+    : walletRows.places(withdrawals.items, (withdrawal) => recordRow(withdrawalRecord(withdrawal)));
 }
 
 const icons: Record<string, string> = {

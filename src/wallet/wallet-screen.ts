@@ -8,13 +8,13 @@ import { byId, onInside } from "../common/dom";
 import { wholeYuan } from "../common/typed-amounts";
 import { openEntry } from "../shell/entries";
 import { topLayer } from "../shell/layers";
-import { redrawNow } from "../shell/redraw";
+import { drawsItself, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import type { View } from "../shell/views";
 import { chooseMethod, type PayoutMethod } from "./payout-methods";
 import { awaitPublisherRecharge, finishPublisherRecharge } from "./publisher-recharge";
 import { letFormWait, waitingForm } from "./waiting-form";
-import { balanceCents, type ListName, lists, wallet } from "./wallet";
+import { balanceCents, type ListName, lists, wallet, walletRows } from "./wallet";
 import { type Form, type FormKind, formKinds } from "./wallet-forms";
 import { walletOverview, walletTabs } from "./wallet-overview";
 import { walletPage } from "./wallet-page";
@@ -22,6 +22,8 @@ import { walletPage } from "./wallet-page";
 export function startWalletPage() {
   walletPage.start();
   const body = byId("walletPageBody");
+  drawsItself(byId("walletPage"), () => walletRows.fill(body));
+  body.addEventListener("scroll", () => walletRows.follow(body), { passive: true });
   onInside(body, "click", "[data-wallet-tab]", ({ dataset }) => {
     const tab = walletTabs.find(({ name }) => name === dataset.walletTab);
     if (tab) openWalletPage(tab.type, tab.list);

@@ -3,6 +3,7 @@ import { yuanText } from "../../rules/money";
 import { api } from "../backend/api";
 import { paged } from "../backend/paged";
 import { remote } from "../backend/remote";
+import { longList } from "../shell/long-list";
 
 /** The balances and the income sums */
 export const wallet = remote(() => api("GET /wallet"), null, { retries: true });
@@ -12,12 +13,18 @@ export const balanceCents = (type: WalletType) => wallet.value?.account[`${type}
 /** "128.60"; no figure is better than a wrong one. */
 export const balanceText = (type: WalletType) => (wallet.isRead ? yuanText(balanceCents(type)) : "--");
 
+/** Of the list that is shown */
+export const walletRows = longList();
+
 const listsOf = (walletType: WalletType) => ({
   ledger: paged(async ({ before }) => {
     const { ledger, nextBefore } = await api("GET /wallet", { query: { walletType, before } });
     return { items: ledger, nextBefore };
-  }),
-  withdrawals: paged(({ before }) => api("GET /wallet/withdrawals", { query: { walletType, before } })),
+  }, walletRows.rowsInSight),
+  withdrawals: paged(
+    ({ before }) => api("GET /wallet/withdrawals", { query: { walletType, before } }),
+    walletRows.rowsInSight,
+  ),
 });
 
 /** Each wallet's lists explain its own balance. */
