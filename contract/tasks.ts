@@ -219,7 +219,9 @@ export const RemoveFavorite = {
 
 export const ListFavorites = {
   route: "GET /task-favorites/mine",
-  reply: listOf(FavoriteTask),
+  /** `taskId`: only that one, if it is a favourite */
+  querystring: Type.Object({ before: Before, taskId: Type.Optional(idOf<"task">()) }),
+  reply: Type.Object({ ...pageOf(FavoriteTask).properties, total: Type.Integer() }),
 } satisfies Endpoint;
 
 export const BlockTask = {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
+import { mark } from "../records/marks";
 import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
@@ -35,10 +36,28 @@ test("favourites can be taken back, and stay listed when the task has ended", as
   for (const { id } of [kept, dropped, kept]) await worker.ask("PUT", `/tasks/${id}/favorite`);
   await worker.ask("DELETE", `/tasks/${dropped.id}/favorite`);
   expect(await titles("/task-favorites/mine")).toEqual(["留下"]);
+  expect(await titles(`/task-favorites/mine?taskId=${kept.id}`)).toEqual(["留下"]);
+  expect(await titles(`/task-favorites/mine?taskId=${dropped.id}`)).toEqual([]);
   expect(await titles("/task-blocks/mine")).toEqual([]);
 
   await worker.ask("PUT", `/tasks/${dropped.id}/block`);
   expect(await titles("/task-blocks/mine")).toEqual(["取消"]);
+});
+
+test("favourites come in pages, the latest first", async () => {
+  const member = await server.newUser();
+  const added: string[] = [];
+  for (let number = 0; number < 102; number++) {
+    const { id } = await server.publish({ publisherId: publisher.id });
+    added.unshift(id);
+    await server.db.transaction((tx) => mark(tx, member.id, "favorite", id));
+    if (number % 2) advanceClock(1);
+  }
+  const first = (await member.ask("GET", "/task-favorites/mine")).json();
+  const last = (await member.ask("GET", `/task-favorites/mine?before=${first.nextBefore}`)).json();
+  const listed = [first, last].flatMap(({ items }) => items).map(({ taskId }) => taskId);
+  expect(listed).toEqual(added);
+  expect([first.items.length, first.total, last.nextBefore]).toEqual([100, 102, null]);
 });
 
 test("nobody learns of another's draft by marking it", async () => {

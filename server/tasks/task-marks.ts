@@ -14,6 +14,7 @@ import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
+import { cutPage, keysBefore } from "../database/pages";
 import { marks, tasks, users } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -82,9 +83,14 @@ async function removeFavorite(tx: Tx, { user, params }: Asked<typeof RemoveFavor
   return {};
 }
 
-async function listFavorites(db: Database, { user, origin }: Asked<typeof ListFavorites>) {
-  const rows = await db
+const FAVORITES_A_PAGE = 100;
+
+async function listFavorites(db: Database, { user, query, origin }: Asked<typeof ListFavorites>) {
+  const { taskId, before } = query;
+  const last = before ? keysBefore(before, "keptAt") : undefined;
+  const found = await db
     .select({
+      keptAt: marks.updatedAt,
       taskId: tasks.id,
       title: tasks.title,
       bountyName: tasks.bountyName,
@@ -97,13 +103,23 @@ async function listFavorites(db: Database, { user, origin }: Asked<typeof ListFa
     .from(marks)
     .innerJoin(tasks, eq(tasks.id, marks.targetId))
     .innerJoin(users, eq(users.id, tasks.publisherId))
-    .where(markedBy(user.id, "favorite"))
-    .orderBy(desc(marks.updatedAt));
+    .where(
+      and(
+        markedBy(user.id, "favorite"),
+        taskId && eq(marks.targetId, taskId),
+        last && sql`(${marks.updatedAt}, ${marks.targetId}) < (${new Date(last.keptAt)}, ${last.id})`,
+      ),
+    )
+    .orderBy(desc(marks.updatedAt), desc(marks.targetId))
+    .limit(FAVORITES_A_PAGE + 1);
+  const { rows, nextBefore } = cutPage(found, FAVORITES_A_PAGE, (row) => [row.keptAt, row.taskId]);
   return {
-    items: rows.map(({ publisherAvatarId, ...row }) => ({
+    items: rows.map(({ publisherAvatarId, keptAt: _, ...row }) => ({
       ...row,
       publisherAvatarUrl: avatarAddress(origin, publisherAvatarId),
     })),
+    nextBefore,
+    total: await db.$count(marks, markedBy(user.id, "favorite")),
   };
 }
 

@@ -8,7 +8,7 @@ import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
 import { writeOn } from "../tasks/application-writes";
 import { rememberOwnRating } from "../tasks/ratings";
-import { favorites } from "../tasks/task-marks";
+import { favoriteMark, favorites } from "../tasks/task-marks";
 import { closeApplicationsCancel, pendingCancel } from "./application-dialogs";
 import { paidApplications } from "./past-applications";
 import { closeApplicationRating, ratingToSend } from "./rating-dialog";
@@ -71,9 +71,10 @@ async function closeOnAnswer<Result>(write: Promise<Result>, close: () => void) 
 
 async function removeFavorite({ dataset }: HTMLElement) {
   const id = dataset.realFavoriteRemove ?? "";
-  const others = () => favorites.value.filter(({ taskId }) => taskId !== id);
-  const isGone = () => others().length === favorites.value.length;
-  await writeOrCheck(api("DELETE /tasks/:id/favorite", { id }), favorites, isGone);
-  favorites.set(others());
+  const mark = favoriteMark(id);
+  await writeOrCheck(api("DELETE /tasks/:id/favorite", { id }), mark, () => !mark.value);
+  mark.set(false);
+  favorites.change((items) => items.filter(({ taskId }) => taskId !== id));
   notify("已取消收藏");
+  void refresh(favorites);
 }

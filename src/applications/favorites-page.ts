@@ -3,7 +3,7 @@ import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { openDetail } from "../detail/detail-screen";
 import { dotted } from "../shell/dotted";
-import { whenRead } from "../shell/lists";
+import { moreOf, whenRead } from "../shell/lists";
 import { openService, servicePage } from "../shell/service-page";
 import { showTab } from "../shell/tabs";
 import { publisherAvatar, shownPublicId } from "../tasks/publishers";
@@ -22,21 +22,25 @@ export function startFavorites() {
 }
 
 export function openFavorites() {
+  favorites.rewind();
   openService({
     kind: "favorites",
     title: "我的收藏",
     read: favorites.read,
-    draw: () => whenRead(favorites, () => favoritesPage(favorites.value)),
+    draw: () => whenRead(favorites, favoritesPage),
   });
 }
 
-function favoritesPage(favorites: FavoriteTask[]): Markup {
+function favoritesPage(): Markup {
+  const { items, first, hasMore } = favorites;
+  const count = hasMore ? first?.total : items.length;
   return html`<header class="kvl-real-card">
   <small>我的任务收藏夹</small>
-  <div class="head"><h2>稍后继续处理</h2><small>${favorites.length} 个收藏</small></div>
+  <div class="head"><h2>稍后继续处理</h2><small>${count} 个收藏</small></div>
   <p>收藏保存在当前真实账号中，可随时查看任务状态或取消收藏。</p>
 </header>
-${favorites.length > 0 ? favorites.map(favoriteCard) : noFavorites()}`;
+${items.length > 0 ? items.map(favoriteCard) : !hasMore && noFavorites()}
+${moreOf(favorites)}`;
 }
 
 function noFavorites() {

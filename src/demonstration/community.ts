@@ -48,8 +48,14 @@ export const communityAnswers = {
     nextBefore: null,
   }),
 
-  "GET /task-favorites/mine": (): Reply<typeof ListFavorites> => ({
-    items: demonstrationTasks.filter(({ id }) => favorites.has(id)).map(withTaskId),
+  "GET /task-favorites/mine": ({
+    query,
+  }: SimulatedRequest<typeof ListFavorites>): Reply<typeof ListFavorites> => ({
+    items: demonstrationTasks
+      .filter(({ id }) => favorites.has(id) && id === (query.get("taskId") ?? id))
+      .map(withTaskId),
+    nextBefore: null,
+    total: favorites.all().length,
   }),
   "PUT /tasks/:id/favorite": ({ id }: SimulatedRequest<typeof AddFavorite>) => favorites.add(id),
   "DELETE /tasks/:id/favorite": ({ id }: SimulatedRequest<typeof AddFavorite>) => favorites.remove(id),

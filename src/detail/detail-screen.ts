@@ -19,7 +19,7 @@ import { applicationOf, completedCount, isOpen, isSignedUpOrPaid, rewardText } f
 import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
 import { publisherAvatar, publisherBadge } from "../tasks/publishers";
-import { favorites, recordTaskView } from "../tasks/task-marks";
+import { favoriteMark, recordTaskView } from "../tasks/task-marks";
 import { isQuick, syncTask, taskById } from "../tasks/tasks";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { drawSteps, startSteps } from "./detail-steps";
@@ -46,7 +46,7 @@ export async function openDetail(taskId: string, { source }: { source?: ViewSour
   showTask(taskId);
   void recordTaskView(taskId, source);
   void readNews();
-  if (!favorites.isRead) void refresh(favorites);
+  void refresh(favoriteMark(taskId));
   maybeShowNewbieGuide();
 }
 

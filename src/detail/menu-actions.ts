@@ -6,7 +6,7 @@ import { askToSignIn, session } from "../backend/session";
 import { writeOrCheck } from "../backend/unkeyed-writes";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
-import { favorites, taskBlocks } from "../tasks/task-marks";
+import { favoriteMark, favorites, taskBlocks } from "../tasks/task-marks";
 import { closeDetail } from "./detail-screen";
 import { openTask } from "./open-task";
 import { closeTaskBlockConfirm, closeTaskMenu, openReport, taskInfoPage } from "./task-menu";
@@ -23,10 +23,11 @@ async function toggleFavorite() {
   closeTaskMenu();
   const task = openTask();
   if (!task) return notify("未找到真实任务");
-  const isFavorite = () => favorites.value.some(({ taskId }) => taskId === task.id);
-  const isKept = isFavorite();
+  const mark = favoriteMark(task.id);
+  const isKept = mark.value;
   const route = isKept ? "DELETE /tasks/:id/favorite" : "PUT /tasks/:id/favorite";
-  await writeOrCheck(api(route, { id: task.id }), favorites, () => isFavorite() !== isKept);
+  await writeOrCheck(api(route, { id: task.id }), mark, () => mark.value !== isKept);
+  mark.set(!isKept);
   notify(isKept ? "已取消收藏" : "任务已收藏到真实账号");
   void refresh(favorites);
 }

@@ -4,8 +4,8 @@ import { html } from "../common/markup";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { drawsItself, redraw } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
-import { favorites } from "../tasks/task-marks";
-import { openTask } from "./open-task";
+import { favoriteMark } from "../tasks/task-marks";
+import { openTask, openTaskId } from "./open-task";
 import { taskMenuPageSettings } from "./task-info-pages";
 import { reportForm, reportPictures } from "./task-report";
 
@@ -28,13 +28,12 @@ export function startTaskMenu() {
 }
 
 function drawTaskMenu() {
-  const isKept = favorites.value.some(({ taskId }) => taskId === openTask()?.id);
   const entries = [
     ["report-task", "flag", "举报任务"],
     ["accept-rules", "book", "接单规则"],
     ["disclaimer", "info", "免责声明"],
     ["block-task", "ban", "屏蔽任务"],
-    ["favorite-task", "star", isKept ? "取消收藏" : "收藏任务"],
+    ["favorite-task", "star", favoriteMark(openTaskId()).value ? "取消收藏" : "收藏任务"],
   ] as const;
   draw(
     byId("taskMenuEntries"),

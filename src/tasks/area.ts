@@ -35,7 +35,7 @@ export const tasks: Area = {
     setTaskDescriptions,
   },
   hostState: () => ({
-    favorites: favorites.value,
+    favorites: favorites.items,
     taskBlocks: taskBlocks.value,
     views: taskViews.value,
   }),

@@ -1,7 +1,9 @@
+import type { Id } from "../../contract/common";
 import type { ViewSource } from "../../contract/tasks";
 import { api } from "../backend/api";
 import { isUnanswered } from "../backend/api-error";
-import { remote } from "../backend/remote";
+import { paged } from "../backend/paged";
+import { type Remote, remote } from "../backend/remote";
 import { session } from "../backend/session";
 import { statusMessage } from "../common/problem";
 import type { Tab } from "../shell/tabs";
@@ -9,9 +11,20 @@ import { currentTab } from "../shell/tabs";
 import { notify } from "../shell/toast";
 
 /** The tasks that the user has kept, hidden and looked at. */
-export const favorites = remote(async () => (await api("GET /task-favorites/mine")).items, []);
+export const favorites = paged(({ before }) => api("GET /task-favorites/mine", { query: { before } }));
 export const taskBlocks = remote(async () => (await api("GET /task-blocks/mine")).items, []);
 export const taskViews = remote(async () => (await api("GET /task-views/mine")).items, []);
+
+const favoriteMarks = new Map<string, Remote<boolean>>();
+
+/** Whether a task is a favourite */
+export function favoriteMark(taskId: string): Remote<boolean> {
+  const query = { taskId: taskId as Id<"task"> };
+  const ask = async () => (await api("GET /task-favorites/mine", { query })).items.length > 0;
+  const known = favoriteMarks.get(taskId) ?? remote(ask, false);
+  favoriteMarks.set(taskId, known);
+  return known;
+}
 
 const sourceOfTab: Record<Tab, ViewSource> = {
   home: "home_recommendation",
