@@ -49,6 +49,7 @@ export function basicsFault(task: CheckedTask): TaskFault | null {
       [task.title !== "", "title", "请填写悬赏标题"],
       [[...task.title].length <= titleCharacters, "title", `悬赏标题不能超过${titleCharacters}个字`],
       [task.description !== "", "description", "请填写任务描述"],
+      [fitsCard(task.description), "description", TOO_MANY_LINES],
       [
         reaches(centsOfYuanText(task.unitReward), unitRewardCents),
         "unitReward",
@@ -71,6 +72,12 @@ export function basicsFault(task: CheckedTask): TaskFault | null {
     ]) ?? excessFault({ ...task, taskUrl: "", stepDetails: [] })
   );
 }
+
+const MOST_LINES = 15;
+const TOO_MANY_LINES = `内容最多${MOST_LINES}行，请减少换行`;
+
+/** Blank lines could push the steps, or the platform's own words, out of sight. */
+const fitsCard = (text: string) => text.split("\n").length <= MOST_LINES;
 
 export const NO_SCREENSHOT_STEP = "任务步骤中至少要添加一步“收集截图”，才能提交发布";
 
@@ -96,6 +103,7 @@ export const hasPicture = ({ type }: Pick<StepDetail, "type">) => type in pictur
 function stepChecks({ type, instruction, proof, asset }: StepDetail, n: number): Check[] {
   return [
     [instruction !== "", "stepDetails", `请填写第${n}步的步骤说明`, n],
+    [fitsCard(instruction), "stepDetails", TOO_MANY_LINES, n],
     [type !== "url" || isWebAddress(asset), "stepDetails", `请填写第${n}步的完整网址`, n],
     [!hasPicture({ type }) || asset !== "", "stepDetails", `请上传第${n}步的${pictureNames[type]}`, n],
     [type !== "copy" || proof !== "", "stepDetails", `请填写第${n}步需要复制的数据`, n],
@@ -149,6 +157,7 @@ function reaches(value: number | null, { least }: { least: number }) {
   return value !== null && Number.isInteger(value) && value >= least;
 }
 
+/** Without a user part, by which "https://known.example@other.example" looks like an address of the first. */
 export function isWebAddress(text: string): boolean {
-  return /^https?:\/\/\S/i.test(text);
+  return /^https?:\/\/[^\s/?#\\@]+([/?#\\]|$)/i.test(text);
 }

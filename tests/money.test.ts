@@ -179,7 +179,7 @@ test("who I am changes everywhere: WeChat, nickname, picture and phone", async (
   await wechat.goto(await page.evaluate(() => navigator.clipboard.readText()));
   await field(wechat, "微信昵称").fill(`微信${publicId}`);
   await press(wechat, "同意授权");
-  await expect(wechat.getByText(`榕帆集账号 ${publicId}`)).toBeVisible();
+  await expect(wechat.getByText(`榕帆集账号 ID：${publicId}`)).toBeVisible();
   await press(wechat, "是我的账号，确认绑定");
   await expect(wechat.getByText("微信绑定成功")).toBeVisible();
   await expect(page.getByRole("button", { name: /^微信账户/ })).toContainText(`微信${publicId}已绑定`);

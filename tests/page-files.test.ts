@@ -43,7 +43,8 @@ test("script and styles come as the build compressed them, and a second visit as
   page.on("response", (reply) => {
     if (reply.url().includes("/assets/")) encodings.push(reply.headers()["content-encoding"]);
   });
-  await page.goto("/", { waitUntil: "networkidle" });
+  const opened = await page.goto("/", { waitUntil: "networkidle" });
+  expect(opened?.headers()["cross-origin-opener-policy"]).toBe("same-origin-allow-popups");
   expect(encodings).toEqual(["br", "br"]);
 
   // On a busy machine a reply can be reported without the request that it answers.

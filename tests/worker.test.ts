@@ -54,6 +54,8 @@ test("a newcomer registers, does a task with two pictures and is paid", async ({
   await register(page, phone);
   await openTask(page, "下载注册新用户");
   await press(page, "开始任务");
+  // Where the link of its first step leads
+  await expect(page.getByText("example.com", { exact: true })).toBeVisible();
   await takeTask(page);
   await choosePicture(page, 3);
   await choosePicture(page, 5);

@@ -161,7 +161,7 @@ async function question(db: Database, { userId }: { userId: Id<"user"> }, state:
   const { publicId, phone } = await findUser(db, userId);
   return [
     "绑定到这个账号？",
-    `榕帆集账号 ${publicId}<br>手机号 ${maskAccount(phone ?? "")}<br>绑定后，该账号的微信提现会付到你的微信。如果这不是你的账号，请不要绑定。`,
+    `榕帆集账号 ID：${publicId}<br>手机号 ${maskAccount(phone ?? "")}<br>绑定后，该账号的微信提现会付到你的微信。如果这不是你的账号，请不要绑定。`,
     `<form method="post" enctype="text/plain"><button class="main">是我的账号，确认绑定</button></form>
 <a href="?state=${state}">不是我的账号</a>`,
   ];

@@ -14,6 +14,8 @@ export async function pageFiles(app: FastifyInstance) {
     reply.headers({
       // Markup that ever got past the escaping could still run nothing.
       "Content-Security-Policy": `script-src 'self'; object-src 'none'; base-uri 'none'; ${FRAMES}`,
+      // A site that has opened the app in a window cannot lead it elsewhere. Windows of payments stay in reach.
+      "Cross-Origin-Opener-Policy": "same-origin-allow-popups",
       Vary: "Accept-Encoding",
     });
   });

@@ -1,6 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import { STEP_VALUE_LENGTH } from "../../contract/choices";
 import type { ServerTask, StepDetail } from "../../contract/tasks";
+import { isWebAddress } from "../../rules/publishing-checks";
+import { parsedAddress } from "../backend/server-address";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
@@ -84,7 +86,7 @@ export function startSteps() {
     if (!shown.application) return showToast("请先报名哦～", { center: true });
     const value = dataset.stepValue ?? "";
     if (dataset.stepAction === "copy-value") return void copyText(value, "复制成功");
-    if (!/^https?:\/\//i.test(value)) return showToast("发布者填写的网址无效", { center: true });
+    if (!isWebAddress(value)) return showToast("发布者填写的网址无效", { center: true });
     if (dataset.stepAction === "copy") return void copyText(value, "任务链接已复制");
     window.open(value, "_blank", "noopener,noreferrer");
     if (dataset.stepAction === "open") showToast("已打开发布者配置的任务入口");
@@ -189,8 +191,10 @@ function plainExample(step: number, isQr: boolean) {
   return html`<button type="button" class="proof-example ${address && "tile"} ${isAwaited && "qr-awaiting"}" data-task-example-step="${step}" aria-label="放大查看第${step}步示例原图" ${(isAwaited || isMissing) && html`aria-disabled="true"`}>${address ? html`<img src="${address}" alt="第${step}步任务示例图" loading="lazy"><i class="badge">${caption}</i>` : html`${icon("image")}${caption}`}</button>`;
 }
 
+/** Beside them stands where the link leads, because its beginning can look like any address. */
 function linkButtons(open: string, copy: string, address: string) {
-  return html`<p class="actions">${stepButton(open, address, html`${icon("link", "small")}打开链接`)}${stepButton(copy, address, html`${icon("copy", "small")}复制链接`)}</p>`;
+  const host = parsedAddress(address)?.host;
+  return html`<p class="actions">${stepButton(open, address, html`${icon("link", "small")}打开链接`)}${stepButton(copy, address, html`${icon("copy", "small")}复制链接`)}${host && html`<small class="fine link-host">${host}</small>`}</p>`;
 }
 
 function infoField(number: number, hint: string) {
