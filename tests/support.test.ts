@@ -64,6 +64,7 @@ test("a ticket is written with a picture, answered, resolved and rated across a 
   await page.route("**/support/tickets/*", (route) => route.abort());
   // It does not replace the word of an earlier success that still shows.
   await expect(page.locator(".toast.show")).toHaveCount(0);
+  await expect(page.locator(".toast > span:visible")).toHaveCount(0);
   await press(page, "刷新");
   await isTold(page, "无法连接");
   await page.unroute("**/support/tickets/*");

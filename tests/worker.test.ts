@@ -322,7 +322,8 @@ async function openTask(page: Page, title: string) {
 
 async function takeTask(page: Page) {
   await press(page, /^立即报名/);
-  await expect(page.getByRole("button", { name: "提交任务（倒计时:" })).toBeVisible();
+  // Its name is without the time that runs down.
+  await expect(button(page, "提交任务")).toContainText("（倒计时:");
 }
 
 async function handIn(page: Page) {

@@ -72,11 +72,14 @@ export function drawApplyButton() {
   if (!task || !button) return;
   const { text, action } = openApplyState();
   const isFree = action === "signUp" || text === "名额已抢完";
-  // In pieces, so that a text too long for a small phone wraps after a dot and not before it.
-  const pieces = text
-    .split(" · ")
-    .map((piece, position, { length }) => piece + (position < length - 1 ? " · " : ""));
-  draw(byId("applyActionText"), html`${pieces.map((piece) => html`<span>${piece}</span>`)}`);
+  // In pieces, so that a text too long for a small phone wraps after a dot and not before it. The time that runs down
+  // is no part of the button's name, which a screen reader would say again each second.
+  const pieces = text.match(/.+?( · |(?=（倒计时)|$)/g) ?? [];
+  const isTime = (piece: string) => /^(剩余|（倒计时)/.test(piece);
+  draw(
+    byId("applyActionText"),
+    html`${pieces.map((piece) => html`<span ${isTime(piece) && html`aria-hidden="true"`}>${piece}</span>`)}`,
+  );
   draw(byId("applyReward"), html`${rewardText(task)}`);
   show(byId("applyRewardWrap"), isFree);
   button.classList.toggle("registered", !isFree);

@@ -11,7 +11,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-test("the home screen turns its posters only while it is in front", () => {
+test("the home screen turns its posters only while it is in front, and never for who wants less motion", () => {
   const next = vi.fn();
   const restart = startRotation(4000, next);
   const turnsWithin = (ms: number) => {
@@ -20,6 +20,10 @@ test("the home screen turns its posters only while it is in front", () => {
     return next.mock.calls.length;
   };
   expect(turnsWithin(8000)).toBe(2);
+
+  const media = vi.spyOn(window, "matchMedia").mockReturnValue({ matches: true } as MediaQueryList);
+  expect(turnsWithin(8000)).toBe(0);
+  media.mockRestore();
 
   vi.advanceTimersByTime(3000);
   restart();

@@ -10,7 +10,11 @@ export function showToast(message: string, { center = false, ms = 1800 } = {}) {
     clearTimeout(hiding.timer);
     if (hiding.toast !== toast) hiding.toast.classList.remove("show");
   }
-  toast.textContent = message;
+  // In an element of its own, which is hidden once the toast has gone: what is hidden itself announces nothing.
+  const words = document.createElement("span");
+  words.textContent = message;
+  toast.textContent = "";
+  toast.append(words);
   toast.classList.toggle("center", center);
   toast.classList.add("show");
   hiding = { toast, timer: window.setTimeout(() => toast.classList.remove("show"), ms) };
