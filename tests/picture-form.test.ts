@@ -2,7 +2,7 @@ import { expect, type Page } from "@playwright/test";
 import sharp from "sharp";
 import { createDownloadLink } from "../server/files/downloads";
 import { displayTask } from "../server/starting-data/task";
-import { goBack, openTab, press, test } from "./helpers/journey";
+import { goBack, isTold, openTab, press, test } from "./helpers/journey";
 import { expectUsable } from "./helpers/usable";
 
 async function screenshot(width: number, height: number, background: string) {
@@ -57,7 +57,7 @@ test("a report waits for its pictures and carries those that it shows", async ({
   const sent = page.waitForRequest("**/reports");
   await press(page, "提交举报");
   letThrough();
-  await expect(page.getByText("举报已提交到平台真实工单")).toBeVisible();
+  await isTold(page, "举报已提交到平台真实工单");
   await expect(page.locator("#taskInfoPage")).toBeHidden();
   const { evidence } = (await sent).postDataJSON();
   expect(evidence).toHaveLength(1);

@@ -75,7 +75,7 @@ test("a task is posted over a recharge and a reload, listed, done and paid", asy
   await press(page, "提交上架审核");
   await expect(page.getByLabel("充值金额")).toHaveValue("13.00");
   await goBack(page);
-  await expect(page.getByText("已返回发布页面，填写内容已保留")).toBeVisible();
+  await isTold(page, "已返回发布页面，填写内容已保留");
   const edited = page.waitForRequest((request) => request.method() === "PATCH");
   await press(page, "提交上架审核");
   expect((await edited).postData()).not.toContain("data:image");

@@ -4,7 +4,7 @@ import type { StepDetail } from "../contract/tasks";
 import { applications } from "../server/database/schema";
 import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, test as journey, openTab, press, review, signUp } from "./helpers/journey";
+import { button, goBack, isTold, test as journey, openTab, press, review, signUp } from "./helpers/journey";
 import { newPhone, type Person } from "./helpers/people";
 import { choose, choosePicture } from "./helpers/pictures";
 import { expectSecondTapCaught, expectUsable } from "./helpers/usable";
@@ -183,7 +183,7 @@ test("writes whose replies are lost are told as done, and rated work is not offe
   await press(page, "评价");
   await press(page, "审核快");
   await press(page, "提交评价");
-  await expect(page.getByText("评价已提交到真实后端")).toBeVisible();
+  await isTold(page, "评价已提交到真实后端");
 
   await page.reload();
   await openWaiting(page, "已完成 1");

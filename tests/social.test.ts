@@ -4,7 +4,7 @@ import { notices } from "../server/database/schema";
 import { phones } from "../server/starting-data/sample";
 import { post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, loseReply, press, review, signUp, submit, test } from "./helpers/journey";
+import { button, goBack, isTold, loseReply, press, review, signUp, submit, test } from "./helpers/journey";
 import { personAt } from "./helpers/people";
 import { choose, picture, video } from "./helpers/pictures";
 
@@ -99,7 +99,7 @@ test("a store is followed from a discover card, and a comment comes and goes", a
   // Told as a failure, it would be pressed again, and undone.
   await loseReply(page, "**/follow");
   await store.getByRole("button", { name: "＋关注" }).click();
-  await expect(page.getByText("关注关系已保存")).toBeVisible();
+  await isTold(page, "关注关系已保存");
   await expect(store).toContainText("粉丝 1");
   await goBack(page);
   await press(page, "关注");
@@ -151,7 +151,7 @@ test("a rating changes the store's figure, and a report reaches the administrato
   await choose(button(page, /^上传证据截图/));
   await expect(page.getByAltText("举报证据截图1")).toBeVisible();
   await press(page, "提交举报");
-  await expect(page.getByText("举报已提交到平台真实工单")).toBeVisible();
+  await isTold(page, "举报已提交到平台真实工单");
 
   const administrator = await personAt(`${baseURL}`, phones.administrator);
   const { items } = await administrator.get("/admin/reports");

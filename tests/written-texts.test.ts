@@ -2,7 +2,7 @@ import { expect } from "@playwright/test";
 import { mark } from "../server/records/marks";
 import { comment, post as writePost } from "../server/starting-data/sample/talk";
 import { displayTask, screenshotStep } from "../server/starting-data/task";
-import { goBack, press, review, signUp, submit, test } from "./helpers/journey";
+import { goBack, isTold, press, review, signUp, submit, test } from "./helpers/journey";
 
 /** What somebody may write to do harm, or without a thought for small screens. */
 const hostile = [
@@ -77,7 +77,7 @@ test("what users write is shown as text on every screen", async ({ db, newMember
   await page.locator(`#store [data-task-id="${running.id}"]`).click();
   await look("#detail");
   await page.getByRole("button", { name: "打开链接" }).click();
-  await expect(page.getByText("发布者填写的网址无效")).toBeVisible();
+  await isTold(page, "发布者填写的网址无效");
   await press(page, "更多操作");
   await press(page, "举报任务");
   await look("#taskInfoPage");
