@@ -80,7 +80,8 @@ test("a full disk that cut off connection.json locks nobody out of the database,
   const found = await ownDatabase(dataDir);
   expect(await processOf(found.db)).toBe(await processOf(left.db));
 
-  await Promise.all([left.close(), found.close()]);
+  await found.close();
+  await left.close();
   cutOff(0);
   await processOf((await ownDatabase(dataDir)).db);
 }, 60_000);
