@@ -3,6 +3,7 @@ import sharp from "sharp";
 import type { Id } from "../../contract/common";
 import type { PictureType, SmallSize } from "../../contract/files";
 import { ownTurns, turns } from "../base/turns";
+import { tellFault } from "../database/faults";
 import type { Storage } from "../outside/storage";
 
 // No picture is read twice.
@@ -103,7 +104,7 @@ export async function smallPicture(
       return key;
     } catch (error) {
       // On a full disk the original can still be shown.
-      console.error(`a small picture could not be stored: ${error}`);
+      tellFault("storing a small picture", error);
       return storageKey;
     }
   };
