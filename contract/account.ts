@@ -45,7 +45,10 @@ const NewPassword = Type.String({
   maxLength: LONGEST_PASSWORD,
   message: `密码须为${SHORTEST_PASSWORD}—${LONGEST_PASSWORD}个字符`,
 });
-/** A wrong length is a wrong password, which only the comparison may say. */
+/**
+ * A password that is typed to sign in: one of the wrong length is refused like any wrong password, not by this
+ * schema.
+ */
 export const KnownPassword = Type.String({ maxLength: 1000 });
 
 export const ProofPurpose = Type.Enum(["register", "reset_password", "change_phone"]);

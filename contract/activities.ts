@@ -29,7 +29,7 @@ const OfficialRefundState = Type.Object({
   eligibility: Type.Object({
     eligible: Type.Boolean(),
     refunded: Type.Boolean(),
-    /** That is all that is missing. */
+    /** The user only has to verify his real name to be eligible. */
     needsRealName: Type.Boolean(),
     message: Type.String(),
   }),
@@ -43,7 +43,7 @@ export type OfficialRefundState = Static<typeof OfficialRefundState>;
 
 const params = Type.Object({ id: Type.String({ maxLength: 200 }) });
 
-/** Each of them pays a yearly membership's fee back. */
+/** Every official activity refunds the fee of a yearly membership. */
 export const ListActivities = {
   route: "GET /official-activities",
   reply: listOf(OfficialActivity),

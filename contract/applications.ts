@@ -187,7 +187,7 @@ const decision = {
 export const ReviewSubmission = {
   route: "POST /publisher/applications/:id/review",
   params: pathId<"application">(),
-  // The rejection first: a refusal is worded by the first schema that does not fit.
+  // The rejection stands first because the first schema that does not fit words the refusal.
   body: Type.Union([
     Type.Object({
       decision: Type.Literal("reject"),
@@ -202,7 +202,10 @@ export const ReviewSubmission = {
     Type.Object({
       decision: Type.Literal("approve"),
       ...decision,
-      /** A rejection leaves the revision as it is. Whoever has not seen it says so, and does not overturn it. */
+      /**
+       * Approves only what still waits. A rejection does not change the revision, so the revision alone would let
+       * somebody who has not seen the rejection overturn it.
+       */
       onlyIfPending: Type.Optional(Type.Boolean()),
     }),
   ]),

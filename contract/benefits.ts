@@ -19,7 +19,7 @@ export const Benefit = Type.Object({
   validityDays: Type.Optional(Type.Integer()),
   requiresPreviousCampaign: Type.Boolean(),
   prerequisiteMet: Type.Boolean(),
-  /** It is paid to verified accounts, and the caller's is not one. */
+  /** True if the mission is paid only to verified accounts and the caller's is not verified. */
   needsRealName: Type.Boolean(),
   requiresWechatBinding: Type.Boolean(),
   wechatBindingMet: Type.Boolean(),
@@ -34,7 +34,7 @@ export const ListBenefits = {
   reply: listOf(Benefit),
 } satisfies Endpoint;
 
-/** Neither address nor body names the day: a key must not outlive it. */
+/** Nothing in the request names the day. So the app must not use a key on the next day: it would get the old reply. */
 export const ClaimBenefit = {
   route: "POST /benefits/:id/claim",
   params: Type.Object({ id: Type.String({ maxLength: 200 }) }),

@@ -76,7 +76,10 @@ const anyId = Type.String({
   message: "记录不存在或已被移除",
 });
 
-/** The path parameter of "/things/:id". The database would log each question for what is no id at all. */
+/**
+ * The path parameter of "/things/:id". What cannot be an id is refused here, because the database would log an error
+ * for it.
+ */
 export function pathId<Kind extends string>() {
   return Type.Object({ id: Type.Unsafe<Id<Kind>>(anyId) });
 }

@@ -65,7 +65,7 @@ const SmallSize = Type.Enum(["avatar", "tile"]);
 export type SmallSize = Static<typeof SmallSize>;
 const inSize = Type.Object({ size: Type.Optional(SmallSize) });
 
-/** Answers with the bytes, as the next one does. */
+/** Answers with the file's bytes, as `ReadPicture` does. */
 export const DownloadFile = {
   route: "GET /files/downloads/:token",
   params: Type.Object({ token: Type.String() }),

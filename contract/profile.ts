@@ -132,13 +132,16 @@ const comingBack = {
   }),
 };
 
-/** WeChat leads here. A page asks whether to bind to that account. Who has declined comes without a code. */
+/**
+ * WeChat leads the user here, without a code if he has declined. The reply is a page that asks whether to bind his
+ * WeChat to the account.
+ */
 export const ReturnFromWechat = {
   route: "GET /auth/wechat/official-account/callback",
   ...comingBack,
 } satisfies Endpoint;
 
-/** The answer to that question. Answers with a page as well. */
+/** What the user has answered on that page. The reply is a page as well. */
 export const FinishWechatBinding = {
   route: "POST /auth/wechat/official-account/callback",
   ...comingBack,

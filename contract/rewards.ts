@@ -75,7 +75,10 @@ export const ClaimPromotionPrize = {
   body: KeyOnly,
 } satisfies Endpoint;
 
-/** Neither address nor body names the month: a key must not outlive it. */
+/**
+ * Nothing in the request names the month. So the app must not use a key in the next month: it would get the old
+ * reply.
+ */
 export const ClaimMilestone = {
   route: "POST /growth-rewards/:targetCount/claim",
   params: Type.Object({ targetCount: Type.Integer({ minimum: 1 }) }),

@@ -48,10 +48,11 @@ function periodPassed(plan: RunningPlan, now: Date): Partial<RunningPlan> {
 
 const failed = (lastMessage: string) => ({ enabled: false, lastStatus: "failed" as const, lastMessage });
 
-/** The sentence of its success */
+/** Gives the sentence that tells of the success. */
 function runTop({ durationHours, repeatMode }: RunningPlan, task: PlannedTask, now: Date): string | false {
   let hours = durationHours ?? 0;
-  // Such a plan meets its own pin every day, and only fills that up.
+  // A daily plan of more than 24 hours finds its task still pinned by the run of the day before: it only adds the
+  // hours that are missing.
   if (repeatMode === "daily" && hours > 24)
     hours -= Math.round(secondsLeft(task.toppedUntil, now) / HOUR_SECONDS);
   if (hours <= 0) return "置顶仍在生效，未扣除置顶时长";

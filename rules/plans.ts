@@ -51,7 +51,7 @@ function timeOf(iso = ""): Date | null {
 export const planStates = {
   scheduled: { enabled: true, lastStatus: "scheduled", lastMessage: "等待到达执行时间" },
   paused: { enabled: false, lastStatus: "paused", lastMessage: "计划已暂停，暂停期间不会执行" },
-  // With their task
+  // A plan ends with its task.
   ended: { enabled: false, lastStatus: "paused", lastMessage: "任务已下架，计划已停用" },
   violated: { enabled: false, lastStatus: "paused", lastMessage: "任务已违规下架，计划已停用" },
 } as const;

@@ -7,7 +7,7 @@ let stopping = false;
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => stop(0));
 await start().catch(async (error) => {
-  // A start that is stopped fails at whatever it was doing.
+  // A start that is interrupted by a stop fails somewhere. That is no fault to report.
   if (stopping) return;
   const { reasonOf } = await import("./start/reason");
   console.error(reasonOf(error));
@@ -23,7 +23,7 @@ async function start() {
   if (!databaseUrl) {
     const { startLocalPostgres } = await import("./database/local-postgres");
     const local = startLocalPostgres(settings.dataDir);
-    // Also one that is still starting
+    // A database that is still starting has to be stopped too.
     running.push(async () => (await local.catch(() => null))?.stop());
     databaseUrl = (await local).url;
   }

@@ -76,7 +76,7 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
   await press(page, "先购买置顶包");
   await page.locator(`[data-top-package="${key}"]`).click();
   await synchronise(page);
-  // The question's own button comes to lie under the finger.
+  // The dialog's own button opens under the finger.
   await expectSecondTapCaught(button(page, "确认购买 · ¥8.00"));
   await walkThrough(page, [["2小时置顶 · ¥8.00"]]);
 
@@ -91,7 +91,8 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
   await expect(page.locator("#commercePageBody")).toContainText(/2 小时.*¥91.00/s);
   await sell(3, 9_00, false);
 
-  // The task has changed on another phone: that is no reason to sell more hours.
+  // The task is changed on another phone: the refusal must not be taken for a lack of hours, which would offer more
+  // for sale.
   await press(page, "立即置顶");
   await buyer.post(`/publisher/tasks/${task.id}/boosts`, { type: "expedite", expectedVersion: 1 });
   await press(page, "确认立即置顶");

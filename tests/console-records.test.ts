@@ -139,7 +139,7 @@ test("stock and membership are corrected, and a reply survives the user's messag
   await send(filter(page), { q: publicId });
   await expect(body(page)).toContainText("1 条 · 第 1 页");
   await press(page, "调整");
-  // Hidden by the next choice, this wrong value must not hold the form back.
+  // The next choice hides this field: its invalid value must not keep the form from being sent.
   await fill(form, { days: "0" });
   await form.getByLabel("调整动作").selectOption("纠正档位");
   await expectUsable(page, "调整会员实例");

@@ -82,7 +82,7 @@ test("pausing and resuming ask first, and a task whose time has come leaves the 
   await press(page, "确认恢复");
   await page.locator('[data-task-filter="active"]').click();
 
-  // Nothing else is due this soon, so no other change reads the list again.
+  // Nothing else is due before these pauses, so the list is not read again for another reason.
   const pauseAt = (id: string, at: number) =>
     call(page, "korvelApi", `/publisher/tasks/${id}/settings`, {
       method: "PUT",

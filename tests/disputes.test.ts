@@ -68,7 +68,7 @@ test("a dispute goes to and fro until the platform decides, and both sides read 
     await expect(page.getByRole("complementary")).toHaveText("案件已经结束维持驳回");
     await expect(button(page, "订单已处理")).toBeDisabled();
   }
-  // The list opens where there is something in it.
+  // The list opens on the tab that holds a case.
   for (const leave of [() => back(member), () => back(member).then(() => press(member, /^申诉维权/))]) {
     await leave();
     await expect(button(member, /^整理旧书清单 已结案/)).toBeVisible();

@@ -17,7 +17,7 @@ async function holdBack(page: Page, address: string) {
     const reply = page.waitForResponse(address);
     release();
     await (await reply).finished();
-    // The page has its turn with the reply.
+    // Gives the page time to handle the reply.
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
   };
 }

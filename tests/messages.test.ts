@@ -28,7 +28,7 @@ test("notifications are read one by one and all at once, and every badge agrees"
     await expect(page.locator("#mineUnread")).toHaveText(onEntry);
     await expect(page.locator("#mineTabUnread:not(.hidden)")).toHaveText(onTab ? [onTab] : []);
   };
-  // With the official message that greets every account
+  // 120 notifications and the official message that greets every account
   await expectTotal("121", "99+");
   await press(page, /^消息中心/);
   await expect(page.getByText("2 个会话")).toBeVisible();
@@ -36,7 +36,7 @@ test("notifications are read one by one and all at once, and every badge agrees"
   await press(page, "未读");
   await expect(rows(page)).toHaveCount(20);
 
-  // On a bad line it opens all the same, and stays unread.
+  // Without a connection the notification opens all the same, and stays unread.
   await page.route("**/notifications/*/read", (route) => route.abort(), { times: 1 });
   await rows(page).first().click();
   await expect(page.getByText(/ · 请留意$/)).toBeVisible();

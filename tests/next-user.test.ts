@@ -40,7 +40,7 @@ test("nothing of one user stays in the page for the next", async ({ db, newMembe
   await late;
   await openTab(page, "任务大厅");
 
-  // The hall behind the gate would show the task's title, as to any visitor.
+  // The hall is kept from loading: behind the gate it would show the task's title, as it does to any visitor.
   const hall = /\/api\/v1\/tasks(\?|$)/;
   await page.route(hall, (route) => route.abort());
   await page.evaluate("korvelRealApi.logout()");

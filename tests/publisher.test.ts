@@ -100,7 +100,7 @@ test("price and slots are raised for the sum on the button, and the task is paus
   await page.locator("#publisherIncreasePrice").fill("0.495");
   await expectUsable(page, "提高赏金");
 
-  // One order less is to be paid for than the button says.
+  // After this rejection there is one order less to pay for than the button says.
   await review(publisher, waiting, { decision: "reject", reason: "截图不清楚", evidence: [] });
   await press(page, "确认支付 ¥4.60");
   await isTold(page, "费用已更新");

@@ -74,7 +74,7 @@ test("a publisher works through a task's submissions, and the member sees each d
 
   await expect(button(page, /^加载失败/)).toHaveCount(2);
   await page.unroute("**/files/downloads/*");
-  // Unless a synchronisation has tried again by itself
+  // The button is gone if a synchronisation has already tried again by itself.
   await page.evaluate('document.querySelector("[data-review-proof-retry]")?.click()');
   await expectProofsOf(page, "最晚的一位");
   await press(page, "放大查看验证图2");

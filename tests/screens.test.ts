@@ -82,8 +82,6 @@ const people: Walk = [
   ["发表评论", back, /^评论/],
 ];
 
-/** One fault must not hide those of the screens that follow. */
-
 for (const [title, walk, who] of [
   ["the gate", visitor, "visitor"],
   ["an account without anything", newcomer, "newcomer"],

@@ -62,7 +62,7 @@ test("a ticket is written with a picture, answered, resolved and rated across a 
   await field(page, "评价内容").fill("处理得很快");
   await act("messages", 3, { message: "款项已经打出" });
   await page.route("**/support/tickets/*", (route) => route.abort());
-  // It does not replace the word of an earlier success that still shows.
+  // A failed read must not replace the message of an earlier success, so that has to be gone first.
   await expect(page.locator(".toast.show")).toHaveCount(0);
   await expect(page.locator(".toast > span:visible")).toHaveCount(0);
   await press(page, "刷新");

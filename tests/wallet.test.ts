@@ -79,13 +79,13 @@ for (const { name, wallet, form, path, done } of moves) {
     await page.reload();
     await isTold(page, "（¥10.00）已成功，无需重复操作");
     await press(await openMine(page), wallet);
-    // Who has missed that word is asked.
+    // The user may have missed that message, so the same request again asks him first.
     page.once("dialog", (question) => question.dismiss());
     await ask(page);
     await isTold(page, "没有重复操作");
     expect(await income()).toBe(80);
 
-    // Learned at once, it ends as if nothing had been lost.
+    // If the app learns of the success at once, it goes on as if no reply had been lost.
     await afterWrite(page, path, (route) => route.abort());
     page.once("dialog", (question) => question.accept());
     await press(page, `确认${form}`);

@@ -35,7 +35,7 @@ export const ReadFinanceSummary = {
 const references = {
   taskId: nullable(Type.String()),
   applicationId: nullable(Type.String()),
-  /** of that application */
+  /** The order number of the application that the entry is about */
   orderNo: nullable(Type.String()),
 };
 const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Cents };

@@ -6,7 +6,7 @@ export const Instant = Type.String({
   message: "时间无效",
 });
 
-/** `name` begins the refusal. */
+/** The refusal of a text that does not fit begins with `name`. */
 export const writtenText = (name: string, minLength: number, maxLength: number) =>
   Type.String({ minLength, maxLength, message: `${name}须为${minLength}至${maxLength}个字` });
 export const countWithin = (name: string, minimum: number, maximum: number) =>

@@ -77,7 +77,7 @@ test("a newcomer registers with a proved number, is signed in and can sign in ag
   const risk = await server.db.query.cases.findFirst({ where: eq(cases.userId, other.id) });
   expect(risk).toMatchObject({ type: "device", targetId: inviter.id });
 
-  // Whose invitation has failed is told where to appeal, or to bind.
+  // A newcomer whose invitation has failed is told where to appeal, or where to name the inviter again.
   const third = newPhone();
   const mistyped = registration(third, await prove(server.ask, third, "register"), {
     inviterPublicId: "000000",

@@ -57,7 +57,10 @@ export const isExpired = ({ expiresAt }: Challenge) => expiresAt <= clock.now();
 export const isAnswer = (secret: string, { id, secretHash }: Challenge, settings: Settings) =>
   digest(id + secret, settings).equals(secretHash);
 
-/** Their links work without a session, for whoever holds them. */
+/**
+ * When a user's sessions end, the links to bind a WeChat account must end too: they work without a session, for
+ * whoever holds them.
+ */
 export async function endWechatRequests(tx: Tx, userId: Id<"user">) {
   await tx
     .update(challenges)
@@ -67,7 +70,6 @@ export async function endWechatRequests(tx: Tx, userId: Id<"user">) {
     );
 }
 
-/** Nobody asks any more for what ended a day ago. */
 export async function deleteOldChallenges(db: Database) {
   await db.delete(challenges).where(lt(challenges.expiresAt, addHours(clock.now(), -24)));
 }

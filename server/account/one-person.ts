@@ -21,7 +21,7 @@ export async function withPhone(tx: Tx, account: Account, phone: string, keys: K
 export async function withIdentity(tx: Tx, { id, personId }: Account, identityDigest: Buffer) {
   const earlier = await deletedPerson(tx, eq(users.identityDigest, identityDigest));
   if (earlier) return { identityDigest, personId: earlier };
-  // Phone numbers are given out again: the one who had this one before was somebody else.
+  // Phone numbers are given out again: a deleted account with this number but another identity was somebody else's.
   const other = await deletedPerson(tx, and(eq(users.personId, personId), isNotNull(users.identityDigest)));
   return { identityDigest, personId: other ? id : personId };
 }

@@ -140,7 +140,7 @@ test("an administrator decides a waiting real name once, with every effect", asy
   expect(await bindingsOf(user)).toMatchObject([{ type: "alipay", status: "pending" }]);
   expect(codeOf(await user.ask("GET", "/admin/bindings"))).toBe("FORBIDDEN");
 
-  // Somebody else was waiting with the same identity.
+  // Another user's check of the same identity was still waiting: it can only be rejected now.
   const late = `identity-verifications/${rival}`;
   expect(codeOf(await review(late, "approve"))).toBe("STATE_CONFLICT");
   expect((await review(late, "reject")).statusCode).toBe(200);
@@ -154,7 +154,7 @@ test("a new Alipay account waits for its own review", async () => {
   expect((await bindAlipay(user, "13800001111")).json().binding).toEqual({ ...first, status: "verified" });
 
   const next = (await bindAlipay(user, "13800002222")).json().binding;
-  // Decided on what the administrator saw, not on what has taken its place.
+  // The administrator decides on the account that he saw, which no longer exists, and not on the one in its place.
   expect(codeOf(await review(`bindings/${first.id}`, "reject"))).toBe("NOT_FOUND");
   await review(`bindings/${next.id}`, "reject");
   expect(await bindingsOf(user)).toMatchObject([{ status: "rejected" }]);
@@ -211,7 +211,7 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
   expect([await taken.status(), await declined.status()]).toEqual(["failed", "failed"]);
   expect([await bindingsOf(user), await bindingsOf(other)]).toEqual([[binding], []]);
 
-  // What a payment has proved of the old account says nothing about the new one.
+  // A payment to the old account has proved its name, but says nothing about the new account.
   await server.db.update(payoutBindings).set({ nameChecked: true }).where(eq(payoutBindings.id, binding.id));
   await (await startWechat(user)).agree("晓风二号");
   expect(await bindingsOf(user)).toMatchObject([{ externalRealNameStatus: "unverified" }]);

@@ -40,11 +40,11 @@ async function sendCode(
   const { phone, purpose } = body;
   const userId = await provingUser(tx, purpose, user);
   const sendSms = smsChannel(settings);
-  // The reply to the same request may have been lost, while its SMS has arrived.
+  // A repeated request whose first reply was lost gets the SMS that was sent then, and no second one.
   const sent = await smsSentFor(tx, body, settings);
   if (isOpen(sent, { phone, purpose, userId })) {
     const secondsSince = Math.floor((clock.now().getTime() - sent.createdAt.getTime()) / 1000);
-    // The app takes 0 for a full minute.
+    // At least 1, because the app takes 0 for a full minute.
     return { smsChallengeId: sent.id, retryAfterSeconds: Math.max(1, SECONDS_BETWEEN - secondsSince) };
   }
   const captchaId = await useCaptcha(tx, body, settings);
@@ -94,7 +94,8 @@ async function checkRhythm(tx: Tx, { asker, device, address }: From, settings: S
     { what: `sms:${asker}`, count: 1, until: addMinutes(now, SECONDS_BETWEEN / 60) },
     { what: `sms-day:${asker}`, count: 10, until: endOfToday() },
     { what: `sms-device:${device}`, count: 20, until: endOfToday() },
-    // A device may call itself anything. Many people share an address, so it may ask for more.
+    // A device can change its id, so the network address is limited too. Many people share one, so its limit is
+    // higher.
     { what: `sms-address:${address}`, count: 100, until: addMinutes(now, 60) },
   ];
   for (const { what, ...limit } of limits) await countAttempt(tx, what, { ...limit, refusal }, settings);

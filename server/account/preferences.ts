@@ -25,7 +25,7 @@ async function replacePreferences(tx: Tx, { user, body }: Asked<typeof ReplacePr
   if (fault) throw invalid(fault);
   if (!isTimeZone(body.timezone)) throw invalid("时区无法识别");
   const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = body;
-  // Else a stolen token could silence the warning of a new payee.
+  // Asks for the password, because with a stolen token alone somebody could silence the warning about a new payee.
   const { preferences: before } = await findUser(tx, user.id);
   if (before.securitySmsEnabled && !securitySmsEnabled) checkRecentSignIn(user);
   const preferences = {

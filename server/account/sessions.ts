@@ -51,7 +51,7 @@ interface Ending {
 
 /** Ends the live sessions of a user, or all but one, or only one, and gives their number. */
 export async function endSessions(tx: Tx, userId: Id<"user">, { only, except, by }: Ending = {}) {
-  // One of them may have opened a link that names a payee, or be about to.
+  // The user's lock comes first: a session that is being ended may be opening a link to bind a payee's WeChat.
   await lockUser(tx, userId);
   await endWechatRequests(tx, userId);
   const ended = await tx

@@ -110,7 +110,7 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   };
 }
 
-/** The app asks on and on: what it cannot know any more has expired. */
+/** An unknown request counts as expired: after an error the app would go on asking. */
 async function readBinding(db: Database, { user, params }: Asked<typeof ReadWechatBinding>) {
   const id = params.requestId;
   const request = isChallengeId(id)

@@ -48,7 +48,7 @@ async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToRe
     .select({ id: tasks.id, publisherStatus: users.status })
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
-    // One publisher can submit hundreds in a minute.
+    // Only the first of each publisher are shown: one can submit hundreds in a minute and push all others out.
     .innerJoin(numbered, and(eq(numbered.id, tasks.id), lte(numbered.numberOfHis, SHOWN_OF_ONE)))
     .orderBy(...order)
     .limit(SHOWN);

@@ -96,7 +96,8 @@ export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typ
   const [row] = await tx.select().from(withdrawals).where(eq(withdrawals.id, params.id)).for("update");
   if (!row) throw notFound("提现申请不存在");
   if (row.status !== "pending") {
-    // Who decided repeats it when the reply was lost. A colleague may have paid as well.
+    // An administrator repeats his decision when its reply was lost. A colleague's decision is refused, as both may
+    // have paid.
     if (row.decidedBy === user.id && isSameDecision(row, body)) return {};
     const refusal = await alreadyDecided(tx, "withdrawal", row.id);
     throw body.decision === "mark_paid" ? conflict(`${refusal.message}。${toRecover[row.status]}`) : refusal;
@@ -153,7 +154,7 @@ const noticeSubjects = { income: "withdrawal", bounty: "bounty_withdrawal" };
 
 async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
   const { id, userId, wallet, amountCents, feeCents } = row;
-  // For the payout account, whose name check is stored below.
+  // The user's lock also guards the payout account, whose name check is stored below.
   await lockUser(tx, userId);
   await move(tx, userId, {
     wallet,

@@ -36,7 +36,7 @@ test("the server's own PostgreSQL comes back after it was killed, by itself and 
   await expect.poll(() => processOf(own.db), { timeout: 40_000, interval: 200 }).not.toBe(first);
 
   process.kill(await processOf(own.db), "SIGKILL");
-  // As if the server had been killed with it: nobody watches any more.
+  // Ends the watch that would restart the database, as if the server had been killed together with it.
   await local.stop().catch(() => {});
   local = await startLocalPostgres(dataDir);
   const again = openDatabase(local.url);
@@ -63,7 +63,7 @@ test("a copy of a data folder in use starts its own database and leaves the live
 test("a database that cannot read its files says which, without trying for a minute", async () => {
   const dataDir = openFolder();
   await (await ownDatabase(dataDir)).close();
-  // Without the first it does not start; without the second it starts and lets nobody in.
+  // Without `pg_control` PostgreSQL does not start; without `pg_filenode.map` it starts and refuses every connection.
   for (const name of ["global/pg_control", "base/5/pg_filenode.map"]) {
     const file = join(dataDir, "postgres/files", name);
     chmodSync(file, 0);

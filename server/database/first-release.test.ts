@@ -20,7 +20,7 @@ const environment = { ENCRYPTION_KEY: "00".repeat(32), DIGEST_KEY: "00".repeat(3
 const server = await openTestServer({ template: "template0", environment });
 const { db } = server;
 await db.$client.query(dump);
-// As some administrators wrote for every payment
+// Some administrators wrote the same reference for every payment.
 await db.$client.query("UPDATE withdrawals SET provider_reference = '支付宝'");
 const { madeAt } = await only(db.select({ madeAt: max(sessions.createdAt) }).from(sessions));
 
@@ -47,7 +47,7 @@ test("other keys are refused: by the data until there is a fingerprint, then by 
   await bringUpToDate(empty.db, server.settings);
 });
 
-/** They answer with a page, for whoever comes back from another site. */
+/** These routes answer with a page instead of JSON, for a user who comes back from another site. */
 const isPage = ({ url }: RouteOptions) => /\/(callback|return)\b/.test(url);
 const reads = (await allRoutes()).filter((route) => route.method === "GET" && !isPage(route));
 const lists = reads.filter(({ url }) => !url.includes("/:"));

@@ -52,7 +52,7 @@ export async function startLocalPostgres(dataDir: string, log: (line: string) =>
     const logged = existsSync(logFile) ? statSync(logFile).size : 0;
     hasStarted = true;
     await control("start", "-l", logFile, "-o", options).catch(async ({ stderr = "" }) => {
-      // It may still be recovering.
+      // `pg_ctl` gives up on a database that takes long to recover, although it is running.
       if (await isRunning()) return;
       const news = existsSync(logFile) ? await text(createReadStream(logFile, { start: logged })) : "";
       throw startFailure(`${stderr}${news}`);

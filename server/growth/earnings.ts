@@ -90,7 +90,7 @@ const accountsOf = (userId: Id<"user">) =>
 
 /** What a person earns their inviters once. It waits until they are eligible. */
 async function earnOnce(tx: Tx, userId: Id<"user">, { cents, isFirst, ...earning }: Once) {
-  // Else the friend might become eligible at this moment, and nobody would release the new row.
+  // Without the lock the friend might become eligible at this moment, and nobody would release the new reward.
   await lockRelation(tx, userId);
   const [friend] = await readInvited(tx, [userId]);
   if (!friend || (isFirst && !(await isFirst(accountsOf(userId))))) return;
@@ -123,7 +123,8 @@ export async function earnByWithdrawal(tx: Tx, userId: Id<"user">) {
       .from(withdrawals)
       .where(and(inArray(withdrawals.userId, accountsOf(userId)), isPaid)),
   );
-  // Who comes back has had their first: else one person could qualify for several inviters in a month.
+  // A withdrawal on a deleted account of the same person counts as the first: otherwise one person could qualify for
+  // several inviters in a month.
   if (!first || earlier > 0) return;
   await keepMonthOpen(tx, chinaMonth(first));
   await tx

@@ -107,7 +107,7 @@ export function qualification(friend: Friend, period: Span, hasIncome: boolean):
   return lastingQualification(friend);
 }
 
-/** The only tests that can take a qualification back. */
+/** A friend who has qualified can lose that only by failing one of these tests. */
 export function lastingQualification({ device, standing }: Friend): QualificationReason {
   if (device === "duplicate") return "OLD_REGISTRATION_DEVICE";
   if (device === "under_review") return "DUPLICATE_DEVICE_COMMISSION_REVIEW";
@@ -136,7 +136,7 @@ export function countFriends(db: Database | Tx, inviterId: Id<"user">, period: s
       .select({
         qualifiedCount: sql<number>`count(*) FILTER (WHERE NOT ${isHeld})`,
         pendingReviewCount: sql<number>`count(*) FILTER (WHERE ${isHeld})`,
-        /** The user number of one who is held */
+        /** The user number of one of the friends under review */
         heldNumber: sql<string | null>`min(${users.publicId}) FILTER (WHERE ${isHeld})`,
       })
       .from(qualifiedFriends)

@@ -60,7 +60,7 @@ async function release(tx: Tx, reward: Reward) {
     amountCents: reward.amountCents,
     detail: { ...reward.detail, hold, creditsItself: true },
   });
-  // After its window the sweep credits it, and tells so.
+  // Once its claim window is over, the sweep credits the reward and tells its owner.
   if (hold || !reward.expiresAt || reward.expiresAt <= clock.now()) return;
   await tellOfReward(tx, reward, { title: "奖励已恢复", body: `${reward.detail.reason}现在可以领取。` });
 }

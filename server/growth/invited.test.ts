@@ -107,7 +107,7 @@ test("a device on which the inviter signs in is a duplicate, for friends of befo
   expect(await relationOf(before)).toMatchObject({ relationStatus: "bound", appealStatus: "pending" });
   await decide(before, "approve");
 
-  // Else the earlier account alone would make it one.
+  // The inviter's own sign-in must be what makes this a duplicate device, so the earlier account is taken off it.
   await server.db.update(users).set({ deviceId: null }).where(eq(users.id, before.id));
   expect(await bind(await server.newUser({ deviceId }), inviter.publicId)).toBe("pending_review");
 });
@@ -152,7 +152,7 @@ test("an inviter earns from the moment when name, WeChat and Alipay are all prov
   });
   const eligible = await eligibility();
   expect(eligible).toMatchObject({ eligible: true, reasonCode: null });
-  // Other changes leave the moment as it is; a new account starts it anew.
+  // Other changes leave the moment of eligibility as it is; a new Alipay account starts it anew.
   await server.db.transaction((tx) => updateEligibility(tx, user.id));
   expect(await eligibility()).toEqual(eligible);
   await user.ask("PUT", "/profile/bindings/alipay", { account: "13811113333" });

@@ -43,7 +43,7 @@ async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>)
   return stateOf(tx, user.id);
 }
 
-/** A refused number counts too: it would tell which numbers exist. */
+/** Refused attempts count against the limit too: the refusals would tell which user numbers exist. */
 const refusal = (message: string) => new Refusal("INVITER_INVALID", message, { keepsChanges: true });
 
 type Relation = typeof inviteRelations.$inferSelect;

@@ -61,7 +61,7 @@ export async function endAssessments(db: Database | Tx, userId?: Id<"user">) {
     .select({ id: leaderApplications.id })
     .from(leaderApplications)
     .where(and(isOver, userId && eq(leaderApplications.userId, userId)))
-    // Who applies anew needs his old one ended; the sweep can come back.
+    // A user who applies anew waits until his old assessment is ended. The sweep skips locked rows, as it comes back.
     .for("no key update", userId ? {} : { skipLocked: true });
   await db.update(leaderApplications).set({ status: "expired" }).where(inArray(leaderApplications.id, over));
 }

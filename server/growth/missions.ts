@@ -31,7 +31,7 @@ const notClaimable = (message: string) => new Refusal("BENEFIT_NOT_CLAIMABLE", m
 async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
   // The claim's key names the person, who must not change while another claim is on its way.
   await lockUser(tx, asked.user.id);
-  // Once, for the test and for the day that is booked: at midnight they would differ.
+  // Read only once: at midnight, the check and the booking might otherwise be about different days.
   const now = clock.now();
   const missions = await missionsInForce(tx);
   const mission = missions.find(({ id }) => id === asked.params.id);

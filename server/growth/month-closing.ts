@@ -42,7 +42,8 @@ export async function closeMonth(tx: Tx, period: string): Promise<boolean> {
   await tidyBoards(tx, period);
 
   const boards = await boardRules(tx);
-  // The sweep of due rewards pays these next. Here it would wait for wallets whose holders wait for the month.
+  // These prizes are only stored here, and paid by the sweep of due rewards. Paying them here could deadlock: it
+  // needs the winners' wallets, which may be locked by writes that wait for the month.
   for (const board of ["task", "game"] as const) {
     await addRewards(tx, await awardPrizes(tx, rulesOf(boards, board), period));
   }

@@ -40,7 +40,7 @@ test("boards rank what counts, the earlier first, and the closing pays their pri
       newFriend(undefined, { displayName }),
     ),
   )) as [TestUser, TestUser, TestUser, TestUser, TestUser];
-  // A person has one verified account, and might have any number of others.
+  // Unverified accounts get no rank: one person could have any number of them.
   const otherNumber = await newFriend(undefined, { identityStatus: "unverified" });
   await doTask(otherNumber, 80_00);
   expect((await boardsOf(otherNumber, month)).task).toMatchObject({
@@ -193,7 +193,8 @@ test.each([
     const { month, end } = await beginMonth();
     const inviter = await newFriend();
     const [friend] = (await more.qualifiedFriends(inviter, 2)) as [TestUser];
-    // The held friend brings no subsidy himself: it needs him for the place on the board.
+    // The friend under review earns his inviter no subsidy himself. Without him, though, the inviter would have no
+    // place on the board, which a subsidy needs.
     const leading = { status: "active", target: 0, endsAt: clock.now(), activatedAt: clock.now() } as const;
     await db.insert(leaderApplications).values({ userId: inviter.id, ...leading });
     await more.qualifiedFriend(inviter);

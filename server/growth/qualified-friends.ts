@@ -55,7 +55,8 @@ export async function updateQualification(tx: Tx, friend: Friend, inviterId: Id<
   const { boundAt, firstWithdrawalAt } = friend.relation;
   if (!boundAt) return;
   const month = chinaMonth(boundAt);
-  // Before the first withdrawal too: a leader's subsidy may already rest on the friend.
+  // The month must stay open even if the friend has withdrawn nothing yet: a leader's subsidy may already rest on
+  // him.
   const isMonthOpen = await keepMonthOpen(tx, month);
   if (!firstWithdrawalAt) return;
   await updateMonth(tx, friend, inviterId, { key: month, ...monthSpan(month), isOpen: isMonthOpen });
@@ -112,7 +113,10 @@ async function updateRow(tx: Tx, friend: Friend, inviterId: Id<"user">, period: 
   return { before, after };
 }
 
-/** The count that is left was reached when the last of the others qualified. */
+/**
+ * Takes a friend off the inviter's score. The lower score counts as reached when the last of the other friends
+ * qualified.
+ */
 async function lowerScore(tx: Tx, inviterId: Id<"user">, month: string) {
   const lastOfOthers = tx
     .select({ at: sql`max(${qualifiedFriends.qualifiedAt})` })

@@ -38,7 +38,7 @@ export const scoreOf = (board: Board, period: string, userId: Id<"user">) =>
 const isRanked = sql`(${users.status} = 'active' AND ${users.identityStatus} = 'verified')`;
 
 export async function raiseScores(tx: Tx, period: string, gains: Score[], reachedAt: Date) {
-  // One statement cannot change a row twice.
+  // Gains of one user are added up first: an upsert cannot change a row twice.
   const sums = new Map<string, Score>();
   for (const gain of gains) {
     const key = `${gain.board} ${gain.userId}`;

@@ -70,7 +70,7 @@ export async function makeRelation(
   inviterId: Id<"user">,
   source: NonNullable<InviteRelation["relationBindingSource"]>,
 ) {
-  // The inviter may be getting an inviter at this moment.
+  // The inviter's relation is locked, because he may be getting an inviter of his own at this moment.
   const above = await lockRelation(tx, inviterId);
   await tx
     .update(inviteRelations)

@@ -63,7 +63,7 @@ const shared = [
   "/auth/wechat/",
 ];
 
-/** What they name, a key, a mission, a month or a tier, is looked for among the asker's own. */
+/** These routes name a key, a mission, a month or a tier, and look for it among the asker's own records only. */
 const amongOwn = [
   "/writes/",
   "/benefits/",
@@ -117,7 +117,7 @@ const differing: Record<string, object> = {
   "POST /publisher/tasks/:id/schedule-plans": { type: "top", startsAt: "2999-01-01", durationHours: 1 },
 };
 
-/** A stranger's pictures are not even decoded. */
+/** Replaces the pictures of a request by broken ones: a stranger is refused before they are decoded. */
 const unreadable = (sent: object): object =>
   JSON.parse(JSON.stringify(sent).replaceAll(jpegAddress, "data:image/jpeg;base64,AAAA"));
 
@@ -202,7 +202,7 @@ test("somebody else's record answers as if it did not exist", async () => {
       route,
       404,
     ]);
-    // The record is there, and the request as it should be.
+    // The owner's own request succeeds, so the stranger was not refused for a missing record or a wrong request.
     expect([route, owner && (await askRoute(owner, address, sent)).statusCode]).toEqual([
       route,
       expect.toBeOneOf([200, 409]),

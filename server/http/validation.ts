@@ -107,7 +107,7 @@ function cleanTexts(whole: unknown) {
     if (level > MOST_LEVELS) throw unreadable();
     const members = value as Record<string, unknown>;
     for (const [name, member] of Object.entries(members)) {
-      // A product's metadata is stored with whatever names it has.
+      // Names of members are checked too, because a product's metadata is stored with whatever names it has.
       if (cleaned(name) !== name) throw unreadable();
       if (typeof member !== "string") cleanMembers(member, level + 1);
       else if (level > 0 || !untrimmed.has(name)) members[name] = cleaned(member).trim();

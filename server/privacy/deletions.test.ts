@@ -90,7 +90,7 @@ test.each([
     const before = (await placesOf(traces)).join();
     expect(traces.filter((trace) => !before.includes(trace) && !person.names.includes(trace))).toEqual([]);
     await sweepAfter(7);
-    // The workbook has not expired yet, and still it is gone.
+    // Back to a time at which the workbook would not have expired: it is gone all the same.
     setClock(null);
 
     expect(await placesOf(traces)).toEqual([]);
@@ -112,7 +112,7 @@ test.each([phones.worker, phones.publisher])(
     const pictures = await filesOf(account.id);
     expect(await db.transaction((tx) => eraseAccount(tx, account))).toEqual(expect.arrayContaining(pictures));
     const places = await placesOf([phone, account.displayName, ...pictures]);
-    // Those go after the commit.
+    // Files and their download links are deleted only after the commit.
     expect(places.filter((place) => !/^(files\.|download_tokens\.|disk)/.test(place))).toEqual([]);
   },
 );
@@ -134,7 +134,7 @@ test.each<[string[], () => Promise<TestUser>]>([
     ["ACTIVE_TASKS"],
     async () => {
       const publisher = await server.newUser();
-      // Taken down, it still holds his money.
+      // A task that was taken down still holds its publisher's money.
       await server.publish({ publisherId: publisher.id, status: "violated" });
       return publisher;
     },

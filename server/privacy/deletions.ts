@@ -94,7 +94,7 @@ const FILES_AT_ONCE = 500;
 export function carryOutDeletions(storage: Storage) {
   async function carryOut(db: Database, id: Id<"deletion">) {
     const released = await inTransaction(db, (tx) => eraseOrPutOff(tx, id));
-    // Broken off here, it is finished by the sweep of unused files.
+    // If the server stops here, the sweep of unused files deletes the rest.
     for (let start = 0; start < released.length; start += FILES_AT_ONCE) {
       await deleteUnused(db, storage, inArray(files.id, released.slice(start, start + FILES_AT_ONCE)));
     }
@@ -109,7 +109,8 @@ export function carryOutDeletions(storage: Storage) {
 
 /** Gives the files that nothing holds any more. */
 async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> {
-  // Else the last two administrators could each count on the other.
+  // One deletion at a time: otherwise the last two administrators could both be deleted, each because the other is
+  // still there.
   await tx.execute(sql`SELECT pg_advisory_xact_lock(${advisoryLocks.deletingAccount})`);
   const [deletion] = await tx
     .select()

@@ -77,7 +77,7 @@ test.each([
       .from(stock)
       .where(eq(stock.userId, ann.user.id))
       .orderBy(stock.expiresAt);
-    // The clock runs on while the pause is asked for.
+    // Rounded to minutes, because the clock runs on during the requests.
     expect(rows.map(({ quantity }) => Math.ceil(quantity / 60) * 60)).toEqual(pause.back);
   },
 );

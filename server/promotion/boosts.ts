@@ -70,7 +70,10 @@ async function top(tx: Tx, task: Task, { durationHours: hours }: Wish): Promise<
   return { changes, operation: "task-top", detail: `${hours}小时` };
 }
 
-/** Sign-ups keep the review that they were promised; who still sees the old promise has to look again. */
+/**
+ * Existing sign-ups keep the review time that they were promised. Workers who still see the old time have to confirm
+ * the new one, hence the new `termsVersion`.
+ */
 function expedite(
   _tx: Tx,
   task: Task,
@@ -105,7 +108,7 @@ async function stopRecommendation(tx: Tx, { user, params, origin }: Asked<typeof
   return { task: await ownTaskReply(tx, task.id, origin) };
 }
 
-/** Nobody confirms anything that depends on it: the task's version stays. */
+/** The task's version stays, because nothing that a user confirms depends on the recommendation. */
 function recommendUntil(tx: Tx, { id }: Task, recommendationUntil: Date | null) {
   return tx.update(tasks).set({ recommendationUntil }).where(eq(tasks.id, id));
 }

@@ -3,7 +3,10 @@ import { deadlinesFirst } from "../tasks/deadlines";
 import { upholdLapsedTakedowns } from "./takedown";
 import { pauseDueTasks } from "./timed-pauses";
 
-/** Route option of what shows a publisher his tasks: besides those of sign-ups, his takedowns and timed pauses. */
+/**
+ * Route option of what shows a publisher his tasks: first applies what is due of their sign-ups, takedowns and timed
+ * pauses.
+ */
 export const ownDeadlinesFirst = {
   preHandler: async (request: FastifyRequest) => {
     await deadlinesFirst.preHandler(request);

@@ -88,7 +88,8 @@ async function addSlots(tx: Tx, task: Task, additionalSlots: number, asked: Adju
 }
 
 async function raisePrice(tx: Tx, task: Task, priceCents: number, asked: Adjusting) {
-  // A correction is handed in without the task's lock: the orders that are paid for are those that are held here.
+  // A worker's correction does not wait for the task's lock and could change the number of running orders, so these
+  // are locked here, and only these are paid for.
   const isRunning = and(eq(applications.taskId, task.id), inArray(applications.status, ["doing", "pending"]));
   const running = await tx
     .select({ id: applications.id })
@@ -101,7 +102,8 @@ async function raisePrice(tx: Tx, task: Task, priceCents: number, asked: Adjusti
   const fault = higherPriceFault(shown, increaseCents);
   if (fault) throw invalid(fault);
 
-  // Each from its own price: only the increase is paid for, also where an order has stayed below the task's.
+  // The increase is added to each order's own price, which may be lower than the task's: only the increase is paid
+  // for.
   await tx
     .update(applications)
     .set({ unitRewardMicros: sql`${applications.unitRewardMicros} + ${increaseCents * MICROS_PER_CENT}` })

@@ -122,7 +122,7 @@ test.each([
     });
   const approved = { status: "approved", autoApproved: isByClock };
   expect((await approveAlone(1)).json().application).toMatchObject(approved);
-  // What was paid is not the proof that he saw.
+  // The publisher saw an earlier proof than the one that was paid.
   expect((await approveAlone(0)).json().error.code).toBe("VERSION_CONFLICT");
   expect([await income(order), await income(other)]).toEqual([180, 180]);
   expect([(await order.own()).autoApproved, (await other.own()).autoApproved]).toEqual([isByClock, false]);

@@ -52,7 +52,7 @@ async function ownPicture(tx: Tx, ownerId: Id<"user">, address: string) {
   const [id] = /[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.exec(address.slice(-36)) ?? [];
   if (!id || !address.endsWith(picturePath(id))) return null;
   const isOwn = and(eq(files.id, sql`${id}`), eq(files.ownerId, ownerId), eq(files.purpose, "picture"));
-  // Not an avatar: that is deleted when it is replaced.
+  // An avatar cannot be a step's picture, because it is deleted when the user replaces it.
   const lasts = eq(files.usedBy, files.id);
   return (await tx.$count(files, and(isOwn, lasts))) > 0 ? picturePath(id) : null;
 }

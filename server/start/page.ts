@@ -25,9 +25,9 @@ export async function pageFiles(app: FastifyInstance) {
     cacheControl: false,
     setHeaders: (reply, path) => reply.setHeader("Cache-Control", cachingOf(relative(root, path))),
   });
-  // Where invitation links lead.
+  // Invitation links lead to this address.
   app.get("/register", (_request, reply) => reply.sendFile("index.html"));
-  // Its name does not tell its type.
+  // The file's name has no extension, so the type has to be named here.
   app.get("/build-info", (_request, reply) =>
     reply
       .type("application/json")
@@ -37,7 +37,7 @@ export async function pageFiles(app: FastifyInstance) {
 }
 
 function cachingOf(file: string) {
-  // Named by their content
+  // The names of these files contain a hash of their content, so they never change.
   if (file.startsWith("assets")) return "public, max-age=31536000, immutable";
   // Stored records name these pictures, so that their names have to stay.
   if (file.endsWith(".svg")) return "public, max-age=86400";

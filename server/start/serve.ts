@@ -9,7 +9,7 @@ const LAST_REPLIES_MS = 10_000;
 
 /** One of the processes that answer requests. It loads while the first process still prepares the database. */
 const settings = readSettings();
-// When the first process is gone meanwhile, this one ends by itself.
+// The empty callback ignores the error if the first process is gone: this one then ends by itself.
 process.send?.("loaded", () => {});
 const [databaseUrl] = await once(process, "message");
 const { db, pool } = openDatabase(databaseUrl, connectionsOfEach(settings.processes));

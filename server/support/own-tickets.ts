@@ -93,7 +93,7 @@ async function writeToSupport(tx: Tx, { user, params, body }: Asked<typeof Write
   if (ticket.status === "closed") throw conflict("工单已关闭，如有问题请新建工单");
   await addMessage(tx, ticket, { authorId: user.id, type: "user_message" }, body);
   const status = ticket.status === "open" ? "open" : "in_progress";
-  // What did not solve the matter is its result no longer.
+  // A reply of the user reopens the ticket, so the earlier resolution no longer holds.
   const changes = { status, latestMessageAt: clock.now(), resolvedAt: null, resolution: "" } as const;
   await changeTicket(tx, ticket, changes, { action: "message", actorId: user.id });
   await tellStaff(tx, ticket, ticket.status === "resolved" ? "用户重开了客服工单" : "用户回复了客服工单");

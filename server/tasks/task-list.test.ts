@@ -54,7 +54,7 @@ test.each([
     ).json();
     found.push(...page.items);
     before = page.nextBefore;
-    // Scores sink and tops run out while the reader scrolls.
+    // Meanwhile scores sink and pins run out, which must not change the order of the pages.
     advanceClock(2 * 3_600_000);
   }
   expect(found.map(({ title }) => title).join(" ")).toBe(titles);

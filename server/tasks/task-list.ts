@@ -51,7 +51,10 @@ function taskLister(): Handler {
   };
 }
 
-/** Turning a hundred Chinese tasks into bytes takes longer than all else together. */
+/**
+ * The bytes of each task, written once for all readers: for a hundred tasks in Chinese that takes longer than
+ * everything else together.
+ */
 const written = new WeakMap<object, Buffer>();
 
 function pageBytes(items: Awaited<ReturnType<typeof forViewer>>, nextBefore: string | null) {

@@ -64,7 +64,7 @@ export async function forViewer(
   });
   const doneProjects = new Set(own.filter(({ total }) => total > 0).map(({ projectKey }) => projectKey));
   return list.map(({ row, reply }) => {
-    // One for each name that the task's project has had
+    // Several rows if the task's project has been renamed: sign-ups are counted by project name.
     const signUps = own.filter(({ taskId }) => taskId === row.id);
     const sum = (figure: "total" | "today") => signUps.reduce((sum, counts) => sum + counts[figure], 0);
     const seesQrPictures = signUps.length > 0 || row.publisherId === user.id || user.role === "admin";

@@ -29,7 +29,7 @@ export async function growthOn(server: TestServer) {
     return reply.statusCode === 200 ? 200 : reply.json().error.message;
   }
 
-  /** Everybody stays signed in. */
+  /** Sets the clock. Everybody stays signed in. */
   async function travel(moment: Date) {
     setClock(moment);
     await db.update(sessions).set({ expiresAt: addHours(moment, 24 * 30) });

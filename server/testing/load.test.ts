@@ -102,7 +102,7 @@ test("no refresh and no second of top time is lost, doubled or used twice", asyn
       await persist(`/payments/${payment.id}/return?result=paid`);
     };
     await Promise.all([join(), buy("refresh-10", "wallet"), buy("top-10", "wallet")]);
-    // Due at once: the server that starts after the kill finds it.
+    // The plan is due at once, so that the server which starts after the kill has to run it.
     const plan = { type: "top", startsAt: new Date().toISOString(), durationHours: 3 };
     await write(user, `/publisher/tasks/${id}/schedule-plans`, plan);
     const boosts = [{ type: "refresh" }, { type: "refresh" }, { type: "top", durationHours: 2 }];
@@ -146,7 +146,7 @@ test("commissions, missions, packets, milestones and prizes are paid once, press
     return { inviter, friend, orders, packets: (await stateOf(inviter)).loginRedPacket.pendingPackets };
   };
   const lines = await Promise.all(inviters.map(prepare));
-  // The server has closed that month at its start, when it was still empty.
+  // The server closed this month when it started, before anything was earned in it.
   await database.db.delete(closedMonths).where(eq(closedMonths.period, month));
 
   const twice = (user: TestUser, path: string) => Promise.all([1, 2].map(() => write(user, path, {}, true)));

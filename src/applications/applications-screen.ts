@@ -163,7 +163,7 @@ ${shown.length > 0 ? cards(shown) : html`<div class="card empty"><i class="glyph
 ${tab === "completed" && moreOf(paidApplications)}`;
 }
 
-/** Only what has been paid may be thousands. */
+/** Only the list of paid sign-ups can be thousands long, so only of that the rows near the view are drawn. */
 const cards = (shown: ServerApplication[]) =>
   tab === "completed" ? html`<div class="long-cards">${paidRows.places(shown, card)}</div>` : shown.map(card);
 
@@ -193,7 +193,7 @@ function card(application: ServerApplication): Markup {
 </article>`;
 }
 
-/** Solid is what earns the reward */
+/** How a button looks: solid where it leads on to the reward */
 const weights: Partial<Record<keyof typeof acts, string>> = {
   continue: "primary",
   revise: "primary",

@@ -74,12 +74,12 @@ async function carryOut(action: Action, control: HTMLElement) {
     await action.run(control);
   } catch (error) {
     notify(statusMessage(error));
-    // It may have been carried out all the same.
+    // Without an answer, the write may have been carried out all the same: the screen has to show how things stand.
     if (isUnanswered(error)) void readAnew();
   } finally {
     busy.delete(running);
     markBusy();
-    // The control may have turned into its opposite, or have left its place to the next record's.
+    // A second tap must not press what now stands there: the control's opposite, or that of the next record.
     catchSecondTap();
   }
 }

@@ -85,7 +85,8 @@ export async function send(
   watchers: Watchers = {},
 ): Promise<unknown> {
   if (__DEMONSTRATION__) return simulate(method, path, typeof body === "string" ? JSON.parse(body) : body);
-  // Before the first wait: a request is sent as whoever asked for it, also if they sign out meanwhile.
+  // Read before the first `await`: the request is sent in the name of the user who asked, even if he signs out
+  // meanwhile.
   const sender = session();
   await checkSwitch(method, path, body);
   const token = sender?.token;
@@ -175,7 +176,7 @@ export async function syncSystemSettings(): Promise<SystemSettings | null> {
     });
     if (response.ok) systemSettings = (payload as ReplyOf<"GET /system/config">).settings;
   } catch {
-    // see above
+    // The settings that were read last stand.
   }
   return systemSettings;
 }

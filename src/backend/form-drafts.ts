@@ -39,7 +39,7 @@ const BEGINNING = "form:";
 type Named = Pick<Part, "draft" | "pictures">;
 const nameOf = ({ draft, pictures }: Named) => `${BEGINNING}${pictures ? "pictures" : "fields"}:${draft}`;
 
-/** By then nobody looks for it any more, or its occasion has passed. */
+/** Older drafts are dropped: nobody looks for them any more. */
 const KEPT_MS = 7 * 86_400_000;
 
 function keep(part: Part) {
@@ -62,7 +62,7 @@ export function draftPictures(draft: string): PictureDraft {
       if (kept && shownPictures.get(draft) === show) show(kept);
     },
     keep(pictures) {
-      // A picture may be ready only when the next user has signed in.
+      // A picture can be ready so late that another user has signed in: it must not enter his drafts.
       if (own !== parts) return;
       const part = { draft, pictures, keptAt: Date.now() };
       if (pictures.length > 0) keep(part);
@@ -72,7 +72,7 @@ export function draftPictures(draft: string): PictureDraft {
   };
 }
 
-/** What is typed or chosen from now on has not been sent. */
+/** Notes the key of the write that sends the draft. What is typed or chosen later is not part of it. */
 export function markSent(draft: string, key: string) {
   for (const part of [...parts.values()]) {
     const isTypedLater = part.fields && typedAtPress.has(draft) && typedAtPress.get(draft) !== part;
@@ -125,7 +125,7 @@ function fillInForms() {
     const { fields } = parts.get(nameOf({ draft: form.dataset.draft ?? "" })) ?? {};
     if (fields) for (const field of fieldsIn(form)) isNews = fillIn(field, fields[keyOf(field)]) || isNews;
   }
-  // Screens count characters, and show or hide by what is typed.
+  // Screens depend on what is typed: they count its characters, or show and hide parts by it.
   if (isNews) redraw();
 }
 
@@ -134,7 +134,7 @@ function fillIn(field: Field, kept: string | boolean | undefined): boolean {
   if (kept === undefined || kept === shown) return false;
   if (isChoice(field)) field.checked = kept === true;
   else field.value = String(kept);
-  // That choice is not offered now.
+  // The kept choice is no longer offered: the shown one stays.
   if (field instanceof HTMLSelectElement && field.selectedIndex < 0) field.value = String(shown);
   return contentOf(field) !== shown;
 }

@@ -51,12 +51,12 @@ const kept = readKept();
 const running = new Map<string, { wish: string; result: Promise<unknown> }>();
 const tidyUps = new Map<string, () => void>();
 
-/** No request is on its way for longer, and nobody repeats a press by mistake after longer. */
+/** After this time no request is still on its way, and nobody repeats a press by mistake. */
 const KEPT_MS = 600_000;
-/** After a lost answer, while the control is still busy */
+/** When to ask after a lost answer, while the control is still busy */
 const ASK_AFTER_MS = [0, 300, 900, 1800, 3000];
 const GIVE_UP_AFTER_MS = 8000;
-/** After the failure was shown; from then on with the news */
+/** When to ask again after the failure was shown; later questions go out with the poll for news */
 const ASK_AGAIN_AFTER_MS = [3000, 10_000];
 
 /** "withdraw-1766700000000-9f3a01c2" */
@@ -100,7 +100,8 @@ async function attempt<Reply>(
   try {
     const reply = await send(key, token).catch(async (error) => {
       const stored = await storedReply<Reply>(key, error);
-      // Sent again, it carries out nothing: it only asks whether the stored reply is its own.
+      // The stored reply may belong to the earlier write with this key. The repeated request carries nothing out: the
+      // server gives it the reply only if it is its own.
       return instead ? send(key, token) : stored;
     });
     release(id);
@@ -125,7 +126,7 @@ async function attempt<Reply>(
 /** The earlier write about the same thing, if there is one, is in doubt. */
 function begin(earlier: KeptWrite | undefined, write: KeptWrite): KeptWrite {
   if (earlier?.wish === write.wish) return { ...earlier, at: write.at };
-  // One without a name, such as a payment that was only opened, stands in nobody's way.
+  // An earlier write without a name, such as a payment that was only opened, does not hand on its key.
   const name = earlier && nameOf(earlier);
   return name ? { ...write, key: earlier.key, instead: { wish: earlier.wish, name } } : write;
 }
@@ -186,7 +187,8 @@ export async function settleDoubts() {
     if (!id.startsWith(`${user}:`) || running.has(id)) return;
     const isLastChance = isOld(write);
     const isNews = !write.isDone && (await api("GET /writes/:key", { key: write.key })).carriedOut;
-    // Pressed again meanwhile, it gets its own answer; and the toast must reach the one whom it concerns.
+    // Nothing is told if the user has pressed again, as that press gets its own answer, or if he has signed out or is
+    // not looking.
     if (kept[id] !== write || owner() !== user || document.hidden) return;
     if (isNews && write.name) {
       markDone(id, write);
@@ -216,7 +218,7 @@ const owner = () => session()?.user.id ?? "anonymous";
 function markDone(id: string, { instead, ...write }: KeptWrite) {
   keep(id, { ...write, ...instead, at: Date.now(), isDone: true });
   dropSent(write.key);
-  // What was typed since may be what has not been carried out.
+  // If an earlier write was carried out in its place, the form still holds what was not: it stays open.
   if (!instead) tidyUps.get(id)?.();
   tidyUps.delete(id);
 }

@@ -96,12 +96,12 @@ export function askAboutOutsideSteps() {
 }
 
 async function checkNow() {
-  // The answer on its way may be older than the user's return.
+  // The check that is running may have begun before the user came back, so another one follows it.
   if (isChecking) return askAboutOutsideSteps();
   isChecking = true;
   const due = steps;
   for (const step of due) step.lastCheckedAt = Date.now();
-  // What cannot be asked now stays for the next time.
+  // A step whose check fails is kept and checked the next time.
   const outcomes = await Promise.all(due.map((step) => checks[step.kind]?.(step as never).catch(() => null)));
   isChecking = false;
   // The user may have signed out, or done the same step anew, meanwhile.

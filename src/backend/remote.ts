@@ -59,7 +59,7 @@ export function remote<Value>(
     const number = ++then.asked;
     try {
       const value = await ask();
-      // Replies may overtake each other.
+      // Replies may overtake each other: an older one does not replace a newer one.
       if (number > then.answered) take(then, value, number);
     } catch (error) {
       if (number === then.asked) then.problem = statusMessage(error);

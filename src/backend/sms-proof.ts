@@ -11,9 +11,15 @@ interface SmsRequest {
 /** The requests that prove a phone number: an SMS for a captcha, a token for its code, and the token's use. */
 export function smsProof(purpose: ProofPurpose) {
   let sms: { id: string; phone: string } | null = null;
-  /** Its SMS may have arrived. The same request again gives that one's id and sends no other. */
+  /**
+   * A request without an answer, whose SMS may have arrived. Sent again, it gives the id of that SMS and sends no
+   * other.
+   */
   let unanswered: SmsRequest | null = null;
-  /** A write whose reply was lost has spent the code: only the same token is answered again. */
+  /**
+   * Kept until the proof has been used: a write whose reply was lost has spent the code, and is answered again only
+   * with the same token.
+   */
   let verified: { phone: string; smsCode: string; token: string } | null = null;
 
   /** Gives the seconds until the next SMS may be asked for. */

@@ -84,10 +84,10 @@ async function readAll() {
   if (session()) reads.push(...areas.map((area) => area.read?.()));
   const shownViews = session() ? readShownViews() : undefined;
   const [health, shown, ...others] = await Promise.allSettled([checkHealth(), shownViews, ...reads]);
-  // It explains the other failures.
+  // A failed health check explains all other failures, so only it is told.
   if (health.status === "rejected") throw health.reason;
-  // A single lost answer is told when it is missed on the screen: others would seem to be about what the user has
-  // just done.
+  // Of the reads without an answer, only that of the shown view is told: a message about any other would seem to be
+  // about what the user has just done.
   if (shown.status === "rejected" && isUnanswered(shown.reason)) throw shown.reason;
   for (const outcome of others)
     if (outcome.status === "rejected" && !isUnanswered(outcome.reason)) throw outcome.reason;

@@ -35,7 +35,7 @@ export function startChat() {
   input().addEventListener("input", () => {
     if (shown) shown.thread.draft = input().value;
   });
-  // The field keeps the focus, and the keyboard stays open.
+  // Pressing 发送 must not take the focus from the field, or the keyboard would close.
   byId("chatSend").addEventListener("mousedown", (event) => event.preventDefault());
   onInside(chat, "click", "[data-chat-task-index]", ({ dataset }) => openDetail(dataset.taskId ?? ""));
   onInside(chat, "click", "[data-chat-picture]", ({ dataset }) =>
@@ -81,7 +81,7 @@ function openConversation(conversation: TaskConversation) {
 
 export function closeChat() {
   closeLayer(byId("chat"));
-  // A video that plays would be heard on.
+  // Otherwise a playing video would still be heard.
   setAside(byId("chatMessages"));
   shown = undefined;
 }
@@ -118,7 +118,7 @@ async function readAgain() {
   const thread = shown?.thread;
   if (!thread || !isLookedAt() || reading.has(thread)) return;
   reading.add(thread);
-  // Without an answer the next reading is soon enough.
+  // A read that fails needs no message: the thread is read again within seconds.
   await readOn(thread).catch(() => {});
   reading.delete(thread);
   markShown();

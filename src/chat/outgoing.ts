@@ -54,7 +54,7 @@ export function sendText(thread: Thread, text: string): Promise<boolean> {
 export function sendMedium(thread: Thread, type: keyof typeof megabytes, file: File) {
   const most = megabytes[type];
   if (file.size > most * 1024 * 1024) return showToast(`${names[type]}不能超过${most}MB`);
-  // A moving picture would stand still as a JPEG.
+  // A GIF is not shrunk: as a JPEG it would no longer move.
   const small = type === "image" && file.type !== "image/gif" ? shrinkPicture(file) : Promise.resolve(file);
   const content = small.then(dataUrlOf);
   const medium = add(thread, type, URL.createObjectURL(file), content);

@@ -59,7 +59,7 @@ export async function readOn(thread: Thread) {
 export function keepSent(thread: Thread, message: ConversationMessage) {
   thread.sent.push(message);
   redraw();
-  // What the other side wrote meanwhile stands before it.
+  // The other side may have written something before this message that has not been read yet.
   readOn(thread).catch(() => {});
 }
 

@@ -50,12 +50,12 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
   }
   replacePayments("product", productId);
   closeDialogAbout(productId);
-  // The word of success says that these have been read.
+  // Awaited, because the message of success says that membership and stock have been read.
   await readWhatIsOwned();
   notify(boughtText(order));
 }
 
-/** Whatever it was opened for, it has been done. */
+/** Closes the dialog about a product that has been bought meanwhile. */
 export function closeDialogAbout(id: string) {
   const dialog = shownDialog("commerceDialog");
   if (dialog?.about === id) closeDialog(dialog);

@@ -158,7 +158,7 @@ export function isChanged(field: Field): boolean {
 }
 
 function takeOver(successor: Field, field: Field) {
-  // The browser lets nobody but the user choose files.
+  // A script cannot fill in a file field.
   if (field.type === "file") return;
   if (isChoice(field) && isChoice(successor)) successor.checked = field.checked;
   else if (successor.value !== field.value) successor.value = field.value;

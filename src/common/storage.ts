@@ -17,7 +17,7 @@ export function store(key: string, value: string | null, place: Place = "localSt
     if (value === null) window[place].removeItem(key);
     else window[place].setItem(key, value);
   } catch {
-    // see above
+    // A preference that cannot be stored lasts as long as the page.
   }
 }
 

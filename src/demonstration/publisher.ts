@@ -85,7 +85,10 @@ export function submissionOf(id: string): ServerApplication {
   return submission;
 }
 
-/** After a change that the app has not asked for. Twice, because a reading that is under way has missed it. */
+/**
+ * Reads everything after a change that did not come from the app. Twice, because the first call may join a
+ * synchronisation that began before the change.
+ */
 export function showPublished() {
   void syncAll().then(syncAll);
 }

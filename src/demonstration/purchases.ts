@@ -151,7 +151,7 @@ function payFromWallet(planId: string): MembershipOrder {
   const { name, priceCents } = planOnSale(planId);
   checkBounty(priceCents);
   const order = createOrder(planId, "bounty_wallet");
-  // The host has heard of the order, and may have failed it already.
+  // `createOrder` tells the host, which may have set the order to failed at once.
   if (order.status === "failed") throw refusal(NOT_PAYABLE);
   payFromBounty(
     "product_purchase",

@@ -124,7 +124,7 @@ export function isProofComplete(application: ServerApplication): boolean {
 export function revise(application: ServerApplication) {
   beginRevision(application);
   redrawNow();
-  // The same button hands in now, and what was rejected would go out again unchanged.
+  // The same button now hands in the proof: a second tap would send the rejected one again, unchanged.
   catchSecondTap();
   showSteps();
   const label = reviewLabel(application.rejectionCount);

@@ -135,7 +135,8 @@ function typeValue(field: HTMLInputElement) {
     if (digits !== field.value) field.value = digits;
   }
   if (shown.application) keepStep(shown.application, Number(field.dataset.infoStep), field.value);
-  // Once it is drawn from the draft, the text no longer counts as the field's own and cannot pass to another task.
+  // `draw` lets typed text stay in its field, even when the page turns to another task. Drawn anew with the draft as
+  // its value, the field counts as unchanged.
   redraw();
 }
 
@@ -219,7 +220,7 @@ function example({ type, asset }: StepDetail, number: number, caption: string, s
   if (!isPictureAddress(asset)) {
     return html`<p class="proof-example typed-step-placeholder">${icon("image")}${caption}尚未配置</p>`;
   }
-  // A code is scanned from the step itself.
+  // A QR code is shown in full size, because it is scanned from the step itself.
   const preview = type === "qr" ? asset : tileAddress(asset);
   return html`<button type="button" class="tile proof-example" data-typed-media-source="${asset}" data-typed-media-step="${number}" aria-label="放大查看第${number}步${subject}原图"><img src="${preview}" alt="第${number}步任务${subject === "示例" ? "示例图" : subject}" loading="lazy"><i class="badge">${caption}</i></button>`;
 }

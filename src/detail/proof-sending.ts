@@ -45,7 +45,7 @@ export async function sendProof(application: ServerApplication, tidyUp: () => vo
     await handIn(application, proof, fileIds, tidyUp);
     return true;
   } catch (error) {
-    // The server does not keep for long what was uploaded and never used.
+    // The next try uploads the pictures anew: the server soon deletes uploads that no record uses.
     if (isRefusal(error))
       for (const picture of proof.pictures.values()) if (picture.file) picture.fileId = undefined;
     throw error;

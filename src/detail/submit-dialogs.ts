@@ -15,7 +15,7 @@ export function startSubmitDialogs() {
   });
 }
 
-/** The question hides the pictures with their own progress. */
+/** The dialog shows the progress of all uploads, because it hides the pictures that show their own. */
 export function drawSubmitProgress(application: ServerApplication | undefined) {
   const shares =
     application && isSending(application)

@@ -65,7 +65,7 @@ function newVisit(id: string) {
     tasks: paged(async ({ before }) => {
       const request = api("GET /users/:id/store", { id, query: { before } });
       const { store, nextBefore } = await readTasks(request, ({ store }) => store.tasks);
-      // Open tasks come first, and only they are shown.
+      // Only tasks on offer are shown, and these come first: a page that holds another one is the last.
       return { store, items: store.tasks, nextBefore: store.tasks.every(isOnOffer) ? nextBefore : null };
     }),
     following: paged(async () => ({ ...(await api("GET /users/:id/following", { id })), nextBefore: null })),

@@ -49,7 +49,7 @@ function progressTexts(application: LeaderApplication): [heading: string, progre
   if (status === "qualified")
     return ["考核已达标，待开通", "请点击开通掌门人", `达标时间 ${dateTimeText(application.qualifiedAt)}`];
   if (status === "expired") return ["本期考核已结束", `最终完成 ${count}/${target} 人`, `截止时间 ${end}`];
-  // A second's doubt about the server's clock must not make 31 days of 30.
+  // We know the server's clock only to a second or two, which must not turn 30 days into 31.
   const leftMs = Date.parse(application.assessmentEndsAt ?? "") - serverNow() - 2000;
   return [
     "考核进行中",

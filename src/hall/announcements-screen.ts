@@ -20,7 +20,7 @@ export function startAnnouncements() {
   byId("homeNotice").addEventListener("click", openAnnouncementPage);
   onInside(byId("announcementBody"), "click", "[data-announcement-index]", ({ dataset }) => {
     const announcement = announcements()[Number(dataset.announcementIndex)];
-    // It stays as it was opened, whatever a synchronisation brings meanwhile.
+    // The page keeps the announcement as it was opened, whatever a synchronisation brings meanwhile.
     if (announcement)
       page.open({ kind: "announcement", title: "公告详情", draw: () => fullText(announcement) });
   });

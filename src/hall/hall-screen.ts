@@ -37,7 +37,7 @@ export function startHall() {
   onInside(byId("homeTasks"), "click", "button", () => readAgain(bestTasks));
   onInside(byId("hallTasks"), "click", "button", () => readAgain(chosenTasks()));
   whenTabOpens((tab) => {
-    // Else every sign-up would read all the pages again that were once scrolled through.
+    // Drops all pages but the first: otherwise every sign-up would read again all that was once scrolled through.
     for (const list of [bestTasks, chosenTasks()]) list.rewind();
     if (tab === "home" || tab === "hall") void refresh(tab === "home" ? bestTasks : chosenTasks());
   });
@@ -72,7 +72,7 @@ type Offers = typeof bestTasks;
 
 function readAgain(list: Offers) {
   list.forget();
-  // Without a network at the start nothing else was read either.
+  // Reads everything, not only the list: if the network was away at the start, nothing else was read either.
   void syncAll();
 }
 

@@ -138,7 +138,7 @@ ${destination && html`<button type="button" class="btn primary wide" data-notifi
 function follow(notification: Notification) {
   const destination = destinationOf(notification);
   if (!destination || !notification.data) return;
-  // Opening it has marked it already.
+  // The opened notification was marked as read when it was opened.
   if (notification !== opened) markBehind(notification);
   openEntry(destination.entry, { id: notification.data.entityId });
 }
@@ -151,7 +151,7 @@ function markBehind(notification: Notification) {
 export async function readAllNotifications() {
   if (!confirm("确认把当前账号的全部通知标记为已读吗？")) return;
   const count = await markAllRead();
-  // None is left after a first press whose reply was lost.
+  // The count is 0 when an earlier press has marked them all and only its reply was lost.
   notify(count > 0 ? `已标记 ${count} 条通知` : "通知均已读");
   // What has come meanwhile stays unread and is counted in the head: the list must show it.
   void refresh(notifications[filter]);

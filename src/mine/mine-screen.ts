@@ -13,7 +13,7 @@ import { balanceText, wallet } from "../wallet/wallet";
 /** The user's home: who I am, what I have earned, and the way to everything that is mine. */
 export function startMineTab() {
   drawsItself(byId("mine"), drawMine);
-  // A reward may have arrived since.
+  // A reward may have arrived since the balance was read.
   whenTabOpens((tab) => tab === "mine" && refresh(wallet));
 }
 

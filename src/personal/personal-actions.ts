@@ -83,7 +83,7 @@ async function sendCode() {
   await newPhoneProof
     .send({ phone, captchaId: captcha.value?.captchaId ?? "", captchaCode })
     .catch((error) => {
-      // Without an answer it stays: with the same captcha the next press learns of an SMS that was sent.
+      // Without an answer the captcha stays: with the same one, the next press learns of an SMS that was sent.
       if (!isUnanswered(error)) replaceCaptcha();
       throw error;
     });
@@ -97,7 +97,8 @@ async function changePhone() {
   if (!isPhone(phone) || !smsCode) return showToast("请填写正确手机号和短信验证码");
   const isStillHere = markPlace();
   const [before, phoneMasked] = [profile.value?.phoneMasked, maskAccount(phone)];
-  // Two numbers may be masked alike. Then only a second press finds out.
+  // Old and new number may look alike once they are masked. Then a change whose reply was lost is told as failed, and
+  // a second press finds out.
   const isChanged = () => before !== phoneMasked && profile.value?.phoneMasked === phoneMasked;
   await newPhoneProof.use(phone, smsCode, (smsVerificationToken) =>
     writeOrCheck(api("POST /profile/phone", { body: { phone, smsVerificationToken } }), profile, isChanged),
@@ -149,7 +150,7 @@ async function verifyRealName() {
   }
   if (profile.value)
     profile.set({ ...profile.value, realNameStatus: verification.status, realNameReason: "" });
-  // The Alipay account was bound with it.
+  // With the identity, the Alipay account was bound too, so the known accounts are out of date.
   if (verification.status === "verified") bindings.forget();
   showToast(outcomes[verification.status]);
   void readIdentity();

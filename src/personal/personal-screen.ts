@@ -54,7 +54,7 @@ const controls: Partial<Record<string, () => unknown>> = {
   },
   "refresh-captcha": loadCaptcha,
   wechat: () => openPersonalPage("wechat"),
-  // An account for payouts needs a verified person.
+  // Only a verified user can bind an Alipay account; others are led to the form that verifies them too.
   alipay: () => openPersonalPage(profile.value?.realNameStatus === "verified" ? "alipay" : "payee"),
   payee: () => openPersonalPage("payee"),
   "sync-real-name": () => readRealName().catch(tell),

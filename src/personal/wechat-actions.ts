@@ -80,7 +80,7 @@ async function statusOf({ id }: Request) {
 function finish({ dialog }: Request) {
   closeDialog(dialog);
   if (personalPage.shown()?.kind === "wechat") personalPage.back();
-  // Also the page beneath may have asked for the binding, as the newcomer's missions do.
+  // Reads everything, because the page beneath may depend on the binding, as the newcomer's missions do.
   void readAnew();
   showToast("微信授权绑定成功");
 }

@@ -64,7 +64,7 @@ export async function refreshTask(task: OwnTask) {
   notify(word);
 }
 
-/** Asked beforehand, while the free refresh is still there. */
+/** Call it before the refresh: afterwards the free one is used up, and the text would be wrong. */
 function refreshedText(): string {
   if (!__DEMONSTRATION__) return "刷新库存已真实扣减并生效";
   return freeRefreshesLeft() > 0 ? "已使用今日会员免费刷新" : "已使用 1 次刷新包";

@@ -41,7 +41,7 @@ async function save(planner: Planner, edited: SchedulePlan | undefined) {
           api("POST /publisher/tasks/:id/schedule-plans", { id, body: { type, ...fields, idempotencyKey } }),
       );
   take(planner, plan);
-  // Else the next plan that is typed would overwrite this one.
+  // The form turns to a new plan: otherwise what is typed next would overwrite this one.
   if (planner.editedId === editedId) edit(planner, "");
   notify("执行计划已保存到真实后端");
 }

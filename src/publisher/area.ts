@@ -26,7 +26,7 @@ export const publisher: Area = {
     startRules();
     announceChanges();
   },
-  // What a takedown forbids is looked up first.
+  // The first action that fits a control is taken: after a takedown, that is a refusal of what it forbids.
   actions: [...violationActions, ...taskActions, ...increaseActions, ...barredMemberActions],
   entries: {
     "publish-center": () => openCenter("tasks"),

@@ -81,7 +81,7 @@ function placeAt(wanted: { x: number; y: number }) {
   const inside = (fraction: number) => Math.min(1, Math.max(0, fraction));
   const [x, y] = [inside(wanted.x), inside(wanted.y)];
   const { left, top, width, height } = room();
-  // Held at its first corner as well, it would stretch between the two.
+  // The style sheet places the ball by its right and bottom edge. With all four set, it would be stretched.
   const loose = { right: "auto", bottom: "auto" };
   Object.assign(ball().style, { ...loose, left: `${left + x * width}px`, top: `${top + y * height}px` });
   return { x, y };

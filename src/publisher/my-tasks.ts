@@ -38,7 +38,8 @@ export const myTasks: View = {
     html`${announcementBar()}${searchField("publisherTaskSearch", "输入项目名称、ID", search)}${chipRow()}${whenRead(list, cards)}`,
   read() {
     if (!announcements.isRead) void refresh(announcements);
-    // Coming back from another view, the row has lost its place.
+    // The row of chips is drawn anew when the user comes back from another view, and has to be scrolled to the chosen
+    // one.
     requestAnimationFrame(() => chosenChip()?.parentElement?.scrollLeft === 0 && centreChip());
     return list.read();
   },

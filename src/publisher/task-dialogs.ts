@@ -40,7 +40,7 @@ export const delistableAt = ({ lastSignUpAt }: OwnTask) =>
 export function delistDialog(task: OwnTask): Markup {
   const obstacles = endObstacles(task);
   const { totalCents, rewardCents, feeCents } = unusedFunds(task);
-  // What a rejected task had cost came back with the rejection.
+  // The money for a rejected task was refunded when it was rejected.
   const isRefunded = totalCents === 0 && task.refundedCents > 0;
   const retryAt = task.signUpsLastDay > 0 && shortTimeText(delistableAt(task)?.toISOString());
   const check = (name: string, count: number, unit: string) =>

@@ -41,7 +41,7 @@ export function changeBy(
   const { name, value } = field;
   if (!(field instanceof HTMLSelectElement)) return { [name]: value };
   if (name === "device") return { device: devices[field.selectedIndex]?.[0] ?? "all" };
-  // Two of its choices have the same value.
+  // Two choices of this field have the same value, so its position tells which one was chosen.
   if (name === "repeatMode") return repeating(repeatOrder[field.selectedIndex] ?? "once");
   return { [name]: Number(value) };
 }

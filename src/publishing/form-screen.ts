@@ -43,7 +43,7 @@ export function goToSteps(form: PublishForm) {
   const fault = stageOneFault(form);
   if (fault) return showFault(form, fault);
   showStage(form, 2);
-  // The button that pays takes the place of this one.
+  // The button that pays now stands where this one was: a second tap must not press it.
   catchSecondTap();
 }
 
@@ -101,7 +101,7 @@ function leave(form: PublishForm) {
   forgetPublisherRecharge();
   if (form.isChanged || !isKept(form)) return keep(form, { isOpen: false });
   dropForm(form);
-  // No list shows the draft of a copy; one that stays behind does no harm.
+  // If this fails, the draft of the copy stays on the server, where no list shows it.
   if (form.mode === "clone") removeDraft(form).catch(() => {});
 }
 

@@ -11,7 +11,7 @@ export function openIdentityGate() {
 export function startIdentityGate() {
   onInside(byId("publisherDialog"), "click", "[data-publisher-identity-now]", () => {
     closeDialog();
-    // What lies beneath is where he comes back to.
+    // Nothing to do on return: the page opens over the form, which then shows again.
     openEntry("real-name", { returnTo: () => {} });
   });
 }

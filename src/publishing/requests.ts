@@ -84,13 +84,13 @@ async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask
       return await edit(form, draft, onProgress);
     } catch (error) {
       if (!isRefusal(error) || error.status !== 404 || form.mode === "edit") throw error;
-      // Its draft was deleted elsewhere.
+      // The form's draft was deleted on another device: it gets a new one.
       leaveTask(form);
     }
   }
   const isRepeated = form.unanswered !== null;
   const task = await create(form, onProgress);
-  // The form may have changed since the first attempt.
+  // A repeated request creates the draft as it was at the first attempt, and the form may have changed since.
   return isRepeated ? edit(form, task, onProgress) : task;
 }
 
@@ -109,7 +109,8 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
     const { task } = await replyTo(idempotencyKey, api("POST /tasks", { body, onProgress }));
     return takeReply(form, attempt.body, task);
   } catch (error) {
-    // What a proxy finds too large never arrives, and repeating it would keep out the smaller form.
+    // A request that a proxy refuses as too large has not reached the server. It is not repeated, so that the form
+    // can be sent with smaller pictures.
     const isTooLarge = error instanceof ApiError && error.status === 413;
     if (isRefusal(error) || isTooLarge) keep(form, { unanswered: null });
     if (isRefusal(error) && error.code === "IDEMPOTENCY_KEY_REUSED") refuseAsSentElsewhere(form);

@@ -51,7 +51,7 @@ function openSheet(form: PublishForm, sheet: Dialog) {
   edited = form;
 
   function left() {
-    // The next sheet may be there for another step already.
+    // Another sheet may have opened meanwhile, for another step, which must stay.
     if (form.editedStep === editedStep) leaveStep(form);
     edited = undefined;
     reading = undefined;
@@ -148,7 +148,7 @@ async function takePicture() {
   if (file.size > PICTURE_BYTES) return markFault({ field: "asset", message: PICTURE_TOO_LARGE });
   reading = file;
   clearFault();
-  // The demonstration has little room for what it keeps.
+  // The demonstration stores pictures on this device, where it has little room.
   const shrunk = await shrinkPicture(file, __DEMONSTRATION__ ? "evidence" : "step").catch(statusMessage);
   if (reading !== file) return;
   reading = undefined;

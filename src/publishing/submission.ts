@@ -53,7 +53,7 @@ async function submit() {
 async function answerFailure(form: PublishForm, error: unknown, isStillHere: () => boolean) {
   if (!isRefusal(error)) throw error;
   const { field, stepNumber, requiredCents = 0 } = detailsOf(error);
-  // Balance, fee or identity are not what the app took them for.
+  // The refusal shows that what the app knows of balance, fee or identity is out of date.
   await refresh(wallet, ownCommerce, membershipPlans, profile);
   if (!isStillHere()) throw error;
   if (field) return showFault(form, { message: error.message, field, ...(stepNumber && { stepNumber }) });

@@ -19,7 +19,7 @@ export function startTypePage() {
   onInside(byId("publisherPage"), "click", "[data-publisher-type-choice]", async ({ dataset, classList }) => {
     const isStillWanted = setOut();
     classList.add("busy");
-    // He may have been verified since the app last heard.
+    // The user may have been verified since the profile was read.
     if (isUnverified() || !profile.isRead) await refresh(profile);
     classList.remove("busy");
     if (!isStillWanted()) return;
@@ -29,7 +29,7 @@ export function startTypePage() {
   });
 }
 
-/** Without a word of the server about the user, it decides when the task is sent. */
+/** If the profile could not be read, the server decides when the task is sent. */
 const isUnverified = () => profile.value !== null && profile.value.realNameStatus !== "verified";
 
 const groups: { title: string; description: string; icons: Partial<Record<TaskCategory, string>> }[] = [

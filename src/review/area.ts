@@ -130,7 +130,7 @@ function startLists() {
 }
 
 function startSubmissionPage() {
-  // The minutes that are left run down.
+  // The page shows the minutes that are left for the review.
   everySecond(byId("publisherPage"), () => shownSubmission() && redraw());
   pressed("[data-review-approve-open]", onPage(askToApprove));
   pressed("[data-review-reject-open]", onPage(askToReject));

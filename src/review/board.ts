@@ -53,7 +53,7 @@ export function turnTo(board: ReviewBoard, group: Group) {
   if (board.taskId) endSelecting(board);
   byId("publisherPageBody").scrollTop = 0;
   redraw();
-  // A failure is shown by the list.
+  // The list itself shows that it could not be read.
   readBoard(board).catch(() => {});
 }
 

@@ -65,7 +65,7 @@ export async function sendToMember() {
   const input = byId<HTMLInputElement>(INPUT);
   const text = input.value.trim();
   if (!thread || !text) return;
-  // While the words are still in the field, where they can be changed.
+  // Checked before the field is emptied, so that the user can change his words.
   if (hasForbiddenWord(text)) return notify("请勿发送联系方式、验证码或私下交易信息");
   input.value = "";
   if (await sendText(thread, text)) notify("消息已发送到真实任务会话");

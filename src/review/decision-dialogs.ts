@@ -79,7 +79,7 @@ ${dialogButtons(html`<button type="button" class="btn danger" data-submission-de
         evidence: await pictures.packed(),
       });
       const whatNext = await carryOut(submission, dialog, rejection).catch((error) => {
-        // It has been decided meanwhile, and the page behind shows how.
+        // The proof has been decided on meanwhile. The page behind the dialog shows how.
         if (isRefusal(error) && error.status === 409) closeDialog(dialog);
         throw error;
       });
@@ -92,7 +92,7 @@ ${dialogButtons(html`<button type="button" class="btn danger" data-submission-de
 export function fillInReason(reason: string) {
   const field = byId<HTMLTextAreaElement>(REASON);
   field.value = reason;
-  // As if it was typed, so that it is kept too.
+  // Drafts follow this event: without it the inserted reason would not be kept.
   field.dispatchEvent(new Event("input", { bubbles: true }));
   field.focus();
 }
@@ -107,7 +107,8 @@ ${dialogButtons(html`<button type="button" class="btn primary" data-publisher-di
     draw,
     confirm: async (dialog) => {
       await carryOut(submission, dialog, async () => ({ decision: "approve" })).catch((error) => {
-        // It has been corrected or closed meanwhile: asked again, the answer would be the same.
+        // The proof has been corrected or the sign-up closed meanwhile, so pressing again would only be refused
+        // again.
         if (isRefusal(error)) closeDialog(dialog);
         throw error;
       });

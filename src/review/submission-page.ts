@@ -43,7 +43,7 @@ export function openSubmission(id: string, listed = listedSubmission(id)) {
   function follow(now: Submission | undefined, before: Submission | undefined) {
     if (!now || !before || (now.revision === before.revision && now.status === before.status)) return;
     opened.news = now.status === "pending" ? "handed-in-anew" : "decided";
-    // Whatever was being asked or shown was about the submission as it was.
+    // An open dialog is about the submission as it was before.
     if (submissionPages.shown() === opened) closeDialog();
   }
 
@@ -70,7 +70,7 @@ export function openSubmission(id: string, listed = listedSubmission(id)) {
       draw: () => whenRead(opened.record, () => html`${withRecord((record) => drawPage(record, opened))}`),
       foot: () => opened.record.value && dock(opened.record.value, opened),
       read,
-      // The next one, if any, opens in the same breath and keeps what was fetched for it.
+      // Frees the pictures, but only after the next submission, if any, has opened: those fetched for it are kept.
       left: () => queueMicrotask(loadAhead),
     }),
   );
@@ -88,7 +88,7 @@ async function loadAhead() {
   if (shownSubmission()?.id === shown.id) await Promise.all(ahead.map(loadProofs));
 }
 
-/** It turns among those that wait, so it leads nowhere from a decided one. */
+/** The pager turns to the next submission that waits. From a decided one it leads nowhere. */
 function pager(submission: Submission | undefined): Markup {
   const state = submission?.status !== "pending" && html`disabled`;
   return html`<button type="button" class="pager prev" data-review-navigate="prev" aria-label="上一条待审核记录" ${state}>${icon("back", "small")}</button>

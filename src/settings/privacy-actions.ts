@@ -46,7 +46,7 @@ async function createCopy() {
     { prefix: "data-export", scope: [], name: "生成数据副本" },
     (idempotencyKey) => api("POST /account/data-exports", { body: { format: "json", idempotencyKey } }),
   );
-  // Its button must not wait for the list, whose answer may be lost.
+  // The new copy is shown at once, so that its button does not depend on reading the list.
   const others = privacy.value.dataExports.filter(({ id }) => id !== made.id);
   privacy.set({ ...privacy.value, dataExports: [made, ...others] });
   notify(`个人数据副本已生成，${DATA_COPY_HOURS}小时内可读取`);
@@ -74,7 +74,7 @@ async function askForDeletion(form: HTMLElement) {
   showRefusal([]);
   try {
     const { deletion } = await keyedWrite(
-      // Without the password, of which not even a fingerprint may be stored.
+      // The scope leaves out the password, because a fingerprint of the scope is stored on the device.
       { prefix: "account-deletion", scope: [known?.id, reason], name: "注销申请" },
       (idempotencyKey) => api("POST /account/deletion", { body: { password, reason, idempotencyKey } }),
     );

@@ -74,13 +74,13 @@ async function changePassword(form: HTMLElement) {
     const signedIn = session();
     if (signedIn && signedIn.user.id === asker) saveSession({ ...signedIn, ...reply });
   }
-  // After a lost reply too: the read finds out whether the old token still holds.
+  // The list is read after a lost reply too: that read finds out whether the old token still holds.
   await whilePasswordChanges(change, isAnswer).finally(() => void refresh(sessions));
   emptyForms();
   notify("密码修改成功，新登录会话已生效");
 }
 
-/** After any other failure the password may be changed. */
+/** Whether the server has definitely refused. After any other failure the password may have been changed. */
 const isAnswer = (error: unknown) =>
   isRefusal(error) || (error instanceof ApiError && (error.status === 401 || error.status === 429));
 
@@ -98,6 +98,6 @@ async function endOtherSessions() {
   if (!confirm("确认退出除当前设备外的全部登录会话吗？")) return;
   const { revokedCount } = await api("POST /auth/sessions/revoke-others");
   sessions.set(sessions.value.filter(({ current }) => current));
-  // None is left after a first press whose reply was lost.
+  // The count is 0 when an earlier press has ended them all and only its reply was lost.
   notify(revokedCount > 0 ? `已退出 ${revokedCount} 台其他设备` : "其他设备均已退出登录");
 }

@@ -167,7 +167,7 @@ export function startSettings() {
 export function logOut() {
   closeLayer(logoutDialog());
   servicePage.close();
-  // Not awaited: on a stalled line the button would still be busy for whoever signs in next.
+  // Not awaited: if the request hangs, the button would still be busy for the next user who signs in.
   void logoutCurrentAccount();
 }
 

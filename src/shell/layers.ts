@@ -17,7 +17,7 @@ export function openLayer(layer: HTMLElement) {
   show(layer);
   arrange([...open.filter((other) => other !== layer && !gates.includes(other)), layer, ...gates]);
   redrawNow();
-  // A page that is on top already only goes on to its next record, as fast as the user taps.
+  // A page that was on top already only turns to its next record, and the user may tap on as fast as he likes.
   if (!wasOnTop || layer.matches(".dialog, .sheet")) catchSecondTap();
   if (topLayer() === layer && !layer.contains(document.activeElement)) {
     layer.tabIndex = -1;

@@ -50,7 +50,10 @@ export function moreOf(
 let drawnReads: { read: Source["read"]; number: number }[] = [];
 let lastNumber = 0;
 
-/** Far more than all open screens show together, and those are drawn again at every change. */
+/**
+ * Far more than all open screens have together. What they show is drawn again at every change, so it is never the
+ * oldest.
+ */
 const MOST_KEPT = 30;
 
 function numberOf(read: Source["read"]): number {

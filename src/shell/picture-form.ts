@@ -129,7 +129,8 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
     packed.catch((error) => {
       if (isShown(picture)) showToast(statusMessage(error));
       takeOut(picture);
-      // One that only could not be uploaded stays kept: a reload tries it again.
+      // A `File` was never shrunk, so the picture itself is at fault and leaves the draft. A shrunk one could only
+      // not be uploaded: it stays, and a reload tries again.
       if (picture.blob instanceof File) keep();
     });
   }
@@ -151,7 +152,7 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
     if (picture.isUnwanted) throw new Error("图片已删除");
     if (isShown(picture)) picture.previewUrl = URL.createObjectURL(shrunk);
     picture.blob = shrunk;
-    // Once for all of them: each time writes every picture.
+    // Stored only when the last one has been shrunk, because storing writes all pictures.
     if (!chosen.some(({ blob }) => blob instanceof File)) keep();
     const tell = (share: number | undefined) => {
       picture.share = share;

@@ -60,7 +60,7 @@ export function pageOfViews(id: string): PageOfViews {
 
   function start() {
     ways.set(page(), way);
-    // A long text without any control is scrolled by keyboard too.
+    // With the focus on the body, a long text without any control can be scrolled by keyboard.
     body().tabIndex = 0;
     drawsItself(page(), () => drawView(page(), shown()));
     page()
@@ -117,7 +117,7 @@ export function pageOfViews(id: string): PageOfViews {
   return { start, open, replace, back, close, shown };
 }
 
-/** A failure is shown by the list that could not be read. */
+/** The list that could not be read shows that itself. */
 function read(view: View | undefined) {
   view?.read?.().catch(() => {});
 }

@@ -77,7 +77,7 @@ async function resetPassword() {
     return tell(statusMessage(error));
   }
   forgetPasswordReset();
-  // The server has ended all of them.
+  // The server has ended all sessions of this user.
   saveSession(null);
   close();
   setAuthMode("login");

@@ -61,7 +61,7 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
     try {
       const secondsToWait = await sms.send({ phone, captchaId, captchaCode });
       captchaId = "";
-      // A captcha serves one SMS: with the code on its way, the form can go without.
+      // The captcha was only needed for the SMS, which is on its way: the form can be sent without one.
       field("captchaCode").required = false;
       tell("验证码已发送，请注意查收", "news");
       countDown(secondsToWait);

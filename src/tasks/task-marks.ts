@@ -39,7 +39,7 @@ export async function recordTaskView(taskId: string, source = sourceOfTab[curren
   try {
     await api("POST /tasks/:id/views", { id: taskId, body: { source } });
   } catch (error) {
-    // The user has asked for the page, which is there: a lost answer to its count is nothing to him.
+    // A lost answer is not told: the user only wanted to see the page, and does not know that its views are counted.
     if (!isUnanswered(error)) notify(statusMessage(error));
   }
 }

@@ -34,7 +34,8 @@ function submitting(kind: FormKind, send: (form: Form, amount: string) => Promis
     try {
       if (form) await send(form, plainAmount(form.amount.text));
     } catch (error) {
-      // The balance that the user went by may be the reason, or may have changed by this very attempt.
+      // The balances are read after a failure: an outdated one may be its reason, or the write may have been carried
+      // out.
       void readMoney();
       throw error;
     }
@@ -95,7 +96,7 @@ async function recharge(form: Form, amount: string) {
   }
   try {
     if (await payOutside(order, "topup", { what: `充值${wishOf(form)}`, returningToPublisher }))
-      // An earlier one, perhaps of another amount, whose outcome nobody had heard
+      // If nothing was ordered, an earlier recharge has turned out to be paid, perhaps of another amount.
       toppedUp(returningToPublisher, isOrdered ? undefined : "此前的充值已到账，这次没有再付款");
     else showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
   } catch (error) {
@@ -123,7 +124,8 @@ async function withdraw(form: Form, amount: string) {
   };
   // The account may have been approved since the form was opened.
   if (!verifiedBinding(payoutMethod())) await Promise.all([refresh(profile), bindings.read()]);
-  // Without a word of the server about the user, it decides itself. The demonstration asks for no real name.
+  // If the profile could not be read, the server decides when the request arrives. The demonstration asks for no real
+  // name.
   const realName = __DEMONSTRATION__ ? undefined : profile.value?.realNameStatus;
   if (realName === "pending") return showToast("实名认证正在审核，通过后即可提现");
   if (realName && realName !== "verified") return verifyFirst();

@@ -59,7 +59,10 @@ const overviewOf = (type: WalletType): View => ({
   read: () => refresh(wallet, lists[type][shownList], doubts),
 });
 
-/** Whoever sees an unanswered attempt in a list or a balance is also told that it was made. */
+/**
+ * Read together with lists and balances: if these show a write that was told as failed, the user is also told that it
+ * succeeded.
+ */
 const doubts = { read: settleDoubts };
 
 /** Reads the balances anew, and what else of the wallet is in sight. Never fails. */
@@ -154,7 +157,7 @@ export function verifyPerson() {
 export function returnToForm() {
   const waiting = waitingForm();
   letFormWait(null);
-  // Only a reload takes the form away from under the verification.
+  // The form is gone from under the verification only if the page was reloaded meanwhile: then it is opened again.
   if (!waiting || walletPage.shown()) return;
   openWalletPage(waiting.type);
   if (waiting.mode !== "overview") openWalletForm(waiting.mode);

@@ -21,13 +21,14 @@ export async function walkThrough(page: Page, walk: Walk) {
   }
 }
 
+/** One fault must not hide those of the screens that follow. */
 const softly = expect.configure({ soft: true });
 
 /** What the page shows now lies open, has no barrier, and fits a small phone, also with its text twice as large. */
 export async function expectUsable(page: Page, screen: string) {
   await expectUncovered(page, screen);
   if (await page.evaluate(() => !window.axe)) await page.evaluate(axe.source);
-  // Once more when there are some: what fades in or out is pale for a moment.
+  // Looked for again while there are some: text that fades in or out is too pale for a moment.
   await softly.poll(() => page.evaluate(findBarriers), `barriers on ${screen}`).toEqual([]);
   await page.setViewportSize({ width: 360, height: 640 });
   await expectUncovered(page, `${screen} on a small phone`);

@@ -67,7 +67,8 @@ export async function sumsOf(db: Database, book: Book, period: Period, onlyKind?
   const { from, to } = period;
   const afterFrom = from ? addHours(startOfChinaDay(new Date(instantOf(from).getTime() - 1)), 24) : LONG_AGO;
   const afterTo = to ? startOfChinaDay(new Date(instantOf(to).getTime() + 1)) : addedUp;
-  // No later day has a sum, and one of the year 10000 could not even be sent to the database.
+  // Days after `addedUp` have no sum yet. Without the cap, a date in the year 10000 could not be sent to the
+  // database.
   const capped = (day: Date) => (day < addedUp ? day : addedUp);
   const [first, end] = [capped(afterFrom), capped(afterTo)];
   const isWholeDay = and(gte(daySums.startsAt, first), lt(daySums.startsAt, end));

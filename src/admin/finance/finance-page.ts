@@ -98,7 +98,7 @@ export function startFinance() {
     const tab = choiceOf(tabNames, dataset.phase6FinanceTab) ?? "ledger";
     const { status = "", type = "" } = financePage.state;
     const offered = choices[tab];
-    // A value that the tab does not offer would filter unseen.
+    // A filter value that this tab does not offer is dropped: it would narrow the list without being shown.
     financePage.open({
       tab,
       offset: 0,

@@ -57,7 +57,7 @@ function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
   return { content: table(columns, rows, "暂无匹配流水"), total };
 }
 
-/** What waits here waits for its money. */
+/** A pending order waits for its payment, so the general word for "pending" would mislead. */
 const orderWords: Partial<Record<string, string>> = { pending: "待支付" };
 
 function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) {

@@ -76,7 +76,7 @@ export function startDrawer() {
 
 function setOpen(isOpen: boolean) {
   panel().classList.toggle("open", isOpen);
-  // Told at once, while it still slides: the next press of back is for the console.
+  // Set before the closing animation ends, so that the next press of back already closes the console.
   panel().setAttribute("aria-hidden", String(!isOpen));
 }
 

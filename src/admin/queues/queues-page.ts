@@ -59,7 +59,7 @@ const sections: [name: keyof typeof queues, heading: string, draw: () => MarkupV
 
 function drawQueues() {
   return [
-    // The withdrawals may stand under two hundred listings.
+    // These buttons scroll to a queue: the withdrawals may stand below two hundred listings.
     html`<nav class="kvl-ops-tabs chips" aria-label="队列">${sections.map(
       ([name, heading]) => html`<button type="button" data-admin-queue="${name}">${heading}</button>`,
     )}</nav>`,

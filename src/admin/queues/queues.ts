@@ -46,7 +46,7 @@ export async function decide<Reply>(
     void readQueue();
     throw error;
   }
-  // The button stays busy until its card has gone.
+  // Awaited, so that the button stays busy until the decided card has gone.
   await readQueue();
 }
 
@@ -76,7 +76,10 @@ export function decisions(
   return html`<div class="kvl-admin-decisions">${button(no, "")}${button(yes, "soft")}</div>`;
 }
 
-/** A card keeps to its record when others come and go around it. */
+/**
+ * `record` is an attribute that names the record: by it, the card's element is kept when others come and go around
+ * it.
+ */
 export function queueCard(record: Markup, title: MarkupValue, ...content: MarkupValue[]) {
   return html`<section class="kvl-admin-card kvl-admin-case" ${record}>${cardHead({ title })}${content}</section>`;
 }
