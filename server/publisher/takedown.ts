@@ -108,9 +108,7 @@ export async function restore(tx: Tx, task: Task, takedown: Case, ruling: Ruling
 
 /** The task stays down for good. */
 export async function uphold(tx: Tx, task: Task, takedown: Case, ruling: Ruling) {
-  const now = clock.now();
-  const deadline = takedown.deadline && takedown.deadline < now ? takedown.deadline : now;
-  await decide(tx, takedown, ruling, { status: "upheld", deadline });
+  await decide(tx, takedown, ruling, { status: "upheld" });
   const line = `${task.title} · ${ruling.resolution}`;
   await recordTaskOperation(tx, task.id, "task-violation-upheld", line, ruling.actorId);
   const refund = "未使用的赏金与服务费在订单全部结束后退回悬赏钱包。";

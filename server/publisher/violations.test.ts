@@ -59,11 +59,12 @@ test.each<[Event[], status: string, statements: string[], canRectify?: boolean]>
   const task = await newListing(server);
   const { read, takeDown, events } = caseOf(task);
   await takeDown();
+  const { appealDeadline } = (await read()).case;
   for (const event of happened) expect((await events[event]())?.statusCode ?? 200).toBe(200);
   const violation = await read();
   const fundStatus = { restored: "in_use", upheld: "refunded" }[status] ?? "platform_reviewing";
   expect(violation).toMatchObject({
-    case: { status, fundStatus, canRectify, caseNo: expect.stringMatching(/^WG\d{13}$/) },
+    case: { status, fundStatus, canRectify, appealDeadline, caseNo: expect.stringMatching(/^WG\d{13}$/) },
     submissions: statements.map((status) => ({ status })),
   });
   expect(await task.shown()).toMatchObject({
