@@ -75,7 +75,7 @@ async function refundYearlyFee(tx: Tx, { user, params }: Asked<typeof RefundYear
     severity: "success",
     title: "年费会员费用已返还",
     body: `¥${yuanText(amountCents)} 已返还至悬赏余额，会员权益继续有效。`,
-    entityType: "product_order",
+    entityType: "refund",
     entityId: order.id,
   });
   return refundState(tx, activity.id, user.id, order);

@@ -30,7 +30,14 @@ export async function deliver(tx: Tx, order: Order) {
   if (benefits) return beginMembership(tx, order, benefits);
   const type = packContents[product.type];
   if (type) await giveStock(tx, { userId, type, reason: "purchase" }, product.quantity);
-  await tellBuyer(tx, order, "success", "购买成功", `${product.name}已入账。`);
+  await notifyUser(tx, userId, {
+    type: "product_order",
+    severity: "success",
+    title: "购买成功",
+    body: `${product.name}已入账。`,
+    entityType: "product_order",
+    entityId: id,
+  });
 }
 
 async function beginMembership(tx: Tx, { userId, productId, product }: Order, benefits: BenefitSnapshot) {
@@ -78,17 +85,18 @@ export async function settleOrder(tx: Tx, id: Id<"order">): Promise<"paid" | "re
     refId: id,
     detail: { reason: "订单已失效，款项存入悬赏钱包", orderId: order.orderNo },
   });
-  const whereItIs = `${product.name}未开通，支付的 ¥${yuanText(amountCents)} 已存入悬赏钱包。`;
-  await tellBuyer(tx, order, "warning", "订单已失效", whereItIs);
+  await notifyUser(tx, userId, {
+    type: "product_order",
+    severity: "warning",
+    title: "订单已失效",
+    body: `${product.name}未开通，支付的 ¥${yuanText(amountCents)} 已存入悬赏钱包。`,
+    entityType: "refund",
+    entityId: id,
+  });
   return "refunded";
 }
 
 /** Their payments have failed or were closed. */
 export async function giveUpOrders(tx: Tx, ids: Id<"order">[]) {
   await tx.update(productOrders).set({ status: "failed" }).where(inArray(productOrders.id, ids));
-}
-
-function tellBuyer(tx: Tx, order: Order, severity: "success" | "warning", title: string, body: string) {
-  const about = { entityType: "product_order", entityId: order.id };
-  return notifyUser(tx, order.userId, { type: "product_order", severity, title, body, ...about });
 }

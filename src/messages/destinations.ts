@@ -19,6 +19,7 @@ const byEntity: Partial<Record<string, Destination>> = {
   withdrawal: { entry: "income-wallet", text: "查看钱包" },
   bounty_withdrawal: { entry: "bounty-wallet", text: "查看钱包" },
   payment: { entry: "bounty-wallet", text: "查看钱包" },
+  refund: { entry: "bounty-wallet", text: "查看钱包" },
   product_order: membership,
   membership,
   inventory: membership,
