@@ -32,10 +32,10 @@ const hub = [
     note: "规则与平台动态",
     open: () => openContentList("announcement"),
   },
-  { key: "official", glyph: "chat", title: "官方消息", note: "官方联系用户", open: openOfficialMessages },
+  { key: "official", glyph: "message", title: "官方消息", note: "官方联系用户", open: openOfficialMessages },
   {
     key: "feedback",
-    glyph: "edit",
+    glyph: "feedback",
     title: "意见反馈",
     note: "提交建议与问题",
     open: () => openEntry("feedback"),
@@ -100,7 +100,7 @@ function drawCenter(): Markup {
   )}
   ${
     official &&
-    recentRow("data-kvl-official-thread", "chat", "官方消息", {
+    recentRow("data-kvl-official-thread", "message", "官方消息", {
       preview: `${official.title || "官方消息"} · ${official.body}`,
       time: official.createdAt,
       unread: officialMessages.value.unreadCount,

@@ -32,7 +32,7 @@ function showLatest() {
 
 function drawThread(): Markup {
   const { items, unreadCount } = officialMessages.value;
-  return html`${threadHead("chat", "榕帆集官方", "官方人员联系用户的专属会话", items.length > 0 && (unreadCount > 0 ? `${unreadCount} 条未读` : "已读"))}
+  return html`${threadHead("message", "榕帆集官方", "官方人员联系用户的专属会话", items.length > 0 && (unreadCount > 0 ? `${unreadCount} 条未读` : "已读"))}
 ${whenRead(officialMessages, () =>
   items.length === 0
     ? html`<div class="empty"><i class="glyph">官</i><b>暂无官方消息</b>官方人员发来消息后，会在这里形成专属会话。</div>`
@@ -44,7 +44,7 @@ ${backToCenter()}`;
 
 function card({ id, type, title, body, createdAt, readAt }: OfficialMessage): Markup {
   return html`<button type="button" class="card summary message-official ${!readAt && "unread"}" data-kvl-official-message-id="${id}">
-  <i class="glyph ${readAt && "plain"}">${icon("chat")}</i>
+  <i class="glyph ${readAt && "plain"}">${icon("message")}</i>
   <span><b>${title || "官方消息"} ${!readAt && html`<i class="flag pin">新消息</i>`}</b><span>${body}</span><small>${dotted(typeLabel(type), secondText(createdAt))}</small></span>
 </button>`;
 }

@@ -34,7 +34,7 @@ export function startAgreements() {
 
 function draw() {
   const { items } = rules;
-  return html`${hero("book", "协议与平台规则", "查看当前有效内容，以及当前账号保存的协议授权记录")}
+  return html`${hero("document", "协议与平台规则", "查看当前有效内容，以及当前账号保存的协议授权记录")}
 <section class="card settings-card">
   <header><h2>当前有效内容</h2><i class="pill">${items.length}项</i><small>内容由平台正式内容接口返回</small></header>
   <div class="type-fixed">${items.length > 0 ? items.map(ruleRow) : html`<p class="kvl-real-empty">暂无已发布协议内容</p>`}${moreOf(rules)}</div>
@@ -72,7 +72,7 @@ function openRule(slug: string | undefined) {
     id,
     title,
     draw: () =>
-      html`${hero("book", title, secondText(publishedAt))}<article class="card stack" tabindex="0">${content.split("\n").map(ruleLine)}</article>`,
+      html`${hero("document", title, secondText(publishedAt))}<article class="card stack" tabindex="0">${content.split("\n").map(ruleLine)}</article>`,
   });
 }
 

@@ -111,7 +111,7 @@ const groups: { title: string; note: string; isDanger?: boolean; rows: Row[] }[]
     rows: [
       {
         action: "agreement",
-        iconName: "book",
+        iconName: "document",
         tone: "purple",
         title: "用户协议",
         note: "查看平台规则与协议授权记录",
