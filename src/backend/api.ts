@@ -129,6 +129,9 @@ const PATIENCE_MS = 30_000;
 /** The upload speed of a poor mobile connection: a large body gets a longer timeout. */
 const SLOWEST_BYTES_PER_MS = 15;
 
+/** Whether the last request was answered by a server in working order */
+export let isServerUp = true;
+
 /** `fetch` with a timeout. A reply that breaks off or comes too late is a `NETWORK_ERROR`. */
 async function reach(address: string, request: RequestInit & { body?: string }, onProgress?: OnProgress) {
   const sentAt = Date.now();
@@ -144,9 +147,11 @@ async function reach(address: string, request: RequestInit & { body?: string }, 
       : fetch(address, limited));
     followServerClock(response.headers.get("Date"), sentAt);
     const text = await response.text();
+    isServerUp = response.status < 500;
     const isJson = response.headers.get("Content-Type")?.includes("application/json");
     return { response, payload: (isJson ? JSON.parse(text) : text) as unknown };
   } catch {
+    isServerUp = false;
     const message = giveUp.signal.aborted ? "网络超时，请检查网络后重试" : unreachableText(address);
     throw new ApiError(message, "NETWORK_ERROR");
   } finally {

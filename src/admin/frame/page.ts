@@ -1,4 +1,5 @@
 import { ownUserId } from "../../backend/account";
+import { isServerUp } from "../../backend/api";
 import { type Remote, refresh, remote } from "../../backend/remote";
 import { byId, icon, show } from "../../common/dom";
 import { draw, setAside } from "../../common/draw";
@@ -137,7 +138,7 @@ function sidebar(current: Mode) {
           html`<button type="button" class="${mode === current && "on"}" data-admin-tab="${mode}" title="${label}" aria-label="${label}" aria-current="${String(mode === current)}"><i>${sign}</i><span>${label}</span></button>`,
       )}`,
   );
-  return html`<header><img src="./logo.svg" alt="榕" width="36" height="36"><b>榕帆集<small>ADMIN CONSOLE</small></b></header>${groups}<footer><i></i><span>真实后端在线</span></footer>`;
+  return html`<header><img src="./logo.svg" alt="榕" width="36" height="36"><b>榕帆集<small>ADMIN CONSOLE</small></b></header>${groups}<footer class="${!isServerUp && "down"}"><i></i><span>${isServerUp ? "真实后端在线" : "后端暂时无法读取"}</span></footer>`;
 }
 
 function contextBar(mode: Mode) {
