@@ -110,7 +110,7 @@ ${lacksTier && warning("用户还不能购买：该档位没有生效的权益�
     fields.input("套餐名称", "name", name, limits.name),
     fields.input("价格（元）", "priceYuan", yuanText(latest.priceCents), limits.price),
     fields.input(
-      isPlan ? "发放份数" : "库存次数/天数",
+      isPlan ? "发放份数" : type === "top_pack" ? "库存小时数" : "库存次数/天数",
       "quantity",
       latest.quantity,
       html`${wholeNumber(1, 1_000_000)} required`,

@@ -1,5 +1,5 @@
 import type { AdminTask } from "../../../contract/admin/tasks";
-import { taskStatuses } from "../../../contract/statuses";
+import type { TaskStatus } from "../../../contract/tasks";
 import { yuan } from "../../../rules/money";
 import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type QueryOf } from "../../backend/api";
@@ -37,6 +37,16 @@ export const tasksPage = consolePage({
     ),
 });
 
+const statuses: TaskStatus[] = [
+  "draft",
+  "platform_review",
+  "active",
+  "paused",
+  "rejected",
+  "ended",
+  "violated",
+];
+
 function filters({ q, status }: Filters) {
   return filterForm(
     "data-phase6-admin-tasks-filter",
@@ -44,7 +54,7 @@ function filters({ q, status }: Filters) {
     choiceFilter(
       "status",
       "全部状态",
-      taskStatuses.map((code) => [code, statusLabel(code)]),
+      statuses.map((code) => [code, statusLabel(code)]),
       status,
     ),
   );
