@@ -204,6 +204,7 @@ test("a notification leads to the packet, and one that has run out says so when 
   const inviter = await newMember();
   const phone = newPhone();
   await register(stranger, phone, `/register?inviteCode=${inviter.session.user.publicId}`);
+  await expect(stranger).toHaveURL("/");
   await prove(db, await personAt(`${baseURL}`, phone));
 
   const page = await openApp(inviter);

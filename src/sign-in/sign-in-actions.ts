@@ -46,8 +46,15 @@ async function submit() {
     if (error instanceof ApiError && error.code === "PHONE_REGISTERED") return leadToSignIn(error.message);
     return setStatus(statusMessage(error));
   }
+  if (registers) leaveInvitation();
   await syncAll();
   notify(registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步");
+}
+
+/** An address that is kept or shared from now on opens the app, not the invitation. */
+function leaveInvitation() {
+  const page = location.pathname.replace(/register$/, "");
+  if (page !== location.pathname) history.replaceState(history.state, "", page);
 }
 
 function register(account: { phone: string; password: string }): Promise<AuthSession> {
