@@ -1,6 +1,7 @@
 import { fetchFile, saveFile } from "../backend/files";
 import { html } from "../common/markup";
 import { openDialog } from "../shell/dialog";
+import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { proofsOf } from "./proofs";
 import { memberNumber } from "./submission-texts";
@@ -16,23 +17,31 @@ export function openProofViewer(submission: Submission, position: number) {
     draw: () => html`<button type="button" class="review-proof" data-review-proof-zoom aria-label="全屏查看验证图${number}"><img src="${address}" alt="验证图${number}"></button>
 <div class="actions even">
   <button type="button" class="btn" data-publisher-dialog="close">关闭原图</button>
-  <button type="button" class="btn primary" data-review-proof-save="true" data-review-proof-source="${address}" data-review-proof-index="${number}">保存原图</button>
+  <button type="button" class="btn primary" data-review-proof-save="true" data-review-proof-source="${address}" data-review-proof-index="${number}">${isSaving ? "保存中..." : "保存原图"}</button>
 </div>`,
   });
 }
+
+let isSaving = false;
 
 export async function saveProof(submission: Submission, position: number) {
   const { address, contentType } = proofsOf(submission)[position] ?? {};
   if (!address) return showToast("原图地址不存在");
   const named = (type = "") => `任务截图-${memberNumber(submission)}-${position + 1}.${endingOf(type)}`;
-  if (contentType) {
-    saveFile(address, named(contentType));
-    return showToast("原图已开始保存");
+  isSaving = true;
+  redraw();
+  try {
+    // A browser names a file as asked only when the page holds its bytes.
+    const fetched = contentType ? undefined : await fetchFile(address).catch(() => undefined);
+    const type = contentType ?? fetched?.type;
+    saveFile(fetched ?? address, named(type));
+    showToast(type === undefined ? "已发起原图保存" : "原图已开始保存");
+  } catch {
+    showToast("原图保存失败，请稍后重试");
+  } finally {
+    isSaving = false;
+    redraw();
   }
-  // A browser names a file as asked only when the page holds its bytes.
-  const picture = await fetchFile(address).catch(() => undefined);
-  saveFile(picture ?? address, named(picture?.type));
-  showToast(picture ? "原图已开始保存" : "已发起原图保存");
 }
 
 function endingOf(contentType: string): string {

@@ -97,7 +97,6 @@ function pager(submission: Submission | undefined): Markup {
 
 function drawPage(submission: Submission, { news }: Opened): Markup {
   const { status, rejectionCount, taskSnapshot, registeredAt, submittedAt } = submission;
-  const text = submissionText(submission);
   const isMemberBarred = isBarred(submission.memberId);
   return html`${news === "handed-in-anew" && html`<p class="note info" role="alert">会员已重新提交资料，请核对最新内容后再审核</p>`}
 <section class="card">
@@ -112,12 +111,16 @@ function drawPage(submission: Submission, { news }: Opened): Markup {
   </dl>
 </section>
 ${status === "pending" ? html`<p class="note review-deadline">${icon("clock", "small")}<span>${timeLeftText(submission)}</span><span>${rejectionCount > 0 ? `第${rejectionCount}次补交` : "首次提交"}</span></p>` : outcome(submission)}
-${gallery(proofsOf(submission))}
-<section class="card review-text">
+${submittedAt ? html`${gallery(proofsOf(submission))}${writtenText(submission)}` : html`<p class="card fine">会员尚未提交任务资料。</p>`}
+<button type="button" class="btn ${isMemberBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isMemberBarred)}">${icon("ban", "small")}${isMemberBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
+}
+
+function writtenText(submission: Submission): Markup {
+  const text = submissionText(submission);
+  return html`<section class="card review-text">
   <header class="head"><h3>${textHeading(submission)}</h3></header>
   <p class="row boxed"><span class="lines">${text || "未填写文字内容"}</span>${text && html`<button type="button" class="btn small" data-review-copy-text="true">${icon("copy", "small")}复制</button>`}</p>
-</section>
-<button type="button" class="btn ${isMemberBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isMemberBarred)}">${icon("ban", "small")}${isMemberBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
+</section>`;
 }
 
 function outcome(submission: Submission): Markup {

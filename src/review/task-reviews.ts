@@ -71,15 +71,17 @@ const notes: Record<Group, string> = {
   failed: "仅展示名额尚未释放、仍可处理的未通过订单",
 };
 
+const archived = "名额释放后的任务单已自动归档，不再显示在未通过列表。";
+const emptyTexts: Record<Group, string> = {
+  doing: "当前没有会员正在执行任务，有人报名后会显示在这里。",
+  pending: "当前没有需要处理的提交，可切换其他状态查看。",
+  approved: archived,
+  failed: archived,
+};
+
 function drawList(board: ReviewBoard): Markup {
   const { label } = groups[board.group];
-  const empty = emptyState(
-    "inbox",
-    `${label}暂无记录`,
-    board.group === "pending"
-      ? "当前没有需要处理的提交，可切换其他状态查看。"
-      : "名额释放后的任务单已自动归档，不再显示在未通过列表。",
-  );
+  const empty = emptyState("inbox", `${label}暂无记录`, emptyTexts[board.group]);
   return html`<p class="review-note">${notes[board.group]}</p>
 <section class="card flush" aria-label="${label}任务单">${drawRows(board, (submission) => row(board, submission), empty)}</section>`;
 }
