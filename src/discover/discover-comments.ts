@@ -3,7 +3,7 @@ import { ownUserId } from "../backend/account";
 import { api } from "../backend/api";
 import { type Remote, refresh, remote } from "../backend/remote";
 import { html, type Markup } from "../common/markup";
-import { dateTimeText } from "../common/time-text";
+import { secondText } from "../common/time-text";
 import { openDialog } from "../shell/dialog";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
@@ -51,7 +51,7 @@ function commentRow(postId: string, { id, user, content, createdAt }: DiscoverCo
     user.id === ownUserId() &&
     html`<button type="button" class="link" data-real-comment-delete="${id}" data-post-id="${postId}">删除</button>`
   }</header>
-  <small>${dotted(`ID ${shownPublicId(user)}`, dateTimeText(createdAt))}</small>
+  <small>${dotted(`ID ${shownPublicId(user)}`, secondText(createdAt))}</small>
   <p class="copy">${content}</p>
 </article>`;
 }

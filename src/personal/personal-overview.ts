@@ -101,6 +101,6 @@ const rules = [
 export const avatarRules: Dialog = {
   frame: "personalDialog",
   title: "头像使用规范",
-  draw: () => html`<ol class="points">${rules.map((rule) => html`<li>${rule}</li>`)}</ol>
+  draw: () => html`<ol class="steps">${rules.map((rule) => html`<li>${rule}</li>`)}</ol>
   ${dialogButtons(html`<button type="button" class="btn primary" data-personal-dialog="choose-avatar">我已了解，选择头像</button>`, "取消", "personal")}`,
 };

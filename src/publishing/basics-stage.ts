@@ -12,7 +12,7 @@ export function basicsStage(form: PublishForm): Markup {
   return html`${hiddenFields(form)}
 <section class="card rows">
   ${nameButton(form)}${faultNote("bountyName")}
-  <label class="row" data-basic-field="title"><span class="must">悬赏标题</span><input name="title" maxlength="${taskLimits.titleCharacters}" autocomplete="off" placeholder="项目核心短标题" value="${form.title}"></label>${faultNote("title")}
+  <label class="row" data-basic-field="title"><span><span class="must">悬赏标题</span><small>最多${taskLimits.titleCharacters}个字</small></span><input name="title" maxlength="${taskLimits.titleCharacters}" autocomplete="off" placeholder="项目核心短标题" value="${form.title}"></label>${faultNote("title")}
   <label class="field" data-basic-field="description"><span class="must">任务描述</span><textarea name="description" maxlength="200" placeholder="参加条件、完成目标、禁止事项及补充说明">${form.description}</textarea></label>${faultNote("description")}
 </section>
 <section class="card rows">
