@@ -23,7 +23,7 @@ const copyFilesOf = ({ id }: TestUser) =>
     .where(and(eq(files.ownerId, id), eq(files.purpose, "export")));
 
 test("a copy holds all that its owner has written, no secret, and of others only the number", async () => {
-  const { worker, publisher, staff } = await twoLives(server);
+  const { worker, publisher, staff, reasonForBarring } = await twoLives(server);
   for (const [owner, other] of [
     [worker, publisher],
     [publisher, worker],
@@ -31,6 +31,7 @@ test("a copy holds all that its owner has written, no secret, and of others only
     const reply = await owner.ask("GET", await makeCopy(owner));
     const isIn = (text: string) => reply.body.includes(text);
     expect([...owner.words, ...owner.names].filter((text) => !isIn(text))).toEqual([]);
+    expect(isIn(reasonForBarring)).toBe(owner === publisher);
     const foreign = [...other.words, ...other.names, ...other.secrets, other.id, staff.id];
     expect([...owner.secrets, owner.token, ...foreign].filter(isIn)).toEqual([]);
     expect(reply.json().data.money.withdrawals).toHaveLength(2);

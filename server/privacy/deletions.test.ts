@@ -85,7 +85,8 @@ test.each([
       deletion: { status: "pending" },
     });
 
-    const traces = [...person.secrets, ...person.names, ...person.words, ...(await filesOf(person.id))];
+    const words = [...person.words, lives.reasonForBarring];
+    const traces = [...person.secrets, ...person.names, ...words, ...(await filesOf(person.id))];
     const workbook = `/publisher/application-exports/${lives.workbookId}/download`;
     const before = (await placesOf(traces)).join();
     expect(traces.filter((trace) => !before.includes(trace) && !person.names.includes(trace))).toEqual([]);

@@ -12,8 +12,7 @@ afterEach(async () => {
   expect(await findMismatches(server.db)).toEqual([]);
 });
 
-const income = async ({ worker }: Actor) =>
-  (await worker.ask("GET", "/wallet")).json().account.income_balance_cents;
+const income = async ({ worker }: Actor) => (await worker.read("/wallet")).account.income_balance_cents;
 
 async function approve(publisher: TestUser, { own }: Actor) {
   const { id, revision } = await own();
@@ -162,16 +161,9 @@ test("a rejection needs a reason, and the revision that the publisher saw", asyn
   expect((await reject("截图模糊")).json().error.message).toBe("只有待审核提交可以驳回");
 });
 
-test("the last slot ends the task; what a cheaper slot leaves comes back", async () => {
-  const day = 86_400;
-  const order = await openOrder(server, {
-    totalSlots: 2,
-    toppedUntil: new Date(Date.now() + 2 * day * 1000),
-    topBatches: [
-      { seconds: 2 * day, expiresAt: null },
-      { seconds: day / 2, expiresAt: null },
-    ],
-  });
+/** Two slots for 2.00 each: the first order is rejected, the second comes after a rise to 2.50 and is paid. */
+async function paidAfterRise() {
+  const order = await openOrder(server, { totalSlots: 2 });
   const { publisher, task } = order;
   await order.signUp();
   await order.submit();
@@ -179,35 +171,55 @@ test("the last slot ends the task; what a cheaper slot leaves comes back", async
   await fund(server, publisher, { bountyCents: 58 });
   const raise = { newUnitReward: "2.50", expectedVersion: 1, idempotencyKey: "raise" };
   await publisher.ask("POST", `/publisher/tasks/${task.id}/adjust`, raise);
-
   const other = await workerOn(server, publisher, task.id);
   await other.signUp();
   await other.submit();
   await other.approve();
-  expect(await income(other)).toBe(225);
+  return { order, other };
+}
 
-  // 4.50 and 0.68 were paid, 2.50 and 0.38 of it are used.
+test("a slot that was paid for at a lower price closes with its order, and the last one ends the task", async () => {
+  const { order, other } = await paidAfterRise();
+  expect(await income(other)).toBe(225);
   advanceClock(24 * 3_600_000);
   expect((await order.own()).status).toBe("resubmit_expired");
-  const { items } = (await publisher.ask("GET", "/publisher/tasks")).json();
-  expect(items[0]).toMatchObject({
-    status: "ended",
-    totalSlots: 1,
-    availableSlots: 0,
-    toppedUntil: null,
-    refundedCents: 230,
-  });
-  const stock = await server.db.query.stock.findMany({
-    where: (row, { eq }) => eq(row.userId, publisher.id),
-  });
-  const secondsBack = stock.reduce((sum, { quantity }) => sum + quantity, 0);
-  expect(secondsBack).toBeGreaterThan(day - 30);
-  expect(secondsBack).toBeLessThanOrEqual(day);
-  const { account, ledger } = (await publisher.ask("GET", "/wallet")).json();
+  const { items } = await order.publisher.read("/publisher/tasks");
+  expect(items[0]).toMatchObject({ status: "ended", totalSlots: 1, availableSlots: 0 });
+});
+
+test("what a task has not used comes back at its end, in one entry", async () => {
+  const { publisher } = (await paidAfterRise()).order;
+  advanceClock(24 * 3_600_000);
+  expect((await publisher.read("/publisher/tasks")).items[0].refundedCents).toBe(230);
+  const { account, ledger } = await publisher.read("/wallet");
   expect(account.bounty_balance_cents).toBe(230);
+  // 4.50 and 0.68 were paid, 2.50 and 0.38 of it are used.
   expect(ledger[0]).toMatchObject({
     kind: "task_end_refund",
     amount_cents: 230,
     detail: { refundRewardCents: 200, refundFeeCents: 30, refundTotalCents: 230 },
   });
+});
+
+test("the top time that is left when a task ends goes back to the stock", async () => {
+  const day = 86_400;
+  const order = await openOrder(server, {
+    totalSlots: 1,
+    toppedUntil: new Date(Date.now() + 2 * day * 1000),
+    topBatches: [
+      { seconds: 2 * day, expiresAt: null },
+      { seconds: day / 2, expiresAt: null },
+    ],
+  });
+  await order.signUp();
+  await order.submit();
+  advanceClock(24 * 3_600_000);
+  const { items } = await order.publisher.read("/publisher/tasks");
+  expect(items[0]).toMatchObject({ status: "ended", toppedUntil: null });
+  const stock = await server.db.query.stock.findMany({
+    where: (row, { eq }) => eq(row.userId, order.publisher.id),
+  });
+  const secondsBack = stock.reduce((sum, { quantity }) => sum + quantity, 0);
+  expect(secondsBack).toBeGreaterThan(day - 30);
+  expect(secondsBack).toBeLessThanOrEqual(day);
 });

@@ -90,7 +90,7 @@ export async function growthOn(server: TestServer) {
 
   /** One yuan to Alipay. Gives the step that is left: the payment. */
   async function askForPayout(user: TestUser) {
-    const { items } = (await user.ask("GET", "/profile/bindings")).json();
+    const { items } = await user.read("/profile/bindings");
     const wish = { walletType: "income", amount: "1", bindingId: items[0].id, idempotencyKey: randomUUID() };
     const { withdrawal } = (await user.ask("POST", "/wallet/withdrawals", wish)).json();
     const paid = { decision: "mark_paid", providerReference: withdrawal.id };
@@ -116,14 +116,13 @@ export async function growthOn(server: TestServer) {
   /** As the app reads it. */
   async function stateOf(user: TestUser): Promise<InviteProgramState> {
     await user.ask("POST", "/invites/reconcile");
-    return (await user.ask("GET", "/invites/mine")).json();
+    return user.read("/invites/mine");
   }
 
   /** The user's entries of one kind, the oldest first. */
   async function creditsOf(user: TestUser, kind = "invite_reward"): Promise<number[]> {
     await user.ask("POST", "/invites/reconcile");
-    const entries: { kind: string; amount_cents: number }[] = (await user.ask("GET", "/wallet")).json()
-      .ledger;
+    const entries: { kind: string; amount_cents: number }[] = (await user.read("/wallet")).ledger;
     return entries.flatMap((entry) => (entry.kind === kind ? entry.amount_cents : [])).reverse();
   }
 

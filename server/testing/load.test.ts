@@ -53,10 +53,10 @@ test("a server in trouble under load has lost and doubled no order", async () =>
   await underTrouble(WORKERS * ROUNDS * 3, () => workers.map(work));
 
   for (const worker of workers) {
-    const { account, ledger } = (await worker.ask("GET", "/wallet")).json();
+    const { account, ledger } = await worker.read("/wallet");
     expect([account.income_balance_cents, ledger.length]).toEqual([ROUNDS * 180, ROUNDS]);
   }
-  const { items } = (await publisher.ask("GET", "/publisher/tasks")).json();
+  const { items } = await publisher.read("/publisher/tasks");
   expect(items).toHaveLength(ROUNDS);
   for (const task of items) {
     expect(task).toMatchObject({
@@ -81,7 +81,7 @@ test("money that is on its way when the trouble comes arrives once", async () =>
     await Promise.all([topUp(), write(user, "/wallet/transfers/income-to-bounty", { amount: "10.01" })]);
     const { bindingId } = user;
     await write(user, "/wallet/withdrawals", { walletType: "bounty", bindingId, amount: "15" });
-    const { account } = (await user.ask("GET", "/wallet")).json();
+    const { account } = await user.read("/wallet");
     expect(account).toMatchObject({
       income_balance_cents: 8_999,
       bounty_balance_cents: 1_501,

@@ -43,7 +43,7 @@ export async function workerOn(
   const worker = member ?? (await server.newUser());
   let application: ServerApplication | undefined;
   const own = async (): Promise<ServerApplication> => {
-    const { items } = (await worker.ask("GET", "/applications/mine")).json();
+    const { items } = await worker.read("/applications/mine");
     return items[0];
   };
   /** A write on the sign-up as its user last saw it */

@@ -118,14 +118,16 @@ export async function twoLives(server: TestServer) {
   const { version } = await only(db.select().from(tasks).where(eq(tasks.id, task.id)));
   await write(publisher, "POST", `/publisher/tasks/${task.id}/end`, { expectedVersion: version });
   for (const person of [worker, publisher]) await payOut(server, staff, person);
-  return { worker, publisher, staff, workbookId: workbook.export.id };
+  const reasonForBarring = `拉黑${worker.publicId}的原因`;
+  await write(publisher, "PUT", `/blacklist/${worker.id}`, { reason: reasonForBarring });
+  return { worker, publisher, staff, workbookId: workbook.export.id, reasonForBarring };
 }
 
 async function payOut(server: TestServer, staff: TestUser, person: TestUser) {
-  const [{ id: bindingId }] = (await person.ask("GET", "/profile/bindings")).json().items;
+  const [{ id: bindingId }] = (await person.read("/profile/bindings")).items;
   await write(staff, "POST", `/admin/bindings/${bindingId}/review`, { decision: "approve" });
   await fund(server, person, { incomeCents: 1000, bountyCents: 1000 });
-  const { account } = (await person.ask("GET", "/wallet")).json();
+  const { account } = await person.read("/wallet");
   for (const walletType of ["income", "bounty"]) {
     const amount = String(Math.floor(account[`${walletType}_balance_cents`] / 100));
     const { withdrawal } = await write(person, "POST", "/wallet/withdrawals", {

@@ -10,7 +10,7 @@ export async function newPromoter(server: TestServer, bountyCents = 1000_00) {
   const user = await server.newUser({ identityStatus: "verified" });
   const { id } = await server.publish({ publisherId: user.id });
   await fund(server, user, { bountyCents });
-  const get = async (path: string) => (await user.ask("GET", path)).json();
+  const get = async (path: string) => user.read(path);
   const write = async (method: "POST" | "PUT" | "PATCH" | "DELETE", path: string, body: object) =>
     (await user.ask(method, path, { idempotencyKey: randomUUID(), ...body })).json();
   const own = `/publisher/tasks/${id}`;

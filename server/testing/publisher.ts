@@ -47,7 +47,7 @@ export async function newDraft(server: TestServer, form: Partial<TaskBody> = {},
       ...body,
     });
   const { id }: OwnTask = (await create(form)).json().task;
-  const shown = async (): Promise<OwnTask> => (await publisher.ask("GET", `/tasks/${id}`)).json().task;
+  const shown = async (): Promise<OwnTask> => (await publisher.read(`/tasks/${id}`)).task;
   const asSeen = async (body: object) => ({
     expectedVersion: (await shown()).version,
     idempotencyKey: randomUUID(),
@@ -59,8 +59,7 @@ export async function newDraft(server: TestServer, form: Partial<TaskBody> = {},
     administrator,
     create,
     shown,
-    balance: async (): Promise<number> =>
-      (await publisher.ask("GET", "/wallet")).json().account.bounty_balance_cents,
+    balance: async (): Promise<number> => (await publisher.read("/wallet")).account.bounty_balance_cents,
     edit: async (body: object) => publisher.ask("PATCH", `/publisher/tasks/${id}`, await asSeen(body)),
     submit: async (body = {}) => publisher.ask("POST", `/tasks/${id}/submit-review`, await asSeen(body)),
     /** POST /publisher/tasks/{id}/{operation} */

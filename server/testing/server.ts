@@ -28,6 +28,8 @@ export interface TestUser {
   publicId: string;
   token: string;
   ask: (method: Method, path: string, body?: object) => Promise<LightMyRequestResponse>;
+  /** A read that has to succeed. Otherwise the test fails with the server's refusal. */
+  read: (path: string) => Promise<ReturnType<typeof JSON.parse>>;
 }
 
 /**
@@ -71,7 +73,12 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     const { token, session } = await db.transaction((tx) => openSession(tx, id, from));
     const provedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
     await db.update(sessions).set({ provedAt }).where(eq(sessions.id, session.id));
-    return { id, publicId, token, ask: ask(token) };
+    const read = async (path: string) => {
+      const reply = await ask(token)("GET", path);
+      assert.equal(reply.statusCode, 200, `${path}: ${reply.body}`);
+      return reply.json();
+    };
+    return { id, publicId, token, ask: ask(token), read };
   }
 
   /** Sends a request up to the first letter of its body. The function that it gives sends the rest. */
