@@ -63,7 +63,12 @@ function editor(tier: Tier) {
     fields.input("开通赠送置顶", "giftedTopCount", latest?.giftedTopCount ?? 0, count),
     fields.text("权益说明", "description", latest?.description ?? "", html`maxlength="2000"`),
     timeField(fields, tier),
-  ]}<div class="checks">${fields.tick("优先审核", "priorityReview", latest?.priorityReview ?? false)}${fields.tick("专属服务", "dedicatedService", latest?.dedicatedService ?? false)}</div>${saveButton("保存权益新版本")}</form>
+    html`<div class="checks">${[
+      fields.tick("优先审核", "priorityReview", latest?.priorityReview ?? false),
+      fields.tick("专属服务", "dedicatedService", latest?.dedicatedService ?? false),
+    ]}</div>`,
+    saveButton("保存权益新版本"),
+  ]}</form>
 ${versionLine(tier, current?.configVersion, "已报名任务仍按报名快照结算")}</section>`;
 }
 

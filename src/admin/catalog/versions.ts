@@ -25,7 +25,11 @@ export function versionLine(
   numberInForce: number | undefined,
   promise: string,
 ) {
-  return html`<p class="kvl-admin-version-line"><span>当前生效 ${current ? `v${numberInForce} · ${effectiveText(current)}` : "尚未生效"}</span>${scheduled.length > 0 && html`<b>未来版本${scheduled.length}个</b>`}<span>${promise}</span></p>`;
+  return html`<p class="kvl-admin-version-line">${[
+    html`<span>当前生效 ${current ? `v${numberInForce} · ${effectiveText(current)}` : "尚未生效"}</span>`,
+    scheduled.length > 0 && html`<b>未来版本${scheduled.length}个</b>`,
+    html`<span>${promise}</span>`,
+  ]}</p>`;
 }
 
 /** An editor shows the newest version. While that waits, so does what is saved over it, unless the time is changed. */

@@ -116,7 +116,13 @@ function openEntry(id = "") {
     draw: (entry) => [
       card(
         { title: html`${coded(entry.kind)} · ${amount(exactCents(entry.amountCents))}` },
-        html`<p>${userText(entry.user)}<br>冻结变动 ${amount(exactCents(entry.frozenDeltaCents))} · 微元计算 ${amount(exactMicros(entry.calculationMicros))} · 舍入 ${amount(exactMicros(entry.roundingMicros))}<br>${timeText(entry.createdAt)}</p>`,
+        html`<p>${[
+          html`${userText(entry.user)}<br>`,
+          html`冻结变动 ${amount(exactCents(entry.frozenDeltaCents))} · `,
+          html`微元计算 ${amount(exactMicros(entry.calculationMicros))} · `,
+          html`舍入 ${amount(exactMicros(entry.roundingMicros))}<br>`,
+          timeText(entry.createdAt),
+        ]}</p>`,
       ),
       card({ title: "业务详情" }, json(entry.detail)),
     ],

@@ -68,7 +68,13 @@ function frame() {
   return html`<nav class="kvl-admin-sidebar" id="kvlAdminSidebar" aria-label="管理中心导航"></nav>
 <header class="kvl-admin-topbar">
   <button type="button" data-admin-close aria-label="关闭管理中心">${icon("back")}</button>
-  <form id="kvlAdminSearch" role="search" data-admin-global-search><label class="control">${icon("search", "small")}<input name="q" required maxlength="200" enterkeyhint="search" aria-label="全局搜索" placeholder="搜索6位用户号、手机号或昵称"></label><button type="submit" class="btn">搜索</button></form>
+  <form id="kvlAdminSearch" role="search" data-admin-global-search>${[
+    html`<label class="control">${[
+      icon("search", "small"),
+      html`<input name="q" required maxlength="200" enterkeyhint="search" aria-label="全局搜索" placeholder="搜索6位用户号、手机号或昵称">`,
+    ]}</label>`,
+    html`<button type="submit" class="btn">搜索</button>`,
+  ]}</form>
   <button type="button" class="bell" id="kvlAdminBell" data-admin-notifications title="管理通知">${icon("bell")}<i class="badge dot"></i></button>
   <div class="account" id="kvlAdminAccount"></div>
 </header>

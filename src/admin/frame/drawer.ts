@@ -84,6 +84,9 @@ function drawDrawer() {
   if (!shown) return;
   draw(
     panel(),
-    html`<header class="kvl-admin-drawer-head"><div><small>${shown.above ?? "真实数据详情"}</small><h2>${shown.title()}</h2></div><button type="button" data-admin-drawer-close aria-label="关闭详情">${icon("close")}</button></header>${shown.draw()}`,
+    html`<header class="kvl-admin-drawer-head">${[
+      html`<div><small>${shown.above ?? "真实数据详情"}</small><h2>${shown.title()}</h2></div>`,
+      html`<button type="button" data-admin-drawer-close aria-label="关闭详情">${icon("close")}</button>`,
+    ]}</header>${shown.draw()}`,
   );
 }

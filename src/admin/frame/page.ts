@@ -135,7 +135,11 @@ function sidebar(current: Mode) {
     ([heading, entries]) =>
       html`<h2>${heading}</h2>${entries.map(
         ([mode, sign, label = modes[mode][0]]) =>
-          html`<button type="button" class="${mode === current && "on"}" data-admin-tab="${mode}" title="${label}" aria-label="${label}" aria-current="${String(mode === current)}"><i>${sign}</i><span>${label}</span></button>`,
+          html`<button type="button" class="${mode === current && "on"}" data-admin-tab="${mode}" title="${label}"
+  aria-label="${label}" aria-current="${String(mode === current)}">${[
+    html`<i>${sign}</i>`,
+    html`<span>${label}</span>`,
+  ]}</button>`,
       )}`,
   );
   return html`<header><img src="./logo.svg" alt="榕" width="36" height="36"><b>榕帆集<small>ADMIN CONSOLE</small></b></header>${groups}<footer class="${!isServerUp && "down"}"><i></i><span>${isServerUp ? "真实后端在线" : "后端暂时无法读取"}</span></footer>`;

@@ -17,7 +17,10 @@ export function recordRow(
   end: MarkupValue,
   isNew = false,
 ) {
-  return html`<button type="button" class="kvl-admin-audit-row kvl-admin-queue-row row ${isNew && "unread"}" ${attributes}><span><b>${title}</b><small>${note}</small></span><small class="end">${end}</small></button>`;
+  return html`<button type="button" class="kvl-admin-audit-row kvl-admin-queue-row row ${isNew && "unread"}" ${attributes}>${[
+    html`<span><b>${title}</b><small>${note}</small></span>`,
+    html`<small class="end">${end}</small>`,
+  ]}</button>`;
 }
 
 /** Choices that are shown as their codes */

@@ -78,7 +78,10 @@ function cellsOf(membership: Membership, position: number) {
 }
 
 export function membershipsEntry(): Markup {
-  return html`<section class="kvl-admin-card kvl-ops-member-entry"><span><b>会员实例管理</b><small>查看每位用户的当前档位、到期时间和版本快照；人工调整不自动赠库存。</small></span><button type="button" class="btn soft" data-phase6-memberships-open>进入会员实例</button></section>`;
+  return html`<section class="kvl-admin-card kvl-ops-member-entry">${[
+    html`<span><b>会员实例管理</b><small>查看每位用户的当前档位、到期时间和版本快照；人工调整不自动赠库存。</small></span>`,
+    html`<button type="button" class="btn soft" data-phase6-memberships-open>进入会员实例</button>`,
+  ]}</section>`;
 }
 
 const actionNames = { extend: "延长会员", set_plan: "纠正档位", expire: "立即到期" };

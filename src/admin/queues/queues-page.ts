@@ -88,7 +88,10 @@ function userSearch() {
   const users = () => html`${listOr(found.value, userRow, "未找到用户")}`;
   return card(
     { title: "用户查询与违规处置" },
-    html`<form class="kvl-admin-inline-form" data-admin-user-search><input name="q" required maxlength="200" aria-label="查询用户" placeholder="6位用户号、手机号或昵称"><button type="submit" class="btn primary">查询</button></form>
+    html`<form class="kvl-admin-inline-form" data-admin-user-search>${[
+      html`<input name="q" required maxlength="200" aria-label="查询用户" placeholder="6位用户号、手机号或昵称">`,
+      html`<button type="submit" class="btn primary">查询</button>`,
+    ]}</form>
 <div id="kvlAdminUserResults">${searched && whenRead(found, users, "正在查询…")}</div>`,
   );
 }

@@ -91,7 +91,8 @@ function report(health: Health, headers: Headers) {
         title: "平台运行状态",
         note: "数据由正式管理接口实时返回；本页只读，不提供通用配置读写，也不展示连接串、密钥或环境变量明细",
       },
-      html`<p><small>生成时间：${timeText(generatedAt)} · 环境：${service.environment} · Node ${service.nodeVersion}</small></p><button type="button" class="btn small" data-phase7-system-refresh>刷新状态</button>`,
+      html`<p><small>生成时间：${timeText(generatedAt)} · 环境：${service.environment} · Node ${service.nodeVersion}</small></p><button
+  type="button" class="btn small" data-phase7-system-refresh>刷新状态</button>`,
     ),
     html`<div class="kvl-admin-split">${serviceCard(health)}${safeguardCard(health, headers)}</div>`,
     card(
