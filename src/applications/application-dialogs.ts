@@ -47,5 +47,8 @@ ${reviewedAt && html`<small>驳回时间：${fullTimeText(reviewedAt)}</small>`}
 
 function evidenceTile(address: string, position: number) {
   const number = position + 1;
-  return html`<figure><a class="tile" href="${address}" target="_blank" rel="noopener" aria-label="打开驳回凭证${number}"><img src="${tileAddress(address)}" alt="驳回凭证${number}" loading="lazy"></a><figcaption>查看驳回凭证 ${number}</figcaption></figure>`;
+  return html`<figure>${[
+    html`<a class="tile" href="${address}" target="_blank" rel="noopener" aria-label="打开驳回凭证${number}"><img src="${tileAddress(address)}" alt="驳回凭证${number}" loading="lazy"></a>`,
+    html`<figcaption>查看驳回凭证 ${number}</figcaption>`,
+  ]}</figure>`;
 }

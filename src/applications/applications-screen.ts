@@ -180,7 +180,12 @@ function card(application: ServerApplication): Markup {
   const name = nameOf(application);
   const status = statusOf(application);
   return html`<article class="card stack" data-application-card="${id}" data-task-id="${taskId}" tabindex="0" aria-label="查看${name}任务详情">
-  <div class="entry"><span class="avatar"><img src="${publisherAvatar(taskSnapshot)}" alt="" loading="lazy"></span><h3>${name}</h3><b class="money">＋<em>${rewardOf(application)}</em>元</b><small>报名时间：${fullTimeText(registeredAt)}</small></div>
+  <div class="entry">${[
+    html`<span class="avatar"><img src="${publisherAvatar(taskSnapshot)}" alt="" loading="lazy"></span>`,
+    html`<h3>${name}</h3>`,
+    html`<b class="money">＋<em>${rewardOf(application)}</em>元</b>`,
+    html`<small>报名时间：${fullTimeText(registeredAt)}</small>`,
+  ]}</div>
   <p class="row compact"><i class="pill ${status}">${pillText(application)}</i>${deadline(application)}</p>
   ${application.appealDeadline && html`<small>${CORRECTIONS_IN_WORDS}复审已用完，仅可申诉</small>`}
   ${status === "doing" ? html`<i class="progress" style="--done: 12%"></i>` : html`<i class="hairline"></i>`}

@@ -100,5 +100,9 @@ function closedRows(): BrowseRow[] {
 }
 
 function browseRow({ taskId, name, avatar, time, source, tag }: BrowseRow, position: number): Markup {
-  return html`<div class="row" role="button" tabindex="0" data-application-history-index="${position}" data-task-id="${taskId}"><i class="avatar"><img src="${avatar}" alt="" loading="lazy"></i><span><b>${name}</b><small>${dotted(time, source)}</small></span><i class="pill">${tag}</i></div>`;
+  return html`<div class="row" role="button" tabindex="0" data-application-history-index="${position}" data-task-id="${taskId}">${[
+    html`<i class="avatar"><img src="${avatar}" alt="" loading="lazy"></i>`,
+    html`<span><b>${name}</b><small>${dotted(time, source)}</small></span>`,
+    html`<i class="pill">${tag}</i>`,
+  ]}</div>`;
 }

@@ -58,7 +58,12 @@ function choose(choice: Partial<typeof chosen>) {
   const { stars, tags } = chosen;
   draw(
     byId("applicationsRatingStars"),
-    html`${[1, 2, 3, 4, 5].map((value) => html`<button type="button" role="radio" class="${value <= stars && "on"}" aria-checked="${String(value === stars)}" aria-label="${value}星" data-rating-star="${value}">★</button>`)}`,
+    html`${[1, 2, 3, 4, 5].map(
+      (
+        value,
+      ) => html`<button type="button" role="radio" class="${value <= stars && "on"}" aria-checked="${String(value === stars)}"
+  aria-label="${value}星" data-rating-star="${value}">★</button>`,
+    )}`,
   );
   draw(
     byId("applicationsRatingTags"),

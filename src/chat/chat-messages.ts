@@ -30,7 +30,11 @@ export function chatItems({ taskId, peer }: TaskConversation, thread: Thread): M
 ${!thread.messages.isRead && html`<li>${whenRead(thread.messages, () => html``)}</li>`}
 ${messages.map(
   (message, position) =>
-    html`<li class="chat-message ${isOwn(message) && "mine"}" data-key="${message.id}">${timeLine(message, messages[position - 1])}${isOwn(message) ? ownAvatar : peerAvatar}<div class="chat-bubble ${message.type}">${contentOf(message)}</div></li>`,
+    html`<li class="chat-message ${isOwn(message) && "mine"}" data-key="${message.id}">${[
+      timeLine(message, messages[position - 1]),
+      isOwn(message) ? ownAvatar : peerAvatar,
+      html`<div class="chat-bubble ${message.type}">${contentOf(message)}</div>`,
+    ]}</li>`,
 )}
 ${outgoingOf(thread).map((message) => html`<li class="chat-message mine" data-key="${message.key}">${ownAvatar}${onItsWay(message)}</li>`)}`;
 }
@@ -70,5 +74,8 @@ ${sendingState(message)}`;
 export function sendingState({ key, type, share }: Outgoing): Markup {
   if (share !== undefined)
     return html`${type === "text" && html`<small class="chat-sending">发送中…</small>`}`;
-  return html`<p class="chat-failed">发送失败<button type="button" class="btn small" data-chat-drop="${key}">删除</button><button type="button" class="btn small soft" data-chat-resend="${key}">重新发送</button></p>`;
+  return html`<p class="chat-failed">${[
+    html`发送失败<button type="button" class="btn small" data-chat-drop="${key}">删除</button>`,
+    html`<button type="button" class="btn small soft" data-chat-resend="${key}">重新发送</button>`,
+  ]}</p>`;
 }

@@ -24,7 +24,10 @@ function standing() {
   const line = live
     ? `有效期至 ${expiryText(live.expiresAt)}，续费从当前有效期之后顺延。`
     : "会员费是平台持续提供审核、客服与推广工具服务的重要收入。权益按实际支付结果开通。";
-  return html`<section class="card commerce-hero"><header class="head"><div><small>当前身份</small><b>${activePlanName()}</b></div><span class="pill">${live ? "生效中" : "尚未开通"}</span></header><p>${line}</p></section>`;
+  return html`<section class="card commerce-hero">${[
+    html`<header class="head"><div><small>当前身份</small><b>${activePlanName()}</b></div><span class="pill">${live ? "生效中" : "尚未开通"}</span></header>`,
+    html`<p>${line}</p>`,
+  ]}</section>`;
 }
 
 function offer() {
@@ -43,7 +46,12 @@ function planCard(
   const mark = enabled
     ? planId === "yearly" && html`<i class="flag pin">核心套餐</i>`
     : html`<i class="flag">已停售</i>`;
-  return html`<button type="button" ${choiceAttributes(isChosen)} data-plan-id="${planId}"><b>${name}</b>${price(priceCents)}<small>${dotted(`${durationDays}天`, `服务费${benefits.publisherServiceFeeBps / 100}%起`)}</small>${mark}</button>`;
+  return html`<button type="button" ${choiceAttributes(isChosen)} data-plan-id="${planId}">${[
+    html`<b>${name}</b>`,
+    price(priceCents),
+    html`<small>${dotted(`${durationDays}天`, `服务费${benefits.publisherServiceFeeBps / 100}%起`)}</small>`,
+    mark,
+  ]}</button>`;
 }
 
 function benefitRows(benefits: BenefitSnapshot) {

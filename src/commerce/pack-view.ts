@@ -39,7 +39,10 @@ export const packView = (kind: PackKind): View => ({
   title: packWords[kind].pack,
   headButton: recordButton("使用记录"),
   draw: () => html`${whenRead(ownCommerce, () => stock(kind))}
-<section class="card rows"><div class="row"><span><small>悬赏钱包余额</small><b>¥${balanceText("bounty")}</b></span><button type="button" class="btn small" data-commerce-action="open-bounty-wallet">查看流水</button></div></section>
+<section class="card rows"><div class="row">${[
+    html`<span><small>悬赏钱包余额</small><b>¥${balanceText("bounty")}</b></span>`,
+    html`<button type="button" class="btn small" data-commerce-action="open-bounty-wallet">查看流水</button>`,
+  ]}</div></section>
 ${whenRead(products, () => offer(kind))}${whenRead(activeTasks, () => ownTasks(kind))}`,
   foot: () => buyButton(kind),
   read: () => refresh(products, ownCommerce, wallet, activeTasks),
@@ -48,14 +51,22 @@ ${whenRead(products, () => offer(kind))}${whenRead(activeTasks, () => ownTasks(k
 
 function stock(kind: PackKind) {
   const { measure, unit } = packWords[kind];
-  return html`<section class="card commerce-hero"><header class="head"><div><small>当前可用${measure}</small><b>${usableText(kind)} ${unit}</b></div><span class="pill">${activePlanName()}</span></header><p>${offerNotices[kind]}</p></section>`;
+  return html`<section class="card commerce-hero">${[
+    html`<header class="head"><div><small>当前可用${measure}</small><b>${usableText(kind)} ${unit}</b></div><span class="pill">${activePlanName()}</span></header>`,
+    html`<p>${offerNotices[kind]}</p>`,
+  ]}</section>`;
 }
 
 function offer(kind: PackKind) {
   const { measure, unit, pack } = packWords[kind];
   const packs = packsOf(kind);
   const card = (product: Product) =>
-    html`<button type="button" ${choiceAttributes(product === chosenPack(kind))} data-${kind}-package="${product.id}"><b>${product.quantity}${unit}</b>${price(packPriceCents(product))}<small>平台售价</small>${__DEMONSTRATION__ && savingMark(product)}</button>`;
+    html`<button type="button" ${choiceAttributes(product === chosenPack(kind))} data-${kind}-package="${product.id}">${[
+      html`<b>${product.quantity}${unit}</b>`,
+      price(packPriceCents(product)),
+      html`<small>平台售价</small>`,
+      __DEMONSTRATION__ && savingMark(product),
+    ]}</button>`;
   return html`<section class="card"><header class="head"><h2>选择${measure}</h2><small>价格以平台在售商品为准</small></header>
 ${packs.length > 0 ? html`<div class="tiles commerce-packs">${packs.map(card)}</div>` : html`<p class="empty">暂无在售的${pack}</p>`}</section>
 <p class="fine">${offerNotices[kind]} 购买款从悬赏钱包扣除，扣款与库存入账在同一笔事务中完成。</p>`;
@@ -77,8 +88,22 @@ function ownTasks(kind: PackKind) {
     return html`<div class="empty"><i class="glyph plain" aria-hidden="true">单</i><b>暂无展示中的任务</b>发布并通过审核、处于展示中的本人任务才会出现在这里</div>`;
   }
   const row = (task: OwnTask) =>
-    html`<div class="row"><span><b>${taskName(task)}</b><small>${dotted(`任务编号：${taskDisplayNo(task.id)}`, "展示中", task.availableSlots === 0 && "名额已满", isTopped(task) && `置顶至${shortTimeText(task.toppedUntil)}`)}</small></span><button type="button" class="btn soft small" data-use-${kind}="${task.id}">立即${packWords[kind].verb}</button></div>`;
-  return html`<section class="card rows"><header class="head"><h2>立即用于我的任务</h2><small>只展示展示中的任务</small></header>${activeTasks.items.map((task) => row(ownTask(task.id) ?? task))}</section>${moreOf(activeTasks)}`;
+    html`<div class="row">${[
+      html`<span>${[
+        html`<b>${taskName(task)}</b>`,
+        html`<small>${dotted(
+          `任务编号：${taskDisplayNo(task.id)}`,
+          "展示中",
+          task.availableSlots === 0 && "名额已满",
+          isTopped(task) && `置顶至${shortTimeText(task.toppedUntil)}`,
+        )}</small>`,
+      ]}</span>`,
+      html`<button type="button" class="btn soft small" data-use-${kind}="${task.id}">立即${packWords[kind].verb}</button>`,
+    ]}</div>`;
+  return html`<section class="card rows">${[
+    html`<header class="head"><h2>立即用于我的任务</h2><small>只展示展示中的任务</small></header>`,
+    activeTasks.items.map((task) => row(ownTask(task.id) ?? task)),
+  ]}</section>${moreOf(activeTasks)}`;
 }
 
 export const taskName = ({ bountyName, title }: OwnTask) => bountyName || title || "未命名任务";

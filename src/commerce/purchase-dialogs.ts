@@ -46,13 +46,15 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
   );
   const channel = (value: string, name: string, note: string) =>
     html`<button type="button" ${choiceAttributes(chosen.channel === value)} data-membership-channel="${value}"><b>${name}</b><small>${note}</small></button>`;
+  const confirm = html`<button type="button" class="btn primary" data-commerce-dialog="membership"
+  data-channel="${chosen.channel}" data-id="${planId}">${paysFromWallet() ? "确认钱包支付" : "前往支付宝"}</button>`;
   return html`<p class="fine">请选择支付方式。支付宝支付仍按原流程发起，悬赏钱包支付会在服务端余额校验通过后立即开通。</p>
 <div class="tiles">${channel("alipay", "支付宝", "跳转支付宝完成支付")}${channel("bounty_wallet", "悬赏钱包", `余额 ¥${balanceText("bounty")}`)}</div>
 <div class="bill">${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
 ${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
 ${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${balanceAfter(priceCents)}`}
 <div class="total">应付 ¥${yuanText(priceCents)}</div></div>
-${dialogButtons(html`<button type="button" class="btn primary" data-commerce-dialog="membership" data-channel="${chosen.channel}" data-id="${planId}">${paysFromWallet() ? "确认钱包支付" : "前往支付宝"}</button>`, "取消", "commerce")}`;
+${dialogButtons(confirm, "取消", "commerce")}`;
 }
 
 export function askForPack(kind: PackKind, pack: Product | undefined) {

@@ -127,7 +127,10 @@ function drawAppeal() {
   const reward = yuanText(payoutCents(taskSnapshot.unitRewardMicros, memberPayoutRateBps));
   draw(
     byId("appealTask"),
-    html`<div class="summary middle"><div><h3 id="appealTaskTitle">${taskSnapshot.title}</h3><small>任务编号 <span id="appealTaskNo">${taskDisplayNo(taskSnapshot.id)}</span></small></div><b class="money">+<em id="appealReward">${reward}</em>元</b></div>
+    html`<div class="summary middle">${[
+      html`<div><h3 id="appealTaskTitle">${taskSnapshot.title}</h3><small>任务编号 <span id="appealTaskNo">${taskDisplayNo(taskSnapshot.id)}</span></small></div>`,
+      html`<b class="money">+<em id="appealReward">${reward}</em>元</b>`,
+    ]}</div>
 <p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason || "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>
 ${timeLeft(application) && html`<p class="countdown" id="appealCountdown">${timeLeft(application)}</p>`}`,
   );

@@ -156,22 +156,40 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   const [averageReview = `${terms.reviewLimitMinutes}分钟`, usageMinutes = 6] = __DEMONSTRATION__
     ? sampleFigures(task.id)
     : [];
+  const promise = quick
+    ? `${terms.quickReviewLimitMinutes}分钟内必审核`
+    : `${daysText(terms.reviewLimitMinutes)}内审核`;
+  const repeatLimit = repeatLimitLabel(
+    { mode: task.repeatMode, max: task.repeatMax },
+    { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) },
+  );
   return html`<div class="summary">
   <button type="button" class="avatar" id="detailAvatarButton" aria-label="进入发布者店铺"><img id="detailAvatar" src="${publisherAvatar(task)}" alt="">${publisherBadge(task, "detailMember")}</button>
   <div><h2 id="detailTitle">${terms.title}</h2><p class="tags"><i class="tag" id="detailType">${terms.category}</i><i class="tag" id="detailSubtag">${terms.bountyName}</i></p></div>
 </div>
-<p class="baseline"><b class="money figure">+<em id="detailReward">${rewardText(task)}</em>元</b><small><span id="detailDone">${task.completedCount}</span>人已完成&nbsp; 剩余<span id="detailLeft">${task.outsideHours ? "--" : task.availableSlots}</span>份</small></p>
+<p class="baseline">${[
+    html`<b class="money figure">+<em id="detailReward">${rewardText(task)}</em>元</b>`,
+    html`<small><span id="detailDone">${task.completedCount}</span>人已完成&nbsp; 剩余<span id="detailLeft">${task.outsideHours ? "--" : task.availableSlots}</span>份</small>`,
+  ]}</p>
 <dl class="stats boxed">
   <div><dt>平均审核</dt><dd id="detailAverage">${averageReview}</dd></div>
   <div><dt>人均用时</dt><dd><span id="detailUsage">${usageMinutes}</span>分钟</dd></div>
   <div><dt>提交时间</dt><dd id="detailSubmitLimit">${hoursText(terms.submitLimitMinutes)}</dd></div>
 </dl>
-<p class="promise ${!quick && "normal-review"}" id="quickReview"><i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i><span id="reviewCommitment">${quick ? `${terms.quickReviewLimitMinutes}分钟内必审核` : `${daysText(terms.reviewLimitMinutes)}内审核`}</span></p>
-<p class="fine"><span id="repeatLimitText">${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax }, { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) })}</span> <span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span>${terms.regionMode === "specified" && html`<br><span id="regionText">任务地区：${terms.regions}</span>`}</p>
+<p class="promise ${!quick && "normal-review"}" id="quickReview">${[
+    html`<i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i>`,
+    html`<span id="reviewCommitment">${promise}</span>`,
+  ]}</p>
+<p class="fine">${[
+    html`<span id="repeatLimitText">${repeatLimit}</span> `,
+    html`<span id="deviceSupportText" class="${!device && "hidden"}">${device && html`<i>· </i>设备支持：仅${device}`}</span>`,
+    terms.regionMode === "specified" && html`<br><span id="regionText">任务地区：${terms.regions}</span>`,
+  ]}</p>
 <div class="row last">
   <span><small>任务编号 <b id="detailTaskNo">${taskDisplayNo(task.id)}</b></small></span>
   <button type="button" class="btn small" id="copyTaskNo">复制</button>
-  <button type="button" class="btn small ${!isContactOpen && "locked"}" id="contactTa" aria-disabled="${isContactOpen ? "false" : "true"}" title="${isContactOpen ? "联系悬赏主" : "报名后才能联系悬赏主"}">联系TA</button>
+  <button type="button" class="btn small ${!isContactOpen && "locked"}" id="contactTa"
+  aria-disabled="${isContactOpen ? "false" : "true"}" title="${isContactOpen ? "联系悬赏主" : "报名后才能联系悬赏主"}">联系TA</button>
 </div>`;
 }
 

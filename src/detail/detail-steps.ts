@@ -160,7 +160,9 @@ function stepParts(step: StepDetail, number: number): Markup | null {
     case "info":
       return infoField(number, step.proof);
     case "phone":
-      return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}" data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)} placeholder="${step.proof || "请输入11位手机号"}">${wholeHint(step.proof)}<small>${phoneHint(number)}</small></label>`;
+      return html`<label class="field"><input class="required-info" type="tel" inputmode="numeric" autocomplete="tel" data-info-step="${number}"
+  data-phone-step="${number}" aria-label="第${number}步需要填写的手机号" ${typedValue(number)}
+  placeholder="${step.proof || "请输入11位手机号"}">${wholeHint(step.proof)}<small>${phoneHint(number)}</small></label>`;
     default:
       return null;
   }
@@ -177,7 +179,11 @@ function plainStepItems(task: ServerTask): Markup {
   const items = plainSteps(task).map(([, text], position) => {
     const step = position + 1;
     const isQr = qrSteps.includes(step);
-    return html`<li><b>${text}</b>${step === 1 && linkButtons("open", "copy", task.taskUrl ?? "")}${(step > 1 || isQr) && html`<div class="tiles">${plainExample(step, isQr)}${proofTile(step)}</div>`}</li>`;
+    return html`<li>${[
+      html`<b>${text}</b>`,
+      step === 1 && linkButtons("open", "copy", task.taskUrl ?? ""),
+      (step > 1 || isQr) && html`<div class="tiles">${plainExample(step, isQr)}${proofTile(step)}</div>`,
+    ]}</li>`;
   });
   const wantsInfo = asked.length > items.length;
   return html`${items}${wantsInfo && html`<li class="submission-info-step"><b>按任务要求填写并提交信息（必填）</b>${infoField(asked.length, "例如账号尾号、订单号或指定文字")}</li>`}`;
@@ -189,7 +195,13 @@ function plainExample(step: number, isQr: boolean) {
   const isAwaited = isQr && !address;
   const isMissing = !address && hasExamples();
   const caption = isAwaited ? "正在获取二维码" : isMissing ? "示例图尚未配置" : "示例图 · 点击查看";
-  return html`<button type="button" class="proof-example ${address && "tile"} ${isAwaited && "qr-awaiting"}" data-task-example-step="${step}" aria-label="放大查看第${step}步示例原图" ${(isAwaited || isMissing) && html`aria-disabled="true"`}>${address ? html`<img src="${address}" alt="第${step}步任务示例图" loading="lazy"><i class="badge">${caption}</i>` : html`${icon("image")}${caption}`}</button>`;
+  return html`<button type="button" class="proof-example ${address && "tile"} ${isAwaited && "qr-awaiting"}"
+  data-task-example-step="${step}" aria-label="放大查看第${step}步示例原图"
+  ${(isAwaited || isMissing) && html`aria-disabled="true"`}>${
+    address
+      ? html`<img src="${address}" alt="第${step}步任务示例图" loading="lazy"><i class="badge">${caption}</i>`
+      : html`${icon("image")}${caption}`
+  }</button>`;
 }
 
 /** Beside them stands where the link leads, because its beginning can look like any address. */
@@ -199,7 +211,8 @@ function linkButtons(open: string, copy: string, address: string) {
 }
 
 function infoField(number: number, hint: string) {
-  return html`<label class="field"><input class="required-info" data-info-step="${number}" aria-label="第${number}步需要填写的信息" maxlength="${STEP_VALUE_LENGTH}" ${typedValue(number)} placeholder="${hint || "请输入任务要求的信息"}">${wholeHint(hint)}</label>`;
+  return html`<label class="field"><input class="required-info" data-info-step="${number}" aria-label="第${number}步需要填写的信息"
+  maxlength="${STEP_VALUE_LENGTH}" ${typedValue(number)} placeholder="${hint || "请输入任务要求的信息"}">${wholeHint(hint)}</label>`;
 }
 
 /** What a field on a small phone shows of its placeholder */
@@ -222,7 +235,11 @@ function example({ type, asset }: StepDetail, number: number, caption: string, s
   }
   // A QR code is shown in full size, because it is scanned from the step itself.
   const preview = type === "qr" ? asset : tileAddress(asset);
-  return html`<button type="button" class="tile proof-example" data-typed-media-source="${asset}" data-typed-media-step="${number}" aria-label="放大查看第${number}步${subject}原图"><img src="${preview}" alt="第${number}步任务${subject === "示例" ? "示例图" : subject}" loading="lazy"><i class="badge">${caption}</i></button>`;
+  return html`<button type="button" class="tile proof-example" data-typed-media-source="${asset}"
+  data-typed-media-step="${number}" aria-label="放大查看第${number}步${subject}原图">${[
+    html`<img src="${preview}" alt="第${number}步任务${subject === "示例" ? "示例图" : subject}" loading="lazy">`,
+    html`<i class="badge">${caption}</i>`,
+  ]}</button>`;
 }
 
 const lockedQrCode = () =>
@@ -246,7 +263,10 @@ function proofTile(number: number) {
     picture && shown.isSending
       ? sendingMark(uploadedShare(picture))
       : html`<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small>`;
-  return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}" data-proof-step="${number}" aria-label="上传第${number}步验证图" ${picture && html`style="background-image: url(${tileAddress(picture.previewUrl)})"`} ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}${caption}</button>`;
+  return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}"
+  data-proof-step="${number}" aria-label="上传第${number}步验证图"
+  ${picture && html`style="background-image: url(${tileAddress(picture.previewUrl)})"`}
+  ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}${caption}</button>`;
 }
 
 function proofTexts(hasPicture: boolean): [title: string, hint: string] {
@@ -260,5 +280,9 @@ function rejection(application: ServerApplication | undefined) {
   if (application?.status !== "member_rejected") return html``;
   const { rejectionReason, rejectionEvidence } = application;
   return html`<p class="note">${icon("alert", "small")}<span>驳回原因：${rejectionReason || "提交未通过"}</span></p>
-${rejectionEvidence.length > 0 && html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map((address, position) => html`<button type="button" class="tile" data-typed-media-source="${address}" data-typed-media-title="驳回凭证" aria-label="放大查看驳回凭证${position + 1}"><img src="${tileAddress(address)}" alt="驳回凭证${position + 1}" loading="lazy"></button>`)}</div>`}`;
+${rejectionEvidence.length > 0 && html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map(evidenceTile)}</div>`}`;
 }
+
+const evidenceTile = (address: string, position: number) =>
+  html`<button type="button" class="tile" data-typed-media-source="${address}" data-typed-media-title="驳回凭证"
+  aria-label="放大查看驳回凭证${position + 1}"><img src="${tileAddress(address)}" alt="驳回凭证${position + 1}" loading="lazy"></button>`;

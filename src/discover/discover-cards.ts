@@ -26,7 +26,10 @@ function publisherPost(post: DiscoverPost) {
   ${author.id !== ownUserId() && followButton(author.id)}
 </header>
 <p class="copy">${content}${content.endsWith("…") && html`<button type="button" class="link" data-discover-article="${post.id}">全文</button>`}</p>
-<div class="boxed summary middle"><div><h3>${payload.coverTitle || post.title || "榕帆集动态"}</h3><small>${(payload.coverSub || content).slice(0, 48)}</small></div><i class="emoji">${payload.coverIcon || iconOf(post)}</i></div>
+<div class="boxed summary middle">${[
+    html`<div><h3>${payload.coverTitle || post.title || "榕帆集动态"}</h3><small>${(payload.coverSub || content).slice(0, 48)}</small></div>`,
+    html`<i class="emoji">${payload.coverIcon || iconOf(post)}</i>`,
+  ]}</div>
 <footer>
   <button type="button" class="${likedByMe && "liked"}" data-discover-like="${post.id}" aria-pressed="${likedByMe}" aria-label="点赞 ${post.likeCount}">${icon("heart")}${post.likeCount}</button>
   <button type="button" data-discover-comment="${post.id}" aria-label="评论 ${post.commentCount}">${icon("chat")}${post.commentCount}</button>

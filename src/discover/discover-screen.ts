@@ -81,7 +81,12 @@ function search(text: string) {
 function drawDiscover() {
   draw(
     byId("discoverTabs"),
-    html`${channels.map((name) => html`<button type="button" class="${name === feedChoice.channel && "on"}" data-discover-tab="${name}" aria-pressed="${name === feedChoice.channel}">${name}</button>`)}`,
+    html`${channels.map(
+      (
+        name,
+      ) => html`<button type="button" class="${name === feedChoice.channel && "on"}" data-discover-tab="${name}"
+  aria-pressed="${name === feedChoice.channel}">${name}</button>`,
+    )}`,
   );
   draw(
     byId("discoverFeed"),

@@ -140,7 +140,8 @@ function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
   }
   return html`<section class="card stack" id="defenseForm" data-draft="${statementDraft(dispute)}">
   ${cardHead("提交本次辩诉", "文字说明和截图缺一不可", mark(`剩余 ${mine} 次`))}
-  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" ${mine === 0 && "disabled"} placeholder="${mine === 0 ? NO_STATEMENT_LEFT : "请围绕这笔订单说明事实、时间和处理诉求"}"></textarea></label>
+  <label class="field">文字说明<textarea id="defenseText" data-kvl-defense-text maxlength="1000" ${mine === 0 && "disabled"}
+  placeholder="${mine === 0 ? NO_STATEMENT_LEFT : "请围绕这笔订单说明事实、时间和处理诉求"}"></textarea></label>
   ${mine > 0 && html`${opened.screenshot?.draw()}<small data-kvl-defense-file>${fileLine(opened)}</small>`}
   <button type="button" class="btn primary wide" data-kvl-defense-submit ${mine === 0 && "disabled"}>提交文字和截图</button>
 </section>`;

@@ -54,7 +54,11 @@ export function tabSwitch(tabs: Record<string, string>, chosen: string) {
 }
 
 export function activityBar({ hasPrevious = true } = {}) {
-  return html`<div class="growth-period"><small>活动时间：<b>${periodText()}</b></small>${hasPrevious && actionButton("open-previous-ranking", "上期榜单", "link")}${actionButton("open-rules", "规则", "link")}</div>`;
+  return html`<div class="growth-period">${[
+    html`<small>活动时间：<b>${periodText()}</b></small>`,
+    hasPrevious && actionButton("open-previous-ranking", "上期榜单", "link"),
+    actionButton("open-rules", "规则", "link"),
+  ]}</div>`;
 }
 
 /** Why the user has no rank although he has earned enough for one, if that is so */
@@ -72,7 +76,12 @@ export function rankingTable(board: RewardBoard, metricName: string, { isSettled
       ? metric.toLocaleString("zh-CN")
       : (metric / 100).toLocaleString("zh-CN", { minimumFractionDigits: 2 });
   const row = ({ rank, displayName, metric, prizeCents }: RewardBoard["items"][number]) =>
-    html`<tr><td aria-label="第${rank}名">${medals[rank - 1] ?? rank}</td><td>${displayName}</td><td>${metricText(metric)}</td><td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td></tr>`;
+    html`<tr>${[
+      html`<td aria-label="第${rank}名">${medals[rank - 1] ?? rank}</td>`,
+      html`<td>${displayName}</td>`,
+      html`<td>${metricText(metric)}</td>`,
+      html`<td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td>`,
+    ]}</tr>`;
   return html`<section class="card growth-board">
   <small>${dotted(isSettled ? "上期榜单已结算" : `每${REFRESH_MINUTES}分钟刷新`, tieBreak, `奖励领取：${claimWindow}`)}</small>
   <table><thead><tr><th colspan="2">排名</th><th>${metricName}</th><th>奖金</th></tr></thead><tbody>${items.map(row)}</tbody></table>

@@ -87,7 +87,10 @@ function milestones(state: InviteProgramState) {
   return html`${tabSwitch(tabs, "invite:growth")}${activityBar({ hasPrevious: false })}
 <section class="card growth-hero">
   <h2>本期推广达标好友阶梯奖励</h2>
-  <div class="growth-cells"><span><small>本期推广达标好友</small><b class="money plain"><em>${count}</em>人</b></span><span><small>当前裂变收益</small><b class="money"><em>${yuanText(claimedCents)}</em>元</b></span></div>
+  <div class="growth-cells">${[
+    html`<span><small>本期推广达标好友</small><b class="money plain"><em>${count}</em>人</b></span>`,
+    html`<span><small>当前裂变收益</small><b class="money"><em>${yuanText(claimedCents)}</em>元</b></span>`,
+  ]}</div>
   ${actionButton("share", "立即邀请")}
 </section>
 <section class="card rows">

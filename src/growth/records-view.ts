@@ -53,11 +53,16 @@ function recordsPage({ stats }: InviteProgramState) {
   return html`<section class="card growth-overview">
   ${counts("累计推广", stats.level1Count, stats.level2Count)}
   ${counts("今日新增", stats.todayLevel1Count, stats.todayLevel2Count)}
-  <section aria-label="推广收益"><h3>推广收益</h3><p><small>总收益</small> <b class="money">¥${yuanText(stats.rewardCents)}</b></p><p><small>今日收益</small> <b class="money">¥${yuanText(stats.todayRewardCents)}</b></p></section>
+  <section aria-label="推广收益">${[
+    html`<h3>推广收益</h3>`,
+    html`<p><small>总收益</small> <b class="money">¥${yuanText(stats.rewardCents)}</b></p>`,
+    html`<p><small>今日收益</small> <b class="money">¥${yuanText(stats.todayRewardCents)}</b></p>`,
+  ]}</section>
 </section>
 <div class="pair">${levelButton(1, stats.level1Count, "查看一级记录")}${levelButton(2, stats.level2Count, "查看二级记录")}</div>
 <form class="growth-search" role="search" data-invite-record-search>
-  <span class="control search"><input id="inviteRecordSearch" name="publicId" inputmode="numeric" enterkeyhint="search" maxlength="32" autocomplete="off" value="${filter.search}" placeholder="在${name}中输入下级 ID" aria-label="${name}下级 ID"></span>
+  <span class="control search"><input id="inviteRecordSearch" name="publicId" inputmode="numeric" enterkeyhint="search" maxlength="32"
+  autocomplete="off" value="${filter.search}" placeholder="在${name}中输入下级 ID" aria-label="${name}下级 ID"></span>
   <button type="submit" class="btn soft">查找</button>${filter.search && actionButton("clear-invite-search", "清除", "btn quiet")}
 </form>
 ${whenRead(friends, friendList)}`;
@@ -68,7 +73,8 @@ const counts = (title: string, first: number, second: number) =>
 
 function levelButton(level: Level, count: number, line: string) {
   const isChosen = level === filter.level;
-  return html`<button type="button" class="card growth-level ${isChosen && "on"}" aria-pressed="${String(isChosen)}" data-feature-action="invite-level-filter" data-level="${level}"><span><b>${levelNames[level]} ${count} 人</b><small>${line}</small></span></button>`;
+  return html`<button type="button" class="card growth-level ${isChosen && "on"}" aria-pressed="${String(isChosen)}"
+  data-feature-action="invite-level-filter" data-level="${level}"><span><b>${levelNames[level]} ${count} 人</b><small>${line}</small></span></button>`;
 }
 
 function friendList() {

@@ -90,7 +90,10 @@ const arrivedText = ({ rewardCents = 0 }: LoginRedPacket) => `已到账 ${yuanTe
 
 function content() {
   const most = invite.value?.loginRedPacket.maximumReward;
-  return html`<header class="head"><span class="tags"><i class="flag pin">福利10</i>${most !== undefined && html`<i class="pill">最高 ${most} 元</i>`}</span><button type="button" class="close" aria-label="关闭" data-login-packet-close>${icon("close")}</button></header>
+  return html`<header class="head">${[
+    html`<span class="tags"><i class="flag pin">福利10</i>${most !== undefined && html`<i class="pill">最高 ${most} 元</i>`}</span>`,
+    html`<button type="button" class="close" aria-label="关闭" data-login-packet-close>${icon("close")}</button>`,
+  ]}</header>
 <h2 id="inviteLoginPacketTitle">好友首登微信红包</h2>
 <div class="growth-packet" aria-hidden="true">¥<b>拆</b></div>
 ${whenRead(invite, packetState)}

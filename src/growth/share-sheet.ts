@@ -45,7 +45,10 @@ async function savePoster() {
 }
 
 function content() {
-  return html`<header class="head"><span><small>邀请好友</small><h2 id="inviteShareTitle">分享专属邀请</h2></span><button type="button" class="close" aria-label="关闭" data-invite-share-close>${icon("close")}</button></header>
+  return html`<header class="head">${[
+    html`<span><small>邀请好友</small><h2 id="inviteShareTitle">分享专属邀请</h2></span>`,
+    html`<button type="button" class="close" aria-label="关闭" data-invite-share-close>${icon("close")}</button>`,
+  ]}</header>
 ${whenRead(invite, waysToShare)}`;
 }
 
@@ -60,7 +63,10 @@ function waysToShare() {
   <label class="field">邀请链接<input id="inviteShareLink" readonly value="${link()}"></label>
   <p class="row boxed"><span>邀请码</span><strong data-invite-share-code>${inviteCode()}</strong></p>
 </div>
-<footer class="actions even"><button type="button" class="btn ${!isPoster && "hidden"}" data-invite-share-save>保存海报</button><button type="button" class="btn primary" data-invite-share-copy>复制邀请链接</button></footer>`;
+<footer class="actions even">${[
+    html`<button type="button" class="btn ${!isPoster && "hidden"}" data-invite-share-save>保存海报</button>`,
+    html`<button type="button" class="btn primary" data-invite-share-copy>复制邀请链接</button>`,
+  ]}</footer>`;
 }
 
 function posterPreview() {

@@ -30,7 +30,10 @@ function whoIAm() {
   const user = session()?.user;
   const { displayName = "", publicId = "" } = user ?? {};
   const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: profile.value?.avatarUrl ?? "" });
-  return html`<button type="button" class="avatar large" data-mine-action="profile" aria-label="个人信息"><img id="mineAvatar" src="${avatar}" alt="">${memberBadge(liveMembership()?.planId ?? null, "mineMemberBadge")}</button>
+  return html`<button type="button" class="avatar large" data-mine-action="profile" aria-label="个人信息">${[
+    html`<img id="mineAvatar" src="${avatar}" alt="">`,
+    memberBadge(liveMembership()?.planId ?? null, "mineMemberBadge"),
+  ]}</button>
 <div><h2 id="mineNickname">${profile.value?.displayName ?? displayName}</h2><small>ID：${shownPublicId({ publicId })}</small></div>
 <button type="button" class="btn small" data-mine-action="my-store">${icon("store", "small")}我的店铺</button>`;
 }
@@ -39,5 +42,10 @@ function walletCard(side: "income" | "bounty", name: string, purpose: string) {
   const isIncome = side === "income";
   const balance = balanceText(side);
   const isLong = balance.length > "99999.99".length;
-  return html`<button type="button" class="${isIncome ? "task-wallet" : "bounty-wallet"}" data-mine-action="${side}-wallet"><small>${name}</small><b class="money ${isIncome || "plain"} ${isLong && "long"}">¥<em>${balance}</em></b><small>${purpose}</small><span class="link">查看明细${icon("next", "small")}</span></button>`;
+  return html`<button type="button" class="${isIncome ? "task-wallet" : "bounty-wallet"}" data-mine-action="${side}-wallet">${[
+    html`<small>${name}</small>`,
+    html`<b class="money ${isIncome || "plain"} ${isLong && "long"}">¥<em>${balance}</em></b>`,
+    html`<small>${purpose}</small>`,
+    html`<span class="link">查看明细${icon("next", "small")}</span>`,
+  ]}</button>`;
 }

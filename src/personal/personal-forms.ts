@@ -23,14 +23,18 @@ export function phoneView(): Markup {
       <label for="personalPhoneCaptchaCode">图形验证码</label>
       <div class="control">
         <input id="personalPhoneCaptchaCode" autocomplete="off" autocapitalize="characters" maxlength="8" placeholder="请输入图中字符" />
-        <button type="button" id="personalPhoneCaptchaRefresh" data-personal-action="refresh-captcha" aria-label="刷新图形验证码"><img id="personalPhoneCaptcha" alt="图形验证码" ${captcha.value && html`src="${captcha.value.imageDataUrl}"`} />${!captcha.value && captcha.problem && html`<span>加载失败，点击重试</span>`}</button>
+        <button type="button" id="personalPhoneCaptchaRefresh" data-personal-action="refresh-captcha" aria-label="刷新图形验证码">${[
+          html`<img id="personalPhoneCaptcha" alt="图形验证码" ${captcha.value && html`src="${captcha.value.imageDataUrl}"`} />`,
+          !captcha.value && captcha.problem && html`<span>加载失败，点击重试</span>`,
+        ]}</button>
       </div>
     </div>
     <div class="field">
       <label for="personalPhoneCode">短信验证码</label>
       <div class="control">
         <input id="personalPhoneCode" inputmode="numeric" autocomplete="one-time-code" maxlength="8" placeholder="请输入短信验证码" />
-        <button type="button" class="link" id="personalSendCode" data-personal-action="send-code" ${__DEMONSTRATION__ && isSmsCountingDown() && "disabled"}>${__DEMONSTRATION__ ? smsButtonText() : "获取验证码"}</button>
+        <button type="button" class="link" id="personalSendCode" data-personal-action="send-code"
+  ${__DEMONSTRATION__ && isSmsCountingDown() && "disabled"}>${__DEMONSTRATION__ ? smsButtonText() : "获取验证码"}</button>
       </div>
     </div>
   </section>

@@ -25,9 +25,17 @@ function summary(): Markup {
   const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: person?.avatarUrl ?? "" });
   return html`<header class="summary middle">
     <button type="button" class="avatar large" data-personal-action="avatar" aria-label="更换头像"><img src="${avatar}" alt="当前头像" /><i class="member">更换</i></button>
-    <div><p class="tags"><small>榕帆集账户</small><i class="pill ${verified ? "ok" : "reviewing"}">${verified ? "已实名" : "未实名"}</i></p><h2>${nickname()}</h2><small>${dotted(`ID：${publicId}`, `注册于 ${registeredOn}`)}</small></div>
+    <div>${[
+      html`<p class="tags"><small>榕帆集账户</small><i class="pill ${verified ? "ok" : "reviewing"}">${verified ? "已实名" : "未实名"}</i></p>`,
+      html`<h2>${nickname()}</h2>`,
+      html`<small>${dotted(`ID：${publicId}`, `注册于 ${registeredOn}`)}</small>`,
+    ]}</div>
   </header>
-  <section class="card rows"><p class="row"><i class="glyph">${icon("shield")}</i><span><b>${verified ? "账户资料已核验" : "账户资料待完善"}</b><small>重要资料变更需要安全验证</small></span><b>${verified ? "安全" : "待认证"}</b></p></section>
+  <section class="card rows"><p class="row">${[
+    html`<i class="glyph">${icon("shield")}</i>`,
+    html`<span><b>${verified ? "账户资料已核验" : "账户资料待完善"}</b><small>重要资料变更需要安全验证</small></span>`,
+    html`<b>${verified ? "安全" : "待认证"}</b>`,
+  ]}</p></section>
   ${group("基础资料", "完善资料，更容易建立任务信任", "榕帆集资料卡", [
     entry("nickname", "昵称", null, html`<b>${nickname()}</b>`),
     entry("phone", "登录手机", null, html`<b>${person?.phoneMasked ?? user?.phone}</b>`),

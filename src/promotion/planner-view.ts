@@ -28,8 +28,14 @@ function planCard(plan: SchedulePlan, position: number) {
   const button = (action: string, label: string) =>
     html`<button type="button" class="btn small" data-plan-action="${action}" data-plan-id="${id}">${label}</button>`;
   const [status, tone] = statusOf(plan);
-  return html`<article class="publisher-plan ${enabled && "on"}" data-plan="${id}"><div class="row"><i class="badge">${position + 1}</i><span><b>${planRuleText(plan)}</b>
-${enabled && html`<small>下次 ${dateTimeText(nextRunAt)}:${nextRunAt.slice(17, 19)}</small>`}${(!enabled || lastStatus === "waiting") && html`<small>${lastMessage || status}</small>`}</span><i class="pill ${tone}">${status}</i></div>
+  return html`<article class="publisher-plan ${enabled && "on"}" data-plan="${id}"><div class="row">${[
+    html`<i class="badge">${position + 1}</i>`,
+    html`<span><b>${planRuleText(plan)}</b>${[
+      enabled && html`<small>下次 ${dateTimeText(nextRunAt)}:${nextRunAt.slice(17, 19)}</small>`,
+      (!enabled || lastStatus === "waiting") && html`<small>${lastMessage || status}</small>`,
+    ]}</span>`,
+    html`<i class="pill ${tone}">${status}</i>`,
+  ]}</div>
 <div class="actions even">${button("edit", "编辑")}${button("toggle", enabled ? "暂停" : "启用")}${button("delete", "删除")}</div></article>`;
 }
 
@@ -56,7 +62,13 @@ function form({ type, filledAt }: Planner, plan: SchedulePlan | undefined) {
 ${time("开始时间", "publisherPlanStart", plan?.startsAt ?? inMinutes(5))}
 ${type === "top" ? hoursField("publisherPlanDuration", plan?.durationHours ?? 1) : refreshFields}
 <label class="field">重复方式<select id="publisherPlanRepeat">${option("once", "仅执行一次", repeatMode)}${option("daily", "每天同一时段", repeatMode)}</select></label>
-<div class="row boxed publisher-plan-balance"><span><small>${stock}</small><b>${amount}</b></span><button type="button" class="btn soft small" data-plan-buy="${type}">购买${packWords[type].pack}</button></div>
+<div class="row boxed publisher-plan-balance">${[
+    html`<span><small>${stock}</small><b>${amount}</b></span>`,
+    html`<button type="button" class="btn soft small" data-plan-buy="${type}">购买${packWords[type].pack}</button>`,
+  ]}</div>
 <p class="note">保存计划不会扣除资源。只有任务处于展示中且到达执行时间时才会执行；资源不足或任务状态不符均不会误扣。</p>
-<div class="actions even">${plan && html`<button type="button" class="btn" data-plan-action="cancel-edit">取消编辑</button>`}<button type="submit" class="btn primary" data-plan-action="save">${plan ? "保存修改" : "添加计划"}</button></div></form>`;
+<div class="actions even">${[
+    plan && html`<button type="button" class="btn" data-plan-action="cancel-edit">取消编辑</button>`,
+    html`<button type="submit" class="btn primary" data-plan-action="save">${plan ? "保存修改" : "添加计划"}</button>`,
+  ]}</div></form>`;
 }

@@ -25,7 +25,10 @@ function settings(task: OwnTask) {
   const isOn = task.expeditedReview;
   const isActive = task.status === "active";
   const limit = (minutes: number) =>
-    html`<label class="row compact"><input type="radio" class="radio" name="publisherQuickReviewLimit" value="${minutes}" ${minutes === task.quickReviewLimitMinutes && html`checked`}><span><b>${hoursText(minutes)}</b><small>有效时段内未审核自动通过并结算</small></span></label>`;
+    html`<label class="row compact">${[
+      html`<input type="radio" class="radio" name="publisherQuickReviewLimit" value="${minutes}" ${minutes === task.quickReviewLimitMinutes && html`checked`}>`,
+      html`<span><b>${hoursText(minutes)}</b><small>有效时段内未审核自动通过并结算</small></span>`,
+    ]}</label>`;
   const save = confirmButton(
     task,
     "quick-review-save",

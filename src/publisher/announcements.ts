@@ -66,14 +66,21 @@ function startTicker() {
 }
 
 export function announcementBar(): Markup {
-  return html`<button type="button" class="notice" data-publisher-announcement-open aria-label="打开悬赏主公告">${icon("megaphone")}公告<span id="publisherAnnouncementTickerText">${tickerText()}</span>${icon("next", "small")}</button>`;
+  return html`<button type="button" class="notice" data-publisher-announcement-open aria-label="打开悬赏主公告">${[
+    html`${icon("megaphone")}公告<span id="publisherAnnouncementTickerText">${tickerText()}</span>`,
+    icon("next", "small"),
+  ]}</button>`;
 }
 
 const dated = (item: ContentItem) => ({ ...item, date: dateTimeText(item.publishedAt) });
 
 function list(): Markup {
   const entry = (section: string, glyph: string, heading: string, text: string) =>
-    html`<button type="button" class="row" data-publisher-notice-section="${section}"><i class="glyph plain">${icon(glyph)}</i><span><b>${heading}</b><small>${text}</small></span><i class="link">查看详情${icon("next", "small")}</i></button>`;
+    html`<button type="button" class="row" data-publisher-notice-section="${section}">${[
+      html`<i class="glyph plain">${icon(glyph)}</i>`,
+      html`<span><b>${heading}</b><small>${text}</small></span>`,
+      html`<i class="link">查看详情${icon("next", "small")}</i>`,
+    ]}</button>`;
   const card = (item: ContentItem, index: number) =>
     announcementCard(dated(item), html`data-publisher-announcement-index="${index}"`, "查看更多");
   return html`<section class="card rows">

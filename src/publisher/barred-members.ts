@@ -47,6 +47,9 @@ function members() {
     return emptyState("ban", "暂无更多信息", "审核详情中拉黑的会员会显示在这里。");
   return html`<section class="card rows">${barredMembers.value.map(
     ({ publicId, displayName, createdAt }) =>
-      html`<div class="row"><span><b>${displayName}</b><small>会员ID：${publicId}</small><small>${shortTimeText(createdAt)}</small></span><button type="button" class="btn small" data-publisher-unblacklist="${publicId}">移出黑名单</button></div>`,
+      html`<div class="row">${[
+        html`<span><b>${displayName}</b><small>会员ID：${publicId}</small><small>${shortTimeText(createdAt)}</small></span>`,
+        html`<button type="button" class="btn small" data-publisher-unblacklist="${publicId}">移出黑名单</button>`,
+      ]}</div>`,
   )}</section>`;
 }

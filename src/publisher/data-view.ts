@@ -42,7 +42,13 @@ function section(title: string, note: string, rows: Markup[], empty: Markup): Ma
 function tasks(): Markup {
   const rows = figures.items.map(
     (task) =>
-      html`<div class="row"><span><b>${task.title || "未命名草稿"}</b><small>${dotted(`浏览 ${task.viewCount}`, `报名 ${task.signUpCount}`, `提交 ${task.submissionCount}`, `通过 ${task.approvedCount}`)}</small></span>${taskPill(task)}</div>`,
+      html`<div class="row">${[
+        html`<span>${[
+          html`<b>${task.title || "未命名草稿"}</b>`,
+          html`<small>${dotted(`浏览 ${task.viewCount}`, `报名 ${task.signUpCount}`, `提交 ${task.submissionCount}`, `通过 ${task.approvedCount}`)}</small>`,
+        ]}</span>`,
+        taskPill(task),
+      ]}</div>`,
   );
   const empty = emptyState("chart", "暂无真实数据", "任务产生实际访问和提交后才会统计。");
   return html`${section("任务数据", "不生成虚构浏览量", rows, empty)}${moreOf(figures)}`;
@@ -60,7 +66,10 @@ function operations(): Markup {
 function barred(): Markup {
   const rows = barredMembers.value.map(
     ({ displayName, publicId, reason }) =>
-      html`<div class="row"><span><b>${displayName}</b><small>${dotted(publicId, reason || "审核端加入")}</small></span><button type="button" class="btn small" data-risk-action="unblock" data-member-id="${publicId}">移出</button></div>`,
+      html`<div class="row">${[
+        html`<span><b>${displayName}</b><small>${dotted(publicId, reason || "审核端加入")}</small></span>`,
+        html`<button type="button" class="btn small" data-risk-action="unblock" data-member-id="${publicId}">移出</button>`,
+      ]}</div>`,
   );
   const empty = emptyState("shield", "暂无黑名单", "可在审核详情中阻止异常会员继续报名。");
   return section("接单黑名单", `${rows.length} 人`, rows, empty);

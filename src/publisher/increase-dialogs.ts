@@ -70,7 +70,10 @@ function slotsDialog(task: OwnTask): Markup {
   const quote = slotsQuote(task);
   return html`<div class="stack publisher-increase-dialog">
   ${taskLine(task)}
-  <label class="field">增加名额<input id="publisherIncreaseCount" type="number" inputmode="numeric" min="1" step="1" value="${FIRST_COUNT}" data-task-id="${task.id}"><small>输入正整数，提交后同步增加总名额和剩余名额</small></label>
+  <label class="field">${[
+    html`增加名额<input id="publisherIncreaseCount" type="number" inputmode="numeric" min="1" step="1" value="${FIRST_COUNT}" data-task-id="${task.id}">`,
+    html`<small>输入正整数，提交后同步增加总名额和剩余名额</small>`,
+  ]}</label>
   ${bill(task, quote, "publisherIncrease", html`新增赏金`)}
   <small>支付成功后立即写入同一任务：总名额和剩余名额同步增加，赏金及服务费由悬赏钱包支付；未消耗部分按下架退款规则退回。</small>
 </div>${payButtons(task, quote, "increase")}`;
@@ -83,15 +86,23 @@ function priceDialog(task: OwnTask): Markup {
   return html`<div class="stack publisher-increase-dialog">
   ${taskLine(task)}
   <div class="stats boxed">${figure("剩余名额", task.availableSlots)}${figure("进行中", doing)}${figure("待审核", pending)}${figure("加价名额", html`<i id="publisherPriceAffected">${charge.quantity} 份</i>`)}</div>
-  <label class="field">每份增加金额<input id="publisherIncreasePrice" type="number" inputmode="decimal" min="${priceIncreaseCents.least / 100}" max="${priceIncreaseCents.most / 100}" step="0.1" value="${FIRST_INCREASE}" data-task-id="${task.id}"><small>单次加价 ${PRICE_INCREASES}</small></label>
-  <div class="fine"><span>当前单价 <b id="publisherPriceOld">${yuan(unitRewardCents(task))}</b> →</span> <span>加价后单价 <b class="money" id="publisherPriceNew">${yuan(unitRewardCents(task) + increaseCents)}</b></span></div>
+  <label class="field">${[
+    html`每份增加金额<input id="publisherIncreasePrice" type="number" inputmode="decimal" min="${priceIncreaseCents.least / 100}"
+  max="${priceIncreaseCents.most / 100}" step="0.1" value="${FIRST_INCREASE}" data-task-id="${task.id}">`,
+    html`<small>单次加价 ${PRICE_INCREASES}</small>`,
+  ]}</label>
+  <div class="fine"><span>当前单价 <b id="publisherPriceOld">${yuan(unitRewardCents(task))}</b> →</span>
+    <span>加价后单价 <b class="money" id="publisherPriceNew">${yuan(unitRewardCents(task) + increaseCents)}</b></span></div>
   ${bill(task, quote, "publisherPrice", html`加价赏金 <small>${charge.quantity}份 × ${yuan(increaseCents)}</small>`)}
   <small>加价名额＝当前剩余名额＋进行中＋待审核。已释放订单本身不再补差价，但其释放回剩余名额的名额会正常参与本次加价；已通过订单仍按原单价结算。</small>
 </div>${payButtons(task, quote, "increase-price")}`;
 }
 
 function taskLine(task: OwnTask): Markup {
-  return html`<div class="summary middle"><span><small>当前任务</small><b>${task.bountyName || task.title}</b><small>任务编号 ${taskDisplayNo(task.id)}</small></span><b class="money">${yuan(unitRewardCents(task))}<i class="fine">/份</i></b></div>`;
+  return html`<div class="summary middle">${[
+    html`<span><small>当前任务</small><b>${task.bountyName || task.title}</b><small>任务编号 ${taskDisplayNo(task.id)}</small></span>`,
+    html`<b class="money">${yuan(unitRewardCents(task))}<i class="fine">/份</i></b>`,
+  ]}</div>`;
 }
 
 const isShort = ({ charge, fault }: Quote) =>

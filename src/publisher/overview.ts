@@ -32,7 +32,10 @@ export const overview: View = {
 };
 
 function walletCard(): Markup {
-  return html`<section class="card stack"><div><small>悬赏钱包可用余额</small><p class="money figure plain">¥<em>${balanceText("bounty")}</em></p><small>发布审核时支付赏金与服务费，未消耗资金按规则退回。</small></div><button type="button" class="btn primary" data-publisher-action="create">＋ 发布新任务</button></section>`;
+  return html`<section class="card stack">${[
+    html`<div><small>悬赏钱包可用余额</small><p class="money figure plain">¥<em>${balanceText("bounty")}</em></p><small>发布审核时支付赏金与服务费，未消耗资金按规则退回。</small></div>`,
+    html`<button type="button" class="btn primary" data-publisher-action="create">＋ 发布新任务</button>`,
+  ]}</section>`;
 }
 
 function sums(): Markup {
@@ -70,7 +73,13 @@ function card(task: OwnTask): Markup {
   const { doing, pending, member_rejected, appealed } = task.applicationCounts;
   const disputed = member_rejected + appealed;
   return html`<article class="card stack" data-task-id="${task.id}">
-  <header class="summary"><div><h3>${task.title}</h3><small>${dotted(`任务号 ${taskDisplayNo(task.id)}`, task.category, task.bountyName || "未填写名称", shortTimeText(task.createdAt))}</small></div>${taskPill(task)}</header>
+  <header class="summary">${[
+    html`<div>${[
+      html`<h3>${task.title}</h3>`,
+      html`<small>${dotted(`任务号 ${taskDisplayNo(task.id)}`, task.category, task.bountyName || "未填写名称", shortTimeText(task.createdAt))}</small>`,
+    ]}</div>`,
+    taskPill(task),
+  ]}</header>
   ${task.platformReason && html`<p class="note">平台审核意见：${task.platformReason}</p>`}
   <p class="tags publisher-terms">${terms(task).map((term) => html`<span class="tag">${term}</span>`)}</p>
   ${task.privateNote && html`<p class="fine">内部备注：${task.privateNote}</p>`}
@@ -82,7 +91,12 @@ function card(task: OwnTask): Markup {
     figure("待审核", pending),
     figure("浏览", task.viewCount),
   ]}</p>
-  <p class="tags fine"><span>单价 ${yuan(unitRewardCents(task))}</span><span>支付 ${yuan(task.rewardBudgetCents + task.serviceFeeCents)}</span><span>可退 ${yuan(unusedFunds(task).totalCents)}</span>${disputed > 0 && html`<span>${disputed} 条复审/申诉待处理</span>`}</p>
+  <p class="tags fine">${[
+    html`<span>单价 ${yuan(unitRewardCents(task))}</span>`,
+    html`<span>支付 ${yuan(task.rewardBudgetCents + task.serviceFeeCents)}</span>`,
+    html`<span>可退 ${yuan(unusedFunds(task).totalCents)}</span>`,
+    disputed > 0 && html`<span>${disputed} 条复审/申诉待处理</span>`,
+  ]}</p>
   <p class="tools few">${tools(task)}${taskButton(task, "note", "私有备注")}</p>
 </article>`;
 }

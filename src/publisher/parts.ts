@@ -27,5 +27,10 @@ export function emptyState(glyph: string, heading: string, text: string, offersC
 }
 
 export function searchField(id: string, placeholder: string, value = ""): Markup {
-  return html`<label class="control search">${icon("search", "small")}<input id="${id}" type="search" enterkeyhint="search" autocomplete="off" maxlength="200" aria-label="${placeholder}" placeholder="${placeholder}" value="${value}"><button type="button" class="link" data-publisher-action="search-tasks">搜索</button></label>`;
+  return html`<label class="control search">${[
+    icon("search", "small"),
+    html`<input id="${id}" type="search" enterkeyhint="search" autocomplete="off" maxlength="200"
+  aria-label="${placeholder}" placeholder="${placeholder}" value="${value}">`,
+    html`<button type="button" class="link" data-publisher-action="search-tasks">搜索</button>`,
+  ]}</label>`;
 }

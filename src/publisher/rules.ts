@@ -59,7 +59,11 @@ const marks: [RegExp, string][] = [
 function menu(): Markup {
   const row = (rule: ContentItem) => {
     const [, mark = "规"] = marks.find(([words]) => words.test(`${rule.slug} ${rule.title}`)) ?? [];
-    return html`<button type="button" class="row" data-publisher-rule-id="${keyOf(rule)}"><i class="glyph" aria-hidden="true">${mark}</i><span><b>${rule.title}</b><small>${rule.summary}</small></span>${icon("next", "small")}</button>`;
+    return html`<button type="button" class="row" data-publisher-rule-id="${keyOf(rule)}">${[
+      html`<i class="glyph" aria-hidden="true">${mark}</i>`,
+      html`<span><b>${rule.title}</b><small>${rule.summary}</small></span>`,
+      icon("next", "small"),
+    ]}</button>`;
   };
   return html`<p class="note info">请先阅读与当前操作相关的规则。规则中心内容会随平台审核、资金和风控机制同步更新。</p>
 ${whenRead(rules, () =>

@@ -43,7 +43,10 @@ function openButton(task: OwnTask): Markup {
     ? ["task-detail", "查看任务详情"]
     : ["workspace", "打开任务管理中心"];
   const name = task.bountyName || "待补充名称";
-  return html`<button type="button" data-task-action="${action}" data-task-id="${task.id}" aria-label="${label}：${name}"><h3>${name} <span class="money">（${yuan(unitRewardCents(task))}）</span></h3><small>${dotted(task.category, `任务编号 ${taskDisplayNo(task.id)}`, `浏览 ${task.viewCount} 次`)}</small></button>`;
+  return html`<button type="button" data-task-action="${action}" data-task-id="${task.id}" aria-label="${label}：${name}">${[
+    html`<h3>${name} <span class="money">（${yuan(unitRewardCents(task))}）</span></h3>`,
+    html`<small>${dotted(task.category, `任务编号 ${taskDisplayNo(task.id)}`, `浏览 ${task.viewCount} 次`)}</small>`,
+  ]}</button>`;
 }
 
 function waitingButton({ id, applicationCounts: { pending } }: OwnTask): Markup {

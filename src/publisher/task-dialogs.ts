@@ -47,8 +47,16 @@ export function delistDialog(task: OwnTask): Markup {
     html`<li class="pill ${count === 0 ? "ok" : "bad"}"><i>${count === 0 ? "✓" : "!"}</i>${name} ${count} ${unit}</li>`;
   return html`<p>下架是不可逆操作，系统会按实时状态再次校验后退回未完成份数对应资金。</p>
 <div class="stack publisher-delist">
-  <ul class="tags">${check("进行中", task.applicationCounts.doing, "人")}${check(`${HOURS_WITHOUT_SIGN_UPS}小时报名`, task.signUpsLastDay, "条")}${check("待处理", undecidedCount(task.applicationCounts), "条")}</ul>
-  <div class="boxed"><b>预计退款 ${yuan(totalCents)}</b><small>剩余赏金 ${yuan(rewardCents)} ＋ 对应平台手续费 ${yuan(feeCents)}，合并退回一笔流水${retryAt && ` · 最早重试 ${retryAt}`}</small>${isRefunded && html`<small>审核未通过时已退回 ${yuan(task.refundedCents)}</small>`}</div>
+  <ul class="tags">${[
+    check("进行中", task.applicationCounts.doing, "人"),
+    check(`${HOURS_WITHOUT_SIGN_UPS}小时报名`, task.signUpsLastDay, "条"),
+    check("待处理", undecidedCount(task.applicationCounts), "条"),
+  ]}</ul>
+  <div class="boxed">${[
+    html`<b>预计退款 ${yuan(totalCents)}</b>`,
+    html`<small>剩余赏金 ${yuan(rewardCents)} ＋ 对应平台手续费 ${yuan(feeCents)}，合并退回一笔流水${retryAt && ` · 最早重试 ${retryAt}`}</small>`,
+    isRefunded && html`<small>审核未通过时已退回 ${yuan(task.refundedCents)}</small>`,
+  ]}</div>
   ${obstacles.length > 0 && html`<div class="note">${obstacles.join("；")}</div>`}
 </div>
 ${dialogButtons(confirmButton(task, "end-task", "确认下架退款", obstacles.length === 0))}`;

@@ -63,7 +63,11 @@ const isRemedied = ({ submissions }: Violation) =>
 export function violationFacts({ violation }: OwnTask, stateText = penaltyText): Markup {
   if (!violation) return html``;
   const { caseNo, fundStatus } = violation.case;
-  return html`<dl class="bill publisher-facts"><div><dt>违规编号</dt><dd>${caseNo}</dd></div><div><dt>处置状态</dt><dd>${stateText(violation)}</dd></div><div><dt>资金状态</dt><dd>${fundTexts[fundStatus]}</dd></div></dl>`;
+  return html`<dl class="bill publisher-facts">${[
+    html`<div><dt>违规编号</dt><dd>${caseNo}</dd></div>`,
+    html`<div><dt>处置状态</dt><dd>${stateText(violation)}</dd></div>`,
+    html`<div><dt>资金状态</dt><dd>${fundTexts[fundStatus]}</dd></div>`,
+  ]}</dl>`;
 }
 
 export function violationButtons(task: OwnTask): Markup[] {
@@ -104,7 +108,13 @@ function caseSheet(id: string, wanted?: Kind): Markup {
   const form = (kind: Kind) =>
     isOffered(violation, kind) && statementForm(id, kind, draftOf(violation, kind), kind === wanted);
   return html`<div class="stack publisher-case">
-  <section class="boxed fine"><h3>违规编号 ${caseNo}</h3><p>原因：${reason}</p><p>处置：${penalty}</p><p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p><p>申诉截止：${secondText(appealDeadline)}</p></section>
+  <section class="boxed fine">${[
+    html`<h3>违规编号 ${caseNo}</h3>`,
+    html`<p>原因：${reason}</p>`,
+    html`<p>处置：${penalty}</p>`,
+    html`<p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p>`,
+    html`<p>申诉截止：${secondText(appealDeadline)}</p>`,
+  ]}</section>
   <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
   ${form("remediation")}${form("appeal")}
 </div>`;

@@ -12,8 +12,14 @@ export function basicsStage(form: PublishForm): Markup {
   return html`${hiddenFields(form)}
 <section class="card rows">
   ${nameButton(form)}${faultNote("bountyName")}
-  <label class="row" data-basic-field="title"><span><span class="must">悬赏标题</span><small>最多${taskLimits.titleCharacters}个字</small></span><input name="title" maxlength="${taskLimits.titleCharacters}" autocomplete="off" placeholder="项目核心短标题" value="${form.title}"></label>${faultNote("title")}
-  <label class="field" data-basic-field="description"><span class="must">任务描述</span><textarea name="description" maxlength="200" placeholder="参加条件、完成目标、禁止事项及补充说明">${form.description}</textarea></label>${faultNote("description")}
+  <label class="row" data-basic-field="title">${[
+    html`<span><span class="must">悬赏标题</span><small>最多${taskLimits.titleCharacters}个字</small></span>`,
+    html`<input name="title" maxlength="${taskLimits.titleCharacters}" autocomplete="off" placeholder="项目核心短标题" value="${form.title}">`,
+  ]}</label>${faultNote("title")}
+  <label class="field" data-basic-field="description">${[
+    html`<span class="must">任务描述</span>`,
+    html`<textarea name="description" maxlength="200" placeholder="参加条件、完成目标、禁止事项及补充说明">${form.description}</textarea>`,
+  ]}</label>${faultNote("description")}
 </section>
 <section class="card rows">
   ${limitRow(form, "submitLimitMinutes", "提交时间")}
@@ -27,8 +33,14 @@ export function basicsStage(form: PublishForm): Markup {
   ${repeatRows(form)}
 </section>
 <section class="card rows">
-  <label class="row" data-basic-field="unitReward"><span class="must">悬赏单价</span><input name="unitReward" inputmode="decimal" maxlength="12" autocomplete="off" placeholder="请输入悬赏单价" value="${form.unitReward}"></label>${faultNote("unitReward")}
-  <label class="row" data-basic-field="quantity"><span class="must">悬赏名额</span><input name="quantity" inputmode="numeric" maxlength="9" autocomplete="off" placeholder="最低${taskLimits.slots.least}个" value="${form.quantity}"></label>${faultNote("totalSlots")}
+  <label class="row" data-basic-field="unitReward">${[
+    html`<span class="must">悬赏单价</span>`,
+    html`<input name="unitReward" inputmode="decimal" maxlength="12" autocomplete="off" placeholder="请输入悬赏单价" value="${form.unitReward}">`,
+  ]}</label>${faultNote("unitReward")}
+  <label class="row" data-basic-field="quantity">${[
+    html`<span class="must">悬赏名额</span>`,
+    html`<input name="quantity" inputmode="numeric" maxlength="9" autocomplete="off" placeholder="最低${taskLimits.slots.least}个" value="${form.quantity}">`,
+  ]}</label>${faultNote("totalSlots")}
   <div role="group" aria-label="费用预估"><dl class="bill">${costRows(form, { offersLowerFee: true })}</dl></div>
 </section>
 <section class="fine"><b>提示</b><p>1. 服务费率、会员权益和应支付金额以当前账户的真实报价为准。</p><p>2. 同名、同类或违反平台规则的任务可能进入人工复核。</p></section>`;
@@ -58,7 +70,11 @@ const nameNotes = { existing: "", approved: "名称库已审核", new: "新名�
 
 function nameButton({ bountyName, nameSource }: PublishForm) {
   const note = bountyName && nameNotes[nameSource];
-  return html`<button type="button" class="row ${!bountyName && "is-empty"}" data-project-name-open data-basic-field="bountyName"><span class="must">项目名称</span><b>${bountyName || "推广的APP名称/项目名称"}${note && html`<small>${note}</small>`}</b>${icon("next", "small")}</button>`;
+  return html`<button type="button" class="row ${!bountyName && "is-empty"}" data-project-name-open data-basic-field="bountyName">${[
+    html`<span class="must">项目名称</span>`,
+    html`<b>${bountyName || "推广的APP名称/项目名称"}${note && html`<small>${note}</small>`}</b>`,
+    icon("next", "small"),
+  ]}</button>`;
 }
 
 function limitRow(form: PublishForm, name: TimeLimit, caption: string, note = "") {
@@ -82,7 +98,11 @@ function repeatRows({ repeat, repeatMax }: PublishForm) {
 
 function selectRow(name: string, caption: string, options: Markup[], note = "") {
   const isFixed = options.length === 1;
-  return html`<label class="row ${isFixed && "is-fixed"}" data-basic-field="${name}"><span>${caption}${note && html`<small>${note}</small>`}</span><select name="${name}" aria-label="${caption}">${options}</select>${icon("down", "small")}</label>${faultNote(name)}`;
+  return html`<label class="row ${isFixed && "is-fixed"}" data-basic-field="${name}">${[
+    html`<span>${caption}${note && html`<small>${note}</small>`}</span>`,
+    html`<select name="${name}" aria-label="${caption}">${options}</select>`,
+    icon("down", "small"),
+  ]}</label>${faultNote(name)}`;
 }
 
 const option = (value: string | number, text: string, isChosen: boolean) =>

@@ -22,7 +22,10 @@ export function costRows(form: PublishForm, { offersLowerFee = false } = {}): Ma
   const rate = bps === undefined ? "--" : `${(bps / 100).toFixed(2)}% · ${activePlanName()}`;
   const hasEntry = offersLowerFee && !hasLowestFee();
   return html`<div><dt>赏金 ${yuanText(priceCents(form))} × ${slotCount(form)} 份</dt><dd>${sumText(charge?.rewardCents)}</dd></div>
-<div class="${hasEntry && "has-membership-entry"}"><dt>平台服务费 · ${rate}</dt><dd>${hasEntry && html`<button type="button" class="link" data-publisher-open-membership="true" data-mine-action="membership">降低服务费</button>`}${sumText(charge?.feeCents)}</dd></div>
+<div class="${hasEntry && "has-membership-entry"}">${[
+    html`<dt>平台服务费 · ${rate}</dt>`,
+    html`<dd>${hasEntry && html`<button type="button" class="link" data-publisher-open-membership="true" data-mine-action="membership">降低服务费</button>`}${sumText(charge?.feeCents)}</dd>`,
+  ]}</div>
 <div class="total"><dt>提交审核时支付</dt><dd>${sumText(charge?.totalCents)}</dd></div>
 <div><dt>悬赏钱包可用余额</dt><dd>¥${balanceText("bounty")}</dd></div>`;
 }

@@ -83,7 +83,13 @@ function results(): Markup {
   }
   return whenRead(names, () =>
     names.value.length > 0
-      ? html`<section class="card rows">${names.value.map(({ id, name }) => html`<button type="button" class="row" data-project-name-id="${id}"><span><b>${name}</b><small>名称库已审核，可直接使用</small></span>${icon("next", "small")}</button>`)}</section>`
+      ? html`<section class="card rows">${names.value.map(approvedName)}</section>`
       : html`<div class="empty"><b>名称库中没有找到“${searched}”</b>确认名称准确后，可提交为新名称。<p><button type="button" class="btn soft" data-project-name-add>新增“${searched}”</button></p></div>`,
   );
 }
+
+const approvedName = ({ id, name }: (typeof names.value)[number]) =>
+  html`<button type="button" class="row" data-project-name-id="${id}">${[
+    html`<span><b>${name}</b><small>名称库已审核，可直接使用</small></span>`,
+    icon("next", "small"),
+  ]}</button>`;

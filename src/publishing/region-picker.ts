@@ -76,7 +76,8 @@ function content({ selection, active }: Picker): Markup {
       : "全省";
   const provinceButton = (province: Province) =>
     html`<button type="button" data-region-province="${province.name}" ${pressed(province === active)}>${province.name}${isTouched(selection, province) && icon("check", "small")}</button>`;
-  return html`<p class="region-note fine">用户在所选地区可以报名做任务<button type="button" class="link" data-region-select-all aria-pressed="${String(isAll(selection))}">${isAll(selection) ? "取消全选" : "全选"}</button></p>
+  return html`<p class="region-note fine">用户在所选地区可以报名做任务<button type="button" class="link"
+  data-region-select-all aria-pressed="${String(isAll(selection))}">${isAll(selection) ? "取消全选" : "全选"}</button></p>
 <div class="region-lists">
   <nav aria-label="省份">${provinces.map(provinceButton)}</nav>
   <section data-region-cities="${active.name}">

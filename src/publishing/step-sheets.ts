@@ -78,7 +78,10 @@ function leftStepOf({ leftStep, steps }: PublishForm, type: Step["type"]) {
 }
 
 const buttons = (confirm: string, isLocked = false) =>
-  html`<div class="actions even"><button type="button" class="btn" data-step-layer-close data-step-cancel>取消</button><button type="button" class="btn primary" data-step-confirm ${isLocked && "disabled"}>${confirm}</button></div>`;
+  html`<div class="actions even">${[
+    html`<button type="button" class="btn" data-step-layer-close data-step-cancel>取消</button>`,
+    html`<button type="button" class="btn primary" data-step-confirm ${isLocked && "disabled"}>${confirm}</button>`,
+  ]}</div>`;
 
 export function openStepTypes(form: PublishForm) {
   if (form.steps.length >= taskLimits.steps) return showToast(TOO_MANY_STEPS);
@@ -127,7 +130,15 @@ function editor({ type, instruction, proof, asset }: Step) {
       : html`<input name="proof" maxlength="80" autocomplete="off" placeholder="${extra?.example}" value="${proof}">`;
   return html`<p class="fine boxed"><b>${label}</b> ${help}</p>
 <label class="field"><span class="must">步骤说明</span><textarea name="instruction" maxlength="200" placeholder="${example}">${instruction}</textarea></label>${faultNote("instruction")}
-${type === "url" && html`<label class="field"><span class="must">填写网址</span><input name="asset" inputmode="url" maxlength="2000" autocomplete="off" autocapitalize="off" placeholder="https://example.com/register" value="${asset}">${!faultNote("asset") && html`<small>请填写以 http:// 或 https:// 开头的完整网址。</small>`}</label>`}
+${
+  type === "url" &&
+  html`<label class="field">${[
+    html`<span class="must">填写网址</span>`,
+    html`<input name="asset" inputmode="url" maxlength="2000" autocomplete="off" autocapitalize="off"
+  placeholder="https://example.com/register" value="${asset}">`,
+    !faultNote("asset") && html`<small>请填写以 http:// 或 https:// 开头的完整网址。</small>`,
+  ]}</label>`
+}
 ${picture && pictureField(picture, shownAddress(asset))}${faultNote("asset")}
 ${extra && html`<label class="field"><span class="${type === "copy" && "must"}">${extra.label}</span>${extraField}</label>${faultNote("proof")}`}
 ${buttons(reading ? "图片处理中…" : "保存步骤", reading !== undefined)}`;
@@ -136,7 +147,11 @@ ${buttons(reading ? "图片处理中…" : "保存步骤", reading !== undefined
 function pictureField(name: string, address: string) {
   return html`<div class="field">
   <span class="must">${name}</span>
-  <button type="button" class="tile ${!address && "proof-upload"}" data-step-picture ${address && "data-picture"}>${address ? html`<img src="${tileAddress(address)}" alt="已上传图片"><i class="badge">点击更换</i>` : html`${icon("camera")}选择图片`}</button>
+  <button type="button" class="tile ${!address && "proof-upload"}" data-step-picture ${address && "data-picture"}>${
+    address
+      ? html`<img src="${tileAddress(address)}" alt="已上传图片"><i class="badge">点击更换</i>`
+      : html`${icon("camera")}选择图片`
+  }</button>
   <small>支持 JPG、PNG 等图片，单张不超过 ${PICTURE_MEGABYTES}MB。</small>
   <input type="file" id="publisherStepPicture" accept="image/*" aria-label="${name}" hidden>
 </div>`;

@@ -27,7 +27,11 @@ function stepCard(step: Step, number: number, count: number) {
     html`<button type="button" class="${isAtEnd && "at-end"}" data-step-action="${action}" aria-label="${name}">${arrow}</button>`;
   return html`<article class="card publishing-step" data-step-editor="${step.key}">
   <header><b>${number}</b>${move("up", "上移", "↑", number === 1)}${move("down", "下移", "↓", number === count)}<button type="button" data-step-action="remove" aria-label="删除">删除</button></header>
-  <button type="button" class="row" data-step-summary>${picture && asset ? html`<img class="glyph" src="${tileAddress(asset)}" alt="">` : stepMark(label)}<span><b class="copy short">${step.instruction || prompt}</b><small>${label} · ${state(step)}</small></span>${icon("next", "small")}</button>${faultNote("stepDetails", number)}
+  <button type="button" class="row" data-step-summary>${[
+    picture && asset ? html`<img class="glyph" src="${tileAddress(asset)}" alt="">` : stepMark(label),
+    html`<span><b class="copy short">${step.instruction || prompt}</b><small>${label} · ${state(step)}</small></span>`,
+    icon("next", "small"),
+  ]}</button>${faultNote("stepDetails", number)}
   ${Object.entries(values).map(([field, value]) => html`<input type="hidden" data-step-field="${field}" value="${value}">`)}
 </article>`;
 }
@@ -44,7 +48,10 @@ function quotaText(): string {
 export function stepsFoot(form: PublishForm, share: number | undefined): Markup {
   const isUploading = share !== undefined && share > 0 && share < 1;
   return html`<fieldset class="publishing-foot" ${share !== undefined && "disabled"}>
-  <label class="fine"><input type="checkbox" class="check" name="rulesAccepted" form="publisherForm" ${form.rulesAccepted && "checked"}><span>我已核对任务信息与步骤，并同意 <button type="button" data-publisher-rule-link="publish">《任务发布规范》</button>。</span></label>${faultNote("rulesAccepted")}
+  <label class="fine">${[
+    html`<input type="checkbox" class="check" name="rulesAccepted" form="publisherForm" ${form.rulesAccepted && "checked"}>`,
+    html`<span>我已核对任务信息与步骤，并同意 <button type="button" data-publisher-rule-link="publish">《任务发布规范》</button>。</span>`,
+  ]}</label>${faultNote("rulesAccepted")}
   <p><small>${isUploading ? `正在上传 ${Math.round(share * 100)}%` : `今日发布/修改${quotaText()} · ${activePlanName()}`}</small><b>合计 ${sumText(chargeOf(form)?.totalCents)}</b></p>
   <div class="actions">
     <button type="button" class="btn" data-publisher-action="prev-form-stage">上一步</button>

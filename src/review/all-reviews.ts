@@ -38,7 +38,8 @@ export function openAllReviews(group: Group = "pending") {
 
 function chips(board: ReviewBoard): Markup {
   const chip = (group: Group) =>
-    html`<button type="button" class="${group === board.group && "on"}" data-review-filter="${group === "failed" ? "rejected" : group}" aria-pressed="${String(group === board.group)}">${groups[group].label} ${countOf(board.counts(), group)}</button>`;
+    html`<button type="button" class="${group === board.group && "on"}"
+  data-review-filter="${group === "failed" ? "rejected" : group}" aria-pressed="${String(group === board.group)}">${groups[group].label} ${countOf(board.counts(), group)}</button>`;
   return html`<div class="chips">${groupNames.map(chip)}</div>`;
 }
 
@@ -65,7 +66,13 @@ function card(board: ReviewBoard, submission: Submission): Markup {
   const tags = badges(submission).map((badge) => html`<span class="tag">${badge}</span>`);
   const isOn = isTicked(board, submission);
   return html`<article class="card stack" data-key="${id}">
-  <div class="summary"><div><h3>${taskSnapshot.title} · ${memberName(submission)}</h3><small>${dotted(orderNo, `${submittedAt ? "提交" : "报名"}于 ${shortTimeText(submittedAt ?? registeredAt)}`)}</small></div>${submissionPill(submission)}</div>
+  <div class="summary">${[
+    html`<div>${[
+      html`<h3>${taskSnapshot.title} · ${memberName(submission)}</h3>`,
+      html`<small>${dotted(orderNo, `${submittedAt ? "提交" : "报名"}于 ${shortTimeText(submittedAt ?? registeredAt)}`)}</small>`,
+    ]}</div>`,
+    submissionPill(submission),
+  ]}</div>
   ${tags.length > 0 && html`<p class="tags">${tags}</p>`}
   ${rejectionReason && html`<p class="fine copy short">最近驳回原因：${rejectionReason}</p>`}
   <div class="review-card-foot">

@@ -110,7 +110,15 @@ function drawPage(submission: Submission, { news }: Opened): Markup {
     <div><dt>提交时间</dt><dd>${stampText(submittedAt)}</dd></div>
   </dl>
 </section>
-${status === "pending" ? html`<p class="note review-deadline">${icon("clock", "small")}<span>${timeLeftText(submission)}</span><span>${rejectionCount > 0 ? `第${rejectionCount}次补交` : "首次提交"}</span></p>` : outcome(submission)}
+${
+  status === "pending"
+    ? html`<p class="note review-deadline">${[
+        icon("clock", "small"),
+        html`<span>${timeLeftText(submission)}</span>`,
+        html`<span>${rejectionCount > 0 ? `第${rejectionCount}次补交` : "首次提交"}</span>`,
+      ]}</p>`
+    : outcome(submission)
+}
 ${submittedAt ? html`${gallery(proofsOf(submission))}${writtenText(submission)}` : html`<p class="card fine">会员尚未提交任务资料。</p>`}
 <button type="button" class="btn ${isMemberBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isMemberBarred)}">${icon("ban", "small")}${isMemberBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
 }
@@ -145,7 +153,10 @@ function gallery(proofs: ProofFile[]): Markup {
 function tile({ address, problem }: ProofFile, position: number): Markup {
   const number = position + 1;
   const content = address
-    ? html`<button type="button" class="tile tall" data-review-proof-open="${position}" aria-label="放大查看验证图${number}"><img src="${address}" alt="会员提交的验证图${number}" loading="lazy"><i class="badge">${number}</i></button>`
+    ? html`<button type="button" class="tile tall" data-review-proof-open="${position}" aria-label="放大查看验证图${number}">${[
+        html`<img src="${address}" alt="会员提交的验证图${number}" loading="lazy">`,
+        html`<i class="badge">${number}</i>`,
+      ]}</button>`
     : problem
       ? html`<button type="button" class="tile tall" data-review-proof-retry title="${problem}">${icon("refresh")}加载失败<small>点击重试</small></button>`
       : html`<p class="tile tall" role="status">正在加载…</p>`;

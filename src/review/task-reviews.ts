@@ -60,7 +60,8 @@ function headLink({ group, isSelecting }: ReviewBoard): Markup {
 
 function tabs(board: ReviewBoard): Markup {
   const tab = (group: Group) =>
-    html`<button type="button" class="${group === board.group && "on"}" data-workspace-view="${group}" aria-pressed="${String(group === board.group)}">${groups[group].label} <small>${countOf(board.counts(), group)}</small></button>`;
+    html`<button type="button" class="${group === board.group && "on"}" data-workspace-view="${group}"
+  aria-pressed="${String(group === board.group)}">${groups[group].label} <small>${countOf(board.counts(), group)}</small></button>`;
   return html`<nav class="tabs" aria-label="任务审核状态">${groupNames.map(tab)}</nav>`;
 }
 
@@ -95,13 +96,23 @@ function row(board: ReviewBoard, submission: Submission): Markup {
   const isDecided = reviewedAt && status !== "pending" && status !== "doing";
   return html`<div class="review-row ${isOn && "selected"}" data-key="${id}">
   <button type="button" class="review-open" data-submission-open="${id}" aria-label="${verb} ${name} 的任务单"></button>
-  ${board.isSelecting ? html`<button type="button" class="review-check ${isOn && "on"}" data-workspace-batch-id="${id}" aria-pressed="${String(isOn)}" aria-label="${verb} ${name}"><i>${isOn && icon("check", "small")}</i></button>` : memberAvatar(submission)}
+  ${
+    board.isSelecting
+      ? html`<button type="button" class="review-check ${isOn && "on"}" data-workspace-batch-id="${id}"
+  aria-pressed="${String(isOn)}" aria-label="${verb} ${name}"><i>${isOn && icon("check", "small")}</i></button>`
+      : memberAvatar(submission)
+  }
   <div class="review-who">
     <p><b>${name}</b><small>ID:${memberNumber(submission)}</small></p>
     <small>${submittedAt ? "提交" : "报名"}时间：<span>${stampText(submittedAt ?? registeredAt)}</span></small>
     ${isDecided && html`<small>审核时间：<span>${stampText(reviewedAt)}</span></small>`}
   </div>
-  <div class="review-state">${submissionPill(submission)}<small>${methodText(submission)}</small>${status === "member_rejected" && html`<button type="button" class="btn small soft" data-submission-reapprove="${id}">重新通过</button>`}</div>
+  <div class="review-state">${[
+    submissionPill(submission),
+    html`<small>${methodText(submission)}</small>`,
+    status === "member_rejected" &&
+      html`<button type="button" class="btn small soft" data-submission-reapprove="${id}">重新通过</button>`,
+  ]}</div>
   ${icon("next", "small")}
 </div>`;
 }
@@ -118,7 +129,8 @@ function isAllSelected(board: ReviewBoard): boolean {
 function batchBar(board: ReviewBoard): Markup | undefined {
   if (!board.isSelecting) return undefined;
   const { length } = tickedSubmissions(board);
-  return html`<button type="button" class="review-all" data-workspace-batch-all ${!shownList(board).isRead && html`disabled`}>${isAllSelected(board) ? "取消全选" : "全选"}<small>单次最多 ${BATCH_LIMIT} 个</small></button>
+  return html`<button type="button" class="review-all" data-workspace-batch-all
+  ${!shownList(board).isRead && html`disabled`}>${isAllSelected(board) ? "取消全选" : "全选"}<small>单次最多 ${BATCH_LIMIT} 个</small></button>
 <button type="button" class="btn primary review-bulk" data-workspace-batch-submit ${length === 0 && html`disabled`}>通过选中项 (${length})</button>`;
 }
 

@@ -55,7 +55,10 @@ function ruleRow({ slug, title, summary, content, publishedAt }: ContentItem, in
 export function agreementRows(badge?: Markup) {
   const rows = privacy.value.agreements.map(
     ({ type, version, source, acceptedAt }) =>
-      html`<div class="row" data-phase6-agreement-record><span><b>${type === "user_agreement" ? "用户协议" : "隐私政策"} ${version}</b><small>${dotted(source, secondText(acceptedAt))}</small></span>${badge}</div>`,
+      html`<div class="row" data-phase6-agreement-record>${[
+        html`<span><b>${type === "user_agreement" ? "用户协议" : "隐私政策"} ${version}</b><small>${dotted(source, secondText(acceptedAt))}</small></span>`,
+        badge,
+      ]}</div>`,
   );
   return html`<div>${rows.length > 0 ? rows : html`<p class="kvl-real-empty" data-phase6-agreement-record>暂无协议授权记录</p>`}</div>`;
 }

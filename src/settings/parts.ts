@@ -13,7 +13,8 @@ export function passwordField(
   hint: "current-password" | "new-password",
   placeholder = "",
 ) {
-  return html`<label class="field">${label}<input name="${name}" type="password" autocomplete="${hint}" minlength="${SHORTEST_PASSWORD}" maxlength="${LONGEST_PASSWORD}" required placeholder="${placeholder}" /></label>`;
+  return html`<label class="field">${label}<input name="${name}" type="password" autocomplete="${hint}" minlength="${SHORTEST_PASSWORD}"
+  maxlength="${LONGEST_PASSWORD}" required placeholder="${placeholder}" /></label>`;
 }
 
 /** A closed page keeps its last view, and must keep no password in it. */

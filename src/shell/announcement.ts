@@ -15,7 +15,12 @@ export function announcementCard(
   attributes: Markup,
   way = "查看全文",
 ): Markup {
-  return html`<button type="button" class="card announcement-card" ${attributes}><small>${date}</small><b>${title}</b><span class="fine">${summary}</span><i class="link">${way}${icon("next", "small")}</i></button>`;
+  return html`<button type="button" class="card announcement-card" ${attributes}>${[
+    html`<small>${date}</small>`,
+    html`<b>${title}</b>`,
+    html`<span class="fine">${summary}</span>`,
+    html`<i class="link">${way}${icon("next", "small")}</i>`,
+  ]}</button>`;
 }
 
 export function announcementText({
@@ -25,5 +30,10 @@ export function announcementText({
   content,
 }: Announcement & { content: string }): Markup {
   const text = content || summary;
-  return html`<article class="card announcement-card"><h2>${title}</h2><small>${dotted("榕帆集运营团队", date)}</small>${summary && summary !== text && html`<p class="note info">${summary}</p>`}<p class="lines">${text}</p></article>`;
+  return html`<article class="card announcement-card">${[
+    html`<h2>${title}</h2>`,
+    html`<small>${dotted("榕帆集运营团队", date)}</small>`,
+    summary && summary !== text && html`<p class="note info">${summary}</p>`,
+    html`<p class="lines">${text}</p>`,
+  ]}</article>`;
 }

@@ -230,5 +230,6 @@ function drawForm<Packed>(formKey: number, chosen: Chosen<Packed>[], options: Pi
 /** The upload progress over a preview. Its parent must be positioned. */
 export function sendingMark(share: number): Markup {
   const percent = Math.round(share * 100);
-  return html`<span class="sending" role="progressbar" aria-label="图片上传中" aria-valuenow="${percent}">${percent > 0 ? `${percent}%` : "处理中…"}<i class="progress" style="--done: ${percent}%"></i></span>`;
+  return html`<span class="sending" role="progressbar" aria-label="图片上传中"
+  aria-valuenow="${percent}">${percent > 0 ? `${percent}%` : "处理中…"}<i class="progress" style="--done: ${percent}%"></i></span>`;
 }

@@ -44,13 +44,21 @@ function methodRow(method: PayoutMethod) {
   const binding = bindingOf(method);
   if (binding?.status !== "verified") {
     const [line, hint] = waysToBind[binding?.status ?? "none"];
-    return html`<button type="button" class="row" data-wallet-bind="${method}">${mark}<span><b>${name}</b><small>${line || `尚未绑定${name}收款账户`}</small>${binding?.reason && html`<small>原因：${binding.reason}</small>`}</span><small>${hint} ›</small></button>`;
+    return html`<button type="button" class="row" data-wallet-bind="${method}">${[
+      mark,
+      html`<span><b>${name}</b><small>${line || `尚未绑定${name}收款账户`}</small>${binding?.reason && html`<small>原因：${binding.reason}</small>`}</span>`,
+      html`<small>${hint} ›</small>`,
+    ]}</button>`;
   }
   const account =
     method === "alipay"
       ? `账号：${binding.accountMasked} · ${profile.value?.realNameMasked || "未实名"}`
       : `账户：${binding.nickname || binding.accountMasked}`;
-  return html`<label class="row ${isChosen && "on"}" data-wallet-method="${method}">${mark}<span><b>${name}</b><small>${account}</small></span><input type="radio" class="radio" name="walletMethod" value="${method}" ${isChosen && html`checked`}></label>`;
+  return html`<label class="row ${isChosen && "on"}" data-wallet-method="${method}">${[
+    mark,
+    html`<span><b>${name}</b><small>${account}</small></span>`,
+    html`<input type="radio" class="radio" name="walletMethod" value="${method}" ${isChosen && html`checked`}>`,
+  ]}</label>`;
 }
 
 const waysToBind = {

@@ -46,7 +46,14 @@ function amountForm(
   return html`<form class="stack" novalidate autocomplete="off">
   <section class="card">
     <p class="head"><small>${balance.label}</small><b class="money plain">¥${balanceText(balance.side)}</b></p>
-    <div class="field"><label for="${id}">${label}</label><span class="control"><input id="${id}" inputmode="${formKinds[kind].isPayout ? "numeric" : "decimal"}" placeholder="${placeholder}" value="${amount.text}">${all && html`<button type="button" class="link" data-wallet-action="${all.action}">${all.label}</button>`}</span></div>
+    <div class="field">${[
+      html`<label for="${id}">${label}</label>`,
+      html`<span class="control">${[
+        html`<input id="${id}" inputmode="${formKinds[kind].isPayout ? "numeric" : "decimal"}" placeholder="${placeholder}" value="${amount.text}">`,
+        all &&
+          html`<button type="button" class="link" data-wallet-action="${all.action}">${all.label}</button>`,
+      ]}</span>`,
+    ]}</div>
     ${form.notes}
   </section>
   ${choice}
@@ -111,7 +118,10 @@ function rechargeForm(form: Form) {
     balance: { label: "当前悬赏钱包余额", side: "bounty" },
     field: { id: "walletRechargeInput", placeholder: "请输入充值金额" },
     notes: notes("最低充值金额", `¥${LEAST_TOP_UP_YUAN}.00 起充`),
-    choice: html`<section class="card rows"><header class="head"><h2>支付方式</h2></header><label class="row on"><i class="glyph">支</i><span><b>支付宝支付</b><small>支付成功后实时到账</small></span><input type="radio" class="radio" checked></label></section>`,
+    choice: html`<section class="card rows">${[
+      html`<header class="head"><h2>支付方式</h2></header>`,
+      html`<label class="row on"><i class="glyph">支</i><span><b>支付宝支付</b><small>支付成功后实时到账</small></span><input type="radio" class="radio" checked></label>`,
+    ]}</section>`,
     rules: {
       title: "悬赏钱包充值说明",
       lines: [

@@ -37,7 +37,11 @@ const bountyBalance = () => html`<section class="card balance">
   <small>悬赏钱包余额（元）</small>
   <b class="money plain figure">¥<em>${balanceText("bounty")}</em></b>
   <p>用于发布任务、支付赏金，以及购买任务刷新、置顶等推广服务。</p>
-  <div class="actions even"><button type="button" class="btn primary" data-wallet-action="recharge-form">充值</button><button type="button" class="btn" data-wallet-action="bounty-withdraw-form">提现</button><button type="button" class="btn" data-wallet-action="transfer-form">划转</button></div>
+  <div class="actions even">${[
+    html`<button type="button" class="btn primary" data-wallet-action="recharge-form">充值</button>`,
+    html`<button type="button" class="btn" data-wallet-action="bounty-withdraw-form">提现</button>`,
+    html`<button type="button" class="btn" data-wallet-action="transfer-form">划转</button>`,
+  ]}</div>
 </section>`;
 
 const overviews = {
@@ -76,5 +80,9 @@ const icons: Record<string, string> = {
 };
 
 function recordRow({ kind, title, meta, time, amount, status }: WalletRecord) {
-  return html`<div class="row"><i class="glyph plain">${icon(icons[kind] ?? "wallet")}</i><span><b>${title}</b><small>${dotted(...meta)}</small><small>${time}</small></span><span class="end"><b class="money ${amount.startsWith("-") && "out"}">${amount}元</b><small>${status}</small></span></div>`;
+  return html`<div class="row">${[
+    html`<i class="glyph plain">${icon(icons[kind] ?? "wallet")}</i>`,
+    html`<span><b>${title}</b><small>${dotted(...meta)}</small><small>${time}</small></span>`,
+    html`<span class="end"><b class="money ${amount.startsWith("-") && "out"}">${amount}元</b><small>${status}</small></span>`,
+  ]}</div>`;
 }

@@ -88,8 +88,12 @@ function drawPage(page: ExportPage, range: { start: string; end: string }): Mark
 <section class="card stack">
   <h3>导出说明</h3>
   <ol class="fine"><li>1. 文件只包含所选时间内<b>已审核通过</b>的任务订单，进行中、待审核及未通过数据不会导出。</li><li>2. ${pictureNote}</li><li>3. 导出数据仅用于任务核对，请妥善保管，不得公开或用于任务之外的用途。</li></ol>
-  <p class="workspace-consent"><label><input type="checkbox" class="check" id="publisherApprovedExportAgree">我已阅读并同意</label><button type="button" class="link" data-approved-export-privacy>《会员隐私与验证资料保护须知》</button></p>
-  <button type="button" class="btn primary wide" id="publisherApprovedExportSubmit" data-tool-submit="export-approved" ${!isReady && html`disabled`}>${isWorking ? "正在生成表格和原图…" : `开始导出（${count} 条）`}</button>
+  <p class="workspace-consent">${[
+    html`<label><input type="checkbox" class="check" id="publisherApprovedExportAgree">我已阅读并同意</label>`,
+    html`<button type="button" class="link" data-approved-export-privacy>《会员隐私与验证资料保护须知》</button>`,
+  ]}</p>
+  <button type="button" class="btn primary wide" id="publisherApprovedExportSubmit"
+  data-tool-submit="export-approved" ${!isReady && html`disabled`}>${isWorking ? "正在生成表格和原图…" : `开始导出（${count} 条）`}</button>
 </section>
 <section class="card rows">
   <header class="head"><h3>导出记录</h3><small>最近 ${history.value.length} 条</small></header>

@@ -37,7 +37,10 @@ export function openWorkspace(id: string) {
 function drawHome(task: OwnTask): Markup {
   const counter = (group: Group) => {
     const count = countOf(task.applicationCounts, group);
-    return html`<button type="button" class="${group} ${group === "pending" && count > 0 && "on"}" data-workspace-view="${group}" data-task-id="${task.id}"><b>${count}</b><small>${group === "failed" ? "失败次数" : groups[group].label} ›</small></button>`;
+    return html`<button type="button" class="${group} ${group === "pending" && count > 0 && "on"}" data-workspace-view="${group}" data-task-id="${task.id}">${[
+      html`<b>${count}</b>`,
+      html`<small>${group === "failed" ? "失败次数" : groups[group].label} ›</small>`,
+    ]}</button>`;
   };
   return html`${summary(task)}
 <nav class="card stats workspace-counters" aria-label="报名记录">${groupNames.map(counter)}</nav>
@@ -59,8 +62,16 @@ function summary(task: OwnTask): Markup {
       : figure("可退余额", yuan(unusedFunds(task).totalCents));
   return html`<section class="card publisher-center-summary">
   <div class="summary"><div class="publisher-center-title"><h2>${bountyName || "未填写名称"}</h2><p>${dotted(`悬赏ID ${taskDisplayNo(id)}`, category, `浏览 ${viewCount} 次`)}</p></div>${taskPill(task)}</div>
-  <div class="boxed publisher-center-finance">${figure("总名额", `${task.totalSlots} 个`)}<span data-workspace-completed="true"><small>已完成</small><b>${task.completedCount} 个</b></span>${figure("剩余名额", `${task.availableSlots} 个`)}${refund}</div>
-  <p class="publisher-center-state"><small>${dotted(`发布于 ${stampText(createdAt)}`, standing(task))}</small><span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? `快审 ${QUICK_REVIEW_TIME}` : "普通审核"}</span></p>
+  <div class="boxed publisher-center-finance">${[
+    figure("总名额", `${task.totalSlots} 个`),
+    html`<span data-workspace-completed="true"><small>已完成</small><b>${task.completedCount} 个</b></span>`,
+    figure("剩余名额", `${task.availableSlots} 个`),
+    refund,
+  ]}</div>
+  <p class="publisher-center-state">${[
+    html`<small>${dotted(`发布于 ${stampText(createdAt)}`, standing(task))}</small>`,
+    html`<span class="flag ${isQuick(task) && "fast"}">${isQuick(task) ? `快审 ${QUICK_REVIEW_TIME}` : "普通审核"}</span>`,
+  ]}</p>
   ${status === "violated" && violation && html`<div class="stack publisher-center-violation">${violationFacts(task, answerText)}<p class="note">${violation.case.reason}</p></div>`}
 </section>`;
 }
@@ -102,14 +113,20 @@ function actions(task: OwnTask): MarkupValue {
     taskButton(task, "increase-price", "加价"),
     promotionButton(task, "quick-review"),
     promotionButton(task, "refresh"),
-    html`<span class="publisher-end-action">${taskButton(task, "end", "下架退款")}<button type="button" class="publisher-delist-help" data-delist-rules="true" data-task-id="${task.id}" aria-label="查看下架退款规则">?</button></span>`,
+    html`<span class="publisher-end-action">${[
+      taskButton(task, "end", "下架退款"),
+      html`<button type="button" class="publisher-delist-help" data-delist-rules="true" data-task-id="${task.id}" aria-label="查看下架退款规则">?</button>`,
+    ]}</span>`,
   ];
 }
 
 function dock({ id, status, applicationCounts }: OwnTask): Markup {
   return status === "ended"
-    ? html`<button type="button" class="btn wide publisher-workspace-review-dock publisher-ended-republish-dock" data-workspace-tool="clone" data-task-id="${id}">重新发布<small>复制原任务内容后重新提交</small>›</button>`
-    : html`<button type="button" class="btn ${applicationCounts.pending > 0 && "primary"} wide publisher-workspace-review-dock" data-workspace-view="pending" data-task-id="${id}">任务审核<small>待审核 ${applicationCounts.pending} 条</small>›</button>`;
+    ? html`<button type="button" class="btn wide publisher-workspace-review-dock publisher-ended-republish-dock"
+  data-workspace-tool="clone" data-task-id="${id}">重新发布<small>复制原任务内容后重新提交</small>›</button>`
+    : html`<button type="button"
+  class="btn ${applicationCounts.pending > 0 && "primary"} wide publisher-workspace-review-dock"
+  data-workspace-view="pending" data-task-id="${id}">任务审核<small>待审核 ${applicationCounts.pending} 条</small>›</button>`;
 }
 
 export function delistRules(task: OwnTask): Markup {

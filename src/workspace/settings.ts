@@ -69,7 +69,10 @@ const keptReplies = ({ settings, removed }: SettingsPage) =>
 function drawReplies({ autoReply }: TaskSettings, page: SettingsPage): Markup {
   const rows = keptReplies(page).map(
     (reply, position) =>
-      html`<li class="row publisher-reply-row"><span class="lines">${reply}</span><button type="button" class="close" data-reply-remove="${position}" aria-label="删除">${icon("close", "small")}</button></li>`,
+      html`<li class="row publisher-reply-row">${[
+        html`<span class="lines">${reply}</span>`,
+        html`<button type="button" class="close" data-reply-remove="${position}" aria-label="删除">${icon("close", "small")}</button>`,
+      ]}</li>`,
   );
   return html`<p class="workspace-note">常用回复由后端跨设备保存；自动回复只在会员首次发送任务消息时真实写入会话一次。</p>
 <section class="card">
@@ -136,7 +139,10 @@ function drawTimes(
 ): Markup {
   const { enabled, mode, start, end } = displaySchedule;
   const choice = (value: typeof mode, label: string, note: string) =>
-    html`<label class="row boxed"><input type="radio" class="radio" name="publisherTimeMode" value="${value}" ${value === mode && html`checked`}><span><b>${label}</b><small>${note}</small></span></label>`;
+    html`<label class="row boxed">${[
+      html`<input type="radio" class="radio" name="publisherTimeMode" value="${value}" ${value === mode && html`checked`}>`,
+      html`<span><b>${label}</b><small>${note}</small></span>`,
+    ]}</label>`;
   return html`<p class="workspace-note">展示时段与到期暂停分别控制，可以同时开启，互不覆盖。</p>
 <section class="card stack workspace-form">
   ${switchRow("publisherTimeEnabled", "启用展示时间", "开启后按下面的时间段自动展示", enabled)}
