@@ -6,7 +6,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, expect, test, vi } from "vitest";
 import { advanceClock } from "../base/clock";
-import { jpegAddress, upload, videoBytes } from "../testing/pictures";
+import { bytesOf, jpegAddress, upload, videoBytes } from "../testing/pictures";
 import { filledForm } from "../testing/publisher";
 import { openTestServer, type TestUser } from "../testing/server";
 import { BYTES_A_DAY, countStoredBytes } from "./daily-bytes";
@@ -74,14 +74,13 @@ test("a small size never takes more of the disk than its original, which alone i
   expect((await server.app.inject(`${content}?size=tile`)).rawPayload.length).toBe(png.length);
 });
 
-test("a photo does not wait for blank giants, which take a few hundred bytes and seconds to pack", async () => {
-  const blank = { create: { width: 3000, height: 3000, channels: 3, background: "teal" } } as const;
-  const giant = await sharp(blank)
-    .withExif({ IFD0: { Copyright: "榕树" } })
-    .webp({ lossless: true })
-    .toBuffer();
+test("a photo does not wait for blank giants, which are small to send and slow to pack", async () => {
+  const blank = { create: { width: 4000, height: 4000, channels: 3, background: "teal" } } as const;
+  const note = { IFD0: { Copyright: "榕树" } };
+  const giant = await sharp(blank).withExif(note).jpeg().toBuffer();
   const giants = [1, 2, 3].map(() => cleanPicture(giant));
-  expect(await Promise.race([...giants, cleanPicture(photo)])).toMatchObject({ contentType: "image/jpeg" });
+  const small = cleanPicture(bytesOf("image/gif"));
+  expect(await Promise.race([...giants, small])).toMatchObject({ contentType: "image/gif" });
   await Promise.all(giants);
 });
 
