@@ -57,6 +57,9 @@ test("a yearly member gets the fee back once, and 我的收益 counts it or show
   await press(page, "刷新");
   await expect(page.getByText("累计 ¥1,499.00")).toBeVisible();
   await expectUsable(page, "我的收益");
+  await back(page);
+  for (const way of [/^消息中心/, /^消息通知/, /年费会员费用已返还/, "查看钱包"]) await press(page, way);
+  await expect(page.getByRole("heading", { name: "悬赏钱包", exact: true })).toBeVisible();
 });
 
 test("a game hall opens in a window of its own once its provider is connected, and never at an unsafe address", async ({
