@@ -207,7 +207,11 @@ function plainExample(step: number, isQr: boolean) {
 /** Beside them stands where the link leads, because its beginning can look like any address. */
 function linkButtons(open: string, copy: string, address: string) {
   const host = parsedAddress(address)?.host;
-  return html`<p class="actions">${stepButton(open, address, html`${icon("link", "small")}打开链接`)}${stepButton(copy, address, html`${icon("copy", "small")}复制链接`)}${host && html`<small class="fine link-host">${host}</small>`}</p>`;
+  return html`<p class="actions">${[
+    stepButton(open, address, html`${icon("link", "small")}打开链接`),
+    stepButton(copy, address, html`${icon("copy", "small")}复制链接`),
+    host && html`<small class="fine link-host">${host}</small>`,
+  ]}</p>`;
 }
 
 function infoField(number: number, hint: string) {

@@ -142,7 +142,10 @@ function sidebar(current: Mode) {
   ]}</button>`,
       )}`,
   );
-  return html`<header><img src="./logo.svg" alt="榕" width="36" height="36"><b>榕帆集<small>ADMIN CONSOLE</small></b></header>${groups}<footer class="${!isServerUp && "down"}"><i></i><span>${isServerUp ? "真实后端在线" : "后端暂时无法读取"}</span></footer>`;
+  return html`<header><img src="./logo.svg" alt="榕" width="36" height="36"><b>榕帆集<small>ADMIN CONSOLE</small></b></header>${[
+    groups,
+    html`<footer class="${!isServerUp && "down"}"><i></i><span>${isServerUp ? "真实后端在线" : "后端暂时无法读取"}</span></footer>`,
+  ]}`;
 }
 
 function contextBar(mode: Mode) {
