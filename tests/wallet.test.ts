@@ -133,6 +133,12 @@ test("another amount after a lost reply is not withdrawn on top", async ({ payee
   await press(page, "确认提现");
   await isTold(page, "提现申请已提交");
   expect(await income()).toBe(70);
+  await goBack(page);
+
+  // The records explain the balance also when they are lost the first time.
+  await page.route("**/wallet?walletType=income", (route) => route.abort(), { times: 1 });
+  await press(page, /^收益余额 ¥70\.00/);
+  await expect(records(page)).toContainText("-20.00元");
 });
 
 test("a withdrawal whose reply is lost is seen in a second tab, and told in the first", async ({

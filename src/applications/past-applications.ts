@@ -11,7 +11,7 @@ export const paidRows = longList();
 /** Sign-ups that are over. They are read when their list is looked at. */
 export const paidApplications = paged(
   ({ before }) => api("GET /applications/mine", { query: { status: ["approved"], before } }),
-  paidRows.rowsInSight,
+  { rowsInSight: paidRows.rowsInSight, retries: true },
 );
 
 export const closedAt = ({ reviewedAt, registeredAt }: ServerApplication) => reviewedAt ?? registeredAt;

@@ -32,17 +32,22 @@ export interface Paged<P extends Page> {
   forget: () => void;
 }
 
-/**
- * `paged(({ before }) => api("GET /conversations", { query: { before } }))`
- *
- * With `rowsInSight`, for a list that may be thousands of rows long, only the first page and those in sight are read
- * anew. Its rows must come by descending `id`, by which it is paged.
- */
+interface Options {
+  /**
+   * For a list that may be thousands of rows long: only the first page and those in sight are read anew. Its rows must
+   * come by descending `id`, by which it is paged.
+   */
+  rowsInSight?: () => { first: number; last: number };
+  /** As with a `remote`: for a list that explains a figure */
+  retries?: boolean;
+}
+
+/** `paged(({ before }) => api("GET /conversations", { query: { before } }))` */
 export function paged<P extends Page>(
   ask: (from: From) => Promise<P>,
-  rowsInSight?: () => { first: number; last: number },
+  { rowsInSight, retries = false }: Options = {},
 ): Paged<P> {
-  const pages = remote<P[]>(readAnew, []);
+  const pages = remote<P[]>(readAnew, [], { retries });
   let more: { after: P[]; done: Promise<void>; problem?: string } | undefined;
 
   async function readAnew(): Promise<P[]> {

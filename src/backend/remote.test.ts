@@ -67,7 +67,7 @@ test("of a long list the first page and the rows in sight are read anew, and no 
     const last = items[9]?.id ?? null;
     return { items, nextBefore: last === all[all.length - 1]?.id ? null : last };
   });
-  const list = paged(ask, () => ({ first: 21, last: 24 }));
+  const list = paged(ask, { rowsInSight: () => ({ first: 21, last: 24 }) });
   for (const read of [list.read, list.readMore, list.readMore, list.readMore]) await read();
   expect([list.items, list.hasMore]).toEqual([all, false]);
 

@@ -16,14 +16,17 @@ export const balanceText = (type: WalletType) => (wallet.isRead ? yuanText(balan
 /** Of the list that is shown */
 export const walletRows = longList();
 
+/** A balance beside an old list looks as if money were missing. */
+const options = { rowsInSight: walletRows.rowsInSight, retries: true };
+
 const listsOf = (walletType: WalletType) => ({
   ledger: paged(async ({ before }) => {
     const { ledger, nextBefore } = await api("GET /wallet", { query: { walletType, before } });
     return { items: ledger, nextBefore };
-  }, walletRows.rowsInSight),
+  }, options),
   withdrawals: paged(
     ({ before }) => api("GET /wallet/withdrawals", { query: { walletType, before } }),
-    walletRows.rowsInSight,
+    options,
   ),
 });
 
