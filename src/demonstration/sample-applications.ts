@@ -2,7 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import type { ApplicationEvent } from "../../rules/applications";
 import { addHours } from "../../rules/deadlines";
-import { advance, newApplication } from "./application-steps";
+import { advance, moveDeadline, newApplication } from "./application-steps";
 import { demonstrationTasks } from "./sample-tasks";
 
 type Past = [hoursAgo: number, event: ApplicationEvent];
@@ -14,7 +14,9 @@ export function sampleApplications(): ServerApplication[] {
     const task = demonstrationTasks[position] as ServerTask;
     const application = newApplication(task, addHours(now, -signedUpHoursAgo));
     for (const [hoursAgo, event] of past) {
-      advance(application, event, addHours(now, -hoursAgo));
+      const at = addHours(now, -hoursAgo);
+      if (event === "run_out") moveDeadline(application, at);
+      advance(application, event, at);
       if (event === "reject") application.rejectionReason = "截图未显示完成时间，请重新截取完整页面";
     }
     return application;
