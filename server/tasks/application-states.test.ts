@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { APPEAL_HOURS, DEFENSE_HOURS, RESUBMIT_HOURS } from "../../rules/deadlines";
 import { advanceClock } from "../base/clock";
 import { findMismatches } from "../ledger/invariants";
 import { openOrder } from "../testing/orders";
@@ -39,7 +40,7 @@ const rule =
     const { appeal } = await own();
     const statement = { statement: "截图缺少结果", evidence: [jpegAddress], idempotencyKey: "first" };
     await publisher.ask("POST", `/order-disputes/${appeal?.id}/arguments`, statement);
-    advanceClock(24 * 3_600_000);
+    advanceClock(DEFENSE_HOURS * 3_600_000);
     await applyDeadlines(server.db);
     return administrator.ask("POST", `/admin/appeals/${appeal?.id}/review`, {
       decision,
@@ -66,19 +67,34 @@ test.each([
   { name: "approved", steps: [...pending, approve], status: "approved", ...done },
   { name: "approved by the clock", steps: [...pending, minutes(60)], status: "approved", ...done },
   { name: "rejected", steps: rejected, status: "member_rejected", ...held },
-  { name: "corrected", steps: [...rejected, hours(23), submit], status: "pending", ...held },
+  { name: "corrected", steps: [...rejected, hours(RESUBMIT_HOURS - 1), submit], status: "pending", ...held },
   {
     name: "corrected too late",
-    steps: [...rejected, hours(24), submit],
+    steps: [...rejected, hours(RESUBMIT_HOURS), submit],
     status: "resubmit_expired",
     ...returned,
   },
   { name: "approved after all", steps: [...rejected, approve], status: "approved", ...done },
   { name: "rejected three times", steps: [...locked, submit], status: "member_rejected", ...held },
   { name: "approved after three rejections", steps: [...locked, approve], status: "approved", ...done },
-  { name: "never appealed", steps: [...locked, hours(48), appeal], status: "final_rejected", ...returned },
-  { name: "appealed", steps: [...locked, hours(47), appeal, approve], status: "appealed", ...held },
-  { name: "no answer to the appeal", steps: [...appealed, hours(24)], status: "approved", ...done },
+  {
+    name: "never appealed",
+    steps: [...locked, hours(APPEAL_HOURS), appeal],
+    status: "final_rejected",
+    ...returned,
+  },
+  {
+    name: "appealed",
+    steps: [...locked, hours(APPEAL_HOURS - 1), appeal, approve],
+    status: "appealed",
+    ...held,
+  },
+  {
+    name: "no answer to the appeal",
+    steps: [...appealed, hours(DEFENSE_HOURS)],
+    status: "approved",
+    ...done,
+  },
   { name: "appeal granted", steps: [...appealed, end("publisher_approve")], status: "approved", ...done },
   { name: "appeal given up", steps: [...appealed, end("member_abandon")], status: "cancelled", ...returned },
   { name: "appeal accepted", steps: [...appealed, rule("approve")], status: "pending", ...held },
