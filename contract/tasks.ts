@@ -42,7 +42,10 @@ export const Device = Type.Enum(["all", "android", "ios"]);
 export type Device = Static<typeof Device>;
 export const RegionMode = Type.Enum(["all", "specified"]);
 
-/** What every viewer gets of a task, and what a sign-up freezes. */
+/**
+ * What every viewer gets of a task, and what a sign-up freezes. What its publisher writes also belongs in `TaskTerms`
+ * (`admin/tasks.ts`): the platform approves a task by what it sees there.
+ */
 export const TaskSnapshot = Type.Object({
   id: idOf<"task">(),
   version: Type.Integer(),

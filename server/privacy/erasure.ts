@@ -50,7 +50,7 @@ export async function eraseAccount(tx: Tx, account: Account): Promise<Id<"file">
   await eraseReplies(tx, account);
   const released = await releaseUsersFiles(tx, account.id);
   await eraseWords(tx, account.id);
-  await erasePictureAddresses(tx, account.id);
+  await eraseFromTasks(tx, account.id);
   await erasePerson(tx, account);
   return released;
 }
@@ -156,8 +156,8 @@ async function eraseWords(tx: Tx, id: UserId) {
   await tx.update(deletions).set({ reason: "" }).where(eq(deletions.userId, id));
 }
 
-/** A publisher's pictures stand in the steps of the tasks, and in what each sign-up has kept of them. */
-async function erasePictureAddresses(tx: Tx, id: UserId) {
+/** A publisher's settings and pictures go from his tasks, the pictures also from what each sign-up has kept of them. */
+async function eraseFromTasks(tx: Tx, id: UserId) {
   const withoutPictures = (json: SQLWrapper) =>
     sql`regexp_replace(${json}::text, ${`"${picturePath("[0-9a-f-]+")}"`}, '""', 'g')::jsonb`;
   await tx
