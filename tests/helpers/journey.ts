@@ -52,6 +52,7 @@ export const test = base.extend<Journey, { db: Database }>({
   },
 });
 
+/** Also finds what another screen covers: where both have such a button, look for it inside the upper one. */
 export const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 export const press = (page: Page, name: string | RegExp) => button(page, name).click();
 
