@@ -87,8 +87,8 @@ function handIn(application: ServerApplication, proof: Proof, proofs: Id<"file">
   };
   return writeOn(taskId, async () => {
     const reply = await keyedWrite(
-      // With the revision: the same proof after a rejection is another write.
-      { prefix: "application-submission", scope: [id, body], name: "任务提交", tidyUp },
+      // What follows a rejection is another write, also while the proof before it is in doubt.
+      { prefix: "application-submission", scope: [[id, revision], body], name: "任务提交", tidyUp },
       (idempotencyKey) =>
         api("POST /applications/:id/submissions", { id, body: { ...body, idempotencyKey } }),
     );

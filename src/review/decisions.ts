@@ -19,7 +19,7 @@ export async function decideSubmission(submission: Submission, decision: Decisio
     decision.decision === "approve" ? { ...decision, onlyIfPending: status === "pending" } : decision;
   const draft = rejectionDraft(submission);
   const { application } = await review(
-    { prefix: "publisher-review", scope: [id, revision, wish], draft },
+    { prefix: "publisher-review", scope: [[id, revision], wish], draft },
     (idempotencyKey) =>
       api("POST /publisher/applications/:id/review", {
         id,
