@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterEach, expect, test } from "vitest";
+import { RESUBMIT_HOURS } from "../../rules/deadlines";
 import { advanceClock } from "../base/clock";
 import { findMismatches } from "../ledger/invariants";
 import { applyDeadlines } from "../tasks/deadlines";
@@ -181,7 +182,7 @@ async function paidAfterRise() {
 test("a slot that was paid for at a lower price closes with its order, and the last one ends the task", async () => {
   const { order, other } = await paidAfterRise();
   expect(await income(other)).toBe(225);
-  advanceClock(24 * 3_600_000);
+  advanceClock(RESUBMIT_HOURS * 3_600_000);
   expect((await order.own()).status).toBe("resubmit_expired");
   const { items } = await order.publisher.read("/publisher/tasks");
   expect(items[0]).toMatchObject({ status: "ended", totalSlots: 1, availableSlots: 0 });
@@ -189,7 +190,7 @@ test("a slot that was paid for at a lower price closes with its order, and the l
 
 test("what a task has not used comes back at its end, in one entry", async () => {
   const { publisher } = (await paidAfterRise()).order;
-  advanceClock(24 * 3_600_000);
+  advanceClock(RESUBMIT_HOURS * 3_600_000);
   expect((await publisher.read("/publisher/tasks")).items[0].refundedCents).toBe(230);
   const { account, ledger } = await publisher.read("/wallet");
   expect(account.bounty_balance_cents).toBe(230);
@@ -213,7 +214,7 @@ test("the top time that is left when a task ends goes back to the stock", async 
   });
   await order.signUp();
   await order.submit();
-  advanceClock(24 * 3_600_000);
+  advanceClock(RESUBMIT_HOURS * 3_600_000);
   const { items } = await order.publisher.read("/publisher/tasks");
   expect(items[0]).toMatchObject({ status: "ended", toppedUntil: null });
   const stock = await server.db.query.stock.findMany({
