@@ -93,21 +93,23 @@ test.each([
 });
 
 test("a barred member stays out for 30 days, counted from the last time", async () => {
+  // Weeks pass, and would end the sessions of those whom the next tests need.
+  const [publisher, member] = [await server.newUser(), await server.newUser()];
   const task = await server.publish({ publisherId: publisher.id });
-  const bar = () => publisher.ask("PUT", `/blacklist/${ann.id}`, { reason: "发布者任务风控" });
+  const bar = () => publisher.ask("PUT", `/blacklist/${member.id}`, { reason: "发布者任务风控" });
   const listed = async () => (await publisher.ask("GET", "/blacklist")).json().items;
   await bar();
   // As an earlier release stored it
   await server.db.update(marks).set({ barredAt: null });
   advanceClock(20 * DAY_MS);
-  expect(await listed()).toMatchObject([{ id: ann.id }]);
+  expect(await listed()).toMatchObject([{ id: member.id }]);
   await bar();
   const signUp = { expectedTaskVersion: 1, idempotencyKey: "acquire-1" };
-  const refused = await ann.ask("POST", `/tasks/${task.id}/applications`, signUp);
+  const refused = await member.ask("POST", `/tasks/${task.id}/applications`, signUp);
   expect(refused.json().error.message).toBe("该会员已被当前悬赏主限制报名");
   advanceClock(29 * DAY_MS);
-  await server.db.transaction((tx) => mark(tx, publisher.id, "blacklist", ann.id));
-  expect(await listed()).toMatchObject([{ id: ann.id, reason: "发布者任务风控" }]);
+  await server.db.transaction((tx) => mark(tx, publisher.id, "blacklist", member.id));
+  expect(await listed()).toMatchObject([{ id: member.id, reason: "发布者任务风控" }]);
   advanceClock(2 * DAY_MS);
   expect(await listed()).toEqual([]);
 });
