@@ -1,8 +1,9 @@
 import assert from "node:assert";
-import { sql } from "drizzle-orm";
+import { eq, sql } from "drizzle-orm";
 import { chinaMonth } from "../../rules/china-time";
 import { createUser } from "../../server/account/users";
 import { only } from "../../server/database/connection";
+import { users } from "../../server/database/schema";
 import { boardRules, rulesOf } from "../../server/growth/programme";
 import { placeOf, raiseScores, tidyBoards, topOf } from "../../server/growth/rankings";
 import type { Bench } from "./measurement";
@@ -30,6 +31,8 @@ async function measureBoards(server: BenchServer, count: number) {
   const { id: userId } = await db.transaction((tx) =>
     createUser(tx, { phone: null, passwordHash: "" }, settings),
   );
+  // Nobody else is listed.
+  await db.update(users).set({ identityStatus: "verified" }).where(eq(users.id, userId));
   const scores = [
     { board: "task", metric: 30_00, userId },
     { board: "game", metric: 30_00, userId },
@@ -43,8 +46,8 @@ async function measureBoards(server: BenchServer, count: number) {
   for (let done = 0; done < count; done += AT_ONCE) {
     await db.execute(sql`
       WITH rivals AS (
-        INSERT INTO users (id, person_id, public_id, password_hash, display_name, created_at)
-        SELECT id, id, 'x' || to_hex(n), '', '-', now()
+        INSERT INTO users (id, person_id, public_id, password_hash, display_name, identity_status, created_at)
+        SELECT id, id, 'x' || to_hex(n), '', '-', 'verified', now()
         FROM generate_series(${done + 1}::int, ${done + AT_ONCE}::int) n, CAST(lpad(to_hex(n), 32, '0') AS uuid) id
         RETURNING id, random() AS luck
       )

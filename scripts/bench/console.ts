@@ -122,6 +122,7 @@ async function fillBooks(db: Database) {
       user_id: user,
       status: every(200, "'pending'", "'paid'"),
       decided_at: every(200, "NULL", "at"),
+      provider_reference: every(200, "NULL", "n::text"),
     }),
   ]);
   await Promise.all([
