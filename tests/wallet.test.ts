@@ -116,8 +116,8 @@ for (const { name, wallet, form, path, done } of moves) {
   });
 }
 
-test("another amount after a lost reply is not withdrawn on top", async ({ payee }) => {
-  const { page, income } = payee;
+/** Ten yuan leave the wallet, and the user reads that nothing could be reached. */
+async function withdrawUnheard(page: Page) {
   await press(page, /^收益余额/);
   await page.route("**/writes/*", (route) => route.abort());
   await afterWrite(page, "**/wallet/withdrawals", (route) => route.abort());
@@ -125,6 +125,11 @@ test("another amount after a lost reply is not withdrawn on top", async ({ payee
   await field(page, "提现金额").fill("10");
   await press(page, "确认提现");
   await isTold(page, "无法连接后端");
+}
+
+test("another amount after a lost reply is not withdrawn on top", async ({ payee }) => {
+  const { page, income } = payee;
+  await withdrawUnheard(page);
   await field(page, "提现金额").fill("20");
   await press(page, "确认提现");
   await isTold(page, "刚才的提现申请（¥10.00）已成功，请核对后再操作");
@@ -146,13 +151,7 @@ test("a withdrawal whose reply is lost is seen in a second tab, and told in the 
   openApp,
 }) => {
   const { page, person, income } = payee;
-  await press(page, /^收益余额/);
-  await page.route("**/writes/*", (route) => route.abort());
-  await afterWrite(page, "**/wallet/withdrawals", (route) => route.abort());
-  await press(page, "提现");
-  await field(page, "提现金额").fill("10");
-  await press(page, "确认提现");
-  await isTold(page, "无法连接后端");
+  await withdrawUnheard(page);
 
   const second = await openMine(await openApp(person));
   await press(second, /^收益余额 ¥90\.00/);
