@@ -97,12 +97,17 @@ async function attempt<Reply>(
   keep(id, write);
   if (tidyUp) tidyUps.set(id, tidyUp);
   if (draft) markSent(draft, key);
+  /** It may have waited, and a request goes out as whoever is signed in by then. */
+  function sendAsOwner() {
+    if (!id.startsWith(`${owner()}:`)) throw new Error("登录账号已切换，操作未提交");
+    return send(key, token);
+  }
   try {
-    const reply = await send(key, token).catch(async (error) => {
+    const reply = await sendAsOwner().catch(async (error) => {
       const stored = await storedReply<Reply>(key, error);
       // The stored reply may belong to the earlier write with this key. The repeated request carries nothing out: the
       // server gives it the reply only if it is its own.
-      return instead ? send(key, token) : stored;
+      return instead ? sendAsOwner() : stored;
     });
     release(id);
     dropSent(key);
@@ -130,6 +135,7 @@ function begin(earlier: KeptWrite | undefined, write: KeptWrite): KeptWrite {
   const name = earlier && nameOf(earlier);
   return name ? { ...write, key: earlier.key, instead: { wish: earlier.wish, name } } : write;
 }
+
 export function askAgainSoon(ask: () => unknown) {
   for (const ms of ASK_AGAIN_AFTER_MS) setTimeout(ask, ms);
 }

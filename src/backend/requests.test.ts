@@ -189,6 +189,15 @@ describe("a keyed write", () => {
     },
   );
 
+  test("that waits for another is not sent for whoever has signed in meanwhile", async () => {
+    faults = [...allLost];
+    const pressed = [withdraw(10), withdraw(20)];
+    saveSession(somebodyElse);
+    await vi.advanceTimersByTimeAsync(20_000);
+    await Promise.all(pressed);
+    expect(sent.length).toBe(1);
+  });
+
   test("that waits for its answer leaves nothing readable of what it is about", async () => {
     faults = [...allLost];
     await press(1, ["李雷", "11010119900307888X"]);

@@ -72,7 +72,7 @@ let form: Form | undefined;
 
 export const shownForm = () => (walletPage.shown()?.kind === form?.kind ? form : undefined);
 
-export function openWalletForm(kind: FormKind, amount = "") {
+function openWalletForm(kind: FormKind, amount = "") {
   const { title, draw, isPayout } = formKinds[kind];
   const opened: Form = { kind, amount: { text: amount } };
   const view: View = {
