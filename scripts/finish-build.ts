@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { brotliCompress, gzip } from "node:zlib";
 import type { Plugin } from "vite";
-import { LOCAL_API_BASE } from "../src/backend/server-address.ts";
+import { LOCAL_API_BASE } from "../src/client/server-address.ts";
 import { appSources } from "./app-sources.mjs";
 
 interface Options {

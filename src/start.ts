@@ -1,6 +1,6 @@
-import { startActions } from "./backend/actions";
-import type { Area } from "./backend/area";
-import { startSynchronisation, syncAll } from "./backend/synchronise";
+import { startActions } from "./client/actions";
+import type { Area } from "./client/area";
+import { startSynchronisation, syncAll } from "./client/synchronise";
 import { byId, onInside } from "./common/dom";
 import { followInputMethod } from "./common/draw";
 import { followNumberFields } from "./common/typed-amounts";

@@ -1,7 +1,7 @@
 import type { OfficialActivity } from "../../contract/activities";
-import { api } from "../backend/api";
-import { invite } from "../backend/invitation";
-import { refresh, remote } from "../backend/remote";
+import { api } from "../client/api";
+import { invite } from "../client/invitation";
+import { refresh, remote } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { cardHead } from "../shell/card-head";

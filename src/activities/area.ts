@@ -1,5 +1,5 @@
 import "./activities.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { openActivities, startActivities } from "./activity-list";
 import { refundYearlyFee } from "./refund";
 

@@ -1,5 +1,5 @@
 import type { OfficialActivity } from "../../contract/activities";
-import { invite } from "../backend/invitation";
+import { invite } from "../client/invitation";
 import { html, type Markup } from "../common/markup";
 import { cardHead } from "../shell/card-head";
 import { openService } from "../shell/service-page";

@@ -1,8 +1,8 @@
 import type { OfficialRefundState } from "../../contract/activities";
 import { yuanText } from "../../rules/money";
-import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
-import { type Remote, refresh, remote } from "../backend/remote";
+import { api } from "../client/api";
+import { keyedWrite } from "../client/keyed-writes";
+import { type Remote, refresh, remote } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { cardHead } from "../shell/card-head";

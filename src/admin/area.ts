@@ -3,7 +3,7 @@ import "./frame/parts.css";
 import "./frame/records.css";
 import "./overview/overview.css";
 import "./queues/queues.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { benefitActions } from "./catalog/benefits-page";
 import { productActions, startCatalog } from "./catalog/products-page";
 import { contentActions, startContentPage } from "./content/content-page";

@@ -1,9 +1,9 @@
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { isRefusal } from "../backend/api-error";
-import { keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
-import { writeOrCheck } from "../backend/unkeyed-writes";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
+import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
+import { writeOrCheck } from "../client/unkeyed-writes";
 import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
 import { writeOn } from "../tasks/application-writes";

@@ -1,7 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import { CORRECTIONS_IN_WORDS } from "../../rules/applications";
-import { api } from "../backend/api";
-import { refresh } from "../backend/remote";
+import { api } from "../client/api";
+import { refresh } from "../client/remote";
 import { byId, closest, icon, onInside, pressWithKeys } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { statusMessage } from "../common/problem";

@@ -1,4 +1,4 @@
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { applicationActions } from "./application-actions";
 import { openApplicationsPage, showApplication, startApplicationsPage } from "./applications-screen";
 import { startBrowsingHistory } from "./browsing-history";

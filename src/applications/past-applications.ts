@@ -1,8 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import { applicationStatuses } from "../../contract/statuses";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { remote } from "../client/remote";
 import { longList } from "../shell/long-list";
 import { endings } from "./application-texts";
 

@@ -1,6 +1,6 @@
 import "./chat.css";
-import type { Area } from "../backend/area";
-import { refresh } from "../backend/remote";
+import type { Area } from "../client/area";
+import { refresh } from "../client/remote";
 import { chatActions } from "./chat-actions";
 import { startChatReport } from "./chat-report-screen";
 import { closeChat, startChat } from "./chat-screen";

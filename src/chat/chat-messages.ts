@@ -1,7 +1,7 @@
 import type { ConversationMessage, TaskConversation } from "../../contract/conversations";
 import type { ServerTask } from "../../contract/tasks";
 import { taskDisplayNo } from "../../rules/task-number";
-import { ownUserId, profile } from "../backend/account";
+import { ownUserId, profile } from "../client/account";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { localDayKey, shortTimeText } from "../common/time-text";

@@ -1,8 +1,8 @@
 import { chatReportReasons, MOST_CHAT_REPORT_PICTURES, SHORTEST_REPORT } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
-import { uploadAs } from "../backend/uploads";
+import { api } from "../client/api";
+import { keyedWrite } from "../client/keyed-writes";
+import { uploadAs } from "../client/uploads";
 import { byId } from "../common/dom";
 import { draw } from "../common/draw";
 import { closeLayer, openLayer } from "../shell/layers";

@@ -1,7 +1,7 @@
 import type { Id } from "../../contract/common";
 import type { TaskConversation } from "../../contract/conversations";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
-import { api } from "../backend/api";
+import { api } from "../client/api";
 import { byId, isShown, onInside, show } from "../common/dom";
 import { draw, setAside } from "../common/draw";
 import { openDetail } from "../detail/detail-screen";

@@ -1,6 +1,6 @@
 import type { TaskConversation } from "../../contract/conversations";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { unreadBadge } from "../shell/badge";

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Id } from "../../contract/common";
-import { settleDoubts } from "../backend/keyed-writes";
+import { settleDoubts } from "../client/keyed-writes";
 import { type Outgoing, outgoingOf, sendOutgoing, sendText } from "./outgoing";
 import { forgetThreads, readOn, shownMessages, threadOf } from "./thread";
 

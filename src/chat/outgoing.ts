@@ -1,6 +1,6 @@
-import { api } from "../backend/api";
-import { isRefusal } from "../backend/api-error";
-import { keyedWrite, requestKey } from "../backend/keyed-writes";
+import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
+import { keyedWrite, requestKey } from "../client/keyed-writes";
 import { statusMessage } from "../common/problem";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 import { redraw } from "../shell/redraw";

@@ -1,8 +1,8 @@
 import type { Id } from "../../contract/common";
 import type { ConversationMessage } from "../../contract/conversations";
-import { ownUserId } from "../backend/account";
-import { api } from "../backend/api";
-import { type Remote, refresh, remote } from "../backend/remote";
+import { ownUserId } from "../client/account";
+import { api } from "../client/api";
+import { type Remote, refresh, remote } from "../client/remote";
 import { redraw } from "../shell/redraw";
 import { conversations } from "./conversations";
 

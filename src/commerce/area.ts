@@ -1,8 +1,8 @@
 import "./commerce.css";
 import type { OwnTask } from "../../contract/tasks";
 import { chinaDay } from "../../rules/china-time";
-import { ownCommerce } from "../backend/account";
-import type { Area } from "../backend/area";
+import { ownCommerce } from "../client/account";
+import type { Area } from "../client/area";
 import { serverNow } from "../common/server-time";
 import { confirmShown } from "../shell/dialog";
 import { currentTab } from "../shell/tabs";

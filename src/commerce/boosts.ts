@@ -1,9 +1,9 @@
 import type { Body } from "../../contract/endpoint";
 import type { BoostTask } from "../../contract/promotion";
 import type { OwnTask } from "../../contract/tasks";
-import { api } from "../backend/api";
-import { ApiError } from "../backend/api-error";
-import { refresh } from "../backend/remote";
+import { api } from "../client/api";
+import { ApiError } from "../client/api-error";
+import { refresh } from "../client/remote";
 import { operateTask } from "../publisher/task-writes";
 import { syncPublicTasks } from "../tasks/tasks";
 import { closeDialogAbout } from "./purchases";

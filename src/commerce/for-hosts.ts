@@ -1,7 +1,7 @@
 import type { BenefitSnapshot, CommerceState, MembershipPlan } from "../../contract/commerce";
 import { serviceFeeCents } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
-import { benefitsInForce, membershipPlans, ownCommerce } from "../backend/account";
+import { benefitsInForce, membershipPlans, ownCommerce } from "../client/account";
 import { copyOf } from "../common/copy-of";
 import { dailyQuota, owned } from "../demonstration/owned";
 import { planTerms } from "../demonstration/plan-terms";

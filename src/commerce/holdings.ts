@@ -1,6 +1,6 @@
 import type { Tool } from "../../contract/commerce";
 import { HOUR_SECONDS } from "../../rules/promotion";
-import { liveMembership, membershipPlans, ownCommerce } from "../backend/account";
+import { liveMembership, membershipPlans, ownCommerce } from "../client/account";
 import { dateTimeText } from "../common/time-text";
 
 /* What the user has, as the server last told it: the day of the free refreshes is the server's too. */

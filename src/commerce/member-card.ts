@@ -1,4 +1,4 @@
-import { liveMembership, ownCommerce } from "../backend/account";
+import { liveMembership, ownCommerce } from "../client/account";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
 import { activePlanId, activePlanName, expiryText, usableText } from "./holdings";

@@ -1,7 +1,7 @@
 import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
 import { yuanText } from "../../rules/money";
-import { liveMembership, membershipPlans, ownCommerce } from "../backend/account";
-import { refresh } from "../backend/remote";
+import { liveMembership, membershipPlans, ownCommerce } from "../client/account";
+import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";

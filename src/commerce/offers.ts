@@ -1,9 +1,9 @@
 import type { MembershipPlan, Product } from "../../contract/commerce";
 import { yuanText } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
-import { membershipPlans } from "../backend/account";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { membershipPlans } from "../client/account";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
 import { html } from "../common/markup";
 import { demonstrationNotices, discountedCents } from "../demonstration/plan-terms";
 import { activePlanId, type PackKind } from "./holdings";

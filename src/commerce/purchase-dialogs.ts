@@ -2,7 +2,7 @@ import type { MembershipPlan, Product } from "../../contract/commerce";
 import { expiryAfterPurchase } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
-import { liveMembership } from "../backend/account";
+import { liveMembership } from "../client/account";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { dialogButtons, openDialog } from "../shell/dialog";

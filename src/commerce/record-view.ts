@@ -1,8 +1,8 @@
 import type { CommerceRecord } from "../../contract/commerce";
 import { yuanText } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { dotted } from "../shell/dotted";

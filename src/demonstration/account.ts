@@ -12,8 +12,8 @@ import { addHours } from "../../rules/deadlines";
 import { maskAccount, maskName } from "../../rules/masks";
 import { nicknameFault } from "../../rules/nicknames";
 import { defaultPreferences } from "../../rules/preferences";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
-import { saveSession } from "../backend/session";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
+import { saveSession } from "../client/session";
 import { readStoredJson, store } from "../common/storage";
 import { sampleWallet, type Wallet } from "./sample-wallet";
 

@@ -4,7 +4,7 @@ import { type ApplicationEvent, repeatFault, standingAfter } from "../../rules/a
 import { chinaDay } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import { payoutCents } from "../../rules/money";
-import { newId, refusal } from "../backend/demonstration";
+import { newId, refusal } from "../client/demonstration";
 import { livePlan } from "./commerce";
 import { payIncome } from "./wallet";
 

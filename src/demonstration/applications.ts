@@ -10,7 +10,7 @@ import type {
 import type { Reply } from "../../contract/endpoint";
 import { openStatuses } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { proofAddress } from "../review/proofs";

@@ -1,5 +1,5 @@
-import type { Area } from "../backend/area";
-import { addAnswers } from "../backend/demonstration";
+import type { Area } from "../client/area";
+import { addAnswers } from "../client/demonstration";
 import { groupNames, submissionList } from "../review/submissions";
 import { accountAnswers, signInSampleUser } from "./account";
 import { applicationAnswers, showKeptRatings } from "./applications";

@@ -13,7 +13,7 @@ import { HOUR_SECONDS } from "../../rules/promotion";
 import type { ConfiguredProduct } from "../../server/holdings/configured-product";
 import { memberships } from "../../server/starting-data/memberships";
 import { products as packs } from "../../server/starting-data/products";
-import type { SimulatedRequest } from "../backend/demonstration";
+import type { SimulatedRequest } from "../client/demonstration";
 import { addRecord, owned, saveOwned } from "./owned";
 import { takeSeconds, usableBatches, usableSeconds } from "./top-time";
 

@@ -17,7 +17,7 @@ import { firstAnnouncements, firstHomeConfiguration } from "../../rules/home";
 import { announcements } from "../../server/starting-data/announcements";
 import { publisherAnnouncements } from "../../server/starting-data/publisher-announcements";
 import { publishedRules } from "../../server/starting-data/rules";
-import { newId, type SimulatedRequest } from "../backend/demonstration";
+import { newId, type SimulatedRequest } from "../client/demonstration";
 import { keptList, keptMarks } from "./kept";
 import { demonstrationTasks } from "./sample-tasks";
 import { storedTask } from "./tasks";

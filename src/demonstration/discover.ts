@@ -1,8 +1,8 @@
 import type { DiscoverPost, LikePost, ListPosts, ReadPost } from "../../contract/discover";
 import type { Reply } from "../../contract/endpoint";
 import { articles } from "../../server/starting-data/discover";
-import type { Action } from "../backend/actions";
-import { refusal, type SimulatedRequest } from "../backend/demonstration";
+import type { Action } from "../client/actions";
+import { refusal, type SimulatedRequest } from "../client/demonstration";
 import { showToast } from "../shell/toast";
 import { hoursAgo } from "./hours-ago";
 import { keptMarks } from "./kept";

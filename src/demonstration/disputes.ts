@@ -3,7 +3,7 @@ import type { Reply } from "../../contract/endpoint";
 import { CORRECTIONS_IN_WORDS } from "../../rules/applications";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { sampleUser } from "./account";
 import { advance } from "./application-steps";
 import { saveWorkflow, storedApplication, workflow } from "./workflow";

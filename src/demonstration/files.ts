@@ -1,7 +1,7 @@
 import type { Id } from "../../contract/common";
 import type { Reply } from "../../contract/endpoint";
 import type { AnnounceUpload, ConfirmUpload } from "../../contract/files";
-import { newId, type SimulatedRequest } from "../backend/demonstration";
+import { newId, type SimulatedRequest } from "../client/demonstration";
 
 /** Uploads are accepted and dropped: nobody else looks at the pictures. */
 export const fileAnswers = {

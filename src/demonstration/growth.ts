@@ -8,7 +8,7 @@ import { claimWindow, isWithin, monthBefore } from "../../rules/months";
 import { missions } from "../../server/starting-data/benefit-missions";
 import { leaders, program, tiers } from "../../server/starting-data/invitations";
 import { boards } from "../../server/starting-data/reward-boards";
-import { refusal, type SimulatedRequest } from "../backend/demonstration";
+import { refusal, type SimulatedRequest } from "../client/demonstration";
 import { sampleUser } from "./account";
 import { hoursAgo } from "./hours-ago";
 import { keptMarks } from "./kept";

@@ -1,6 +1,6 @@
 import type { CommerceRecord } from "../../contract/commerce";
 import { chinaDay } from "../../rules/china-time";
-import { newId } from "../backend/demonstration";
+import { newId } from "../client/demonstration";
 import type { PackKind } from "../commerce/holdings";
 import type { Shelf } from "../commerce/record-view";
 import { readStoredJson, store } from "../common/storage";

@@ -3,7 +3,7 @@ import type { AddSchedulePlan, ChangeSchedulePlan, PlanFields } from "../../cont
 import { type RunningPlan, runPlan } from "../../rules/plan-runs";
 import { firstRunAfter, planStates, roomFault, scheduleOf, TOO_LATE_TO_RESUME } from "../../rules/plans";
 import { promotionObstacle } from "../../rules/promotion";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { pin, renew } from "./promotion";
 import { announce, logOperation, ownTaskOf, published, savePublished, showPublished } from "./publisher";

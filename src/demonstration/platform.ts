@@ -11,7 +11,7 @@ import {
 import { chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
-import { newId } from "../backend/demonstration";
+import { newId } from "../client/demonstration";
 import { copyOf } from "../common/copy-of";
 import { submissionForHost, taskForHost } from "../publisher/host-records";
 import { sampleUser } from "./account";

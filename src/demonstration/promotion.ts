@@ -9,7 +9,7 @@ import {
   promotionObstacle,
   TOP_TIME_SHORT,
 } from "../../rules/promotion";
-import type { SimulatedRequest } from "../backend/demonstration";
+import type { SimulatedRequest } from "../client/demonstration";
 import { taskForHost } from "../publisher/host-records";
 import { moveStock } from "./commerce";
 import { shown } from "./platform";

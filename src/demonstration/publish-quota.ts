@@ -1,4 +1,4 @@
-import { refusal } from "../backend/demonstration";
+import { refusal } from "../client/demonstration";
 import { tellHost } from "../host/host-hooks";
 import { redraw } from "../shell/redraw";
 import { livePlan } from "./commerce";

@@ -15,7 +15,7 @@ import {
 } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles, statementObstacle } from "../../rules/task-states";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { countPaidOperation } from "./publish-quota";
 import {
   changeTask,

@@ -4,7 +4,7 @@ import { centsOfYuanText, MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
 import { excessFault, publishingFault } from "../../rules/publishing-checks";
 import { slotsCharge, unitRewardCents } from "../../rules/task-charges";
-import type { SimulatedRequest } from "../backend/demonstration";
+import type { SimulatedRequest } from "../client/demonstration";
 import { livePlan } from "./commerce";
 import { countPaidOperation } from "./publish-quota";
 import { changeTask, logOperation, payForTask, published, savePublished } from "./publisher";

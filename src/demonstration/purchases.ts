@@ -1,6 +1,6 @@
 import type { BuyProduct, MembershipPlan } from "../../contract/commerce";
 import { byRank, DOWNGRADE_FAULT, expiryAfterPurchase, planIdOf } from "../../rules/memberships";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { commercePage, openCommercePage } from "../commerce/commerce-screen";
 import { planOf, refreshInventoryOf } from "../commerce/for-hosts";
 import { type PackKind, packWords } from "../commerce/holdings";

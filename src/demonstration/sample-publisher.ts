@@ -4,7 +4,7 @@ import { HOURS_WITHOUT_SIGN_UPS } from "../../rules/deadlines";
 import { MICROS_PER_CENT } from "../../rules/money";
 import { slotsCharge } from "../../rules/task-charges";
 import { step } from "../../server/starting-data/sample/steps";
-import { newId } from "../backend/demonstration";
+import { newId } from "../client/demonstration";
 import { sampleUser } from "./account";
 import { hoursAgo } from "./hours-ago";
 import type { Published } from "./publisher";

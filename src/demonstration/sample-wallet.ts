@@ -1,6 +1,6 @@
 import type { LedgerEntry, WalletAccount, WalletType, Withdrawal } from "../../contract/wallet";
 import { bountyWithdrawalFee, withdrawalFeeCents, yuanText } from "../../rules/money";
-import { newId } from "../backend/demonstration";
+import { newId } from "../client/demonstration";
 import type { Worded } from "../wallet/ledger";
 import { hoursAgo } from "./hours-ago";
 

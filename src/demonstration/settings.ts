@@ -1,7 +1,7 @@
 import type { ListSessions, ReadPreferences, ReplacePreferences } from "../../contract/account";
 import type { Reply } from "../../contract/endpoint";
 import type { ReadPrivacy } from "../../contract/privacy";
-import type { SimulatedRequest } from "../backend/demonstration";
+import type { SimulatedRequest } from "../client/demonstration";
 import { accountRecord, saveAccount } from "./account";
 
 const preferencesReply = () => ({ preferences: accountRecord().preferences });

@@ -2,7 +2,7 @@ import type { Id, UserRef } from "../../contract/common";
 import type { Reply } from "../../contract/endpoint";
 import type { Follow, ListFollowers, ListFollowing, ReadStore } from "../../contract/stores";
 import { reputationScore } from "../../rules/reputation";
-import { refusal, type SimulatedRequest } from "../backend/demonstration";
+import { refusal, type SimulatedRequest } from "../client/demonstration";
 import { getApplicationRatings } from "../tasks/ratings";
 import { accountRecord, sampleUser } from "./account";
 import { keptMarks } from "./kept";

@@ -4,7 +4,7 @@ import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
 import { startOfChinaDay } from "../../rules/china-time";
 import { isAhead } from "../../rules/deadlines";
 import { effectiveAt, hallScore } from "../../rules/demonstration-hall";
-import type { SimulatedRequest } from "../backend/demonstration";
+import type { SimulatedRequest } from "../client/demonstration";
 import { isOpen } from "../tasks/applications";
 import { isOnOffer } from "../tasks/tasks";
 import { accountRecord, sampleUser } from "./account";

@@ -12,8 +12,8 @@ import type {
 import { chinaDay } from "../../rules/china-time";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { askedWithdrawal, OVER_BALANCE } from "../../rules/withdrawals";
-import { ApiError } from "../backend/api-error";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
+import { ApiError } from "../client/api-error";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import type { Worded } from "../wallet/ledger";
 import { accountRecord, saveAccount } from "./account";
 import { newWithdrawal } from "./sample-wallet";

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { OrderDispute } from "../../contract/disputes";
-import { refusal } from "../backend/demonstration";
+import { refusal } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { sampleApplications } from "./sample-applications";
 import { demonstrationTasks } from "./sample-tasks";

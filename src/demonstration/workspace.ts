@@ -5,7 +5,7 @@ import type { ApplicationExport, CreateExport, PreviewExport } from "../../contr
 import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../contract/publisher";
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
-import { newId, refusal, type SimulatedRequest } from "../backend/demonstration";
+import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/host-records";

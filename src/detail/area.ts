@@ -1,5 +1,5 @@
 import "./detail.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
 import { whenApplicationsChange } from "../tasks/applications";

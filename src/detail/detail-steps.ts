@@ -2,7 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import { STEP_VALUE_LENGTH } from "../../contract/choices";
 import type { ServerTask, StepDetail } from "../../contract/tasks";
 import { isWebAddress } from "../../rules/publishing-checks";
-import { parsedAddress } from "../backend/server-address";
+import { parsedAddress } from "../client/server-address";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";

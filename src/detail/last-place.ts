@@ -1,4 +1,4 @@
-import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { dropDraft, keepDraft, readDrafts } from "../client/drafts";
 import { topLayer } from "../shell/layers";
 import { currentTab, isTab, showTab } from "../shell/tabs";
 import { openApplications } from "../tasks/applications";

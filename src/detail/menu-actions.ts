@@ -1,9 +1,9 @@
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
-import { askToSignIn, session } from "../backend/session";
-import { writeOrCheck } from "../backend/unkeyed-writes";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
+import { askToSignIn, session } from "../client/session";
+import { writeOrCheck } from "../client/unkeyed-writes";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { favoriteMark, favorites, taskBlocks } from "../tasks/task-marks";

@@ -1,7 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import { ownUserId } from "../backend/account";
-import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { ownUserId } from "../client/account";
+import { dropDraft, keepDraft, readDrafts } from "../client/drafts";
 import { applicationById, isOpen } from "../tasks/applications";
 import { beginRevision } from "../tasks/resubmissions";
 

@@ -1,9 +1,9 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import { api } from "../backend/api";
-import { isRefusal } from "../backend/api-error";
-import { keyedWrite } from "../backend/keyed-writes";
-import { uploadPicture } from "../backend/uploads";
+import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
+import { keyedWrite } from "../client/keyed-writes";
+import { uploadPicture } from "../client/uploads";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { writeOn } from "../tasks/application-writes";

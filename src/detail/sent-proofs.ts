@@ -1,7 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import { maskAccount } from "../../rules/masks";
-import { api, type ReplyOf } from "../backend/api";
-import { type Remote, refresh, remote } from "../backend/remote";
+import { api, type ReplyOf } from "../client/api";
+import { type Remote, refresh, remote } from "../client/remote";
 import { askedSteps, type TaskSteps } from "../tasks/plain-steps";
 import { isRevising } from "../tasks/resubmissions";
 import { draftOf, emptyProof, type Proof, release } from "./proof-drafts";

@@ -5,7 +5,7 @@ import {
   taskReportReasons,
 } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import { uploadAs } from "../backend/uploads";
+import { uploadAs } from "../client/uploads";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { type PictureForm, pictureForm } from "../shell/picture-form";

@@ -1,11 +1,11 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { paidText, tooLateTexts } from "../../rules/applications";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { isRefusal } from "../backend/api-error";
-import { keyedWrite } from "../backend/keyed-writes";
-import { askToSignIn, session } from "../backend/session";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
+import { keyedWrite } from "../client/keyed-writes";
+import { askToSignIn, session } from "../client/session";
 import { hoursText } from "../common/time-text";
 import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";

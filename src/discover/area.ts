@@ -1,6 +1,6 @@
 import "./discover.css";
-import { ownUserId } from "../backend/account";
-import type { Area } from "../backend/area";
+import { ownUserId } from "../client/account";
+import type { Area } from "../client/area";
 import { openArticle } from "./discover-article";
 import { openComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";

@@ -1,7 +1,7 @@
 import type { ReadPost } from "../../contract/discover";
 import type { Reply } from "../../contract/endpoint";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";

@@ -1,6 +1,6 @@
 import type { DiscoverPost } from "../../contract/discover";
 import type { ServerTask } from "../../contract/tasks";
-import { ownUserId } from "../backend/account";
+import { ownUserId } from "../client/account";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";

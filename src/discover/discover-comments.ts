@@ -1,7 +1,7 @@
 import type { DiscoverComment } from "../../contract/discover";
-import { ownUserId } from "../backend/account";
-import { api } from "../backend/api";
-import { type Remote, refresh, remote } from "../backend/remote";
+import { ownUserId } from "../client/account";
+import { api } from "../client/api";
+import { type Remote, refresh, remote } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { openDialog } from "../shell/dialog";

@@ -1,6 +1,6 @@
 import type { DiscoverPost } from "../../contract/discover";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
 import { readTasks, taskById } from "../tasks/tasks";
 import { isFollowed } from "./follows";
 

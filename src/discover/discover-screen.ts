@@ -1,4 +1,4 @@
-import { refresh } from "../backend/remote";
+import { refresh } from "../client/remote";
 import { byId, hide, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";

@@ -1,8 +1,8 @@
 import type { UserRef } from "../../contract/common";
-import { ownUserId } from "../backend/account";
-import { api } from "../backend/api";
-import { refresh, remote } from "../backend/remote";
-import { writeOrCheck } from "../backend/unkeyed-writes";
+import { ownUserId } from "../client/account";
+import { api } from "../client/api";
+import { refresh, remote } from "../client/remote";
+import { writeOrCheck } from "../client/unkeyed-writes";
 
 /** Whom the user follows. It is read with the screens that have a button for it. */
 export const followed = remote(

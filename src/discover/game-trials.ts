@@ -1,7 +1,7 @@
 import { yuanText } from "../../rules/money";
-import { api } from "../backend/api";
-import { openBlankWindow, trustedAddress } from "../backend/payments";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { openBlankWindow, trustedAddress } from "../client/payments";
+import { remote } from "../client/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { openService } from "../shell/service-page";

@@ -1,8 +1,8 @@
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
-import { writeOrCheck } from "../backend/unkeyed-writes";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
+import { writeOrCheck } from "../client/unkeyed-writes";
 import { notify } from "../shell/toast";
 import { changeComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";

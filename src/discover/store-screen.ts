@@ -1,9 +1,9 @@
 import type { UserRef } from "../../contract/common";
 import type { ServerStore } from "../../contract/stores";
-import { benefitsInForce, ownUserId } from "../backend/account";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { refresh } from "../backend/remote";
+import { benefitsInForce, ownUserId } from "../client/account";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { refresh } from "../client/remote";
 import { byId, onInside, pressWithKeys } from "../common/dom";
 import { html, type MarkupValue } from "../common/markup";
 import { openDetail } from "../detail/detail-screen";

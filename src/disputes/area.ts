@@ -1,5 +1,5 @@
 import "./disputes.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { servicePage } from "../shell/service-page";
 import { listedDisputes, openDisputeCenter, startDisputeList } from "./dispute-list";
 import { disputeActions, forgetDispute, openDisputeView, startDisputeView } from "./dispute-view";

@@ -1,8 +1,8 @@
 import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { MOST_STATEMENTS } from "../../rules/disputes";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { refresh } from "../backend/remote";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { refresh } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dotted } from "../shell/dotted";

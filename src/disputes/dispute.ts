@@ -1,10 +1,10 @@
 import { PICTURE_BYTES, SCREENSHOT_TOO_LARGE } from "../../contract/choices";
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_STATEMENTS, NO_STATEMENT_LEFT } from "../../rules/disputes";
-import { api, type Sent } from "../backend/api";
-import { draftPictures } from "../backend/form-drafts";
-import { type KeyedWrite, keyedWrite } from "../backend/keyed-writes";
-import { type Remote, refresh, remote } from "../backend/remote";
+import { api, type Sent } from "../client/api";
+import { draftPictures } from "../client/form-drafts";
+import { type KeyedWrite, keyedWrite } from "../client/keyed-writes";
+import { type Remote, refresh, remote } from "../client/remote";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { dataUrlOf } from "../shell/pictures";
 import { notify } from "../shell/toast";

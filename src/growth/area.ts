@@ -1,9 +1,9 @@
 import "./growth.css";
 import { chinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
-import type { Area } from "../backend/area";
-import { invite } from "../backend/invitation";
-import { refresh } from "../backend/remote";
+import type { Area } from "../client/area";
+import { invite } from "../client/invitation";
+import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";

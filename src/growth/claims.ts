@@ -1,9 +1,9 @@
 import type { LeaderApplication } from "../../contract/invites";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { invite } from "../backend/invitation";
-import { keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { invite } from "../client/invitation";
+import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { notify } from "../shell/toast";
 import { wallet } from "../wallet/wallet";
 import { thisMonth } from "./boards";

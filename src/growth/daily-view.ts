@@ -1,7 +1,7 @@
 import type { Benefit } from "../../contract/benefits";
 import { nextChinaDay } from "../../rules/china-time";
 import { yuanText } from "../../rules/money";
-import { refresh } from "../backend/remote";
+import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { countdownText } from "../common/time-text";

@@ -1,6 +1,6 @@
 import type { InviteProgramState } from "../../contract/invites";
-import { invite } from "../backend/invitation";
-import { session } from "../backend/session";
+import { invite } from "../client/invitation";
+import { session } from "../client/session";
 import { html, type Markup } from "../common/markup";
 import { type Source, together, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";

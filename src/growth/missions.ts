@@ -1,7 +1,7 @@
 import type { Benefit } from "../../contract/benefits";
 import { chinaDay } from "../../rules/china-time";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { lockedButton } from "./parts";

@@ -1,8 +1,8 @@
 import type { Benefit } from "../../contract/benefits";
 import { yuanText } from "../../rules/money";
-import { profile } from "../backend/account";
-import { invite } from "../backend/invitation";
-import { refresh } from "../backend/remote";
+import { profile } from "../client/account";
+import { invite } from "../client/invitation";
+import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";

@@ -1,9 +1,9 @@
 import type { InviteProgramState, InviteRecord, QualificationReason } from "../../contract/invites";
 import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { refresh } from "../backend/remote";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
 import { html } from "../common/markup";
 import { dateTimeText } from "../common/time-text";

@@ -1,12 +1,12 @@
 import type { LoginRedPacket } from "../../contract/invites";
 import { RED_PACKET_HOURS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { ApiError } from "../backend/api-error";
-import { invite } from "../backend/invitation";
-import { keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { ApiError } from "../client/api-error";
+import { invite } from "../client/invitation";
+import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { byId, icon, isShown, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";

@@ -1,5 +1,5 @@
-import { saveFile } from "../backend/files";
-import { invite } from "../backend/invitation";
+import { saveFile } from "../client/files";
+import { invite } from "../client/invitation";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";

@@ -1,6 +1,6 @@
 import "./hall.css";
-import type { Area } from "../backend/area";
-import { refresh } from "../backend/remote";
+import type { Area } from "../client/area";
+import { refresh } from "../client/remote";
 import { changeFilter, filter } from "../tasks/hall-filter";
 import { startAnnouncements } from "./announcements-screen";
 import { startHall } from "./hall-screen";

@@ -1,7 +1,7 @@
 import type { ServerTask } from "../../contract/tasks";
 import { SHOW_DONE_HOURS } from "../../rules/deadlines";
-import { refresh } from "../backend/remote";
-import { syncAll } from "../backend/synchronise";
+import { refresh } from "../client/remote";
+import { syncAll } from "../client/synchronise";
 import { byId, hide, icon, isShown, onInside, pressWithKeys, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";

@@ -1,7 +1,7 @@
 import type { HomeBanner, HomeFeatureEntry } from "../../contract/home";
 import { firstHomeConfiguration } from "../../rules/home";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
 import { redraw } from "../shell/redraw";
 
 /** Banners, entries and announcements of the home screen */

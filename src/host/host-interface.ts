@@ -1,8 +1,8 @@
-import { ownUserId } from "../backend/account";
-import { apiBase, send } from "../backend/api";
-import type { Area } from "../backend/area";
-import { session } from "../backend/session";
-import { syncAll } from "../backend/synchronise";
+import { ownUserId } from "../client/account";
+import { apiBase, send } from "../client/api";
+import type { Area } from "../client/area";
+import { session } from "../client/session";
+import { syncAll } from "../client/synchronise";
 import { copyOf } from "../common/copy-of";
 import { handleAndroidBack } from "../shell/back-button";
 import { shrunkForHost, uploadForHost } from "./picture-upload";

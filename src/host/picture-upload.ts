@@ -1,5 +1,5 @@
 import type { FilePurpose } from "../../contract/files";
-import { sha256Of, uploadPicture } from "../backend/uploads";
+import { sha256Of, uploadPicture } from "../client/uploads";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 
 /** Uploads a chosen file or a data address, and tells all that a host needs to show and attach it. */

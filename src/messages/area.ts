@@ -1,6 +1,6 @@
 import "./messages.css";
-import type { Area } from "../backend/area";
-import { refresh } from "../backend/remote";
+import type { Area } from "../client/area";
+import { refresh } from "../client/remote";
 import { startContent } from "./content-view";
 import { openMessageCenter, startMessageCenter } from "./message-center";
 import { unreadNotifications } from "./notifications";

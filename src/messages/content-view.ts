@@ -1,6 +1,6 @@
 import type { ContentItem } from "../../contract/content";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";

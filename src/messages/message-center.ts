@@ -1,5 +1,5 @@
-import { refresh } from "../backend/remote";
 import { conversationCount, conversationList, conversations } from "../chat/conversations";
+import { refresh } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";

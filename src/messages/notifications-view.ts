@@ -1,5 +1,5 @@
 import type { Notification } from "../../contract/notifications";
-import { refresh } from "../backend/remote";
+import { refresh } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { statusMessage } from "../common/problem";

@@ -1,7 +1,7 @@
 import type { Notification } from "../../contract/notifications";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { refresh, remote } from "../backend/remote";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { refresh, remote } from "../client/remote";
 import { serverNow } from "../common/server-time";
 
 export const filters = { all: "全部", unread: "未读", read: "已读" };

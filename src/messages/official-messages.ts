@@ -1,6 +1,6 @@
 import type { OfficialMessage } from "../../contract/notifications";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
 
 /** What platform staff have written to this user, newest first. */
 export const officialMessages = remote(() => api("GET /official-messages", { query: { limit: 100 } }), {

@@ -1,6 +1,6 @@
-import { liveMembership, profile } from "../backend/account";
-import { refresh } from "../backend/remote";
-import { session } from "../backend/session";
+import { liveMembership, profile } from "../client/account";
+import { refresh } from "../client/remote";
+import { session } from "../client/session";
 import { memberCard } from "../commerce/member-card";
 import { byId, icon } from "../common/dom";
 import { draw } from "../common/draw";

@@ -1,5 +1,5 @@
 import "./pending.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { openPendingCenter, startPendingCenter } from "./pending-center-screen";
 

@@ -1,11 +1,11 @@
 import { openWaitingApplications } from "../applications/applications-screen";
-import { refresh } from "../backend/remote";
 import {
   conversationCount,
   conversationList,
   conversations,
   unreadInConversations,
 } from "../chat/conversations";
+import { refresh } from "../client/remote";
 import { byId, icon, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type MarkupValue } from "../common/markup";

@@ -1,7 +1,7 @@
 import "./personal.css";
-import type { Area } from "../backend/area";
-import { bindings } from "../backend/payout-bindings";
-import { refresh } from "../backend/remote";
+import type { Area } from "../client/area";
+import { bindings } from "../client/payout-bindings";
+import { refresh } from "../client/remote";
 import { followVerifications, personalActions } from "./personal-actions";
 import { newPhoneProof } from "./personal-forms";
 import {

@@ -1,5 +1,5 @@
 import type { CommissionReason } from "../../contract/invites";
-import { invite } from "../backend/invitation";
+import { invite } from "../client/invitation";
 import { html, type Markup } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { explanation } from "./personal-forms";

@@ -1,4 +1,4 @@
-import { bindings } from "../backend/payout-bindings";
+import { bindings } from "../client/payout-bindings";
 
 /** The user's account of a kind as the server last told, with the name by which it is shown. */
 export function payoutAccount(type: "wechat" | "alipay") {

@@ -1,8 +1,8 @@
-import { profile } from "../backend/account";
-import { api } from "../backend/api";
-import { bindings } from "../backend/payout-bindings";
-import { remote } from "../backend/remote";
-import { smsProof } from "../backend/sms-proof";
+import { profile } from "../client/account";
+import { api } from "../client/api";
+import { bindings } from "../client/payout-bindings";
+import { remote } from "../client/remote";
+import { smsProof } from "../client/sms-proof";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { isSmsCountingDown, smsButtonText } from "../demonstration/sms-countdown";

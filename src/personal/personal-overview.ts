@@ -1,8 +1,8 @@
 import { LONGEST_NICKNAME, SHORTEST_NICKNAME } from "../../contract/choices";
-import { profile } from "../backend/account";
-import { invite } from "../backend/invitation";
-import { bindings } from "../backend/payout-bindings";
-import { session } from "../backend/session";
+import { profile } from "../client/account";
+import { invite } from "../client/invitation";
+import { bindings } from "../client/payout-bindings";
+import { session } from "../client/session";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dateTimeText } from "../common/time-text";

@@ -1,7 +1,7 @@
-import { profile } from "../backend/account";
-import { invite } from "../backend/invitation";
-import { bindings } from "../backend/payout-bindings";
-import { refresh } from "../backend/remote";
+import { profile } from "../client/account";
+import { invite } from "../client/invitation";
+import { bindings } from "../client/payout-bindings";
+import { refresh } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { closeDialog, openDialog } from "../shell/dialog";

@@ -1,9 +1,9 @@
 import { WECHAT_CODE_MINUTES } from "../../rules/deadlines";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { ApiError } from "../backend/api-error";
-import { session } from "../backend/session";
-import { readAnew } from "../backend/synchronise";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { ApiError } from "../client/api-error";
+import { session } from "../client/session";
+import { readAnew } from "../client/synchronise";
 import { byId, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { copyText } from "../shell/copy";

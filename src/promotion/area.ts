@@ -1,6 +1,6 @@
 import "./promotion.css";
 import type { OwnTask } from "../../contract/tasks";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { openCommercePage } from "../commerce/commerce-screen";
 import { byId, onInside } from "../common/dom";
 import { ownTask, taskOf } from "../publisher/own-tasks";

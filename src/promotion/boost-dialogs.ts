@@ -1,8 +1,8 @@
 import { MOST_TOP_HOURS, TOP_HOURS_FAULT } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
 import { areTopHours } from "../../rules/promotion";
-import { ownCommerce } from "../backend/account";
-import { refresh } from "../backend/remote";
+import { ownCommerce } from "../client/account";
+import { refresh } from "../client/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { activePlanName, freeRefreshesLeft, stockOf, usable, usableText } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";

@@ -1,7 +1,7 @@
 import type { SchedulePlan } from "../../contract/promotion";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { keyedWrite } from "../client/keyed-writes";
 import { notify } from "../shell/toast";
 import { edit, editedPlan, type Planner, shownPlanner, typedFields } from "./planner";
 

@@ -1,8 +1,8 @@
 import { planIntervals } from "../../contract/choices";
 import type { PlanFields, SchedulePlan } from "../../contract/promotion";
-import { ownCommerce } from "../backend/account";
-import { api } from "../backend/api";
-import { type Remote, refresh, remote } from "../backend/remote";
+import { ownCommerce } from "../client/account";
+import { api } from "../client/api";
+import { type Remote, refresh, remote } from "../client/remote";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { ownTaskSource } from "../publisher/own-tasks";

@@ -1,5 +1,5 @@
 import "./publisher.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { announcements, startPublisherAnnouncements, violations } from "./announcements";
 import { barredMemberActions, barredMembers } from "./barred-members";
 import { startFloatingButtons } from "./floating-buttons";

@@ -1,8 +1,8 @@
 import { BARRED_DAYS } from "../../rules/deadlines";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { refresh, remote } from "../backend/remote";
-import { writeOrCheck } from "../backend/unkeyed-writes";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { refresh, remote } from "../client/remote";
+import { writeOrCheck } from "../client/unkeyed-writes";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { whenRead } from "../shell/lists";

@@ -1,6 +1,6 @@
 import { CORRECTIONS_IN_WORDS } from "../../rules/applications";
 import { yuan } from "../../rules/money";
-import { refresh } from "../backend/remote";
+import { refresh } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { dotted } from "../shell/dotted";

@@ -1,5 +1,5 @@
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
 import { html, type Markup } from "../common/markup";
 
 /** What the overview and the data view are drawn from: the sums, a line for each task, the last operations. */

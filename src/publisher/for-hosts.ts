@@ -1,7 +1,7 @@
 import { endObstacles, undecidedCount } from "../../rules/task-states";
-import { api } from "../backend/api";
-import { SEED_VERSION } from "../backend/demonstration";
-import { refresh, remote } from "../backend/remote";
+import { api } from "../client/api";
+import { SEED_VERSION } from "../client/demonstration";
+import { refresh, remote } from "../client/remote";
 import { copyOf } from "../common/copy-of";
 import { serverNow } from "../common/server-time";
 import { tellHost } from "../host/host-hooks";

@@ -12,10 +12,10 @@ import {
   unitRewardCents,
 } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
-import { membershipPlans } from "../backend/account";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { refresh } from "../backend/remote";
+import { membershipPlans } from "../client/account";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dialogButtons, typedInDialog } from "../shell/dialog";

@@ -1,7 +1,7 @@
 import type { TaskStatus } from "../../contract/tasks";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { refresh } from "../backend/remote";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { refresh } from "../client/remote";
 import { byId, closest, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { onSearch } from "../common/search-field";

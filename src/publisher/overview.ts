@@ -3,7 +3,7 @@ import { isQuickReviewTime } from "../../rules/deadlines";
 import { unusedFunds, yuan } from "../../rules/money";
 import { unitRewardCents } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
-import { refresh } from "../backend/remote";
+import { refresh } from "../client/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";

@@ -1,7 +1,7 @@
 import type { OwnTask, ServerTask, TaskStatus } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
-import { api } from "../backend/api";
-import { type Remote, remote } from "../backend/remote";
+import { api } from "../client/api";
+import { type Remote, remote } from "../client/remote";
 import { closest } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";

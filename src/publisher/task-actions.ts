@@ -1,8 +1,8 @@
 import type { OwnTask } from "../../contract/tasks";
 import { yuan } from "../../rules/money";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { holds, writeOrCheck } from "../backend/unkeyed-writes";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { byId, onInside } from "../common/dom";
 import { closeDialog, shownDialog, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";

@@ -3,7 +3,7 @@ import { addHours, HOURS_WITHOUT_SIGN_UPS, isAhead, QUICK_REVIEW_TIME } from "..
 import { unusedFunds, yuan } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
-import { refresh } from "../backend/remote";
+import { refresh } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";

@@ -1,9 +1,9 @@
 import type { OwnTask } from "../../contract/tasks";
-import { ownCommerce } from "../backend/account";
-import type { Sent } from "../backend/api";
-import { isRefusal } from "../backend/api-error";
-import { keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
+import { ownCommerce } from "../client/account";
+import type { Sent } from "../client/api";
+import { isRefusal } from "../client/api-error";
+import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { closeDialog, shownDialog } from "../shell/dialog";
 import { readShownViews } from "../shell/views";
 import { ownTaskCounts } from "../tasks/own-task-counts";

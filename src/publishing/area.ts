@@ -1,5 +1,5 @@
 import "./publishing.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { whenPublisherRechargeEnds } from "../wallet/publisher-recharge";
 import { startFaults } from "./faults";
 import { forHosts } from "./for-hosts";

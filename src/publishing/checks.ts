@@ -1,6 +1,6 @@
 import { taskLimits } from "../../contract/choices";
 import { basicsFault, NO_SCREENSHOT_STEP, publishingFault } from "../../rules/publishing-checks";
-import { isRefusal } from "../backend/api-error";
+import { isRefusal } from "../client/api-error";
 import { bodyOf, type PublishForm } from "./form";
 
 export interface Fault {

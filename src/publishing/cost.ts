@@ -1,7 +1,7 @@
 import { byRank } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { type Charge, slotsCharge } from "../../rules/task-charges";
-import { benefitsInForce, membershipPlans, ownCommerce } from "../backend/account";
+import { benefitsInForce, membershipPlans, ownCommerce } from "../client/account";
 import { activePlan, activePlanId, activePlanName } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
 import { balanceText } from "../wallet/wallet";

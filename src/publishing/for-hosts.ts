@@ -1,6 +1,6 @@
 import { taskCategories } from "../../contract/choices";
 import type { StepDetail } from "../../contract/tasks";
-import { isRefusal } from "../backend/api-error";
+import { isRefusal } from "../client/api-error";
 import { taskForHost } from "../publisher/host-records";
 import { openMyTasks } from "../publisher/my-tasks";
 import { publisherPage } from "../publisher/publisher-page";

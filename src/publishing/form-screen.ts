@@ -1,5 +1,5 @@
-import { membershipPlans, ownCommerce } from "../backend/account";
-import { refresh } from "../backend/remote";
+import { membershipPlans, ownCommerce } from "../client/account";
+import { refresh } from "../client/remote";
 import { byId, closest, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";

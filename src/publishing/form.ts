@@ -4,7 +4,7 @@ import type { Device, OwnTask, StepDetail } from "../../contract/tasks";
 import { yuanText } from "../../rules/money";
 import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
-import { requestKey } from "../backend/keyed-writes";
+import { requestKey } from "../client/keyed-writes";
 import { randomHex } from "../common/random-hex";
 import { plainAmount } from "../common/typed-amounts";
 

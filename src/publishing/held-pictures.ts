@@ -1,4 +1,4 @@
-import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { dropDraft, keepDraft, readDrafts } from "../client/drafts";
 import { randomHex } from "../common/random-hex";
 import { dataUrlOf } from "../shell/pictures";
 

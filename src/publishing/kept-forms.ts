@@ -1,5 +1,5 @@
-import { ownUserId } from "../backend/account";
-import { dropDraft, keepDraft, readDrafts } from "../backend/drafts";
+import { ownUserId } from "../client/account";
+import { dropDraft, keepDraft, readDrafts } from "../client/drafts";
 import { store } from "../common/storage";
 import { redraw } from "../shell/redraw";
 import { newForm, type PublishForm } from "./form";

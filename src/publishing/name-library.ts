@@ -1,6 +1,6 @@
 import { projectKey } from "../../rules/projects";
-import { api } from "../backend/api";
-import { refresh, remote } from "../backend/remote";
+import { api } from "../client/api";
+import { refresh, remote } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";

@@ -1,7 +1,7 @@
 import type { Id } from "../../contract/common";
 import { MICROS_PER_CENT } from "../../rules/money";
-import { profile } from "../backend/account";
-import { session } from "../backend/session";
+import { profile } from "../client/account";
+import { session } from "../client/session";
 import { activePlanId } from "../commerce/holdings";
 import { openTaskPreview } from "../detail/detail-screen";
 import { bodyOf, type PublishForm, priceCents } from "./form";

@@ -1,10 +1,10 @@
 import type { TaskBody } from "../../contract/publishing";
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
-import { api, type Sent } from "../backend/api";
-import { ApiError, isRefusal } from "../backend/api-error";
-import { requestKey, storedReply } from "../backend/keyed-writes";
-import type { OnProgress } from "../backend/progress";
+import { api, type Sent } from "../client/api";
+import { ApiError, isRefusal } from "../client/api-error";
+import { requestKey, storedReply } from "../client/keyed-writes";
+import type { OnProgress } from "../client/progress";
 import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
 import { bodyOf, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";

@@ -1,8 +1,8 @@
-import { membershipPlans, ownCommerce, profile } from "../backend/account";
-import type { Action } from "../backend/actions";
-import { isRefusal } from "../backend/api-error";
-import { askAgainSoon } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
+import { membershipPlans, ownCommerce, profile } from "../client/account";
+import type { Action } from "../client/actions";
+import { isRefusal } from "../client/api-error";
+import { askAgainSoon } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { markPlace } from "../shell/place";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";

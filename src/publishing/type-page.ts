@@ -1,7 +1,7 @@
 import { taskCategories } from "../../contract/choices";
 import type { TaskCategory } from "../../contract/common";
-import { profile } from "../backend/account";
-import { refresh } from "../backend/remote";
+import { profile } from "../client/account";
+import { refresh } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";

@@ -1,6 +1,6 @@
 import "./review.css";
 import { submissionText } from "../../rules/submissions";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { byId, onInside } from "../common/dom";
 import { publisherPage } from "../publisher/publisher-page";
 import { copyText } from "../shell/copy";

@@ -1,4 +1,4 @@
-import { isRefusal } from "../backend/api-error";
+import { isRefusal } from "../client/api-error";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";
 import { isInFront } from "../publisher/view-states";

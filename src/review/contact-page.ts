@@ -1,10 +1,10 @@
 import type { ConversationMessage } from "../../contract/conversations";
 import { hasForbiddenWord } from "../../rules/forbidden-words";
-import { api } from "../backend/api";
-import { type Remote, remote } from "../backend/remote";
 import { sendingState } from "../chat/chat-messages";
 import { outgoingOf, sendText } from "../chat/outgoing";
 import { isOwn, markSeen, readOn, shownMessages, type Thread, threadOf } from "../chat/thread";
+import { api } from "../client/api";
+import { type Remote, remote } from "../client/remote";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";

@@ -1,6 +1,6 @@
 import { REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
-import { isRefusal } from "../backend/api-error";
-import { draftPictures } from "../backend/form-drafts";
+import { isRefusal } from "../client/api-error";
+import { draftPictures } from "../client/form-drafts";
 import { byId, icon } from "../common/dom";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";

@@ -1,6 +1,6 @@
-import { api, type Sent } from "../backend/api";
-import { type KeyedWrite, keyedWrite } from "../backend/keyed-writes";
-import { refresh } from "../backend/remote";
+import { api, type Sent } from "../client/api";
+import { type KeyedWrite, keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { ownTaskSource } from "../publisher/own-tasks";
 import { readAfterWrite } from "../publisher/task-writes";
 import { closeDialog, shownDialog } from "../shell/dialog";

@@ -1,8 +1,8 @@
 import type { Id } from "../../contract/common";
-import { api } from "../backend/api";
-import { refresh } from "../backend/remote";
-import { writeOrCheck } from "../backend/unkeyed-writes";
 import { openTaskChat } from "../chat/chat-screen";
+import { api } from "../client/api";
+import { refresh } from "../client/remote";
+import { writeOrCheck } from "../client/unkeyed-writes";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
 import { barredMembers, isBarred, readmit } from "../publisher/barred-members";

@@ -1,4 +1,4 @@
-import { session } from "../backend/session";
+import { session } from "../client/session";
 import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { openProofViewer } from "./proof-viewer";

@@ -1,4 +1,4 @@
-import { fetchFile, saveFile } from "../backend/files";
+import { fetchFile, saveFile } from "../client/files";
 import { html } from "../common/markup";
 import { openDialog } from "../shell/dialog";
 import { redraw } from "../shell/redraw";

@@ -1,5 +1,5 @@
-import { api } from "../backend/api";
-import { fetchFile } from "../backend/files";
+import { api } from "../client/api";
+import { fetchFile } from "../client/files";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { redraw } from "../shell/redraw";

@@ -1,5 +1,5 @@
 import { submissionText } from "../../rules/submissions";
-import { type Remote, refresh, remote } from "../backend/remote";
+import { type Remote, refresh, remote } from "../client/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";

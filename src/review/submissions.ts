@@ -1,7 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { OwnTask } from "../../contract/tasks";
-import { api, type ReplyOf } from "../backend/api";
-import { type Paged, paged } from "../backend/paged";
+import { api, type ReplyOf } from "../client/api";
+import { type Paged, paged } from "../client/paged";
 
 /** A sign-up as its task's publisher sees it */
 export type Submission = ServerApplication;

@@ -1,7 +1,7 @@
 import type { ContentItem } from "../../contract/content";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { refresh } from "../backend/remote";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { refresh } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";

@@ -1,5 +1,5 @@
 import "./settings.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { startAgreements } from "./agreements-view";
 import { applyLargeFont } from "./display";
 import { emptyForms } from "./parts";

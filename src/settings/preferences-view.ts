@@ -1,8 +1,8 @@
 import type { NotificationPreferences } from "../../contract/account";
 import { defaultPreferences, quietHoursFault } from "../../rules/preferences";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
-import { holds, writeOrCheck } from "../backend/unkeyed-writes";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
+import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { byId, fieldOf, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";

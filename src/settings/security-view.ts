@@ -1,11 +1,11 @@
 import type { LoginSession } from "../../contract/account";
 import { LONGEST_PASSWORD, SHORTEST_PASSWORD } from "../../contract/choices";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { ApiError, isRefusal } from "../backend/api-error";
-import { refresh, remote } from "../backend/remote";
-import { saveSession, session, whilePasswordChanges } from "../backend/session";
-import { writeOrCheck } from "../backend/unkeyed-writes";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { ApiError, isRefusal } from "../client/api-error";
+import { refresh, remote } from "../client/remote";
+import { saveSession, session, whilePasswordChanges } from "../client/session";
+import { writeOrCheck } from "../client/unkeyed-writes";
 import { fieldOf } from "../common/dom";
 import { html } from "../common/markup";
 import { secondText } from "../common/time-text";

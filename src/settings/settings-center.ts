@@ -1,5 +1,5 @@
-import { profile } from "../backend/account";
-import { session } from "../backend/session";
+import { profile } from "../client/account";
+import { session } from "../client/session";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { openEntry } from "../shell/entries";

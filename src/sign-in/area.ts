@@ -1,5 +1,5 @@
 import "./sign-in.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";

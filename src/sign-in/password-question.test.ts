@@ -2,9 +2,9 @@
 import { readFileSync } from "node:fs";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
-import { api } from "../backend/api";
-import { keyedWrite } from "../backend/keyed-writes";
-import { saveSession } from "../backend/session";
+import { api } from "../client/api";
+import { keyedWrite } from "../client/keyed-writes";
+import { saveSession } from "../client/session";
 import { html } from "../common/markup";
 import { closeDialog, openDialog, shownDialog, startDialogs } from "../shell/dialog";
 import { markPlace } from "../shell/place";

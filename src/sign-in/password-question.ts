@@ -1,6 +1,6 @@
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { whenPasswordIsNeeded } from "../backend/session";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { whenPasswordIsNeeded } from "../client/session";
 import { byId, fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { passwordField } from "../settings/parts";

@@ -1,8 +1,8 @@
 import { SHORTEST_PASSWORD } from "../../contract/choices";
 import { isPhone } from "../../rules/phones";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { saveSession, session } from "../backend/session";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { saveSession, session } from "../client/session";
 import { byId, fieldOf, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { closeLayer, openLayer } from "../shell/layers";

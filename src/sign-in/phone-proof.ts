@@ -1,7 +1,7 @@
 import { isPhone } from "../../rules/phones";
-import { api } from "../backend/api";
-import { ApiError } from "../backend/api-error";
-import { smsProof } from "../backend/sms-proof";
+import { api } from "../client/api";
+import { ApiError } from "../client/api-error";
+import { smsProof } from "../client/sms-proof";
 import { statusMessage } from "../common/problem";
 
 /** A form with the fields `phone`, `captchaCode` and `smsCode`. */

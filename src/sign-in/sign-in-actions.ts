@@ -1,12 +1,12 @@
 import type { AuthSession } from "../../contract/account";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import { isPhone } from "../../rules/phones";
-import type { Action } from "../backend/actions";
-import { api } from "../backend/api";
-import { ApiError } from "../backend/api-error";
-import { dropOwnDrafts } from "../backend/drafts";
-import { saveSession, session } from "../backend/session";
-import { forgetUser, syncAll, syncPublic } from "../backend/synchronise";
+import type { Action } from "../client/actions";
+import { api } from "../client/api";
+import { ApiError } from "../client/api-error";
+import { dropOwnDrafts } from "../client/drafts";
+import { saveSession, session } from "../client/session";
+import { forgetUser, syncAll, syncPublic } from "../client/synchronise";
 import { statusMessage } from "../common/problem";
 import { notify } from "../shell/toast";
 import {

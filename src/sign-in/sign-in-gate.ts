@@ -1,4 +1,4 @@
-import { whenSignInIsNeeded } from "../backend/session";
+import { whenSignInIsNeeded } from "../client/session";
 import { byId, fieldOf, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { closeLayer, openLayer } from "../shell/layers";

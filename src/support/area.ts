@@ -1,5 +1,5 @@
 import "./support.css";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { uploadForHost } from "../host/picture-upload";
 import { forgetPictures } from "./message-forms";
 import { createTicket, openFeedback, sendFeedback } from "./new-ticket";

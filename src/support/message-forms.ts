@@ -1,9 +1,9 @@
 import { MOST_ATTACHMENTS } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import type { Sent } from "../backend/api";
-import { draftPictures } from "../backend/form-drafts";
-import { keyedWrite } from "../backend/keyed-writes";
-import { uploadAs } from "../backend/uploads";
+import type { Sent } from "../client/api";
+import { draftPictures } from "../client/form-drafts";
+import { keyedWrite } from "../client/keyed-writes";
+import { uploadAs } from "../client/uploads";
 import { fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { type PictureForm, pictureForm } from "../shell/picture-form";

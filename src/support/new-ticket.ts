@@ -1,5 +1,5 @@
 import type { TicketCategory } from "../../contract/support";
-import { api } from "../backend/api";
+import { api } from "../client/api";
 import { html, type Markup } from "../common/markup";
 import { backToCenter } from "../messages/parts";
 import { markPlace } from "../shell/place";

@@ -1,7 +1,7 @@
 import type { SupportTicket } from "../../contract/support";
 import type { TicketStatus } from "../../rules/tickets";
-import { api } from "../backend/api";
-import { refresh, remote } from "../backend/remote";
+import { api } from "../client/api";
+import { refresh, remote } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";

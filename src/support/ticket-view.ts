@@ -1,7 +1,7 @@
 import type { SupportMessage, SupportTicket } from "../../contract/support";
 import { isRunning, REOPEN_DAYS } from "../../rules/tickets";
-import type { Action } from "../backend/actions";
-import { refresh } from "../backend/remote";
+import type { Action } from "../client/actions";
+import { refresh } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";

@@ -1,7 +1,7 @@
-import { api, type ReplyOf } from "../backend/api";
-import { ApiError } from "../backend/api-error";
-import { type Remote, refresh, remote } from "../backend/remote";
-import { holds, writeOrCheck } from "../backend/unkeyed-writes";
+import { api, type ReplyOf } from "../client/api";
+import { ApiError } from "../client/api-error";
+import { type Remote, refresh, remote } from "../client/remote";
+import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { notify } from "../shell/toast";
 import { sendMessage, typedIn } from "./message-forms";
 

@@ -1,7 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import { taskDisplayNo } from "../../rules/task-number";
-import { refresh } from "../backend/remote";
-import { session } from "../backend/session";
+import { refresh } from "../client/remote";
+import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
 import { applicationById, isOpen, openApplications, ownApplications } from "./applications";
 import { syncPublicTasks, syncTask, taskIndexOf } from "./tasks";

@@ -2,9 +2,9 @@ import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { isOpenStatus, openStatuses } from "../../rules/applications";
 import { payoutCents, yuanText } from "../../rules/money";
-import { memberPayoutBps } from "../backend/account";
-import { api } from "../backend/api";
-import { remote } from "../backend/remote";
+import { memberPayoutBps } from "../client/account";
+import { api } from "../client/api";
+import { remote } from "../client/remote";
 import { rememberTasks, taskById } from "./tasks";
 
 /** The worker's open sign-ups and the newest of the others. Those of long ago are counted by their tasks. */

@@ -1,6 +1,6 @@
 import { taskDisplayNo } from "../../rules/task-number";
-import type { Area } from "../backend/area";
-import { refresh } from "../backend/remote";
+import type { Area } from "../client/area";
+import { refresh } from "../client/remote";
 import { awaitNextDeadline, followEndings } from "./application-deadlines";
 import { ownApplications, readApplicationNews, whenApplicationsChange } from "./applications";
 import { setTaskDescriptions } from "./category-texts";

@@ -1,5 +1,5 @@
-import { api, type ReplyOf } from "../backend/api";
-import { remote } from "../backend/remote";
+import { api, type ReplyOf } from "../client/api";
+import { remote } from "../client/remote";
 
 type Listed = ReplyOf<"GET /publisher/tasks">;
 

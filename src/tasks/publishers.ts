@@ -1,5 +1,5 @@
 import type { ServerTask } from "../../contract/tasks";
-import { liveMembership, ownUserId } from "../backend/account";
+import { liveMembership, ownUserId } from "../client/account";
 import { html, type Markup } from "../common/markup";
 
 /** The pictures that the app carries for users without one of their own. */

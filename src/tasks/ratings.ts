@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import { taskDisplayNo } from "../../rules/task-number";
-import { ownUserId } from "../backend/account";
+import { ownUserId } from "../client/account";
 import { redraw } from "../shell/redraw";
 import { taskAt, taskIndexOf } from "./tasks";
 

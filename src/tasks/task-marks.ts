@@ -1,10 +1,10 @@
 import type { Id } from "../../contract/common";
 import type { ViewSource } from "../../contract/tasks";
-import { api } from "../backend/api";
-import { isUnanswered } from "../backend/api-error";
-import { paged } from "../backend/paged";
-import { type Remote, remote } from "../backend/remote";
-import { session } from "../backend/session";
+import { api } from "../client/api";
+import { isUnanswered } from "../client/api-error";
+import { paged } from "../client/paged";
+import { type Remote, remote } from "../client/remote";
+import { session } from "../client/session";
 import { statusMessage } from "../common/problem";
 import type { Tab } from "../shell/tabs";
 import { currentTab } from "../shell/tabs";

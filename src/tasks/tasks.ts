@@ -1,11 +1,11 @@
 import type { Query } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
-import { ownUserId } from "../backend/account";
-import { api } from "../backend/api";
-import { isRefusal } from "../backend/api-error";
-import { paged } from "../backend/paged";
-import { refresh } from "../backend/remote";
+import { ownUserId } from "../client/account";
+import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
+import { paged } from "../client/paged";
+import { refresh } from "../client/remote";
 import { serverNow } from "../common/server-time";
 import { redraw } from "../shell/redraw";
 

@@ -1,7 +1,7 @@
 import "./wallet.css";
-import { api } from "../backend/api";
-import type { Area } from "../backend/area";
-import { refresh, remote } from "../backend/remote";
+import { api } from "../client/api";
+import type { Area } from "../client/area";
+import { refresh, remote } from "../client/remote";
 import { currentTab } from "../shell/tabs";
 import { ledgerForHosts } from "./for-hosts";
 import { openIncome } from "./income-view";

@@ -1,6 +1,6 @@
 import { yuanText } from "../../rules/money";
-import { invite } from "../backend/invitation";
-import { refresh } from "../backend/remote";
+import { invite } from "../client/invitation";
+import { refresh } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { localDayKey } from "../common/time-text";
 import { openService } from "../shell/service-page";

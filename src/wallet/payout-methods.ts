@@ -1,5 +1,5 @@
-import { profile } from "../backend/account";
-import { bindings } from "../backend/payout-bindings";
+import { profile } from "../client/account";
+import { bindings } from "../client/payout-bindings";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";

@@ -1,9 +1,9 @@
 import type { WalletType } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
-import { profile } from "../backend/account";
-import { settleDoubts } from "../backend/keyed-writes";
-import { bindings } from "../backend/payout-bindings";
-import { refresh } from "../backend/remote";
+import { profile } from "../client/account";
+import { settleDoubts } from "../client/keyed-writes";
+import { bindings } from "../client/payout-bindings";
+import { refresh } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { wholeYuan } from "../common/typed-amounts";
 import { openEntry } from "../shell/entries";

@@ -1,8 +1,8 @@
 import type { WalletType } from "../../contract/wallet";
 import { yuanText } from "../../rules/money";
-import { api } from "../backend/api";
-import { paged } from "../backend/paged";
-import { remote } from "../backend/remote";
+import { api } from "../client/api";
+import { paged } from "../client/paged";
+import { remote } from "../client/remote";
 import { longList } from "../shell/long-list";
 
 /** The balances and the income sums */

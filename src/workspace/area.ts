@@ -1,6 +1,6 @@
 import "./workspace.css";
 import type { OwnTask } from "../../contract/tasks";
-import type { Area } from "../backend/area";
+import type { Area } from "../client/area";
 import { byId, onInside } from "../common/dom";
 import { openTaskPreview } from "../detail/detail-screen";
 import { ownTask, taskOf } from "../publisher/own-tasks";

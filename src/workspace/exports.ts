@@ -1,9 +1,9 @@
 import { EXPORT_HOURS } from "../../contract/choices";
 import type { ApplicationExport } from "../../contract/exports";
-import { api, apiBase } from "../backend/api";
-import { fetchFile, saveFile } from "../backend/files";
-import { keyedWrite } from "../backend/keyed-writes";
-import { session } from "../backend/session";
+import { api, apiBase } from "../client/api";
+import { fetchFile, saveFile } from "../client/files";
+import { keyedWrite } from "../client/keyed-writes";
+import { session } from "../client/session";
 import { buildWorkbook } from "./own-workbook";
 
 export async function createExport({

@@ -8,7 +8,7 @@ import {
 } from "../../rules/workbook/order-table";
 import { WORKBOOK_TYPE } from "../../rules/workbook/package-parts";
 import { type Picture, type Row, workbookOf } from "../../rules/workbook/workbook";
-import { isRefusal } from "../backend/api-error";
+import { isRefusal } from "../client/api-error";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/host-records";
 import { readOwnTask } from "../publisher/own-tasks";

@@ -1,10 +1,10 @@
 import { recommendationDays } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
-import { ownCommerce } from "../backend/account";
-import { api } from "../backend/api";
-import { refresh } from "../backend/remote";
-import { writeOrCheck } from "../backend/unkeyed-writes";
+import { ownCommerce } from "../client/account";
+import { api } from "../client/api";
+import { refresh } from "../client/remote";
+import { writeOrCheck } from "../client/unkeyed-writes";
 import { stockOf } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";

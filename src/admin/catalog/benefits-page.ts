@@ -1,7 +1,7 @@
-import { membershipPlans } from "../../backend/account";
-import type { Action } from "../../backend/actions";
-import { api, type ReplyOf } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
+import { membershipPlans } from "../../client/account";
+import type { Action } from "../../client/actions";
+import { api, type ReplyOf } from "../../client/api";
+import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { fieldsOf, readAfterSaving, readAgainIfRefused, saveButton, wholeNumber } from "../frame/editors";

@@ -1,9 +1,9 @@
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
 import { yuanText } from "../../../rules/money";
-import type { Action } from "../../backend/actions";
-import { api, type ReplyOf } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
+import type { Action } from "../../client/actions";
+import { api, type ReplyOf } from "../../client/api";
+import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";

@@ -1,5 +1,5 @@
 import type { CatalogType } from "../../../contract/admin/catalog";
-import { api, type ReplyOf } from "../../backend/api";
+import { api, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { openDrawer } from "../frame/drawer";
 import { dateAndTime, type fieldsOf } from "../frame/editors";

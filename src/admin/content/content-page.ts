@@ -1,7 +1,7 @@
 import type { AdminContent } from "../../../contract/admin/content";
-import type { Action } from "../../backend/actions";
-import { api, type QueryOf } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
+import type { Action } from "../../client/actions";
+import { api, type QueryOf } from "../../client/api";
+import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";

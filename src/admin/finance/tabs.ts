@@ -1,6 +1,6 @@
 import type { Period } from "../../../contract/admin/lists";
 import { taskDisplayNo } from "../../../rules/task-number";
-import { api, type ReplyOf } from "../../backend/api";
+import { api, type ReplyOf } from "../../client/api";
 import { html, type Markup } from "../../common/markup";
 import { dotted } from "../../shell/dotted";
 import { exactCents, exactMicros, periodOf, userLine } from "../frame/exact-texts";

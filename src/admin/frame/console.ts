@@ -1,4 +1,4 @@
-import { session } from "../../backend/session";
+import { session } from "../../client/session";
 import { byId, icon, isShown, onInside } from "../../common/dom";
 import { draw, setAside } from "../../common/draw";
 import { html } from "../../common/markup";

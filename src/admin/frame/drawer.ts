@@ -1,4 +1,4 @@
-import { type Remote, refresh, remote } from "../../backend/remote";
+import { type Remote, refresh, remote } from "../../client/remote";
 import { byId, icon } from "../../common/dom";
 import { draw, setAside } from "../../common/draw";
 import { html, type MarkupValue } from "../../common/markup";

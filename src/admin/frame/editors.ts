@@ -1,7 +1,7 @@
-import { isRefusal } from "../../backend/api-error";
-import { forgetTyped, isBegun } from "../../backend/form-drafts";
-import { refresh } from "../../backend/remote";
-import { syncAll } from "../../backend/synchronise";
+import { isRefusal } from "../../client/api-error";
+import { forgetTyped, isBegun } from "../../client/form-drafts";
+import { refresh } from "../../client/remote";
+import { syncAll } from "../../client/synchronise";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { redraw } from "../../shell/redraw";
 import { field, options } from "./forms";

@@ -1,6 +1,6 @@
-import { ownUserId } from "../../backend/account";
-import { isServerUp } from "../../backend/api";
-import { type Remote, refresh, remote } from "../../backend/remote";
+import { ownUserId } from "../../client/account";
+import { isServerUp } from "../../client/api";
+import { type Remote, refresh, remote } from "../../client/remote";
 import { byId, icon, show } from "../../common/dom";
 import { draw, setAside } from "../../common/draw";
 import { html, type Markup, type MarkupValue } from "../../common/markup";

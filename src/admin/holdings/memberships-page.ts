@@ -1,9 +1,9 @@
 import type { MembershipPlan } from "../../../contract/commerce";
-import { membershipPlans, ownCommerce } from "../../backend/account";
-import type { Action } from "../../backend/actions";
-import { api, type QueryOf, type ReplyOf } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
-import { refresh } from "../../backend/remote";
+import { membershipPlans, ownCommerce } from "../../client/account";
+import type { Action } from "../../client/actions";
+import { api, type QueryOf, type ReplyOf } from "../../client/api";
+import { keyedWrite } from "../../client/keyed-writes";
+import { refresh } from "../../client/remote";
 import { html, type Markup } from "../../common/markup";
 import { redraw, redrawNow } from "../../shell/redraw";
 import { notify } from "../../shell/toast";

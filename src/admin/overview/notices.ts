@@ -1,9 +1,9 @@
 import type { Notification } from "../../../contract/notifications";
-import { ownUserId } from "../../backend/account";
-import type { Action } from "../../backend/actions";
-import { api, type QueryOf } from "../../backend/api";
-import { paged } from "../../backend/paged";
-import { refresh, remote } from "../../backend/remote";
+import { ownUserId } from "../../client/account";
+import type { Action } from "../../client/actions";
+import { api, type QueryOf } from "../../client/api";
+import { paged } from "../../client/paged";
+import { refresh, remote } from "../../client/remote";
 import { byId } from "../../common/dom";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";

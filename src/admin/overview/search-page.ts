@@ -1,4 +1,4 @@
-import { api } from "../../backend/api";
+import { api } from "../../client/api";
 import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
 import { textsOf } from "../frame/forms";

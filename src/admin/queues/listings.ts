@@ -1,6 +1,6 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
-import type { Action } from "../../backend/actions";
-import { api, type ReplyOf } from "../../backend/api";
+import type { Action } from "../../client/actions";
+import { api, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { consoleElement } from "../frame/console";

@@ -1,6 +1,6 @@
 import type { AdminUser } from "../../../contract/admin/users";
-import { api } from "../../backend/api";
-import { refresh, remote } from "../../backend/remote";
+import { api } from "../../client/api";
+import { refresh, remote } from "../../client/remote";
 import { byId } from "../../common/dom";
 import { html, type MarkupValue } from "../../common/markup";
 import { whenRead } from "../../shell/lists";

@@ -1,6 +1,6 @@
-import { api, type Sent } from "../../backend/api";
-import { type KeyedWrite, keyedWrite } from "../../backend/keyed-writes";
-import { type Remote, refresh, remote } from "../../backend/remote";
+import { api, type Sent } from "../../client/api";
+import { type KeyedWrite, keyedWrite } from "../../client/keyed-writes";
+import { type Remote, refresh, remote } from "../../client/remote";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { cardHead } from "../frame/parts";

@@ -1,8 +1,8 @@
 import type { ViolationSubmission } from "../../../contract/violations";
 import { taskDisplayNo } from "../../../rules/task-number";
-import type { Action } from "../../backend/actions";
-import { api, type ReplyOf } from "../../backend/api";
-import { refresh } from "../../backend/remote";
+import type { Action } from "../../client/actions";
+import { api, type ReplyOf } from "../../client/api";
+import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
 import { caseTexts } from "../../publisher/violation";
 import { dotted } from "../../shell/dotted";

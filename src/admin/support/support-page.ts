@@ -1,6 +1,6 @@
 import type { AdminTicket } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
-import { api, type QueryOf } from "../../backend/api";
+import { api, type QueryOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { categoryTexts, priorityTexts } from "../../support/texts";
 import { userText } from "../frame/exact-texts";

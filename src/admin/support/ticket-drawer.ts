@@ -1,9 +1,9 @@
 import type { SupportMessage } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
-import type { Action } from "../../backend/actions";
-import { api, type ReplyOf, type Sent } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
-import { refresh } from "../../backend/remote";
+import type { Action } from "../../client/actions";
+import { api, type ReplyOf, type Sent } from "../../client/api";
+import { keyedWrite } from "../../client/keyed-writes";
+import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { categoryTexts, priorityTexts } from "../../support/texts";

@@ -1,4 +1,4 @@
-import { api, type QueryOf, type ReplyOf } from "../../backend/api";
+import { api, type QueryOf, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
 import { openDrawer } from "../frame/drawer";

@@ -1,6 +1,6 @@
 import type { SystemSettings } from "../../../contract/account";
 import type { Switch } from "../../../rules/switches";
-import type { ReplyOf } from "../../backend/api";
+import type { ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { fieldsOf, saveButton } from "../frame/editors";
 import { textsOf } from "../frame/forms";

@@ -1,8 +1,8 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
-import type { Action } from "../../backend/actions";
-import { api, type ReplyOf, syncSystemSettings } from "../../backend/api";
-import { ApiError, isRefusal } from "../../backend/api-error";
-import { keyedWrite } from "../../backend/keyed-writes";
+import type { Action } from "../../client/actions";
+import { api, type ReplyOf, syncSystemSettings } from "../../client/api";
+import { ApiError, isRefusal } from "../../client/api-error";
+import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { notify } from "../../shell/toast";

@@ -1,5 +1,5 @@
-import { api, type ReplyOf } from "../../backend/api";
-import { ApiError } from "../../backend/api-error";
+import { api, type ReplyOf } from "../../client/api";
+import { ApiError } from "../../client/api-error";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { onConsole } from "../frame/console";

@@ -1,5 +1,5 @@
 import { yuan } from "../../../rules/money";
-import { api, type ReplyOf } from "../../backend/api";
+import { api, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";

@@ -2,7 +2,7 @@ import type { AdminTask } from "../../../contract/admin/tasks";
 import type { TaskStatus } from "../../../contract/tasks";
 import { yuan } from "../../../rules/money";
 import { taskDisplayNo } from "../../../rules/task-number";
-import { api, type QueryOf } from "../../backend/api";
+import { api, type QueryOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";

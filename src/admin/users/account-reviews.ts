@@ -1,6 +1,6 @@
-import type { Action } from "../../backend/actions";
-import { api } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
+import type { Action } from "../../client/actions";
+import { api } from "../../client/api";
+import { keyedWrite } from "../../client/keyed-writes";
 import { notify } from "../../shell/toast";
 import { readAgainIfRefused } from "../frame/editors";
 import { answerTo, withConcern } from "../frame/questions";

@@ -1,9 +1,9 @@
 import type { Disposition } from "../../../contract/admin/users";
 import { dispositions } from "../../../contract/choices";
 import type { Id } from "../../../contract/common";
-import type { Action } from "../../backend/actions";
-import { api } from "../../backend/api";
-import { keyedWrite } from "../../backend/keyed-writes";
+import type { Action } from "../../client/actions";
+import { api } from "../../client/api";
+import { keyedWrite } from "../../client/keyed-writes";
 import { html, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";

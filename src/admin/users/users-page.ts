@@ -1,5 +1,5 @@
 import type { AdminUser } from "../../../contract/admin/users";
-import { api, type QueryOf, type ReplyOf } from "../../backend/api";
+import { api, type QueryOf, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
