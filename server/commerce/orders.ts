@@ -12,7 +12,7 @@ import { isDowngrade, lockMembership } from "../holdings/memberships";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
-import { payFromBounty } from "../records/bounty";
+import { payFromBounty } from "../ledger/bounty";
 import { configuration } from "../records/configuration";
 import { deliver, giveUpOrders } from "./delivery";
 import { openPayment } from "./payments";

@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import { drizzle } from "drizzle-orm/node-postgres";
 import { migrate } from "drizzle-orm/node-postgres/migrator";
 import pg from "pg";
-import { advisoryLocks } from "./locks";
+import { advisoryLocks } from "./advisory-locks";
 import * as schema from "./schema";
 
 export type Database = ReturnType<typeof openDatabase>["db"];

@@ -32,20 +32,6 @@ import { memberships, wallets } from "./schema";
  * "No key update" leaves other writes free to store rows that only refer to the locked one.
  */
 
-/**
- * The locks that belong to no row. A key keeps its number: while a release is being replaced, the instances of both
- * must wait for each other.
- */
-export const advisoryLocks = {
-  migrating: 7_264_001,
-  fillingSample: 7_264_002,
-  /** Taken together with the month as a second number. */
-  month: 7_264_003,
-  tidyingBoards: 7_264_004,
-  deletingAccount: 7_264_010,
-  bindingInviter: 7_264_020,
-};
-
 /** A user's membership row stands for the stock of promotion tools too. */
 export function lockMemberships(tx: Tx, userIds: Id<"user">[]) {
   return tx

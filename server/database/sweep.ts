@@ -1,6 +1,7 @@
 import type { Database, Tx } from "./connection";
 import { inTransaction } from "./connection";
 import { tellFault } from "./faults";
+import { inPortions } from "./portions";
 
 /** Applies what has come due. Any number of processes may do it at once, and running it again changes nothing. */
 export type Sweep = (db: Database) => Promise<void>;
@@ -41,8 +42,7 @@ export async function inChunks<RecordId extends string>(
   apply: (tx: Tx, ids: RecordId[]) => Promise<unknown> | undefined,
   size = 200,
 ) {
-  for (let start = 0; start < due.length; start += size) {
-    const chunk = due.slice(start, start + size);
+  for (const chunk of inPortions(due, size)) {
     const ids = chunk.map(({ id }) => id);
     await inTransaction(db, async (tx) => apply(tx, ids)).catch((error) =>
       ids.length > 1 ? inChunks(db, chunk, apply, 1) : tellFault(`deadline of ${ids[0]}`, error),

@@ -4,6 +4,7 @@ import type { Id } from "../../contract/common";
 import { chinaMonth } from "../../rules/china-time";
 import { GAME_CATEGORY, QUALIFYING_INCOME_CENTS, taskCommissions } from "../../rules/growth";
 import type { Tx } from "../database/connection";
+import { inPortions } from "../database/portions";
 import { applications, type Order, sessions } from "../database/schema";
 import { earnByPublishing, earningRows, type Invited, readInvited } from "./earnings";
 import { updateEligibility } from "./eligibility";
@@ -37,12 +38,6 @@ export async function onSharedDevices(tx: Tx, orders: Order[]): Promise<Set<Id<"
     )
     .where(inArray(applications.id, ids));
   return new Set(rows.map(({ id }) => id));
-}
-
-/** PostgreSQL takes 65,535 parameters a statement, and the rows of a few thousand approvals have more. */
-export function inPortions<Item>(items: Item[], size = 500): Item[][] {
-  const length = Math.ceil(items.length / size);
-  return Array.from({ length }, (_, position) => items.slice(position * size, (position + 1) * size));
 }
 
 /** All that follows from payouts which are in the ledger: the boards, commissions, and friends who qualify. */

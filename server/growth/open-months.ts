@@ -1,8 +1,8 @@
 import { eq, sql } from "drizzle-orm";
 import { chinaMonth } from "../../rules/china-time";
 import { clock } from "../base/clock";
+import { advisoryLocks } from "../database/advisory-locks";
 import { type Database, only, type Tx } from "../database/connection";
-import { advisoryLocks } from "../database/locks";
 import { closedMonths } from "../database/schema";
 
 /*

@@ -5,9 +5,9 @@ import { chinaMonth } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import { leastRanked } from "../../rules/growth";
 import { clock } from "../base/clock";
+import { advisoryLocks } from "../database/advisory-locks";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { advisoryLocks } from "../database/locks";
 import { type Board, rankings, rankMarks, users } from "../database/schema";
 
 /*

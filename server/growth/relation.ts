@@ -3,9 +3,9 @@ import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
 import type { InviteProgramState, InviteRelation } from "../../contract/invites";
 import { clock } from "../base/clock";
+import { advisoryLocks } from "../database/advisory-locks";
 import type { Database } from "../database/connection";
 import { only, type Tx } from "../database/connection";
-import { advisoryLocks } from "../database/locks";
 import { caseStatements, cases, inviteRelations, users } from "../database/schema";
 
 type AsFriend = Pick<InviteProgramState, "invitation" | "commissionEligibility" | "inviter">;

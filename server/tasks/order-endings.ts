@@ -6,6 +6,7 @@ import { afterApproval, afterClosing, isCompleted } from "../../rules/task-books
 import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
 import { lockMemberships, lockWallets } from "../database/locks";
+import { inPortions } from "../database/portions";
 import {
   type Application,
   applications,
@@ -15,7 +16,7 @@ import {
   tasks,
   users,
 } from "../database/schema";
-import { type Approval, countApprovals, inPortions, onSharedDevices } from "../growth/approvals";
+import { type Approval, countApprovals, onSharedDevices } from "../growth/approvals";
 import { move } from "../ledger/move";
 import { record, taskOperation } from "../records/audit";
 import { notifyUsers, quoted } from "../records/notices";

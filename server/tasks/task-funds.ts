@@ -7,8 +7,8 @@ import { Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, revenue, type Task, tasks } from "../database/schema";
 import type { SignedInUser } from "../http/asked";
+import { payFromBounty } from "../ledger/bounty";
 import { move } from "../ledger/move";
-import { payFromBounty } from "../records/bounty";
 import { updateCase } from "../records/cases";
 
 interface Payment {

@@ -1,4 +1,4 @@
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { openTask } from "../detail/open-task";
 import { reportChat } from "./chat-report-screen";
 import { openTaskChat, sendTyped } from "./chat-screen";

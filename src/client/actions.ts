@@ -5,17 +5,8 @@ import { drawsItself } from "../shell/redraw";
 import { secondTapCatcher } from "../shell/second-tap";
 import { notify } from "../shell/toast";
 import { isUnanswered } from "./api-error";
+import type { Action } from "./area";
 import { readAnew } from "./synchronise";
-
-/** A control that changes something on the server. */
-export interface Action {
-  /** Selector of the control; for a `submit` that of the form. */
-  control: string;
-  on?: "click" | "submit" | "change";
-  /** When this gives false, the row is skipped and the event goes on to the screen. */
-  when?: (control: HTMLElement) => boolean;
-  run: (control: HTMLElement) => unknown;
-}
 
 let table: Action[] = [];
 

@@ -1,5 +1,4 @@
 import type { Entries } from "../shell/entries";
-import type { Action } from "./actions";
 
 /** What a folder of the app registers in `main.ts`. Its `.html` files are included in the page automatically. */
 export interface Area {
@@ -21,4 +20,14 @@ export interface Area {
   host?: Record<string, unknown>;
   /** Its part of what hosts read as the platform's state */
   hostState?: () => Record<string, unknown>;
+}
+
+/** A control that changes something on the server. */
+export interface Action {
+  /** Selector of the control; for a `submit` that of the form. */
+  control: string;
+  on?: "click" | "submit" | "change";
+  /** When this gives false, the row is skipped and the event goes on to the screen. */
+  when?: (control: HTMLElement) => boolean;
+  run: (control: HTMLElement) => unknown;
 }

@@ -13,7 +13,7 @@ import { maskAccount } from "../../rules/masks";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
-import { proofAddress } from "../review/proofs";
+import { proofAddress } from "../publisher/proofs";
 import { isDoneProject, isOpen } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";

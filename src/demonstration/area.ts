@@ -1,6 +1,6 @@
 import type { Area } from "../client/area";
 import { addAnswers } from "../client/demonstration";
-import { groupNames, submissionList } from "../review/submissions";
+import { groupNames, submissionList } from "../publisher/submissions";
 import { accountAnswers, signInSampleUser } from "./account";
 import { applicationAnswers, showKeptRatings } from "./applications";
 import { chatActions, chatAnswers } from "./chat";

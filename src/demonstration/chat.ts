@@ -14,7 +14,7 @@ import type { ServerTask } from "../../contract/tasks";
 import { addHours } from "../../rules/deadlines";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { readOn, threadOf as shownThread } from "../chat/thread";
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { textOf } from "../personal/personal-actions";

@@ -1,7 +1,7 @@
 import type { DiscoverPost, LikePost, ListPosts, ReadPost } from "../../contract/discover";
 import type { Reply } from "../../contract/endpoint";
 import { articles } from "../../server/starting-data/discover";
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { refusal, type SimulatedRequest } from "../client/demonstration";
 import { showToast } from "../shell/toast";
 import { hoursAgo } from "./hours-ago";

@@ -1,5 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { html } from "../common/markup";
 import { confirmButton } from "../publisher/parts";
 import { changeStatus } from "../publisher/task-actions";

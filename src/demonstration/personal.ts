@@ -2,7 +2,7 @@ import type { CreateCaptcha } from "../../contract/account";
 import type { Reply } from "../../contract/endpoint";
 import { maskAccount } from "../../rules/masks";
 import { isPhone } from "../../rules/phones";
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { newId } from "../client/demonstration";
 import { readPerson, textOf } from "../personal/personal-actions";
 import { personalPage } from "../personal/personal-screen";

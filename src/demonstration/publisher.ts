@@ -1,7 +1,4 @@
 import type { ServerApplication } from "../../contract/applications";
-import type { Reply } from "../../contract/endpoint";
-import type { TaskOperation } from "../../contract/publisher";
-import type { ListBarredMembers } from "../../contract/stores";
 import type { OwnTask } from "../../contract/tasks";
 import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/applications";
 import { addHours, HOURS_WITHOUT_SIGN_UPS, RESUBMIT_HOURS } from "../../rules/deadlines";
@@ -16,17 +13,8 @@ import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { advance } from "./application-steps";
 import { moveStock } from "./commerce";
-import { fillSamplePublisher, newOwnTask } from "./sample-publisher";
+import { fillSamplePublisher, newOwnTask, type Published } from "./sample-publisher";
 import { payFromBounty, worded } from "./wallet";
-
-/** What the sample user has published, and what others have done with it. Every list has the newest first. */
-export interface Published {
-  demoSeedVersion: typeof SEED_VERSION;
-  tasks: OwnTask[];
-  submissions: ServerApplication[];
-  blacklist: Reply<typeof ListBarredMembers>["items"];
-  operations: (TaskOperation & { taskId: string })[];
-}
 
 const KEY = "korvel-publisher-system-v1";
 const LOG_LINES = 100;

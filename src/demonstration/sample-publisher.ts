@@ -1,15 +1,27 @@
+import type { ServerApplication } from "../../contract/applications";
 import type { Id, TaskCategory } from "../../contract/common";
+import type { Reply } from "../../contract/endpoint";
+import type { TaskOperation } from "../../contract/publisher";
+import type { ListBarredMembers } from "../../contract/stores";
 import type { OwnTask, TaskStatus } from "../../contract/tasks";
 import { HOURS_WITHOUT_SIGN_UPS } from "../../rules/deadlines";
 import { MICROS_PER_CENT } from "../../rules/money";
 import { slotsCharge } from "../../rules/task-charges";
 import { step } from "../../server/starting-data/sample/steps";
-import { newId } from "../client/demonstration";
+import { newId, type SEED_VERSION } from "../client/demonstration";
 import { sampleUser } from "./account";
 import { hoursAgo } from "./hours-ago";
-import type { Published } from "./publisher";
 import { sampleSubmissions } from "./sample-submissions";
 import { payFromBounty } from "./wallet";
+
+/** What the sample user has published, and what others have done with it. Every list has the newest first. */
+export interface Published {
+  demoSeedVersion: typeof SEED_VERSION;
+  tasks: OwnTask[];
+  submissions: ServerApplication[];
+  blacklist: Reply<typeof ListBarredMembers>["items"];
+  operations: (TaskOperation & { taskId: string })[];
+}
 
 /** The sample user's own tasks, one in every state. All names are invented. */
 

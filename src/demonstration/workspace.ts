@@ -10,7 +10,7 @@ import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/host-records";
 import { statusTexts } from "../publisher/own-tasks";
-import { proofAddress } from "../review/proofs";
+import { proofAddress } from "../publisher/proofs";
 import {
   announce,
   changeTask,

@@ -1,9 +1,9 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { paidText, tooLateTexts } from "../../rules/applications";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
 import { isRefusal } from "../client/api-error";
+import type { Action } from "../client/area";
 import { keyedWrite } from "../client/keyed-writes";
 import { askToSignIn, session } from "../client/session";
 import { hoursText } from "../common/time-text";

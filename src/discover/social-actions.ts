@@ -1,5 +1,5 @@
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { writeOrCheck } from "../client/unkeyed-writes";

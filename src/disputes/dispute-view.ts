@@ -1,7 +1,7 @@
 import type { OrderDispute } from "../../contract/disputes";
 import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { MOST_STATEMENTS, NO_STATEMENT_LEFT } from "../../rules/disputes";
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";

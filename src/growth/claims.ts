@@ -1,6 +1,6 @@
 import type { LeaderApplication } from "../../contract/invites";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { invite } from "../client/invitation";
 import { keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";

@@ -1,9 +1,9 @@
 import type { LoginRedPacket } from "../../contract/invites";
 import { RED_PACKET_HOURS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
+import type { Action } from "../client/area";
 import { invite } from "../client/invitation";
 import { keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";

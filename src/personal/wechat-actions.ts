@@ -1,7 +1,7 @@
 import { WECHAT_CODE_MINUTES } from "../../rules/deadlines";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
+import type { Action } from "../client/area";
 import { session } from "../client/session";
 import { readAnew } from "../client/synchronise";
 import { byId, onInside } from "../common/dom";

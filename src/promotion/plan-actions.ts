@@ -1,9 +1,10 @@
 import type { SchedulePlan } from "../../contract/promotion";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { keyedWrite } from "../client/keyed-writes";
 import { notify } from "../shell/toast";
-import { edit, editedPlan, type Planner, shownPlanner, typedFields } from "./planner";
+import { edit, editedPlan, shownPlanner, typedFields } from "./planner";
+import type { Planner } from "./planner-view";
 
 export const planActions: Action[] = [
   planAction("save", save),

@@ -1,14 +1,26 @@
 import { planIntervals } from "../../contract/choices";
 import type { SchedulePlan } from "../../contract/promotion";
 import { planRuleText } from "../../rules/plans";
+import type { Remote } from "../client/remote";
 import { packWords, stockOf, usableText } from "../commerce/holdings";
 import { html } from "../common/markup";
 import { dateTimeText, fieldTimeText, hoursText } from "../common/time-text";
 import { ownTask } from "../publisher/own-tasks";
 import { whenRead } from "../shell/lists";
+import type { View } from "../shell/views";
 import { hoursField } from "./boost-dialogs";
 import { taskLine } from "./parts";
-import type { Planner } from "./planner";
+
+/** The plans of one type on one task, and the form beneath them. What is typed stays in the form's fields. */
+export interface Planner {
+  taskId: string;
+  type: SchedulePlan["type"];
+  plans: Remote<SchedulePlan[]>;
+  editedId: string;
+  /** When the form was last filled: the times that it proposes must not move under the finger. */
+  filledAt: number;
+  view: View;
+}
 
 export function plannerBody(planner: Planner, edited: SchedulePlan | undefined) {
   const { plans } = planner;

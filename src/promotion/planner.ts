@@ -1,33 +1,20 @@
 import { planIntervals } from "../../contract/choices";
-import type { PlanFields, SchedulePlan } from "../../contract/promotion";
+import type { PlanFields } from "../../contract/promotion";
 import { ownCommerce } from "../client/account";
 import { api } from "../client/api";
-import { type Remote, refresh, remote } from "../client/remote";
+import { refresh, remote } from "../client/remote";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { ownTaskSource } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
+import { viewStates } from "../publisher/view-states";
 import { redrawNow } from "../shell/redraw";
 import type { View } from "../shell/views";
-import { plannerBody } from "./planner-view";
+import { type Planner, plannerBody } from "./planner-view";
 
-/** The plans of one type on one task, and the form beneath them. What is typed stays in the form's fields. */
-export interface Planner {
-  taskId: string;
-  type: SchedulePlan["type"];
-  plans: Remote<SchedulePlan[]>;
-  editedId: string;
-  /** When the form was last filled: the times that it proposes must not move under the finger. */
-  filledAt: number;
-  view: View;
-}
+const planners = viewStates<Planner>();
 
-const planners = new WeakMap<View, Planner>();
-
-export function shownPlanner(): Planner | undefined {
-  const view = publisherPage.shown();
-  return view && planners.get(view);
-}
+export const shownPlanner = planners.shown;
 
 export function openPlanner(taskId: string, type: Planner["type"]) {
   const plans = remote(async () => {
@@ -42,8 +29,7 @@ export function openPlanner(taskId: string, type: Planner["type"]) {
     read: () => refresh(plans, ownTaskSource(taskId), ownCommerce),
   };
   const opened: Planner = { taskId, type, plans, editedId: "", filledAt: serverNow(), view };
-  planners.set(view, opened);
-  publisherPage.open(view);
+  publisherPage.open(planners.with(opened, view));
 }
 
 export const editedPlan = ({ plans, editedId }: Planner) => plans.value.find(({ id }) => id === editedId);

@@ -1,6 +1,6 @@
 import { BARRED_DAYS } from "../../rules/deadlines";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { refresh, remote } from "../client/remote";
 import { writeOrCheck } from "../client/unkeyed-writes";
 import { html } from "../common/markup";

@@ -5,7 +5,7 @@ import { isAhead } from "../../rules/deadlines";
 import { submissionText } from "../../rules/submissions";
 import { unitRewardCents } from "../../rules/task-charges";
 import { serverNow } from "../common/server-time";
-import { proofsOf } from "../review/proofs";
+import { proofsOf } from "./proofs";
 import { fundTexts } from "./violation";
 
 /** Tasks and sign-ups as every host function and event tells them: in yuan and in milliseconds, 0 for no time. */

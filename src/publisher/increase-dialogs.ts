@@ -13,8 +13,8 @@ import {
 } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
 import { membershipPlans } from "../client/account";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";

@@ -8,7 +8,6 @@ import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
-import { promotionButton } from "../promotion/buttons";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
@@ -18,6 +17,7 @@ import { balanceText, wallet } from "../wallet/wallet";
 import { createButton, figures, modeTabs } from "./figures";
 import { ownTask, ownTaskSource } from "./own-tasks";
 import { emptyState, figure, taskButton, taskPill } from "./parts";
+import { promotionButton } from "./promotion-buttons";
 
 export const overview: View = {
   kind: "overview",

@@ -1,7 +1,7 @@
 import type { OwnTask } from "../../contract/tasks";
 import { yuan } from "../../rules/money";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { byId, onInside } from "../common/dom";
 import { closeDialog, shownDialog, typedInDialog } from "../shell/dialog";

@@ -5,11 +5,11 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { allows } from "../../rules/task-states";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
-import { promotionButton } from "../promotion/buttons";
 import { dotted } from "../shell/dotted";
 import { isTopped } from "../tasks/tasks";
 import { hiddenText, isHidden } from "./own-tasks";
 import { figure, taskButton } from "./parts";
+import { promotionButton } from "./promotion-buttons";
 import { violationButtons, violationFacts } from "./violation";
 
 /** A task in its publisher's list, with all that can be done to it in its state. */

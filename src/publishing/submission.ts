@@ -1,6 +1,6 @@
 import { membershipPlans, ownCommerce, profile } from "../client/account";
-import type { Action } from "../client/actions";
 import { isRefusal } from "../client/api-error";
+import type { Action } from "../client/area";
 import { askAgainSoon } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { markPlace } from "../shell/place";

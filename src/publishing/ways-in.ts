@@ -1,6 +1,6 @@
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { byId, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { openMyTasks } from "../publisher/my-tasks";

@@ -2,6 +2,15 @@ import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { emptyState } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
+import {
+  countOf,
+  type Group,
+  groupNames,
+  groups,
+  memberName,
+  type Submission,
+  submissionList,
+} from "../publisher/submissions";
 import { dotted } from "../shell/dotted";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import {
@@ -15,8 +24,7 @@ import {
   tickedSubmissions,
   turnTo,
 } from "./board";
-import { badges, DEADLINE_NOTE, memberName, submissionPill, timeLeftText } from "./submission-texts";
-import { countOf, type Group, groupNames, groups, type Submission, submissionList } from "./submissions";
+import { badges, DEADLINE_NOTE, submissionPill, timeLeftText } from "./submission-texts";
 
 /** The sign-ups of all own tasks. A card leads to its submission's page, where the proofs are. */
 export function openAllReviews(group: Group = "pending") {

@@ -2,7 +2,9 @@ import "./review.css";
 import { submissionText } from "../../rules/submissions";
 import type { Area } from "../client/area";
 import { byId, onInside } from "../common/dom";
+import { keepProofsOf, loadProofs } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
+import { groupNamed, type Submission } from "../publisher/submissions";
 import { copyText } from "../shell/copy";
 import { confirmShown } from "../shell/dialog";
 import { everySecond } from "../shell/every-second";
@@ -26,9 +28,7 @@ import { chatWithMember, toggleBarred } from "./member";
 import { openNext, turnPage } from "./next-submission";
 import { followProofLink } from "./proof-link";
 import { openProofViewer, saveProof } from "./proof-viewer";
-import { keepProofsOf, loadProofs } from "./proofs";
 import { openSubmission, shownSubmission, submissionPages } from "./submission-page";
-import { groupNamed, type Submission } from "./submissions";
 import { beginSelecting, toggleAll, toggleOne } from "./task-reviews";
 
 const confirmations = [

@@ -1,6 +1,7 @@
 import { isRefusal } from "../client/api-error";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";
+import { readAll, type Submission } from "../publisher/submissions";
 import { isInFront } from "../publisher/view-states";
 import { closeDialog, dialogButtons, openDialog } from "../shell/dialog";
 import { setOut } from "../shell/place";
@@ -8,7 +9,6 @@ import { notify, showToast } from "../shell/toast";
 import { openAllReviews } from "./all-reviews";
 import { endSelecting, type ReviewBoard, reviewBoards, tickedSubmissions } from "./board";
 import { approveAll } from "./decisions";
-import { readAll, type Submission } from "./submissions";
 
 export function askToApproveBatch(board: ReviewBoard) {
   const selection = tickedSubmissions(board);

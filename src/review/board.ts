@@ -1,11 +1,11 @@
 import type { OwnTask } from "../../contract/tasks";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
+import { type Group, rewindLists, type Submission, submissionList } from "../publisher/submissions";
 import { viewStates } from "../publisher/view-states";
 import { moreOf, whenRead } from "../shell/lists";
 import { longList } from "../shell/long-list";
 import { redraw } from "../shell/redraw";
-import { type Group, rewindLists, type Submission, submissionList } from "./submissions";
 
 /** The four lists of one task, or of all, with what is ticked in them. */
 export interface ReviewBoard {

@@ -9,13 +9,13 @@ import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";
 import { publisherPage } from "../publisher/publisher-page";
+import { memberName, memberNumber, type Submission } from "../publisher/submissions";
 import { viewStates } from "../publisher/view-states";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
 import { accountOf } from "./member";
-import { memberAvatar, memberName, memberNumber, submissionPill } from "./submission-texts";
-import type { Submission } from "./submissions";
+import { memberAvatar, submissionPill } from "./submission-texts";
 
 export const contactPages = viewStates<Remote<Thread | undefined>>();
 

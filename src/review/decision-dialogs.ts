@@ -3,7 +3,9 @@ import { isRefusal } from "../client/api-error";
 import { draftPictures } from "../client/form-drafts";
 import { byId, icon } from "../common/dom";
 import { html } from "../common/markup";
+import { proofsOf } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
+import { memberName, type Submission } from "../publisher/submissions";
 import { isInFront } from "../publisher/view-states";
 import { closeDialog, type Dialog, dialogButtons, openDialog, typedInDialog } from "../shell/dialog";
 import { pictureForm } from "../shell/picture-form";
@@ -11,10 +13,7 @@ import { dataUrlOf } from "../shell/pictures";
 import { notify } from "../shell/toast";
 import { type Decision, decideSubmission, rejectionDraft } from "./decisions";
 import { findNext, openNext } from "./next-submission";
-import { proofsOf } from "./proofs";
 import { submissionPages } from "./submission-page";
-import { memberName } from "./submission-texts";
-import type { Submission } from "./submissions";
 
 export function askToApprove(submission: Submission) {
   const unseen = proofsOf(submission).filter(({ problem }) => problem).length;

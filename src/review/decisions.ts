@@ -2,10 +2,10 @@ import { api, type Sent } from "../client/api";
 import { type KeyedWrite, keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { ownTaskSource } from "../publisher/own-tasks";
+import { dropFromLists, type Submission } from "../publisher/submissions";
 import { readAfterWrite } from "../publisher/task-writes";
 import { closeDialog, shownDialog } from "../shell/dialog";
 import { ownTaskCounts } from "../tasks/own-task-counts";
-import { dropFromLists, type Submission } from "./submissions";
 
 export type Decision = { decision: "approve" } | { decision: "reject"; reason: string; evidence: string[] };
 

@@ -1,14 +1,14 @@
 import { submissionForHost } from "../publisher/host-records";
+import { giveProofs } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
+import { groupNamed, listedSubmission, readSubmission, type Submission } from "../publisher/submissions";
 import { openAllReviews } from "./all-reviews";
 import { contactPages, openContactPage } from "./contact-page";
 import { askToApprove, askToReject } from "./decision-dialogs";
 import { approveAll, decideSubmission } from "./decisions";
 import { chatWithMember } from "./member";
 import { openNext, turnPage } from "./next-submission";
-import { giveProofs } from "./proofs";
 import { openSubmission, shownSubmission, submissionPages } from "./submission-page";
-import { groupNamed, listedSubmission, readSubmission, type Submission } from "./submissions";
 
 const known = (id: string) => (shownSubmission()?.id === id ? shownSubmission() : listedSubmission(id));
 const knownOrRead = async (id: string) => known(id) ?? readSubmission(id);

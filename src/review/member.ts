@@ -6,10 +6,9 @@ import { writeOrCheck } from "../client/unkeyed-writes";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
 import { barredMembers, isBarred, readmit } from "../publisher/barred-members";
+import { memberName, memberNumber, type Submission } from "../publisher/submissions";
 import { closeDialog, dialogButtons, openDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
-import { memberName, memberNumber } from "./submission-texts";
-import type { Submission } from "./submissions";
 
 export function accountOf({ memberId }: Submission): Id<"user"> {
   if (!memberId) throw new Error("未找到会员真实账号");

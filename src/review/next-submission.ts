@@ -1,8 +1,8 @@
 import { publisherPage } from "../publisher/publisher-page";
+import type { Submission } from "../publisher/submissions";
 import { setOut } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { openSubmission, queueOf, shownSubmission, submissionPages } from "./submission-page";
-import type { Submission } from "./submissions";
 import { openTaskReviews } from "./task-reviews";
 
 const othersWaiting = (reviewed: Submission) =>

@@ -1,10 +1,10 @@
 import { session } from "../client/session";
+import { loadProofs } from "../publisher/proofs";
+import { readSubmission, type Submission } from "../publisher/submissions";
 import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { openProofViewer } from "./proof-viewer";
-import { loadProofs } from "./proofs";
 import { openSubmission } from "./submission-page";
-import { readSubmission, type Submission } from "./submissions";
 
 /** The app's own address, made to open one proof for the task's publisher. */
 export function proofLink({ id }: Submission, position: number): string {

@@ -1,11 +1,10 @@
 import { fetchFile, saveFile } from "../client/files";
 import { html } from "../common/markup";
+import { proofsOf } from "../publisher/proofs";
+import { memberNumber, type Submission } from "../publisher/submissions";
 import { openDialog } from "../shell/dialog";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
-import { proofsOf } from "./proofs";
-import { memberNumber } from "./submission-texts";
-import type { Submission } from "./submissions";
 
 export function openProofViewer(submission: Submission, position: number) {
   const proofs = proofsOf(submission);

@@ -4,22 +4,22 @@ import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { stampText } from "../common/time-text";
 import { barredMembers, isBarred } from "../publisher/barred-members";
+import { isLoading, keepProofsOf, loadProofs, type ProofFile, proofsOf } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
+import {
+  listedSubmission,
+  memberName,
+  memberNumber,
+  readSubmission,
+  type Submission,
+  submissionList,
+} from "../publisher/submissions";
 import { viewStates } from "../publisher/view-states";
 import { closeDialog } from "../shell/dialog";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { tileAddress } from "../shell/pictures";
-import { isLoading, keepProofsOf, loadProofs, type ProofFile, proofsOf } from "./proofs";
-import {
-  memberAvatar,
-  memberName,
-  memberNumber,
-  statusText,
-  textHeading,
-  timeLeftText,
-} from "./submission-texts";
-import { listedSubmission, readSubmission, type Submission, submissionList } from "./submissions";
+import { memberAvatar, statusText, textHeading, timeLeftText } from "./submission-texts";
 
 interface Opened {
   record: Remote<Submission | undefined>;

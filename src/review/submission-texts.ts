@@ -4,9 +4,9 @@ import { QUICK_REVIEW_TIME, RESUBMIT_HOURS } from "../../rules/deadlines";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
+import { memberName, type Submission } from "../publisher/submissions";
 import { reviewLabel } from "../tasks/resubmissions";
 import { isQuick } from "../tasks/tasks";
-import type { Submission } from "./submissions";
 
 const statuses: Record<ApplicationStatus, [text: string, look: string]> = {
   doing: ["进行中", "doing"],
@@ -25,12 +25,6 @@ export const statusText = ({ status }: Submission) => statuses[status][0];
 
 export const submissionPill = (submission: Submission): Markup =>
   html`<span class="pill ${statuses[submission.status][1]}">${statusText(submission)}</span>`;
-
-export const memberNumber = ({ memberPublicId = "" }: Submission) =>
-  /^\d{6}$/.test(memberPublicId) ? memberPublicId : "------";
-
-export const memberName = (submission: Submission) =>
-  submission.memberName || `会员 ${memberNumber(submission)}`;
 
 export const memberAvatar = (submission: Submission): Markup =>
   html`<span class="avatar letter" aria-hidden="true">${[...memberName(submission)][0]}</span>`;

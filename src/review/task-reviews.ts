@@ -4,6 +4,15 @@ import { stampText } from "../common/time-text";
 import { ownTask, ownTaskSource } from "../publisher/own-tasks";
 import { emptyState } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
+import {
+  countOf,
+  type Group,
+  groupNames,
+  groups,
+  memberName,
+  memberNumber,
+  type Submission,
+} from "../publisher/submissions";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import {
@@ -19,15 +28,7 @@ import {
   tickedSubmissions,
   turnTo,
 } from "./board";
-import {
-  DEADLINE_NOTE,
-  memberAvatar,
-  memberName,
-  memberNumber,
-  methodText,
-  submissionPill,
-} from "./submission-texts";
-import { countOf, type Group, groupNames, groups, type Submission } from "./submissions";
+import { DEADLINE_NOTE, memberAvatar, methodText, submissionPill } from "./submission-texts";
 
 /** The lists of one task. Where they are on the way already, they are returned to. */
 export function openTaskReviews(taskId: string, group: Group, open = publisherPage.open) {

@@ -1,9 +1,9 @@
 import type { DeletionBlocker, DeletionRequest } from "../../contract/privacy";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import { COOLING_OFF_DAYS, DATA_COPY_HOURS } from "../../rules/deadlines";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
 import { isRefusal } from "../client/api-error";
+import type { Action } from "../client/area";
 import { saveFile } from "../client/files";
 import { keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";

@@ -8,8 +8,9 @@ import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { openService } from "../shell/service-page";
+import { passwordField } from "../sign-in/password-field";
 import { agreementRows, legalLinks } from "./agreements-view";
-import { emptyForms, hero, passwordField } from "./parts";
+import { emptyForms, hero } from "./parts";
 import { privacy } from "./privacy";
 
 /** Why the last request for deletion was refused. A toast is gone before all of it is read. */

@@ -1,8 +1,8 @@
 import type { LoginSession } from "../../contract/account";
 import { LONGEST_PASSWORD, SHORTEST_PASSWORD } from "../../contract/choices";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
 import { ApiError, isRefusal } from "../client/api-error";
+import type { Action } from "../client/area";
 import { refresh, remote } from "../client/remote";
 import { saveSession, session, whilePasswordChanges } from "../client/session";
 import { writeOrCheck } from "../client/unkeyed-writes";
@@ -13,7 +13,8 @@ import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { notify } from "../shell/toast";
-import { emptyForms, hero, passwordField } from "./parts";
+import { passwordField } from "../sign-in/password-field";
+import { emptyForms, hero } from "./parts";
 
 const sessions = remote(async () => (await api("GET /auth/sessions")).items, []);
 

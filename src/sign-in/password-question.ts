@@ -1,11 +1,11 @@
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { whenPasswordIsNeeded } from "../client/session";
 import { byId, fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { passwordField } from "../settings/parts";
 import { closeDialog, confirmShown, dialogButtons, openDialog, shownDialog } from "../shell/dialog";
 import { comeBetween } from "../shell/place";
+import { passwordField } from "./password-field";
 
 /* Whoever finds a phone has its session too, but not the password: what would rob the owner asks for that. */
 

@@ -1,7 +1,7 @@
 import { SHORTEST_PASSWORD } from "../../contract/choices";
 import { isPhone } from "../../rules/phones";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
+import type { Action } from "../client/area";
 import { saveSession, session } from "../client/session";
 import { byId, fieldOf, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";

@@ -1,9 +1,9 @@
 import type { AuthSession } from "../../contract/account";
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import { isPhone } from "../../rules/phones";
-import type { Action } from "../client/actions";
 import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
+import type { Action } from "../client/area";
 import { dropOwnDrafts } from "../client/drafts";
 import { saveSession, session } from "../client/session";
 import { forgetUser, syncAll, syncPublic } from "../client/synchronise";

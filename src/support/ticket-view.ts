@@ -1,6 +1,6 @@
 import type { SupportMessage, SupportTicket } from "../../contract/support";
 import { isRunning, REOPEN_DAYS } from "../../rules/tickets";
-import type { Action } from "../client/actions";
+import type { Action } from "../client/area";
 import { refresh } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";

@@ -12,10 +12,9 @@ import { isRefusal } from "../client/api-error";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/host-records";
 import { readOwnTask } from "../publisher/own-tasks";
+import { fetchProof } from "../publisher/proofs";
+import { memberName, readAll, type Submission } from "../publisher/submissions";
 import { proofLink } from "../review/proof-link";
-import { fetchProof } from "../review/proofs";
-import { memberName } from "../review/submission-texts";
-import { readAll, type Submission } from "../review/submissions";
 
 /** The files that the app writes itself, for hosts and without a server. An empty end of the range is open. */
 async function readRange(taskId: string, start: string, end: string) {

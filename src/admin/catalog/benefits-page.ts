@@ -1,6 +1,6 @@
 import { membershipPlans } from "../../client/account";
-import type { Action } from "../../client/actions";
 import { api, type ReplyOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";

@@ -1,8 +1,8 @@
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
 import { yuanText } from "../../../rules/money";
-import type { Action } from "../../client/actions";
 import { api, type ReplyOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";

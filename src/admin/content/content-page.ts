@@ -1,6 +1,6 @@
 import type { AdminContent } from "../../../contract/admin/content";
-import type { Action } from "../../client/actions";
 import { api, type QueryOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";

@@ -1,7 +1,7 @@
 import { toolNames } from "../../../rules/promotion";
 import { ownCommerce } from "../../client/account";
-import type { Action } from "../../client/actions";
 import { api, type QueryOf, type ReplyOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";

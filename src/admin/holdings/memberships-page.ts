@@ -1,7 +1,7 @@
 import type { MembershipPlan } from "../../../contract/commerce";
 import { membershipPlans, ownCommerce } from "../../client/account";
-import type { Action } from "../../client/actions";
 import { api, type QueryOf, type ReplyOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { refresh } from "../../client/remote";
 import { html, type Markup } from "../../common/markup";

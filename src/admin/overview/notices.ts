@@ -1,7 +1,7 @@
 import type { Notification } from "../../../contract/notifications";
 import { ownUserId } from "../../client/account";
-import type { Action } from "../../client/actions";
 import { api, type QueryOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { paged } from "../../client/paged";
 import { refresh, remote } from "../../client/remote";
 import { byId } from "../../common/dom";

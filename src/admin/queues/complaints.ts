@@ -1,8 +1,8 @@
 import type { AdminReport, Appeal } from "../../../contract/admin/queues";
 import { yuan } from "../../../rules/money";
 import { taskDisplayNo } from "../../../rules/task-number";
-import type { Action } from "../../client/actions";
 import { api } from "../../client/api";
+import type { Action } from "../../client/area";
 import { html, type MarkupValue } from "../../common/markup";
 import { actorText } from "../frame/exact-texts";
 import { facts, pictures } from "../frame/parts";

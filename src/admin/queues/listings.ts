@@ -1,6 +1,6 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
-import type { Action } from "../../client/actions";
 import { api, type ReplyOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { consoleElement } from "../frame/console";

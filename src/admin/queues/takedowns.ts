@@ -1,7 +1,7 @@
 import type { ViolationSubmission } from "../../../contract/violations";
 import { taskDisplayNo } from "../../../rules/task-number";
-import type { Action } from "../../client/actions";
 import { api, type ReplyOf } from "../../client/api";
+import type { Action } from "../../client/area";
 import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
 import { caseTexts } from "../../publisher/violation";

@@ -1,8 +1,8 @@
 import type { AdminWithdrawal } from "../../../contract/admin/queues";
 import { yuan } from "../../../rules/money";
-import type { Action } from "../../client/actions";
 import { api } from "../../client/api";
 import { isRefusal } from "../../client/api-error";
+import type { Action } from "../../client/area";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { dotted } from "../../shell/dotted";

@@ -1,7 +1,7 @@
 import type { SupportMessage } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
-import type { Action } from "../../client/actions";
 import { api, type ReplyOf, type Sent } from "../../client/api";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";

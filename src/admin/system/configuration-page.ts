@@ -1,7 +1,7 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
-import type { Action } from "../../client/actions";
 import { api, type ReplyOf, syncSystemSettings } from "../../client/api";
 import { ApiError, isRefusal } from "../../client/api-error";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";

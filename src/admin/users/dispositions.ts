@@ -1,8 +1,8 @@
 import type { Disposition } from "../../../contract/admin/users";
 import { dispositions } from "../../../contract/choices";
 import type { Id } from "../../../contract/common";
-import type { Action } from "../../client/actions";
 import { api } from "../../client/api";
+import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";

@@ -3,8 +3,7 @@ import { fetchFile } from "../client/files";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { redraw } from "../shell/redraw";
-import { memberName } from "./submission-texts";
-import type { Submission } from "./submissions";
+import { memberName, type Submission } from "./submissions";
 
 /** On its way while it has neither an address nor a problem */
 export interface ProofFile {

@@ -8,7 +8,7 @@ import { only, type Tx } from "../database/connection";
 import { ledger, wallets } from "../database/schema";
 import type { SignedInUser } from "../http/asked";
 import { checkRecentSignIn, HALF_DAY } from "../http/recent-sign-in";
-import { move } from "../ledger/move";
+import { move } from "./move";
 
 const purchases = ["task_publish_payment", "task_adjust", "product_purchase"] as const;
 

@@ -6,6 +6,12 @@ import { type Paged, paged } from "../client/paged";
 /** A sign-up as its task's publisher sees it */
 export type Submission = ServerApplication;
 
+export const memberNumber = ({ memberPublicId = "" }: Submission) =>
+  /^\d{6}$/.test(memberPublicId) ? memberPublicId : "------";
+
+export const memberName = (submission: Submission) =>
+  submission.memberName || `会员 ${memberNumber(submission)}`;
+
 type Counts = OwnTask["applicationCounts"];
 
 /** What is closed without pay has given its slot back, and stands in no group. */
