@@ -177,7 +177,7 @@ export function olderWords(draft: string): Markup | undefined {
   const { older } = typedIn(draft) ?? {};
   return (
     older &&
-    html`<div class="boxed stack wide">
+    html`<div class="boxed stack">
   <p class="fine">内容已有新版本，下面显示的是新版本。您之前填写的文字：</p>
   <p class="lines">${Object.values(older).join("\n")}</p>
   <button type="button" class="btn" data-older-words>填入之前的文字</button>
