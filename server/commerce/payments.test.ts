@@ -33,7 +33,8 @@ test("a payment is credited once, whoever hears of it first and however often", 
   const { payment } = (await topUp(user, "12.30")).json();
   expect((await topUp(user, "12.30")).json().payment).toEqual(payment);
   const page = new URL(payment.paymentUrl).pathname.replace("/api/v1", "");
-  expect((await server.ask("GET", page)).body).toContain("取消支付");
+  const { body } = await server.ask("GET", page);
+  expect(body).toContain("取消支付");
   expect(await statusOf(user, payment.id)).toBe("pending");
   expect(await statusOf(await server.newUser(), payment.id)).toBeUndefined();
 
