@@ -63,7 +63,7 @@ function identityQueue({ items, total }: ReplyOf<"GET /admin/identity-verificati
       ({ id, user, holder, provider, providerMessage, idNumberMasked, createdAt }) =>
         row(
           whoText(user),
-          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`已停用的 ${whoText(holder)} 使用着该身份，通过后改由本账号使用<br>`}${timeText(createdAt)}`,
+          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后归本账号<br>`}${timeText(createdAt)}`,
           reviewButtons("identity", id),
         ),
       "暂无待复核实名认证",
