@@ -3,7 +3,7 @@ import { nicknameFault } from "./nicknames";
 
 test("nobody goes by a name that speaks as the platform", () => {
   const names =
-    "安全中心 审核中心 风控中心 结算中心 退款中心 審核員小李 审·核·员 仲裁专员 提现专员 工作人员 人工服务 官方小助手 Admin ＡＤＭＩＮ_01 Official System";
+    "安全中心 审核中心 风控中心 结算中心 退款中心 安全管理中心 審核員小李 审·核·员 仲裁专员 提现专员 工作人员 人工服务 官方小助手 Admin ＡＤＭＩＮ_01 Official System";
   expect(names.split(" ").filter((name) => !nicknameFault(name))).toEqual([]);
 });
 

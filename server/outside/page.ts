@@ -35,8 +35,8 @@ ${controls}
     );
 
 /** Closes the window that the app has opened. Where the app itself came here, the link leads back. */
-const CLOSE_WINDOW = "back.onclick = function () { window.close() }";
-const wayBack = html`<a class="main" id="back" href="/">返回榕帆集</a><script>${CLOSE_WINDOW}</script>`;
+const CLOSE_WINDOW = "wayBack.onclick = function () { window.close() }";
+const wayBack = html`<a class="main" id="wayBack" href="/">返回榕帆集</a><script>${CLOSE_WINDOW}</script>`;
 
 const POLICY = [
   "default-src 'none'",
