@@ -16,7 +16,7 @@ import type { Sweep } from "../database/sweep";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { read, transact } from "../http/transact";
+import { transact, writeInSteps } from "../http/transact";
 import { move } from "../ledger/move";
 import { sendPage } from "../outside/page";
 import { type Outcome, paymentProvider } from "../outside/payment";
@@ -26,7 +26,7 @@ import { beneficiary, paymentPage } from "./payment-page";
 
 export const paymentRoutes: Routes = async (app) => {
   answer(app, TopUp, transact(topUp));
-  answer(app, ReconcilePayment, read(reconcile));
+  answer(app, ReconcilePayment, writeInSteps(reconcile));
   answer(
     app,
     ReturnFromPayment,
