@@ -18,10 +18,10 @@ import { smallPicture } from "./picture-content";
 
 /** An <img> sends no token, so both addresses are unguessable and are themselves the permission. */
 export const downloadRoutes: Routes = async (app) => {
-  // Without HEAD: only who gets the bytes may use up a download.
-  answer(app, DownloadFile, download, { exposeHeadRoute: false, ...anyone });
   // Not rate-limited: one screen of pictures would use up a network address's limit.
   const config = { ...anyone.config, rateLimit: false as const };
+  // Without HEAD: only who gets the bytes may use up a download.
+  answer(app, DownloadFile, download, { exposeHeadRoute: false, config });
   answer(app, ReadPicture, sendPicture, { config });
 };
 
