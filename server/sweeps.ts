@@ -19,12 +19,14 @@ import { runDuePlans } from "./promotion/plan-runs";
 import { upholdLapsedTakedowns } from "./publisher/takedown";
 import { pauseDueTasks } from "./publisher/timed-pauses";
 import { closeLapsedTickets } from "./support/ticket";
+import { pauseTasksOfClosedAccounts } from "./tasks/closed-publishers";
 import { applyDeadlines } from "./tasks/deadlines";
 
 /** Everything that comes due without anybody asking. */
 export const sweeps = (settings: Settings): Sweep[] => [
   // First, because people watch the clock for these.
   pauseDueTasks,
+  pauseTasksOfClosedAccounts,
   runDuePlans,
   deleteOldChallenges,
   deleteOldAttempts,

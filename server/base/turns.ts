@@ -1,5 +1,5 @@
 import type { Id } from "../../contract/common";
-import { rateLimited } from "./refusal";
+import { conflict, rateLimited } from "./refusal";
 
 /** A longer queue would outlast the app's timeout. */
 const MOST_WAITING = 200;
@@ -27,12 +27,20 @@ export function turns(atOnce: number, tooBusy: string) {
 export function ownTurns(tooBusy: string) {
   const lines = new Map<Id<"user">, { inTurn: ReturnType<typeof turns>; length: number }>();
 
-  return async function inOwnTurn<Result>(userId: Id<"user">, work: () => Promise<Result>): Promise<Result> {
+  /** Work that nobody waits for any more when its turn comes is skipped. */
+  return async function inOwnTurn<Result>(
+    userId: Id<"user">,
+    work: () => Promise<Result>,
+    isAwaited = () => true,
+  ): Promise<Result> {
     const line = lines.get(userId) ?? { inTurn: turns(1, tooBusy), length: 0 };
     lines.set(userId, line);
     line.length++;
     try {
-      return await line.inTurn(work);
+      return await line.inTurn(async () => {
+        if (!isAwaited()) throw conflict("连接已断开，请重试");
+        return work();
+      });
     } finally {
       if (--line.length === 0) lines.delete(userId);
     }

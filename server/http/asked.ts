@@ -29,6 +29,8 @@ export interface Asked<E extends Endpoint = Endpoint, User extends Visitor = Sig
   userAgent: string;
   /** "https://host": pictures are named by absolute addresses. */
   origin: string;
+  /** False once the client has hung up */
+  isAwaited: () => boolean;
   /** Where files lie, and the keys and switches of this server. */
   storage: Storage;
   settings: Settings;
@@ -57,6 +59,7 @@ export function askedOf(request: FastifyRequest): AnyAsked {
     networkAddress: networkOf(request.ip),
     userAgent: request.headers["user-agent"] ?? "",
     origin: settings.publicUrl ?? `${request.protocol}://${request.host}`,
+    isAwaited: () => !request.raw.socket.destroyed,
     storage,
     settings,
   };

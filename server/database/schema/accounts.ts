@@ -66,6 +66,7 @@ export const users = pgTable(
   (table) => [
     ...valueChecks(table),
     uniqueIndex("users_living_identity").on(table.identityDigest).where(sql`${table.status} <> 'deleted'`),
+    index("users_disabled").on(table.id).where(sql`${table.status} = 'disabled'`),
     index().on(table.identityDigest),
     index().on(table.phoneDigest),
     index().on(table.personId),
