@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
-import { ageSession, field, gateSays, nextCaptcha, typePassword } from "./helpers/account-steps";
+import { field, forgetPasswordProof, gateSays, nextCaptcha, typePassword } from "./helpers/account-steps";
 import { goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
 import { beginRegistration, codeFor, newPhone } from "./helpers/people";
 import { expectUsable } from "./helpers/usable";
@@ -35,13 +35,12 @@ test("a newcomer whose replies are lost registers with the SMS that came, and is
 });
 
 test("the phone is changed once the password is typed, also when the replies are lost", async ({
-  db,
   newMember,
   openApp,
 }) => {
   const [oldPhone, phone] = [newPhone(), newPhone()];
   const member = await newMember({ phone: oldPhone });
-  await ageSession(db, member);
+  forgetPasswordProof(member);
   const page = await openApp(member);
   await openPersonalPage(page);
   const captchaCode = await nextCaptcha(page, () => press(page, /^登录手机/));

@@ -5,9 +5,10 @@ import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { sessions, users } from "../database/schema";
-import { anyone } from "../http/access";
+import { anyone, networkDigest } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
+import { passwordProof } from "../http/recent-sign-in";
 import { transactAfter } from "../http/transact";
 import { notifyUser } from "../records/notices";
 import {
@@ -76,17 +77,21 @@ async function changePassword(
     by: "password",
     ...(!body.logoutOtherSessions && { only: user.sessionId }),
   });
-  const { token, session } = await openSession(tx, user.id, asked);
-  return { token, session: loginSession(session, session.id) };
+  const { token, passwordProof, session } = await openSession(tx, user.id, asked);
+  return { token, passwordProof, session: loginSession(session, session.id) };
 }
 
 function prepareProof(db: Database, asked: Asked<typeof ProvePassword>) {
   return checkOwnPassword(db, asked, asked.body.password);
 }
 
-async function provePassword(tx: Tx, { user }: Asked<typeof ProvePassword>, checked: Checked) {
+async function provePassword(tx: Tx, asked: Asked<typeof ProvePassword>, checked: Checked) {
+  const { user, body, networkAddress, settings } = asked;
   await lockChecked(tx, checked);
-  await tx.update(sessions).set({ provedAt: clock.now() }).where(eq(sessions.id, user.sessionId));
+  const provedAt = clock.now();
+  if (body.keepsProof) return { passwordProof: passwordProof(user.sessionId, provedAt, settings) };
+  const ipDigest = networkDigest(networkAddress, settings);
+  await tx.update(sessions).set({ provedAt, ipDigest }).where(eq(sessions.id, user.sessionId));
   return {};
 }
 

@@ -12,7 +12,7 @@ import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
-import { checkRecentSignIn } from "../http/recent-sign-in";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact, transactAfter } from "../http/transact";
 import { smsChannel } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
@@ -38,7 +38,7 @@ async function sendCode(
   { user, body, deviceId, networkAddress, settings }: Asked<typeof SendSmsCode, Visitor>,
 ) {
   const { phone, purpose } = body;
-  const userId = await provingUser(tx, purpose, user);
+  const userId = await provingUser(tx, body, user);
   const sendSms = smsChannel(settings);
   // A repeated request whose first reply was lost gets the SMS that was sent then, and no second one.
   const sent = await smsSentFor(tx, body, settings);
@@ -68,11 +68,15 @@ async function sendCode(
 }
 
 /** The user that the proof is bound to: only the change of a phone has one. */
-async function provingUser(tx: Tx, purpose: ProofPurpose, user: Visitor): Promise<Id<"user"> | null> {
+async function provingUser(
+  tx: Tx,
+  { purpose, phone }: { purpose: ProofPurpose; phone: string },
+  user: Visitor,
+): Promise<Id<"user"> | null> {
   if (purpose === "register") await checkSwitch(tx, "registrationEnabled");
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
-  checkRecentSignIn(user);
+  checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
   return user.id;
 }
 
@@ -104,7 +108,7 @@ async function checkRhythm(tx: Tx, { asker, device, address }: From, settings: S
 /** Until it is spent, the right code gives a new token each time: a reply may have been lost. */
 async function verifyCode(tx: Tx, { user, body, settings }: Asked<typeof VerifySmsCode, Visitor>) {
   const { phone, purpose } = body;
-  const userId = await provingUser(tx, purpose, user);
+  const userId = await provingUser(tx, body, user);
   const sms = await lockChallenge(tx, "sms", body.smsChallengeId);
   if (!isOpen(sms, { phone, purpose, userId })) {
     throw new Refusal("SMS_CHALLENGE_EXPIRED", "短信验证码已失效，请重新获取", { status: 400 });

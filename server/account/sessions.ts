@@ -2,17 +2,20 @@ import { randomBytes } from "node:crypto";
 import { and, eq, gt, isNull, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
-import { digest } from "../base/secrets";
 import { type Database, only, type Tx } from "../database/connection";
 import { sessions, users } from "../database/schema";
-import { sessionExpiry, tokenHash } from "../http/access";
+import { networkDigest, sessionExpiry, tokenHash } from "../http/access";
 import type { AnyAsked } from "../http/asked";
+import { passwordProof } from "../http/recent-sign-in";
 import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 
-/** Opens a session and gives its token, which only the app keeps: the database holds its hash. */
+/**
+ * Opens a session for whoever has just typed the password. Gives its token, which only the app keeps: the database
+ * holds its hash.
+ */
 export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
   const token = randomBytes(32).toString("base64url");
   const now = clock.now();
@@ -23,12 +26,13 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
       tokenHash: tokenHash(token),
       deviceId: from.deviceId ?? "",
       deviceName: deviceNameOf(from.userAgent),
-      ipDigest: digest(from.networkAddress, from.settings).toString("hex", 0, 8),
+      ipDigest: networkDigest(from.networkAddress, from.settings),
       lastSeenAt: now,
       expiresAt: sessionExpiry(now),
     })
     .returning();
-  return { token, session: await only(inserted) };
+  const session = await only(inserted);
+  return { token, passwordProof: passwordProof(session.id, now, from.settings), session };
 }
 
 /** Whether the device has ever signed in to the account of this number. Strangers cannot shut such a device out. */

@@ -10,8 +10,8 @@ export interface SignedInUser {
   publicId: string;
   role: "user" | "admin";
   sessionId: Id<"session">;
-  /** When the password was typed last */
-  signedInAt: Date;
+  /** When the password was typed last into the app that asks */
+  typedPasswordAt: Date | null;
 }
 
 /** The user of a public endpoint: null without a token. */

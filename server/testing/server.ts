@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
-import { eq, sql } from "drizzle-orm";
+import { sql } from "drizzle-orm";
 import type { LightMyRequestResponse } from "fastify";
 import { afterAll, afterEach, expect, inject } from "vitest";
 import type { Id } from "../../contract/common";
@@ -14,7 +14,7 @@ import { createUser } from "../account/users";
 import { clock, setClock } from "../base/clock";
 import { readSettings } from "../base/settings";
 import { type Database, openDatabase } from "../database/connection";
-import { sessions } from "../database/schema";
+import { passwordProof } from "../http/recent-sign-in";
 import { findMoneyMismatches } from "../ledger/invariants";
 import { buildApp } from "../start/app";
 import { displayTask } from "../starting-data/task";
@@ -53,13 +53,14 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     assert.deepEqual(mismatches, []);
   });
 
-  const ask = (token?: string) => (method: Method, path: string, body?: object) =>
+  const ask = (token?: string, proof?: string) => (method: Method, path: string, body?: object) =>
     app.inject({
       method,
       url: `/api/v1${path}`,
       headers: {
         "X-Device-Id": "test-device-0123456789",
         ...(token && { Authorization: `Bearer ${token}` }),
+        ...(proof && { "X-Password-Proof": proof }),
       },
       ...(body && { payload: body }),
     });
@@ -71,14 +72,14 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
   ): Promise<TestUser> {
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
     const { token, session } = await db.transaction((tx) => openSession(tx, id, from));
-    const provedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
-    await db.update(sessions).set({ provedAt }).where(eq(sessions.id, session.id));
+    const typedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
+    const askAs = ask(token, passwordProof(session.id, typedAt, settings));
     const read = async (path: string) => {
-      const reply = await ask(token)("GET", path);
+      const reply = await askAs("GET", path);
       assert.equal(reply.statusCode, 200, `${path}: ${reply.body}`);
       return reply.json();
     };
-    return { id, publicId, token, ask: ask(token), read };
+    return { id, publicId, token, ask: askAs, read };
   }
 
   /** Sends a request up to the first letter of its body. The function that it gives sends the rest. */

@@ -1,5 +1,6 @@
 import "./sign-in.css";
 import type { Area } from "../client/area";
+import { startPasswordProof } from "../client/password-proof";
 import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
@@ -11,6 +12,7 @@ export const signIn: Area = {
     startSignInGate();
     startPasswordReset();
     startPasswordQuestion();
+    startPasswordProof();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],
   forget() {

@@ -32,7 +32,11 @@ export async function personAt(baseURL: string, phone: string) {
   expect(reply.ok(), await reply.text()).toBe(true);
   const session: AuthSession = await reply.json();
   const context = await request.newContext({
-    extraHTTPHeaders: { ...device(phone), Authorization: `Bearer ${session.token}` },
+    extraHTTPHeaders: {
+      ...device(phone),
+      Authorization: `Bearer ${session.token}`,
+      "X-Password-Proof": session.passwordProof ?? "",
+    },
   });
   return { session, ...asking(context, `${baseURL}/api/v1`) };
 }
@@ -62,8 +66,14 @@ function asking(context: APIRequestContext, base: string) {
 }
 
 /** Opens the app signed in, as it is after the first time. */
-export const keepSession = (page: Page | BrowserContext, session: AuthSession) =>
-  page.addInitScript((kept) => localStorage.setItem("korvel-real-auth-v1", kept), JSON.stringify(session));
+export const keepSession = (page: Page | BrowserContext, { passwordProof = "", ...session }: AuthSession) =>
+  page.addInitScript(
+    ([kept, proof]) => {
+      localStorage.setItem("korvel-real-auth-v1", kept);
+      if (proof) sessionStorage.setItem("kvl.password-proof.v1", proof);
+    },
+    [JSON.stringify(session), passwordProof] as const,
+  );
 
 /** Signs in through the gate. */
 export async function signIn(page: Page, phone: string, address = "/") {

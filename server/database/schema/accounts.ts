@@ -90,7 +90,7 @@ export const sessions = pgTable(
     endedAt: at(),
     /** What ended it from elsewhere, so that whoever comes back with it is told */
     endedBy: text({ enum: ["password", "phone"] }),
-    /** When the password was typed again, since the sign-in */
+    /** When the password was typed into an app that keeps no proof of it, in the network of `ipDigest` */
     provedAt: at(),
     createdAt: createdAt(),
   },
