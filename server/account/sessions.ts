@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, isNull, ne } from "drizzle-orm";
+import { and, eq, gt, gte, isNull, ne, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { type Database, only, type Tx } from "../database/connection";
@@ -35,14 +35,23 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
   return { token, passwordProof: passwordProof(session.id, now, from.settings), session };
 }
 
-/** Whether the device has ever signed in to the account of this number. Strangers cannot shut such a device out. */
+/**
+ * Whether the device has signed in to the account of this number, with the password that it has now. Strangers cannot
+ * shut such a device out.
+ */
 export async function isKnownDevice(db: Database | Tx, phone: string, { deviceId }: Pick<From, "deviceId">) {
   if (!deviceId) return false;
   const [known] = await db
     .select({ id: sessions.id })
     .from(sessions)
     .innerJoin(users, eq(users.id, sessions.userId))
-    .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId)))
+    .where(
+      and(
+        eq(users.phone, phone),
+        eq(sessions.deviceId, deviceId),
+        or(isNull(users.passwordChangedAt), gte(sessions.createdAt, users.passwordChangedAt)),
+      ),
+    )
     .limit(1);
   return known !== undefined;
 }

@@ -50,7 +50,7 @@ export function read<A extends AnyAsked>(run: (db: Database, asked: A) => Promis
 }
 
 /** A refusal with `keepsChanges` is returned instead of thrown, which would roll the transaction back. */
-function storedRefusal(error: unknown): Refusal {
+export function storedRefusal(error: unknown): Refusal {
   if (error instanceof Refusal && error.keepsChanges) return error;
   throw error;
 }

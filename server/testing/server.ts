@@ -27,6 +27,8 @@ export interface TestUser {
   id: Id<"user">;
   publicId: string;
   token: string;
+  /** How his app says who asks, and that he has typed his password */
+  headers: { Authorization?: string; "X-Password-Proof"?: string };
   ask: (method: Method, path: string, body?: object) => Promise<LightMyRequestResponse>;
   /** A read that has to succeed. Otherwise the test fails with the server's refusal. */
   read: (path: string) => Promise<ReturnType<typeof JSON.parse>>;
@@ -53,15 +55,11 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     assert.deepEqual(mismatches, []);
   });
 
-  const ask = (token?: string, proof?: string) => (method: Method, path: string, body?: object) =>
+  const ask = (headers?: TestUser["headers"]) => (method: Method, path: string, body?: object) =>
     app.inject({
       method,
       url: `/api/v1${path}`,
-      headers: {
-        "X-Device-Id": "test-device-0123456789",
-        ...(token && { Authorization: `Bearer ${token}` }),
-        ...(proof && { "X-Password-Proof": proof }),
-      },
+      headers: { "X-Device-Id": "test-device-0123456789", ...headers },
       ...(body && { payload: body }),
     });
 
@@ -73,19 +71,20 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
     const { token, session } = await db.transaction((tx) => openSession(tx, id, from));
     const typedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
-    const askAs = ask(token, passwordProof(session.id, typedAt, settings));
+    const proof = passwordProof(session.id, typedAt, settings);
+    const headers = { Authorization: `Bearer ${token}`, "X-Password-Proof": proof };
     const read = async (path: string) => {
-      const reply = await askAs("GET", path);
+      const reply = await ask(headers)("GET", path);
       assert.equal(reply.statusCode, 200, `${path}: ${reply.body}`);
       return reply.json();
     };
-    return { id, publicId, token, ask: askAs, read };
+    return { id, publicId, token, headers, ask: ask(headers), read };
   }
 
   /** Sends a request up to the first letter of its body. The function that it gives sends the rest. */
-  async function holdBack({ token }: TestUser, method: Method, path: string, body: object) {
+  async function holdBack(user: TestUser, method: Method, path: string, body: object) {
     const payload = new PassThrough();
-    const headers = { "Content-Type": "application/json", Authorization: `Bearer ${token}` };
+    const headers = { "Content-Type": "application/json", ...user.headers };
     const reply = app.inject({ method, url: `/api/v1${path}`, headers, payload });
     const text = JSON.stringify(body);
     payload.write(text.slice(0, 1));
