@@ -153,7 +153,7 @@ async function checkRhythm(tx: Tx, { phone, isKnown, device, networkAddress }: F
 
 function warnOfManyCodes(tx: Tx, sent: number) {
   return notifyAdministrators(tx, {
-    type: "security",
+    type: "system",
     severity: "warning",
     title: "短信验证码用量异常",
     body: `本小时已发送 ${sent} 条验证码，达到 ${CODES_AN_HOUR} 条后，新设备要到下一小时才能获取。`,

@@ -59,8 +59,7 @@ function ask() {
 
 function question(): Markup {
   const confirm = html`<button type="submit" class="btn primary">确认</button>`;
-  return html`<form class="stack" data-password-question><p>确认后将立即执行：</p>
-${[...new Set(operations)].map((operation) => html`<p><b>${operation}</b></p>`)}
+  return html`<form class="stack" data-password-question><p>确认后将立即执行：${[...new Set(operations)].map((operation) => html`<br /><b>${operation}</b>`)}</p>
 <p class="note">不是你本人要做的，请点“取消”</p>
 ${passwordField("登录密码", "password", "current-password", "请输入当前登录密码")}
 <button type="button" class="link" data-phase6-forgot>忘记密码？</button>
