@@ -11,10 +11,10 @@ import { type Database, inTransaction, type Tx } from "../database/connection";
 import { challenges } from "../database/schema";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
-import { type Asked, askedOf, type Visitor } from "../http/asked";
+import type { Asked, Visitor } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
-import { storedRefusal, transact, transactAfter } from "../http/transact";
+import { storedRefusal, transact, transactAfter, writeInSteps } from "../http/transact";
 import { smsChannel } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
 import { notifyAdministrators } from "../records/notices";
@@ -27,7 +27,7 @@ import { hasAccount } from "./users";
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
 export const phoneProofRoutes: Routes = async (app) => {
   answer(app, CreateCaptcha, transactAfter(drawCaptcha, createCaptcha), anyone);
-  answer(app, SendSmsCode, (request) => sendCode(app.db, askedOf(request)), anyone);
+  answer(app, SendSmsCode, writeInSteps(sendCode), anyone);
   answer(app, VerifySmsCode, transact(verifyCode), anyone);
 };
 
