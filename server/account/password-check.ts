@@ -29,16 +29,12 @@ export async function checkPassword(
   refusal = incorrect,
 ): Promise<Checked> {
   const { settings, networkAddress } = from;
-  const knownDevice = (await isKnownDevice(db, phone, from)) ? from.deviceId : null;
-  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(
-    phone,
-    knownDevice ?? networkAddress,
-    networkAddress,
-  );
-  const wider = knownDevice ? [] : [ofAddress, ofAccount];
+  const isKnown = await isKnownDevice(db, phone, from);
+  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, isKnown);
+  const wider = isKnown ? [] : [ofAddress, ofAccount];
   await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));
   // Guesses are counted within the turn: many right passwords at once must not look like many guesses.
-  return knownDevice ? inTurn(compare) : inStrangersTurn(networkAddress, compare);
+  return isKnown ? inTurn(compare) : inStrangersTurn(networkAddress, compare);
 
   async function compare() {
     const account = await db.query.users.findFirst({
@@ -74,15 +70,18 @@ export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal
 
 /** Whoever has set a new password need not wait for the wrong ones before it. */
 export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddress, settings }: From) {
-  const { ofAny, ofBoth, ofAccount } = limitsOf(phone, networkAddress, networkAddress);
-  for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, settings);
+  for (const isKnown of [false, true]) {
+    const { ofAny, ofBoth, ofAccount } = limitsOf(phone, networkAddress, isKnown);
+    for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, settings);
+  }
 }
 
 /**
- * How many passwords are compared: `ofAny` counts all, the others the wrong ones. `asker` is a device that is known,
- * which its neighbours must not shut out, or else the network.
+ * How many passwords are compared: `ofAny` counts all, the others the wrong ones. The known devices of an account
+ * count together, and apart from their neighbours.
  */
-function limitsOf(phone: string, asker: string, networkAddress: string) {
+function limitsOf(phone: string, networkAddress: string, isKnown: boolean) {
+  const asker = isKnown ? "own" : networkAddress;
   const quarterHour = {
     until: addMinutes(clock.now(), 15),
     refusal: (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`,

@@ -138,6 +138,12 @@ test("one account holds at most 15 places in the queue, also with the right pass
   expect(first).toBe("RATE_LIMITED");
   expect((await Promise.all(replies)).filter((reply) => reply === "signed in")).toHaveLength(15);
   expect(await logIn(phone, password, "203.0.113.99")).toBe("signed in");
+  // Nor does it hold more with many devices that are known, of which this was the first.
+  for (const device of ["one", "two"]) await logIn(phone, password, "203.0.113.98", device);
+  const again = [];
+  for (let n = 0; n < 15; n++)
+    again.push(await logIn(phone, password, `198.51.100.${n}`, n % 2 ? "one" : "two"));
+  expect(again).toEqual([...Array(14).fill("signed in"), "RATE_LIMITED"]);
 
   const smsVerificationToken = await proofOf(phone, "reset_password");
   await server.ask("POST", "/auth/password/reset", { phone, newPassword: password, smsVerificationToken });

@@ -25,9 +25,9 @@ export function newPhone(): string {
 
 /** Somebody who asks the server without a browser, as the other side of a journey. */
 export async function personAt(baseURL: string, phone: string) {
-  // Many journeys sign in as the same sample user, more often than the server lets one network address.
+  // Many journeys sign in as the same sample user, more often than the server lets one device or network address.
   const ownAddress = { "X-Forwarded-For": `10.${[...randomBytes(3)].join(".")}` };
-  const anonymous = await request.newContext({ extraHTTPHeaders: { ...device(phone), ...ownAddress } });
+  const anonymous = await request.newContext({ extraHTTPHeaders: ownAddress });
   const reply = await anonymous.post(`${baseURL}/api/v1/auth/login`, { data: { phone, password: PASSWORD } });
   expect(reply.ok(), await reply.text()).toBe(true);
   const session: AuthSession = await reply.json();
