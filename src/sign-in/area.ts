@@ -5,6 +5,7 @@ import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion 
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
 import { startSignInGate } from "./sign-in-gate";
+import { followTabUser } from "./tab-user";
 
 /** The gate that covers the app while nobody is signed in. */
 export const signIn: Area = {
@@ -13,6 +14,7 @@ export const signIn: Area = {
     startPasswordReset();
     startPasswordQuestion();
     startPasswordProof();
+    followTabUser();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],
   forget() {

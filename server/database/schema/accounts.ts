@@ -175,7 +175,7 @@ export const payoutBindings = pgTable(
     index().on(table.avatarId),
     uniqueIndex("payout_bindings_one_owner")
       .on(table.type, table.accountDigest)
-      .where(sql`${table.status} <> 'rejected'`),
+      .where(sql`${table.status} = 'verified'`),
   ],
 );
 
@@ -201,6 +201,7 @@ export const deletions = pgTable(
     status: choice(["pending", "blocked", "cancelled", "executed"]).default("pending"),
     reason: words(),
     blockers: list<DeletionBlocker>(),
+    /** Once executed: when it was */
     dueAt: at().notNull(),
     createdAt: createdAt(),
   },
