@@ -1,4 +1,3 @@
-import type { Id } from "../../contract/common";
 import { conflict, rateLimited } from "./refusal";
 
 /** A longer queue would outlast the app's timeout. */
@@ -23,18 +22,18 @@ export function turns(atOnce: number, tooBusy: string) {
   };
 }
 
-/** A queue for each user in front of a shared semaphore, so that one user holds at most one place in that. */
+/** A queue for each user or network in front of a shared semaphore, so that one holds at most one place in that. */
 export function ownTurns(tooBusy: string) {
-  const lines = new Map<Id<"user">, { inTurn: ReturnType<typeof turns>; length: number }>();
+  const lines = new Map<string, { inTurn: ReturnType<typeof turns>; length: number }>();
 
   /** Work that nobody waits for any more when its turn comes is skipped. */
   return async function inOwnTurn<Result>(
-    userId: Id<"user">,
+    owner: string,
     work: () => Promise<Result>,
     isAwaited = () => true,
   ): Promise<Result> {
-    const line = lines.get(userId) ?? { inTurn: turns(1, tooBusy), length: 0 };
-    lines.set(userId, line);
+    const line = lines.get(owner) ?? { inTurn: turns(1, tooBusy), length: 0 };
+    lines.set(owner, line);
     line.length++;
     try {
       return await line.inTurn(async () => {
@@ -42,7 +41,7 @@ export function ownTurns(tooBusy: string) {
         return work();
       });
     } finally {
-      if (--line.length === 0) lines.delete(userId);
+      if (--line.length === 0) lines.delete(owner);
     }
   };
 }

@@ -61,7 +61,7 @@ export function writeInSteps<A extends AnyAsked>(
 }
 
 /** A refusal with `keepsChanges` is returned instead of thrown, which would roll the transaction back. */
-function storedRefusal(error: unknown): Refusal {
+export function storedRefusal(error: unknown): Refusal {
   if (error instanceof Refusal && error.keepsChanges) return error;
   throw error;
 }
