@@ -6,7 +6,7 @@ import { dotted } from "../../shell/dotted";
 import { exactCents, exactMicros, periodOf, userLine } from "../frame/exact-texts";
 import { amount, cardHead, coded, rowButton, table, twoLines } from "../frame/parts";
 import { json, warning } from "../frame/records";
-import { timeText } from "../frame/texts";
+import { codesOf, timeText } from "../frame/texts";
 
 export type FinanceTab = "ledger" | "products" | "payments" | "revenue" | "reconciliation";
 
@@ -20,7 +20,8 @@ export interface Filters
 
 /** Each tab sends only its own filters. */
 export async function readTab(filters: Filters): Promise<{ content: Markup; total?: number }> {
-  const { tab, limit, offset, q, kind, status, type, taskId, applicationId } = filters;
+  const { tab, limit, offset, q, status, type, taskId, applicationId } = filters;
+  const kind = filters.kind && codesOf(filters.kind);
   const page = { limit, offset, ...periodOf(filters) };
   switch (tab) {
     case "ledger":

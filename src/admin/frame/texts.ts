@@ -51,6 +51,12 @@ const codeWords: Partial<Record<string, string>> = {
 
 export const wordOf = (code: string) => codeWords[code] ?? statusLabels[code] ?? "";
 
+/** The codes that are shown with this word, for a filter in which either may be typed */
+export function codesOf(typed: string): string {
+  const codes = Object.keys(codeWords).filter((code) => codeWords[code] === typed);
+  return codes.join() || typed;
+}
+
 export const channelLabels = { wechat: "微信", alipay: "支付宝", bank_card: "银行卡" };
 
 /** In the device's time zone */
