@@ -1,5 +1,5 @@
 import assert from "node:assert";
-import { and, desc, eq, sql } from "drizzle-orm";
+import { and, desc, eq, gte, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Appeal, ReviewAppeal } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
@@ -16,7 +16,7 @@ import { notifyAdministrators, notifyUser } from "../records/notices";
 import { whoColumns } from "../records/users";
 import { dropEarnings } from "./earnings";
 import { updateEligibility } from "./eligibility";
-import { decideHolds, heldCents, holdRewards } from "./holds";
+import { decideHolds, heldCents, holdRewards, lostCents } from "./holds";
 import { isInvitedBy, lockForBinding, makeRelation } from "./relation";
 
 /** Appeals of users who were registered on a duplicate device, for the administrators' queue. */
@@ -82,10 +82,14 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
       others: sql<Appeal["member"][]>`(
         SELECT coalesce(json_agg(other), '[]') FROM (
           SELECT public_id AS "publicId", display_name AS "displayName" FROM users o
-          WHERE o.device_id = ${users.deviceId} AND o.id <> ${users.id} ORDER BY o.id LIMIT ${MOST_OTHERS}
+          WHERE o.id <> ${users.id} AND o.id IN (
+            SELECT id FROM users registered WHERE registered.device_id = ${users.deviceId}
+            UNION SELECT user_id FROM sessions WHERE user_id = ${inviters.id} AND device_id = ${users.deviceId}
+          ) ORDER BY o.id LIMIT ${MOST_OTHERS}
         ) other
       )`,
       heldCents,
+      lostCents: lostCents(gte(caseStatements.turn, MOST_REFUSALS)),
     })
     .from(caseStatements)
     .innerJoin(cases, eq(cases.id, caseStatements.caseId))
