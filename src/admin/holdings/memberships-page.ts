@@ -132,7 +132,11 @@ function openHistory(id = "") {
 
 const draftOf = (userId: string) => `membership ${userId}`;
 
-function adjustmentForm({ user, revision, planId, expiresAt }: Membership, plans: MembershipPlan[]) {
+const standingOf = ({ planId, expiresAt }: Membership) =>
+  `${planId}${expiresAt ? ` · 至 ${timeText(expiresAt)}` : ""}`;
+
+function adjustmentForm(membership: Membership, plans: MembershipPlan[]) {
+  const { user, revision } = membership;
   const offered = planChoices(plans.filter(({ enabled, planId }) => enabled && planId !== "free"));
   // Hidden fields are disabled too: else a wrong value in one makes the browser refuse the form without a word.
   const onlyFor = (action: string, mark: string, caption: string, control: (state: string) => Markup) => {
@@ -145,7 +149,7 @@ function adjustmentForm({ user, revision, planId, expiresAt }: Membership, plans
       html`data-phase6-membership-adjust-form data-user-id="${user.id}" data-revision="${revision}"`,
       "确认真实调整",
       fixedField("用户", "user", userText(user)),
-      fixedField("当前会员", "membership", `${planId}${expiresAt ? ` · 至 ${timeText(expiresAt)}` : ""}`),
+      fixedField("当前会员", "membership", standingOf(membership)),
       fields.choice("调整动作", "action", actionNames),
       onlyFor(
         "extend",
@@ -185,7 +189,13 @@ async function adjust(form: HTMLElement) {
         ? ({ action, days: Math.trunc(Number(days)) } as const)
         : ({ action: "expire" } as const);
   const question = `确认对该用户执行“${actionNames[change.action]}”吗？此操作不会自动赠送推广库存。`;
-  if (!confirm(withConcern(question, adjusting ? [`用户：${userText(adjusting.user)}`] : []))) return;
+  const concern = [
+    adjusting && `用户：${userText(adjusting.user)}`,
+    adjusting && `当前会员：${standingOf(adjusting)}`,
+    change.action === "extend" && `延长天数：${change.days}`,
+    change.action === "set_plan" && `目标档位：${planId} · 至 ${timeText(change.expiresAt)}`,
+  ];
+  if (!confirm(withConcern(question, ...concern))) return;
   const drawer = shownDrawer();
   const wish = { ...change, reason, expectedRevision: Number(revision) };
   const readRow = async () => {
