@@ -70,7 +70,11 @@ function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) 
     dotted(coded(order.paymentMethod), coded(order.status, orderWords[order.status])),
     twoLines(
       `商品 v${bought.version}`,
-      `数量 ${bought.quantity} · 时长 ${bought.durationDays ?? 0} 天 · 权益 v${order.benefitVersion ?? 0}`,
+      dotted(
+        `数量 ${bought.quantity}`,
+        `时长 ${bought.durationDays ?? 0} 天`,
+        `权益 v${order.benefitVersion ?? 0}`,
+      ),
     ),
   ]);
   const columns = ["时间", "用户", "商品", "金额", "支付/状态", "购买快照"];

@@ -16,7 +16,7 @@ import { consolePage } from "../frame/page";
 import { card, coded, firstPage, listOr, recordPager, table, twoLines } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { json, warning } from "../frame/records";
-import { timeText } from "../frame/texts";
+import { membershipChanges, timeText } from "../frame/texts";
 import { fields, fixedField, historyQuery, reasonField, rowButtons } from "./parts";
 
 type Filters = QueryOf<"GET /admin/memberships">;
@@ -84,8 +84,6 @@ export function membershipsEntry(): Markup {
   ]}</section>`;
 }
 
-const actionNames = { extend: "延长会员", set_plan: "纠正档位", expire: "立即到期" };
-
 let chosenAction: string | undefined;
 /** As the drawer shows it: the server refuses if it is another by now. Only then it is read again. */
 let adjusting: Membership | undefined;
@@ -150,7 +148,7 @@ function adjustmentForm(membership: Membership, plans: MembershipPlan[]) {
       "确认真实调整",
       fixedField("用户", "user", userText(user)),
       fixedField("当前会员", "membership", standingOf(membership)),
-      fields.choice("调整动作", "action", actionNames),
+      fields.choice("调整动作", "action", membershipChanges),
       onlyFor(
         "extend",
         "data-phase6-membership-days",
@@ -188,7 +186,7 @@ async function adjust(form: HTMLElement) {
       : action === "extend"
         ? ({ action, days: Math.trunc(Number(days)) } as const)
         : ({ action: "expire" } as const);
-  const question = `确认对该用户执行“${actionNames[change.action]}”吗？此操作不会自动赠送推广库存。`;
+  const question = `确认对该用户执行“${membershipChanges[change.action]}”吗？此操作不会自动赠送推广库存。`;
   const concern = [
     adjusting && `用户：${userText(adjusting.user)}`,
     adjusting && `当前会员：${standingOf(adjusting)}`,

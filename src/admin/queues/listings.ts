@@ -3,6 +3,7 @@ import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { html } from "../../common/markup";
+import { dotted } from "../../shell/dotted";
 import { notify } from "../../shell/toast";
 import { consoleElement } from "../frame/console";
 import { answerTo, isMeant } from "../frame/questions";
@@ -28,7 +29,12 @@ function listingCard(task: Listing) {
     html`data-admin-task="${id}"`,
     [`任务：${task.title} · ${taskDisplayNo(id)}`, `发布者：${whoText(task.publisher)}`],
     task.title,
-    html`<p class="fine">${task.bountyName} · ${task.category} · ${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)} · 发布者 ${whoText(task.publisher)}</p>`,
+    html`<p class="fine">${dotted(
+      task.bountyName,
+      task.category,
+      `${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)}`,
+      `发布者 ${whoText(task.publisher)}`,
+    )}</p>`,
     task.isPublisherDisabled && warning("该发布者的账号已被停用，审核前请先查看其处置历史。"),
     taskTerms(task),
     html`<label class="kvl-admin-tick"><input type="checkbox" class="check" data-admin-task-select value="${id}" data-version="${version}">选择此任务</label>`,
