@@ -58,9 +58,10 @@ export const changesIn = (form: HTMLElement) =>
     .map(changeText);
 
 const isSameNumber = (field: Field) =>
+  field instanceof HTMLInputElement &&
   field.type === "number" &&
   field.value !== "" &&
-  Number(field.value) === Number((field as HTMLInputElement).defaultValue);
+  Number(field.value) === Number(field.defaultValue);
 
 function changeText(field: Field): string {
   const caption = [...(field.labels?.[0]?.childNodes ?? [])].find((node) => node instanceof Text);

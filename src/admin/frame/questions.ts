@@ -31,7 +31,7 @@ export function isMeant(control: HTMLElement, concern = aboutOf(control)): boole
   return true;
 }
 
-/** By what they are about. They are offered again until the decision has arrived. */
+/** By what they are about. They are offered again until the decision has arrived, or a question is cancelled. */
 const answers = new Map<string, Map<string, string>>();
 
 export function startQuestions() {
@@ -49,10 +49,11 @@ export function answerTo(
   const asked = withConcern(begunBy(button, question), concern);
   const answer = (prompt(asked, given.get(question) ?? proposed) ?? "").trim();
   if (answer) answers.set(concern, given.set(question, answer));
+  else answers.delete(concern);
   return answer;
 }
 
-export const forgetAnswers = (button: HTMLElement, concern = aboutOf(button)) => answers.delete(concern);
+export const forgetAnswers = (button: HTMLElement) => answers.delete(aboutOf(button));
 
 /** The question, and a line for each thing that it is about */
 export function withConcern(question: string, ...lines: (string | false | undefined)[]): string {

@@ -94,8 +94,8 @@ function reviewButtons(
   kind: "identity" | "binding",
   id: string,
   user: Parameters<typeof whoText>[0],
-  named: string,
+  ...named: string[]
 ) {
-  const record = html`type="button" data-phase6-admin-review="${kind}" data-id="${id}" ${about(`用户：${whoText(user)}`, named)}`;
+  const record = html`type="button" data-phase6-admin-review="${kind}" data-id="${id}" ${about(`用户：${whoText(user)}`, ...named)}`;
   return html`<button class="btn small soft" ${record} data-decision="approve">通过</button><button class="btn small" ${record} data-decision="reject">驳回</button>`;
 }
