@@ -137,7 +137,7 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
     type: "appeal",
     severity: decision === "approve" ? "success" : "warning",
     title: decision === "approve" ? "邀请设备申诉已通过" : "邀请设备申诉未通过",
-    body: resolution,
+    body: decision === "approve" ? resolution : `核验期间暂缓的邀请人奖励不再补发。原因：${resolution}`,
     entityType: "device_case",
     entityId: device.id,
   });

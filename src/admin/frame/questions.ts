@@ -7,8 +7,9 @@ import { whenConsoleCloses } from "./console";
  */
 
 /** On a button or on what lies around it: whom and what its questions are about, a line each. */
-export function about(...lines: string[]): Markup {
-  return html`data-about="${lines.map((line) => line.replace(/\s+/g, " ")).join("\n")}"`;
+export function about(...lines: (string | undefined)[]): Markup {
+  const inOneLine = lines.flatMap((line) => line?.replace(/\s+/g, " ") ?? []);
+  return html`data-about="${inOneLine.join("\n")}"`;
 }
 
 export function aboutOf(control: HTMLElement): string {

@@ -61,11 +61,17 @@ function identityQueue({ items, total }: ReplyOf<"GET /admin/identity-verificati
     { title: "实名认证待复核", note: "通过或驳回均产生用户通知与管理员审计", tag: `${total} 项` },
     listOr(
       items,
-      ({ id, user, provider, providerMessage, idNumberMasked, createdAt }) =>
+      ({ id, user, holder, provider, providerMessage, idNumberMasked, createdAt }) =>
         row(
           whoText(user),
-          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${timeText(createdAt)}`,
-          reviewButtons("identity", id, user, `实名：${user.realNameMasked} · ${idNumberMasked}`),
+          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后归本账号<br>`}${timeText(createdAt)}`,
+          reviewButtons(
+            "identity",
+            id,
+            user,
+            `实名：${user.realNameMasked} · ${idNumberMasked}`,
+            holder && `停用账号：${whoText(holder)}，通过后失去该身份`,
+          ),
         ),
       "暂无待复核实名认证",
     ),
@@ -94,7 +100,7 @@ function reviewButtons(
   kind: "identity" | "binding",
   id: string,
   user: Parameters<typeof whoText>[0],
-  ...named: string[]
+  ...named: (string | undefined)[]
 ) {
   const record = html`type="button" data-phase6-admin-review="${kind}" data-id="${id}" ${about(`用户：${whoText(user)}`, ...named)}`;
   return html`<button class="btn small soft" ${record} data-decision="approve">通过</button><button class="btn small" ${record} data-decision="reject">驳回</button>`;
