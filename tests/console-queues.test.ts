@@ -136,7 +136,7 @@ test("listings are refused and let through as they were seen; a reported one is 
   answers.push("封禁", "多次引导站外交易");
   const question = page.waitForEvent("dialog", (dialog) => dialog.message().includes("处置原因"));
   await decide(body(page), "处置", "用户处置已写入真实后端");
-  expect((await question).message()).toContain("违规下架");
+  expect((await question).message()).toContain("暂停展示");
   await expect(card(first)).toContainText("已被停用");
 });
 

@@ -42,7 +42,7 @@ function history(items: Disposition[]): MarkupValue {
   );
 }
 
-const TASKS_STAY = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
+const TASKS_PAUSE = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
 
 async function dispose(button: HTMLElement) {
   if (!isMeant(button)) return;
@@ -54,7 +54,7 @@ async function dispose(button: HTMLElement) {
   if (!typed) return;
   const action = dispositions.find((name) => [name, wordOf(name)].includes(typed.toLowerCase()));
   if (!action) return notify(`没有处置类型“${typed}”`);
-  const effect = action === "ban" || action === "suspend" ? TASKS_STAY : "";
+  const effect = action === "ban" || action === "suspend" ? TASKS_PAUSE : "";
   const reason = answerTo(button, `${effect}请输入处置原因（${wordOf(action)}）`);
   if (!reason) return;
   const score =
