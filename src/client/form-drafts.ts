@@ -5,7 +5,7 @@ import type { PictureDraft } from "../shell/picture-form";
 import { drawsItself, redraw } from "../shell/redraw";
 import { api } from "./api";
 import type { Area } from "./area";
-import { dropDraft, keepDraft, readDrafts } from "./drafts";
+import { dropDraft, followDrafts, keepDraft, readDrafts } from "./drafts";
 import { type Contents, contentsOf, empty, fieldsIn, fillIn, isForWords, keyOf } from "./form-fields";
 
 /*
@@ -56,9 +56,12 @@ const nameOf = ({ draft, pictures }: Named) => `${BEGINNING}${pictures ? "pictur
 /** Older drafts are dropped: nobody looks for them any more. */
 const KEPT_MS = 7 * 86_400_000;
 
+/** A `File` is a picture that is still to be made smaller: it is stored again at once. */
+const isUnfinished = ({ pictures = [] }: Part) => pictures.some((picture) => picture instanceof File);
+
 function keep(part: Part) {
   parts.set(nameOf(part), part);
-  void keepDraft(nameOf(part), part);
+  void keepDraft(nameOf(part), part, { isTold: !isUnfinished(part) });
 }
 
 function drop(part: Named) {
@@ -79,6 +82,9 @@ export function draftPictures(draft: string): PictureDraft {
       // A picture can be ready so late that another user has signed in: it must not enter his drafts.
       if (own !== parts) return;
       const part = { draft, pictures, keptAt: Date.now() };
+      const { pictures: kept = [] } = parts.get(nameOf(part)) ?? {};
+      // Of what another tab has sent over, nothing is news.
+      if (pictures.length === kept.length && pictures.every((picture) => kept.includes(picture))) return;
       if (pictures.length > 0) keep(part);
       else drop(part);
     },
@@ -100,15 +106,21 @@ export function dropSent(key: string) {
   for (const part of [...parts.values()]) {
     if (part.sentAs !== key) continue;
     drop(part);
-    if (part.pictures) shownPictures.get(part.draft)?.([]);
-    else formsOnPage(part.draft).forEach(empty);
-    redraw();
+    showAnew(nameOf(part));
   }
+}
+
+/** Fields are filled in with the drawing. */
+function showAnew(name: string) {
+  for (const form of formsOnPage()) if (nameOf({ draft: draftOf(form) }) === name) empty(form);
+  for (const [draft, show] of shownPictures)
+    if (nameOf({ draft, pictures: [] }) === name) show(parts.get(name)?.pictures ?? []);
+  redraw();
 }
 
 /** For a form that goes on showing what it has saved */
 export function forgetTyped(form: HTMLElement) {
-  drop({ draft: form.dataset.draft ?? "" });
+  drop({ draft: draftOf(form) });
 }
 
 /** Whether something is typed in it */
@@ -118,10 +130,7 @@ const draftOf = ({ dataset }: HTMLElement) => dataset.draft ?? "";
 const versionOf = ({ dataset }: HTMLElement) => Number(dataset.draftVersion) || undefined;
 const typedIn = (draft: string) => parts.get(nameOf({ draft }));
 
-const formsOnPage = (draft?: string) =>
-  [...document.querySelectorAll<HTMLElement>("[data-draft]")].filter(
-    (form) => draft === undefined || draftOf(form) === draft,
-  );
+const formsOnPage = () => document.querySelectorAll<HTMLElement>("[data-draft]");
 
 function keepTyped(form: HTMLElement) {
   const [draft, version] = [draftOf(form), versionOf(form)];
@@ -218,6 +227,15 @@ async function dropWhatHasArrived() {
   await Promise.allSettled(questions);
 }
 
+/** What is typed, chosen and sent in another tab */
+function takeOver(part: unknown) {
+  if (!isPart(part) || isUnfinished(part)) return;
+  const name = nameOf(part);
+  const isShown = parts.get(name)?.keptAt === part.keptAt;
+  parts.set(name, part);
+  if (!isShown) showAnew(name);
+}
+
 export const formDrafts: Area = {
   start() {
     // Before any other listener: one that redraws would have the field filled with what was kept before this letter.
@@ -231,6 +249,12 @@ export const formDrafts: Area = {
       if (form) putInOlderWords(form);
     });
     drawsItself(document.body, fillInForms);
+    followDrafts(BEGINNING, {
+      kept: takeOver,
+      dropped(name) {
+        if (parts.delete(name)) showAnew(name);
+      },
+    });
   },
   async read() {
     reading ??= restore(parts);
