@@ -128,7 +128,7 @@ async function save(form: HTMLElement) {
 
   const wish = { settings, expectedVersion: version, reason };
   try {
-    const { duplicated } = await keyedWrite({ prefix: "system-config", scope: [wish] }, (idempotencyKey) =>
+    const { duplicated } = await keyedWrite({ prefix: "system-config", scope: ["settings", wish] }, (idempotencyKey) =>
       api("PATCH /admin/system/config", { body: { ...wish, idempotencyKey } }),
     );
     markSaved(form);
