@@ -184,15 +184,16 @@ const differs = (words: Contents[string] | undefined, field: HTMLInputElement | 
 /** Offers what was typed into an earlier version of the record. Its place is in the form. */
 export function olderWords(draft: string): Markup | undefined {
   const { older } = typedIn(draft) ?? {};
-  return (
-    older &&
-    html`<div class="boxed stack">
-  <p class="fine">内容已有新版本，下面显示的是新版本。您之前填写的文字：</p>
-  <p class="lines">${Object.values(older).join("\n")}</p>
-  <button type="button" class="btn" data-older-words>填入之前的文字</button>
-</div>`
-  );
+  return older && offeredWords(Object.values(older).map(String), "data-older-words");
 }
+
+/** `attribute`: marks the button that puts them in */
+export const offeredWords = (words: string[], attribute: `data-${string}`): Markup =>
+  html`<div class="boxed stack">
+  <p class="fine">内容已有新版本，现在显示的是新版本。您之前填写的文字：</p>
+  <p class="lines">${words.filter(Boolean).join("\n")}</p>
+  <button type="button" class="btn" ${attribute}>填入之前的文字</button>
+</div>`;
 
 function putInOlderWords(form: HTMLElement) {
   const part = typedIn(draftOf(form));

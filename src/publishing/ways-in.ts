@@ -10,6 +10,7 @@ import { notify } from "../shell/toast";
 import { formOfTask } from "./form";
 import { openForm } from "./form-screen";
 import { keep, keptForms, keptOr } from "./kept-forms";
+import { beginFromNewer } from "./newer-versions";
 import { saveDraft } from "./requests";
 import { openTypePage } from "./type-page";
 
@@ -18,8 +19,11 @@ import { openTypePage } from "./type-page";
 export function startCorrecting() {
   onInside(byId("publisherPage"), "click", '[data-task-action="edit"]', async (control) => {
     const task = taskOf(control);
-    if (task && allows(task, "edit")) openForm(await keptOr(formOfTask(task, "edit")));
-    else if (task) notify(whyNotEditable(task));
+    if (!task) return;
+    if (!allows(task, "edit")) return notify(whyNotEditable(task));
+    const form = await keptOr(formOfTask(task, "edit"));
+    beginFromNewer(form, task);
+    openForm(form);
   });
 }
 
