@@ -43,7 +43,7 @@ function tellOtherTabs(news: News) {
  */
 export function followDrafts(
   beginning: string,
-  { kept, dropped }: { kept: (draft: unknown) => unknown; dropped: (name: string) => unknown },
+  { kept, dropped }: { kept?: (draft: unknown) => unknown; dropped?: (name: string) => unknown },
 ) {
   addEventListener("storage", async ({ key, newValue }) => {
     if (key !== NEWS_KEY || !newValue) return;
@@ -51,9 +51,9 @@ export function followDrafts(
     const own = keyOf("");
     if (!news.key.startsWith(own + beginning)) return;
     const name = news.key.slice(own.length);
-    if (news.isDropped) return dropped(name);
+    if (news.isDropped) return dropped?.(name);
     const draft = await inStore("readonly", (store) => store.get(news.key));
-    if (draft !== undefined && own === keyOf("")) kept(draft);
+    if (draft !== undefined && own === keyOf("")) kept?.(draft);
   });
 }
 

@@ -169,6 +169,13 @@ export function checkRepetition(write: KeyedWrite) {
   release(id);
 }
 
+/** After a reload its screen has come back, and waits for word of it as before. */
+export function tidyUpLater(write: KeyedWrite & Required<Pick<KeyedWrite, "tidyUp">>) {
+  const id = idOf(write);
+  if (keptWrites()[id]?.isDone) write.tidyUp();
+  else tidyUps.set(id, write.tidyUp);
+}
+
 export function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
   return findOut(failure, async () => {
     const { carriedOut, reply } = await api("GET /writes/:key", { key });
