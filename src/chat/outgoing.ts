@@ -2,7 +2,7 @@ import type { Id } from "../../contract/common";
 import { ownUserId } from "../client/account";
 import { api } from "../client/api";
 import { isRefusal } from "../client/api-error";
-import { dropDraft, followDrafts, keepDraft, readDrafts } from "../client/drafts";
+import { dropDraft, followDrafts, inTime, keepDraft, readDrafts } from "../client/drafts";
 import { keyedWrite, requestKey, tidyUpLater } from "../client/keyed-writes";
 import { statusMessage } from "../common/problem";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
@@ -49,7 +49,7 @@ function isKeptText(stored: unknown): stored is KeptText {
 let restoring: Promise<void> | undefined;
 
 export function restoreTexts(): Promise<void> {
-  restoring ??= restore();
+  restoring ??= inTime(restore());
   return restoring;
 }
 

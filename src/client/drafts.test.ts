@@ -3,12 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 /** A browser's database with one store, which can be silent, or closed behind the page's back */
 const kept = new Map<string, unknown>();
-let isSilent = false;
+let silence = Promise.resolve();
 let closed = 0;
 
 const answer = <Result>(result: Result) => {
   const request = { result } as { result: Result; onsuccess?: () => void };
-  if (!isSilent) queueMicrotask(() => request.onsuccess?.());
+  void silence.then(() => request.onsuccess?.());
   return request;
 };
 const store = {
@@ -34,13 +34,20 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test("a database that never answers holds nothing up for longer than two seconds in all", async () => {
-  isSilent = true;
-  const { keepDraft, readDrafts } = await import("./drafts");
-  const asked = Promise.all([readDrafts("proof:"), keepDraft("proof:1", 1)]).then(() => readDrafts("form:"));
+test("a database that is silent holds nothing up for long, and what it gives late is there", async () => {
+  let answers = () => {};
+  silence = new Promise((resolve) => (answers = resolve));
+  kept.set("form:fields:late", { draft: "late", keptAt: Date.now(), fields: { message: "写了一半" } });
+  const { formDrafts, isBegun } = await import("./form-drafts");
+  const isRead = vi.fn();
+  formDrafts.read?.().then(isRead);
   await vi.advanceTimersByTimeAsync(2000);
-  expect(await asked).toEqual([]);
-  isSilent = false;
+  expect([isRead.mock.calls.length, isBegun("late")]).toEqual([1, false]);
+  // Only the first question has to wait.
+  await formDrafts.read?.();
+  answers();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(isBegun("late")).toBe(true);
 });
 
 test("the first thing kept after the phone has closed the database is kept", async () => {

@@ -75,8 +75,16 @@ function rangeOf(beginning: string) {
   return () => IDBKeyRange.bound(first, `${first}\uffff`);
 }
 
-const STORE = "drafts";
 const PATIENCE_MS = 2000;
+
+/**
+ * Some browsers' databases never answer, and others late: nobody waits longer for what is restored from there. Whatever
+ * comes after all must leave alone what the user has begun meanwhile.
+ */
+export const inTime = (restored: Promise<void>) =>
+  Promise.race([restored, new Promise<void>((goOn) => setTimeout(goOn, PATIENCE_MS))]);
+
+const STORE = "drafts";
 let database: Promise<IDBDatabase> | undefined;
 
 async function inStore<Result>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<Result>) {
@@ -84,23 +92,20 @@ async function inStore<Result>(mode: IDBTransactionMode, ask: (store: IDBObjectS
   try {
     database ??= openDatabase();
     // A phone may close the database of a page in the background: then it is opened again.
-    return await run(await database).catch(async () => run(await openDatabase()));
+    return await run(await database).catch(async () => {
+      database = openDatabase();
+      return run(await database);
+    });
   } catch {
+    database = undefined;
     return undefined;
   }
 }
 
-/** Some browsers never answer: that counts as a refusal, for all that is asked until an answer comes after all. */
-function openDatabase(): Promise<IDBDatabase> {
+function openDatabase() {
   const opening = indexedDB.open("korvel-drafts-v1");
   opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
-  const opened = outcome(opening);
-  opened.then(
-    () => (database = opened),
-    () => (database = undefined),
-  );
-  const silence = new Promise<never>((_, refuse) => setTimeout(refuse, PATIENCE_MS));
-  return Promise.race([opened, silence]);
+  return outcome(opening);
 }
 
 function outcome<Result>(request: IDBRequest<Result>): Promise<Result> {

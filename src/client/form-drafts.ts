@@ -5,7 +5,7 @@ import type { PictureDraft } from "../shell/picture-form";
 import { drawsItself, redraw } from "../shell/redraw";
 import { api } from "./api";
 import type { Area } from "./area";
-import { dropDraft, followDrafts, keepDraft, readDrafts } from "./drafts";
+import { dropDraft, followDrafts, inTime, keepDraft, readDrafts } from "./drafts";
 import { type Contents, contentsOf, empty, fieldsIn, fillIn, isForWords, keyOf } from "./form-fields";
 
 /*
@@ -44,6 +44,7 @@ interface Part {
 /** This user's */
 let parts = new Map<string, Part>();
 let reading: Promise<void> | undefined;
+let readInTime: Promise<void> | undefined;
 /** The picture forms on the screen, by draft */
 const shownPictures = new Map<string, (pictures: Blob[]) => void>();
 /** What was typed when the user pressed send, by draft */
@@ -259,12 +260,13 @@ export const formDrafts: Area = {
   },
   async read() {
     reading ??= restore(parts);
-    await reading;
+    readInTime ??= inTime(reading);
+    await readInTime;
     await dropWhatHasArrived();
   },
   forget() {
     parts = new Map();
-    reading = undefined;
+    reading = readInTime = undefined;
     shownPictures.clear();
     typedAtPress.clear();
     drawnVersions.clear();

@@ -1,4 +1,4 @@
-import { dropDraft, followDrafts, keepDraft, readDrafts } from "../client/drafts";
+import { dropDraft, followDrafts, inTime, keepDraft, readDrafts } from "../client/drafts";
 import { redraw } from "../shell/redraw";
 import { newForm, type PublishForm } from "./form";
 import { dropPicturesBut, forgetHeldPictures, isHeld, restorePictures, shownAddress } from "./held-pictures";
@@ -10,7 +10,7 @@ let restoring: Promise<void> | undefined;
 const PREFIX = "publish-form:";
 
 export async function keptForms(): Promise<PublishForm[]> {
-  restoring ??= restore(forms);
+  restoring ??= inTime(restore(forms));
   await restoring;
   return [...forms.values()];
 }
@@ -21,7 +21,7 @@ async function restore(own: typeof forms) {
     const form = { ...newForm(kept.category), ...kept };
     for (const step of [...form.steps, form.editedStep, form.leftStep])
       if (step && !shownAddress(step.asset)) step.asset = "";
-    own.set(form.name, form);
+    if (!own.has(form.name)) own.set(form.name, form);
   }
 }
 
