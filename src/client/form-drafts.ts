@@ -190,9 +190,9 @@ export function olderWords(draft: string): Markup | undefined {
 
 /** `attribute`: marks the button that puts them in */
 export const offeredWords = (words: string[], attribute: `data-${string}`): Markup =>
-  html`<div class="boxed stack">
-  <p class="fine">内容已有新版本，现在显示的是新版本。您之前填写的文字：</p>
-  <p class="lines">${words.filter(Boolean).join("\n")}</p>
+  html`<div class="stack older-words">
+  <p class="note">内容已有新版本，现在显示的是新版本。您之前填写的文字：</p>
+  <p class="boxed lines">${words.filter(Boolean).join("\n")}</p>
   <button type="button" class="btn" ${attribute}>填入之前的文字</button>
 </div>`;
 

@@ -92,9 +92,8 @@ function drawForm(form: PublishForm, stage: 1 | 2) {
   const panel = (number: number) =>
     html`class="stack" data-form-stage-panel="${number}" ${number !== stage && "hidden"} ${sentShare(form) !== undefined && "disabled"}`;
   return html`<form id="publisherForm" class="publisher-basic-redesign ${stage === 2 && "publisher-step-redesign"}" data-publisher-form-mode="${form.mode}" novalidate>
-  ${offerOlder(form)}
-  <fieldset ${panel(1)}>${basicsStage(form)}</fieldset>
-  <fieldset ${panel(2)}>${stepsStage(form)}</fieldset>
+  <fieldset ${panel(1)}>${stage === 1 && offerOlder(form)}${basicsStage(form)}</fieldset>
+  <fieldset ${panel(2)}>${stage === 2 && offerOlder(form)}${stepsStage(form)}</fieldset>
 </form>`;
 }
 

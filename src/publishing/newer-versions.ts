@@ -1,7 +1,7 @@
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
 import { offeredWords } from "../client/form-drafts";
-import type { Markup } from "../common/markup";
+import { html, type Markup } from "../common/markup";
 import { bodyOf, formOfTask, type PublishForm } from "./form";
 import { change, keep } from "./kept-forms";
 
@@ -25,12 +25,18 @@ export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
   return isChanged;
 }
 
-export const offerOlder = ({ older }: PublishForm): Markup | null =>
-  older &&
-  offeredWords(
-    [older.title, older.description, ...older.steps.map(({ instruction }) => instruction)],
-    "data-publisher-older",
-  );
+type Words = Pick<PublishForm, "title" | "description" | "steps">;
+const wordsOf = ({ title, description, steps }: Words) => [
+  title,
+  description,
+  ...steps.map(({ instruction }) => instruction),
+];
+
+export function offerOlder(form: PublishForm): Markup | null {
+  const shown = wordsOf(form);
+  const missing = form.older && wordsOf(form.older).filter((words) => !shown.includes(words));
+  return missing && html`<section class="card">${offeredWords(missing, "data-publisher-older")}</section>`;
+}
 
 export function putInOlder(form: PublishForm) {
   if (form.older) change(form, { ...form.older, older: null });
