@@ -46,9 +46,9 @@ function isKeptText(stored: unknown): stored is KeptText {
   return [key, conversationId, text].every((value) => typeof value === "string");
 }
 
-let restoring: Promise<void> | undefined;
+let restoring: Promise<unknown> | undefined;
 
-export function restoreTexts(): Promise<void> {
+export function restoreTexts(): Promise<unknown> {
   restoring ??= inTime(restore());
   return restoring;
 }

@@ -81,8 +81,8 @@ const PATIENCE_MS = 2000;
  * Some browsers' databases never answer, and others late: nobody waits longer for what is restored from there. Whatever
  * comes after all must leave alone what the user has begun meanwhile.
  */
-export const inTime = (restored: Promise<void>) =>
-  Promise.race([restored, new Promise<void>((goOn) => setTimeout(goOn, PATIENCE_MS))]);
+export const inTime = (restored: Promise<unknown>) =>
+  Promise.race([restored, new Promise<unknown>((goOn) => setTimeout(goOn, PATIENCE_MS))]);
 
 const STORE = "drafts";
 let database: Promise<IDBDatabase> | undefined;

@@ -44,7 +44,7 @@ interface Part {
 /** This user's */
 let parts = new Map<string, Part>();
 let reading: Promise<void> | undefined;
-let readInTime: Promise<void> | undefined;
+let readInTime: Promise<unknown> | undefined;
 /** The picture forms on the screen, by draft */
 const shownPictures = new Map<string, (pictures: Blob[]) => void>();
 /** What was typed when the user pressed send, by draft */

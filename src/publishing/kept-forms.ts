@@ -6,11 +6,19 @@ import { dropPicturesBut, forgetHeldPictures, isHeld, restorePictures, shownAddr
 /** The user's unfinished forms, by name. They stay on the device until they are sent or he signs out. */
 let forms = new Map<string, PublishForm>();
 let restoring: Promise<void> | undefined;
+let restoredInTime: Promise<unknown> | undefined;
 
 const PREFIX = "publish-form:";
 
 export async function keptForms(): Promise<PublishForm[]> {
-  restoring ??= inTime(restore(forms));
+  restoredInTime ??= inTime(restoredForms());
+  await restoredInTime;
+  return [...forms.values()];
+}
+
+/** However long the device takes for them */
+export async function restoredForms(): Promise<PublishForm[]> {
+  restoring ??= restore(forms);
   await restoring;
   return [...forms.values()];
 }
@@ -114,5 +122,6 @@ function dropUnusedPictures() {
 export function forgetForms() {
   forms = new Map();
   restoring = undefined;
+  restoredInTime = undefined;
   forgetHeldPictures();
 }

@@ -9,7 +9,7 @@ import { topLayer } from "../shell/layers";
 import { notify } from "../shell/toast";
 import { formOfTask } from "./form";
 import { openForm } from "./form-screen";
-import { keep, keptForms, keptOr } from "./kept-forms";
+import { keep, keptOr, restoredForms } from "./kept-forms";
 import { beginFromNewer } from "./newer-versions";
 import { saveDraft } from "./requests";
 import { openTypePage } from "./type-page";
@@ -51,7 +51,7 @@ let hasResumed = false;
 export async function resumeForm() {
   if (hasResumed) return;
   hasResumed = true;
-  for (const form of (await keptForms()).filter(({ isOpen }) => isOpen)) {
+  for (const form of (await restoredForms()).filter(({ isOpen }) => isOpen)) {
     if (topLayer()) {
       keep(form, { isOpen: false });
       continue;
