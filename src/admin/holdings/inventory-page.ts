@@ -158,7 +158,7 @@ async function adjust(form: HTMLElement) {
     keyedWrite(
       {
         prefix: "admin-inventory",
-        scope: [stock.user.id, wish],
+        scope: [[stock.user.id, stock.type], wish],
         name: "库存调整",
         draft: draftOf(stock),
         tidyUp: close,

@@ -136,8 +136,9 @@ async function save(form: HTMLElement) {
 
   const wish = { settings, expectedVersion: version, reason };
   try {
-    const { duplicated } = await keyedWrite({ prefix: "system-config", scope: [wish] }, (idempotencyKey) =>
-      api("PATCH /admin/system/config", { body: { ...wish, idempotencyKey } }),
+    const { duplicated } = await keyedWrite(
+      { prefix: "system-config", scope: ["settings", wish] },
+      (idempotencyKey) => api("PATCH /admin/system/config", { body: { ...wish, idempotencyKey } }),
     );
     markSaved(form);
     notify(duplicated ? "配置请求已幂等重放，当前版本未重复创建" : "系统配置新版本已创建并立即生效");
