@@ -128,7 +128,7 @@ test("listings are refused and let through as they were seen; a reported one is 
     await expect(body(page)).toContainText(action);
   }
 
-  // A ban leaves the publisher's tasks as they are, and says so.
+  // A ban pauses the publisher's tasks, and says so.
   await hand(first);
   await press(page, "报名 / 申诉");
   await expect(card(first)).not.toContainText("已被停用");
