@@ -13,7 +13,8 @@ import { transactWithPictures } from "../files/pictures";
 import { benefitsInForce } from "../holdings/benefits-in-force";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { largeBodies } from "../http/attempts";
+import { countRequest } from "../http/attempts";
+import { largeInTurn } from "../http/large-bodies";
 import { transact } from "../http/transact";
 import { recordTaskOperation } from "../records/audit";
 import { checkSwitch } from "../records/configuration";
@@ -26,11 +27,18 @@ import { payForTask } from "../tasks/task-funds";
 import { newStepPictures, storedSteps } from "./step-pictures";
 import { bodyOf, columnsOf, refuseFault } from "./task-body";
 
-const withPictures = largeBodies(30_000_000);
+/** Room for the pictures of thirty steps */
+const BODY_BYTES = 30_000_000;
 
 export const publishingRoutes: Routes = async (app) => {
-  answer(app, CreateTask, transactWithPictures(mayPublish, newStepPictures, createDraft), withPictures);
-  answer(app, EditTask, transactWithPictures(isOwn, newStepPictures, edit), withPictures);
+  answer(app, CreateTask, transactWithPictures(mayPublish, newStepPictures, createDraft), {
+    bodyLimit: BODY_BYTES,
+    preParsing: [countRequest, largeInTurn(mayPublish)],
+  });
+  answer(app, EditTask, transactWithPictures(isOwn, newStepPictures, edit), {
+    bodyLimit: BODY_BYTES,
+    preParsing: [countRequest, largeInTurn(isOwn)],
+  });
   answer(app, SubmitTask, transact(submitForReview));
   answer(app, RemoveTask, transact(remove));
 };
