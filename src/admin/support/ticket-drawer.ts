@@ -1,3 +1,4 @@
+import type { Id } from "../../../contract/common";
 import type { SupportMessage } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
 import { api, type ReplyOf, type Sent } from "../../client/api";
@@ -18,6 +19,8 @@ import { timeText } from "../frame/texts";
 import { priorityChoices, supportPage } from "./support-page";
 
 let shown: ReturnType<typeof openTicket> | undefined;
+/** Set while messages from before this one are in the drawer, in place of the newest */
+let shownBefore: Id<"message"> | undefined;
 
 export function startTickets() {
   onConsole("click", "[data-phase6-admin-support-ticket]", ({ dataset }) => {
@@ -26,10 +29,11 @@ export function startTickets() {
 }
 
 function openTicket(id = "") {
+  shownBefore = undefined;
   return openDetailDrawer({
     title: "客服工单",
     titleOf: ({ ticket }) => `客服工单 ${ticket.ticketNo}`,
-    ask: () => api("GET /admin/support/tickets/:id", { id }),
+    ask: () => api("GET /admin/support/tickets/:id", { id, query: { before: shownBefore } }),
     draw: ticketDetail,
   });
 }
@@ -37,7 +41,7 @@ function openTicket(id = "") {
 const draftOf = (purpose: string, id: string) => `admin-support-${purpose} ${id}`;
 
 /** The fields belong to the ticket, not to its version: what is typed stays when the user writes meanwhile. */
-function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
+function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
   const { id, version, category, status, priority, assignee, satisfactionRating } = ticket;
   const formOf = (purpose: string) =>
     html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}" data-draft="${draftOf(purpose, id)}"`;
@@ -53,7 +57,14 @@ function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/
       { title: ticket.subject || "客服工单" },
       html`<p>${userText(ticket.user)}<br>${standing}${assigned}${rated}</p>`,
     ),
-    card({ title: "沟通与内部记录" }, listOr(messages, messageRow, "暂无消息")),
+    card(
+      { title: "沟通与内部记录" },
+      nextBefore &&
+        html`<button type="button" class="btn small" data-admin-ticket-earlier>查看更早的消息</button>`,
+      listOr(messages, messageRow, "暂无消息"),
+      shownBefore &&
+        html`<button type="button" class="btn small" data-admin-ticket-newest>返回最新消息</button>`,
+    ),
     actionForm(
       formOf("message"),
       "发送",
@@ -91,10 +102,17 @@ function messageRow({ type, content, attachments, createdAt }: SupportMessage) {
 }
 
 export const ticketDrawerActions: Action[] = [
+  { control: "[data-admin-ticket-earlier]", run: () => turnTo(shown?.value?.nextBefore ?? undefined) },
+  { control: "[data-admin-ticket-newest]", run: () => turnTo(undefined) },
   { control: "[data-phase6-admin-support-message]", on: "submit", run: answer },
   { control: "[data-phase6-admin-support-status]", on: "submit", run: setStatus },
   { control: "[data-phase6-admin-support-assign]", on: "submit", run: assign },
 ];
+
+async function turnTo(before: typeof shownBefore) {
+  shownBefore = before;
+  await shown?.read();
+}
 
 function answer(form: HTMLElement) {
   const texts = textsOf(form);
