@@ -157,12 +157,8 @@ test("a long ticket opens at its end, and user and staff can go back to its begi
   db,
 }) => {
   const member = await newMember();
-  const question = {
-    category: "other",
-    subject: "很长的工单",
-    message: "最早的消息",
-    clientRequestId: "long",
-  };
+  const subject = `很长的工单 ${member.session.user.publicId}`;
+  const question = { category: "other", subject, message: "最早的消息", clientRequestId: "long" };
   const { id: threadId } = (await member.post("/support/tickets", question)).ticket;
   const authorId = member.session.user.id;
   for (let number = 1; number <= 200; number++) {

@@ -18,9 +18,10 @@ import { withoutValues } from "../database/faults";
 import { checkAccess } from "../http/access";
 import { keepLines } from "../http/own-line";
 import { checkRequests } from "../http/validation";
+import { FRAMES } from "../outside/page";
 import { folderStorage } from "../outside/storage";
 import * as routes from "../routes";
-import { FRAMES, pageFiles } from "./page";
+import { pageFiles } from "./page";
 
 const MEGABYTE = 1_000_000;
 

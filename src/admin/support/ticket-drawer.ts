@@ -178,5 +178,6 @@ async function change(
     keyedWrite(write, (key, expectedVersion) => send(id, key, expectedVersion)),
   );
   notify(done);
+  shownBefore = undefined;
   await refresh(ticket, supportPage);
 }
