@@ -40,8 +40,7 @@ function history(items: Disposition[]): MarkupValue {
   );
 }
 
-const TASKS_STAY =
-  "账号停用后，其进行中的任务仍会展示并接受报名，直到被违规下架；可在“任务与审核”按其用户号找到这些任务。\n";
+const TASKS_STAY = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
 
 async function dispose(button: HTMLElement) {
   if (!isMeant(button)) return;
