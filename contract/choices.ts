@@ -90,6 +90,9 @@ export const planIntervals = [5, 10, 30, 60] as const;
 export const MOST_TOP_HOURS = 72;
 export const TOP_HOURS_FAULT = `置顶时长须为1—${MOST_TOP_HOURS}小时`;
 
+/** Orders that a publisher approves in one request: their task is locked meanwhile. */
+export const MOST_APPROVED_AT_ONCE = 500;
+
 // Money
 
 export const LEAST_TOP_UP_YUAN = 10;
