@@ -1,10 +1,12 @@
-import { closest } from "../common/dom";
-import { type Field, isChanged, isChoice } from "../common/draw";
+import { closest, onInside } from "../common/dom";
+import { isChanged } from "../common/draw";
+import { html, type Markup } from "../common/markup";
 import type { PictureDraft } from "../shell/picture-form";
 import { drawsItself, redraw } from "../shell/redraw";
 import { api } from "./api";
 import type { Area } from "./area";
 import { dropDraft, keepDraft, readDrafts } from "./drafts";
+import { type Contents, contentsOf, empty, fieldsIn, fillIn, isForWords, keyOf } from "./form-fields";
 
 /*
  * What is typed and chosen in a form and not yet sent. It outlives the form and a reload: phones drop a page while
@@ -14,6 +16,14 @@ import { dropDraft, keepDraft, readDrafts } from "./drafts";
  * - `pictureForm({ draft: draftPictures(name) })` does the same for pictures,
  * - `keyedWrite({ draft: name })` empties both once they have arrived, also if the answer was lost.
  * Never for passwords, real names or payout accounts: it stays on the device.
+ *
+ * What is saved is no draft: a form that shows stored prices, rates, switches or statuses has no `data-draft`. One that
+ * edits a record's words names the version of the record too:
+ *
+ *   html`<form data-draft="content 7" data-draft-version="3" …>${olderWords("content 7")}…</form>`
+ *
+ * Of its fields only words are kept. Once the record has a newer version, the form shows and sends that one, and
+ * `olderWords` offers what was typed before.
  */
 
 /** Fields and pictures are stored apart, so that a typed letter does not write the pictures again. */
@@ -23,7 +33,11 @@ interface Part {
   /** The key of the write that has sent it as it is */
   sentAs?: string;
   /** Only those that differ from what the server has */
-  fields?: Record<string, string | boolean>;
+  fields?: Contents;
+  /** The record's version that they were typed into */
+  version?: number | undefined;
+  /** Words for an earlier one. They are only offered. */
+  older?: Contents | undefined;
   pictures?: Blob[];
 }
 
@@ -87,8 +101,7 @@ export function dropSent(key: string) {
     if (part.sentAs !== key) continue;
     drop(part);
     if (part.pictures) shownPictures.get(part.draft)?.([]);
-    else
-      for (const form of formsOnPage()) if (form.dataset.draft === part.draft) fieldsIn(form).forEach(empty);
+    else formsOnPage(part.draft).forEach(empty);
     redraw();
   }
 }
@@ -101,48 +114,84 @@ export function forgetTyped(form: HTMLElement) {
 /** Whether something is typed in it */
 export const isBegun = (draft: string) => parts.has(nameOf({ draft }));
 
-const formsOnPage = () => document.querySelectorAll<HTMLElement>("[data-draft]");
+const draftOf = ({ dataset }: HTMLElement) => dataset.draft ?? "";
+const versionOf = ({ dataset }: HTMLElement) => Number(dataset.draftVersion) || undefined;
+const typedIn = (draft: string) => parts.get(nameOf({ draft }));
 
-const fieldsIn = (form: HTMLElement) => [
-  ...form.querySelectorAll<Field>("input:not([type=file], [type=password]), textarea, select"),
-];
-
-const keyOf = (field: Field) => (field.name || field.id) + (isChoice(field) ? `=${field.value}` : "");
-const contentOf = (field: Field) => (isChoice(field) ? field.checked : field.value);
+const formsOnPage = (draft?: string) =>
+  [...document.querySelectorAll<HTMLElement>("[data-draft]")].filter(
+    (form) => draft === undefined || draftOf(form) === draft,
+  );
 
 function keepTyped(form: HTMLElement) {
-  const typed = fieldsIn(form).filter(isChanged);
-  const fields = Object.fromEntries(typed.map((field) => [keyOf(field), contentOf(field)]));
-  const part = { draft: form.dataset.draft ?? "", fields, keptAt: Date.now() };
-  if (typed.length > 0) keep(part);
+  const [draft, version] = [draftOf(form), versionOf(form)];
+  const typed = fieldsIn(form).filter((field) => isChanged(field) && (!version || isForWords(field)));
+  const older = wordsBefore(version, typedIn(draft));
+  const part = { draft, fields: contentsOf(typed), version, older, keptAt: Date.now() };
+  if (typed.length > 0 || older) keep(part);
   else drop(part);
 }
+
+const wordsBefore = (version: number | undefined, part: Part | undefined) =>
+  !part || part.version === version ? part?.older : { ...part.older, ...part.fields };
 
 /** Runs after every drawing: a field may have come with it. */
 function fillInForms() {
   let isNews = false;
   for (const form of formsOnPage()) {
-    const { fields } = parts.get(nameOf({ draft: form.dataset.draft ?? "" })) ?? {};
-    if (fields) for (const field of fieldsIn(form)) isNews = fillIn(field, fields[keyOf(field)]) || isNews;
+    isNews = beginFromNewer(form) || isNews;
+    const part = typedIn(draftOf(form));
+    if (part?.fields && part.version === versionOf(form)) isNews = fillIn(form, part.fields) || isNews;
   }
   // Screens depend on what is typed: they count its characters, or show and hide parts by it.
   if (isNews) redraw();
 }
 
-function fillIn(field: Field, kept: string | boolean | undefined): boolean {
-  const shown = contentOf(field);
-  if (kept === undefined || kept === shown) return false;
-  if (isChoice(field)) field.checked = kept === true;
-  else field.value = String(kept);
-  // The kept choice is no longer offered: the shown one stays.
-  if (field instanceof HTMLSelectElement && field.selectedIndex < 0) field.value = String(shown);
-  return contentOf(field) !== shown;
+/** The version in which each form was drawn last, by draft */
+const drawnVersions = new Map<string, number>();
+
+/** What is typed outlives a drawing, but must not be sent as if it had been typed into the version that came with it. */
+function beginFromNewer(form: HTMLElement): boolean {
+  const [draft, version] = [draftOf(form), versionOf(form)];
+  if (!version) return false;
+  const isNewer = version > (drawnVersions.get(draft) ?? version);
+  if (isNewer) empty(form);
+  drawnVersions.set(draft, version);
+
+  const part = typedIn(draft);
+  if (!part || (part.version ?? 0) >= version) return isNewer;
+  const words = wordsBefore(version, part) ?? {};
+  // The newer version may be the very one that he has saved.
+  const missing = fieldsIn(form).filter((field) => isForWords(field) && differs(words[keyOf(field)], field));
+  const older = Object.fromEntries(missing.map((field) => [keyOf(field), words[keyOf(field)] ?? ""]));
+  if (missing.length > 0) keep({ ...part, version, fields: {}, older });
+  else drop(part);
+  return true;
 }
 
-function empty(field: Field) {
-  if (isChoice(field)) field.checked = field.defaultChecked;
-  else if (!(field instanceof HTMLSelectElement)) field.value = field.defaultValue;
-  else for (const option of field.options) option.selected = option.defaultSelected;
+const differs = (words: Contents[string] | undefined, field: HTMLInputElement | HTMLTextAreaElement) =>
+  Boolean(words) && words !== field.defaultValue;
+
+/** Offers what was typed into an earlier version of the record. Its place is in the form. */
+export function olderWords(draft: string): Markup | undefined {
+  const { older } = typedIn(draft) ?? {};
+  return (
+    older &&
+    html`<div class="boxed stack">
+  <p class="fine">内容已有新版本，下面显示的是新版本。您之前填写的文字：</p>
+  <p class="lines">${Object.values(older).join("\n")}</p>
+  <button type="button" class="btn" data-older-words>填入之前的文字</button>
+</div>`
+  );
+}
+
+function putInOlderWords(form: HTMLElement) {
+  const part = typedIn(draftOf(form));
+  if (!part?.older) return;
+  fillIn(form, part.older);
+  keep({ ...part, older: undefined });
+  keepTyped(form);
+  redraw();
 }
 
 async function restore(own: typeof parts) {
@@ -177,6 +226,10 @@ export const formDrafts: Area = {
       if (form) keepTyped(form);
     };
     document.body.addEventListener("input", follow, { capture: true });
+    onInside(document.body, "click", "[data-older-words]", (button) => {
+      const form = closest(button, "[data-draft]");
+      if (form) putInOlderWords(form);
+    });
     drawsItself(document.body, fillInForms);
   },
   async read() {
@@ -189,5 +242,6 @@ export const formDrafts: Area = {
     reading = undefined;
     shownPictures.clear();
     typedAtPress.clear();
+    drawnVersions.clear();
   },
 };
