@@ -18,6 +18,30 @@ export const MessageType = Type.Enum([
 ]);
 export type MessageType = Static<typeof MessageType>;
 
+/** What a notice is about. Where that leads its reader: `src/messages/destinations.ts`. */
+export const NoticeSubject = Type.Enum([
+  "application", // for its worker
+  "submission", // the same sign-up, for the publisher who reviews it
+  "task",
+  "task_violation",
+  "order_dispute",
+  "support_ticket",
+  "device_case",
+  "identity_verification",
+  "binding",
+  "withdrawal",
+  "bounty_withdrawal",
+  "payment",
+  "refund",
+  "product_order",
+  "membership",
+  "inventory",
+  "reward",
+  "report",
+  "user",
+]);
+export type NoticeSubject = Static<typeof NoticeSubject>;
+
 export const Severity = Type.Enum(["info", "success", "warning", "critical"]);
 export type Severity = Static<typeof Severity>;
 
@@ -37,7 +61,7 @@ export const Notification = Type.Object({
   ...OfficialMessage.properties,
   severity: Severity,
   /** What it is about, and so where it leads */
-  data: nullable(Type.Object({ entityType: Type.String(), entityId: Type.String() })),
+  data: nullable(Type.Object({ entityType: NoticeSubject, entityId: Type.String() })),
 });
 export type Notification = Static<typeof Notification>;
 

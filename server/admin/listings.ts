@@ -10,10 +10,10 @@ import { invalid, Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { type Task, tasks, users } from "../database/schema";
-import { administrator, holdAccount } from "../http/access";
+import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { read, transact } from "../http/transact";
+import { read, transact, writeInSteps } from "../http/transact";
 import { alreadyDecided, lastDecision } from "../records/already-decided";
 import { recordDecision, recordTaskOperation } from "../records/audit";
 import { changeTask, checkVersion, lockAnyTask } from "../tasks/own-task";
@@ -25,7 +25,7 @@ import { tellPublisher } from "../tasks/task-status";
 export const listingRoutes: Routes = async (app) => {
   answer(app, ListListingsToReview, read(listQueue), administrator);
   answer(app, ReviewListing, transact(reviewOne), administrator);
-  answer(app, ReviewListings, read(reviewMany), administrator);
+  answer(app, ReviewListings, writeInSteps(reviewMany), administrator);
 };
 
 const SHOWN = 200;
@@ -73,7 +73,6 @@ async function reviewOne(tx: Tx, { user, params, body }: Asked<typeof ReviewList
 async function reviewMany(db: Database, { user, body }: Asked<typeof ReviewListings>) {
   const { taskIds, expectedVersions } = body;
   checkReason(body);
-  await inTransaction(db, (tx) => holdAccount(tx, user));
   if (expectedVersions && expectedVersions.length !== taskIds.length) throw invalid("任务与版本数量不一致");
   const known = await db.select({ id: tasks.id }).from(tasks).where(inArray(tasks.id, taskIds));
   let updatedCount = 0;

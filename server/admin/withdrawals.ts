@@ -150,7 +150,7 @@ async function checkReference(tx: Tx, reference: string) {
 }
 
 /** A notice leads its reader to the wallet that the money was taken from. */
-const noticeSubjects = { income: "withdrawal", bounty: "bounty_withdrawal" };
+const noticeSubjects = { income: "withdrawal", bounty: "bounty_withdrawal" } as const;
 
 async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
   const { id, userId, wallet, amountCents, feeCents } = row;

@@ -16,7 +16,7 @@ import type { Sweep } from "../database/sweep";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { read, transact } from "../http/transact";
+import { transact, writeInSteps } from "../http/transact";
 import { move } from "../ledger/move";
 import { type Outcome, paymentProvider } from "../outside/payment";
 import { notifyUser } from "../records/notices";
@@ -25,7 +25,7 @@ import { paymentPage } from "./payment-page";
 
 export const paymentRoutes: Routes = async (app) => {
   answer(app, TopUp, transact(topUp));
-  answer(app, ReconcilePayment, read(reconcile));
+  answer(app, ReconcilePayment, writeInSteps(reconcile));
   answer(
     app,
     ReturnFromPayment,

@@ -7,7 +7,7 @@ import type { Database } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { read } from "../http/transact";
+import { read, writeInSteps } from "../http/transact";
 import { readCreditSum } from "../ledger/credit-sums";
 import { updateEligibility } from "./eligibility";
 import { countLevel } from "./friends";
@@ -22,7 +22,7 @@ import { readPrize } from "./reward-boards";
 import { readSubsidy } from "./subsidies";
 
 export const inviteRoutes: Routes = async (app) => {
-  answer(app, ReconcileInvites, read(reconcile));
+  answer(app, ReconcileInvites, writeInSteps(reconcile));
   answer(app, ReadInvites, read(readInvites));
 };
 

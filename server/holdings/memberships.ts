@@ -63,7 +63,7 @@ export async function tellExpiredMembers(db: Database) {
         type: "membership" as const,
         title: "会员已到期",
         body: "已恢复普通用户权益，已购买的刷新和置顶库存不受影响。",
-        entityType: "membership",
+        entityType: "membership" as const,
       };
       await notifyUsers(
         tx,

@@ -49,6 +49,17 @@ export function read<A extends AnyAsked>(run: (db: Database, asked: A) => Promis
   };
 }
 
+/** A write in several transactions of its own, so that a record which cannot be changed holds up no other. */
+export function writeInSteps<A extends AnyAsked>(
+  run: (db: Database, asked: A) => Promise<ReplyTo<A>>,
+): Handler {
+  return async (request) => {
+    const { user, server } = request;
+    if (user) await inTransaction(server.db, (tx) => holdAccount(tx, user));
+    return run(server.db, askedOf(request) as A);
+  };
+}
+
 /** A refusal with `keepsChanges` is returned instead of thrown, which would roll the transaction back. */
 function storedRefusal(error: unknown): Refusal {
   if (error instanceof Refusal && error.keepsChanges) return error;

@@ -35,7 +35,7 @@ test("notifications come in pages and are read one by one or all at once", async
   expect(titles(await page("status=read"))).toBe("五");
 
   // What came after the reader looked stays unread.
-  const about = { entityType: "order_dispute", entityId: "case-1" };
+  const about = { entityType: "order_dispute", entityId: "case-1" } as const;
   await server.db.transaction((tx) =>
     notifyUser(tx, user.id, { type: "appeal", title: "六", body: "", ...about }),
   );

@@ -1,6 +1,6 @@
 import { and, count, eq, gt, gte, inArray, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import type { MessageType, Severity } from "../../contract/notifications";
+import type { MessageType, NoticeSubject, Severity } from "../../contract/notifications";
 import { startOfChinaDay } from "../../rules/china-time";
 import { afterQuietHours } from "../../rules/preferences";
 import { clock } from "../base/clock";
@@ -13,7 +13,7 @@ interface Notice {
   severity?: Severity;
   title: string;
   body: string;
-  entityType?: string;
+  entityType?: NoticeSubject;
   entityId?: string;
   /** The reader loses something unless they act in time. */
   startsDeadline?: boolean;

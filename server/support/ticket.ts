@@ -69,7 +69,7 @@ export function recordEvent(tx: Tx, ticket: Ticket, { action, ...event }: Ticket
   });
 }
 
-export const about = ({ id }: Ticket) => ({ entityType: "support_ticket", entityId: id });
+export const about = ({ id }: Ticket) => ({ entityType: "support_ticket", entityId: id }) as const;
 
 export async function addMessage(
   tx: Tx,

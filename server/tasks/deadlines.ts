@@ -136,7 +136,7 @@ function tellPublishers(tx: Tx, orders: Order[], now: Date) {
     severity: "warning" as const,
     title: "超时未审核，已自动通过",
     body: `任务${quoted(title)}有提交超过审核时限，已自动审核通过并付款。`,
-    entityType: "task",
+    entityType: "task" as const,
     entityId: id,
     key: `unreviewed:${id}:${now.toISOString().slice(0, 13)}`,
   }));

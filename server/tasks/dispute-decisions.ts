@@ -98,7 +98,7 @@ async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDis
     type: "task",
     title: "申诉成立，请重新审核订单",
     body: `任务${quoted(task.title)}的一笔订单已退回待审核，请在 ${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
-    entityType: "application",
+    entityType: "submission",
     entityId: application.id,
     startsDeadline: true,
   });
@@ -112,7 +112,7 @@ export function notifyParty(
   title: string,
   body: string,
 ) {
-  const about = { entityType: "order_dispute", entityId: id };
+  const about = { entityType: "order_dispute", entityId: id } as const;
   return notifyUser(tx, userId, { type: "appeal", title, body, ...about, startsDeadline: !decidedAt });
 }
 

@@ -117,7 +117,7 @@ test("both sides speak twice, then the platform decides", async () => {
   expect((await noticesOf(publisher))[0]).toMatchObject({
     type: "task",
     body: expect.stringContaining(`${chinaClock(new Date(`${application.reviewDeadline}`))} 前`),
-    data: { entityType: "application", entityId: application.id },
+    data: { entityType: "submission", entityId: application.id },
   });
 });
 

@@ -172,7 +172,7 @@ async function tellOfApproval(tx: Tx, orders: Order[], actorId?: Id<"user">) {
       severity: "success" as const,
       title: "任务审核通过",
       body: `任务${quoted(task.title)}${actorId ? "" : "已自动"}审核通过，¥${amount} 已存入收益钱包。`,
-      entityType: "application",
+      entityType: "application" as const,
       entityId: application.id,
     };
   });

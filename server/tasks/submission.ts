@@ -59,7 +59,7 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
     type: "task",
     title: "有新的提交待审核",
     body: `任务${quoted(task.title)}收到一份验证资料，请在审核时限内处理。`,
-    entityType: "application",
+    entityType: "submission",
     entityId: application.id,
   });
   return { application: await applicationReply(tx, submitted, origin) };

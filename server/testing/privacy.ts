@@ -113,6 +113,14 @@ export async function twoLives(server: TestServer) {
     });
     const answer = { message: `${person.names[0]}，您好`, internal: false, expectedVersion: ticket.version };
     await write(staff, "POST", `/admin/support/tickets/${ticket.id}/messages`, answer);
+    const path = `/support/tickets/${ticket.id}`;
+    const asSeen = async () => ({ expectedVersion: (await person.read(path)).ticket.version });
+    await write(person, "POST", `${path}/close`, await asSeen());
+    await write(person, "POST", `${path}/rating`, {
+      rating: 4,
+      comment: person.says("工单评价"),
+      ...(await asSeen()),
+    });
   }
 
   const { version } = await only(db.select().from(tasks).where(eq(tasks.id, task.id)));

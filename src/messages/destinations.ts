@@ -1,4 +1,4 @@
-import type { Notification } from "../../contract/notifications";
+import type { NoticeSubject, Notification } from "../../contract/notifications";
 
 /** The page where the reader of a notification can act: its entry, and what the way there is called. */
 interface Destination {
@@ -8,9 +8,12 @@ interface Destination {
 
 const membership = { entry: "membership", text: "查看会员与权益" };
 
-const byEntity: Partial<Record<string, Destination>> = {
+/** Null where the notification says it all. */
+const destinations: Record<NoticeSubject, Destination | null> = {
   application: { entry: "application", text: "查看报名" },
+  submission: { entry: "submission", text: "去审核" },
   task: { entry: "own-task", text: "查看任务" },
+  task_violation: null,
   order_dispute: { entry: "order-dispute", text: "查看申诉" },
   support_ticket: { entry: "support-ticket", text: "查看工单" },
   device_case: { entry: "device-case", text: "查看邀请关系" },
@@ -24,11 +27,8 @@ const byEntity: Partial<Record<string, Destination>> = {
   membership,
   inventory: membership,
   reward: { entry: "reward", text: "查看奖励" },
+  report: null,
+  user: null,
 };
 
-/** Nothing when the notification says it all. */
-export function destinationOf({ type, data }: Notification): Destination | undefined {
-  // A sign-up concerns its worker, and its publisher when it waits for review.
-  if (type === "task" && data?.entityType === "application") return { entry: "submission", text: "去审核" };
-  return data ? byEntity[data.entityType] : undefined;
-}
+export const destinationOf = ({ data }: Notification) => data && destinations[data.entityType];

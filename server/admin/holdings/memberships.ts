@@ -97,7 +97,7 @@ async function adjustMembership(tx: Tx, { user, params, body }: Adjusting) {
   const changes = await changesFor(tx, membership, body);
   await changeMembership(tx, membership, changes);
   const after = snapshotOf({ ...membership, ...changes, revision: revision + 1 });
-  const about = { entityType: "membership", entityId: userId };
+  const about = { entityType: "membership", entityId: userId } as const;
   await record(tx, {
     source: "membership_adjustment",
     action: body.action,

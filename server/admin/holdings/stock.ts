@@ -90,7 +90,7 @@ async function adjustStock(tx: Tx, { user, body }: Asked<typeof AdjustStock>) {
     throw new Refusal("INVENTORY_INSUFFICIENT", "扣减后库存不得小于0");
   }
   const quantityAfter = quantityBefore + delta;
-  const about = { entityType: "inventory", entityId: userId };
+  const about = { entityType: "inventory", entityId: userId } as const;
   await record(tx, {
     source: "inventory_adjustment",
     action: "inventory-adjust",

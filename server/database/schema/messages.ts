@@ -3,7 +3,7 @@ import { boolean, index, integer, jsonb, pgSequence, pgTable, text, unique, uuid
 import type { Id } from "../../../contract/common";
 import type { ContentItem } from "../../../contract/content";
 import type { DiscoverPost } from "../../../contract/discover";
-import type { MessageType, Severity } from "../../../contract/notifications";
+import type { MessageType, NoticeSubject, Severity } from "../../../contract/notifications";
 import type { TicketCategory } from "../../../contract/support";
 import { ofUser, users } from "./accounts";
 import { at, choice, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
@@ -61,7 +61,7 @@ export const notices = pgTable(
     severity: text().$type<Severity>().notNull().default("info"),
     title: text().notNull(),
     body: words(),
-    entityType: text(),
+    entityType: text().$type<NoticeSubject>(),
     entityId: text(),
     readAt: at(),
     /** Of a notice that the clock causes, so that it comes once: event, record and time */
