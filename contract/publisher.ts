@@ -102,6 +102,7 @@ export const ReadPublisherFigures = {
         id: idOf<"task">(),
         title: Type.String(),
         status: TaskStatus,
+        hiddenUntil: OwnTask.properties.hiddenUntil,
         viewCount: Type.Integer(),
       }),
     ),
