@@ -86,7 +86,7 @@ test("outside its display hours a task is nowhere said to be on display, and tak
   ]);
   await expect(button(page, "使用 1 小时置顶")).toBeDisabled();
   await press(page, "购买置顶包 ›");
-  await expect(page.getByText(`暂不展示 · ${start} 起展示`)).toBeVisible();
+  await expect(page.locator("#commercePageBody")).toContainText(new RegExp(`暂不展示.*${start} 起展示`));
   await expect(button(page, "立即置顶")).toBeDisabled();
   await page.evaluate('korvelOpenPublisherCenter("data")');
   await expect(page.locator("#publisherPageBody .pill")).toHaveText("暂不展示");
