@@ -22,6 +22,8 @@ export const SHOW_DONE_HOURS = 24;
 // Of an account
 export const DATA_COPY_HOURS = 24;
 export const COOLING_OFF_DAYS = 7;
+/** So long after a deletion its identity cannot be verified again: no month's boards pay one person twice. */
+export const IDENTITY_REST_DAYS = 30;
 export const WECHAT_CODE_MINUTES = 10;
 
 export function addMinutes(date: Date, minutes: number): Date {

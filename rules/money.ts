@@ -55,8 +55,11 @@ export function withdrawalFeeCents(
   return Math.min(amountCents, Math.max(minimumCents, serviceFeeCents(amountCents, bps)));
 }
 
-/** 1999 → "19.99" */
-export function yuanText(cents: number): string {
+/** 123456 → "1,234.56", to be read */
+export const yuanText = (cents: number) => plainYuan(cents).replace(/\B(?=(\d{3})+\.)/g, ",");
+
+/** 123456 → "1234.56", as fields and requests hold it */
+export function plainYuan(cents: number): string {
   const sign = cents < 0 ? "-" : "";
   const whole = Math.abs(Math.trunc(cents));
   return `${sign}${Math.floor(whole / 100)}.${String(whole % 100).padStart(2, "0")}`;

@@ -9,3 +9,10 @@ export function submissionText({ payload }: Pick<ServerApplication, "payload">):
   );
   return [payload.note.trim(), ...steps].filter(Boolean).join("；");
 }
+
+/** A single value goes without its label: it is copied to look up an order or a number. */
+export function copiedText(submission: Pick<ServerApplication, "payload">): string {
+  const { note = "", stepValues = [] } = submission.payload ?? {};
+  const [only, ...others] = stepValues;
+  return only && others.length === 0 && !note.trim() ? only.value : submissionText(submission);
+}

@@ -12,9 +12,12 @@ const keptOrInvisible = new RegExp(`(${kept})|${invisible}`, "gu");
 /** Such a text hides nothing, and is quickly told: pictures travel as megabytes of plain letters. */
 export const isPlainAscii = (text: string) => !/[^ -~\r\n]/.test(text);
 
+/** No language stacks more accents on a letter. Hundreds of them would paint over what stands above. */
+const tooManyMarks = /(\p{Mark}{4})\p{Mark}+/gu;
+
 /** Line breaks stay, and so does what holds an emoji together. */
 export function withoutInvisible(text: string): string {
-  return isPlainAscii(text) ? text : text.replace(keptOrInvisible, "$1");
+  return isPlainAscii(text) ? text : text.replace(keptOrInvisible, "$1").replace(tooManyMarks, "$1");
 }
 
 const unread = new RegExp(`[\\s\\p{Mark}]|${invisible}`, "gu");

@@ -5,6 +5,7 @@ import { byId, onInside } from "./common/dom";
 import { followInputMethod } from "./common/draw";
 import { followNumberFields } from "./common/typed-amounts";
 import { publishHostInterface } from "./host/host-interface";
+import { tellArrival } from "./shell/arrival";
 import { rememberBlankPage } from "./shell/blank-page";
 import { startBrowserBack } from "./shell/browser-back";
 import { startDialogs } from "./shell/dialog";
@@ -41,4 +42,5 @@ export function startApp(areas: Area[]) {
   rememberBlankPage();
   redraw();
   startSynchronisation(areas);
+  tellArrival();
 }

@@ -30,6 +30,8 @@ const IdentityItem = Type.Object({
   idNumberMasked: Type.String(),
   createdAt: Iso,
   user: Type.Object({ ...Who.properties, realNameMasked: Type.String() }),
+  /** a suspended or banned account with the same identity, which an approval takes from it */
+  holder: Type.Optional(Who),
 });
 
 const BindingItem = Type.Object({

@@ -1,8 +1,11 @@
-import { and, asc, eq, isNotNull, type SQL, sql } from "drizzle-orm";
+import { and, asc, eq, inArray, isNotNull, max, ne, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
+import { chinaClock, chinaDay } from "../../rules/china-time";
+import { addHours, IDENTITY_REST_DAYS } from "../../rules/deadlines";
+import { clock } from "../base/clock";
 import { digest, type Keys } from "../base/secrets";
-import type { Database, Tx } from "../database/connection";
-import { users } from "../database/schema";
+import { type Database, only, type Tx } from "../database/connection";
+import { deletions, inviteRelations, users } from "../database/schema";
 
 // Whoever deletes an account and opens another stays the same person, and is no newcomer a second time.
 
@@ -24,6 +27,41 @@ export async function withIdentity(tx: Tx, { id, personId }: Account, identityDi
   // Phone numbers are given out again: a deleted account with this number but another identity was somebody else's.
   const other = await deletedPerson(tx, and(eq(users.personId, personId), isNotNull(users.identityDigest)));
   return { identityDigest, personId: other ? id : personId };
+}
+
+/**
+ * What stands against an identity being verified on an account: a fault, or else a holder whom the platform has
+ * closed. He may have stolen it, so an administrator decides.
+ */
+export async function readClaim(tx: Tx, userId: Id<"user">, identityDigest: Buffer) {
+  const others = await tx.query.users.findMany({
+    where: and(eq(users.identityDigest, identityDigest), ne(users.id, userId)),
+  });
+  const holder = others.find(({ status }) => status !== "deleted");
+  if (holder?.status === "active") return { fault: "该身份信息已用于其他账号" };
+  const deleted = others.filter((other) => other !== holder).map(({ id }) => id);
+  return { fault: await faultOfDeleted(tx, userId, deleted), holder };
+}
+
+/** Otherwise one person could earn on two accounts, or as his own inviter, and be paid for both under one name. */
+async function faultOfDeleted(tx: Tx, userId: Id<"user">, deleted: Id<"user">[]): Promise<string | null> {
+  const isPair = or(
+    and(eq(inviteRelations.userId, userId), inArray(inviteRelations.inviterId, deleted)),
+    and(eq(inviteRelations.inviterId, userId), inArray(inviteRelations.userId, deleted)),
+  );
+  if ((await tx.$count(inviteRelations, isPair)) > 0) {
+    return "该身份信息曾用于你的邀请人或你邀请的好友，不能在本账号认证";
+  }
+  const isErased = and(inArray(deletions.userId, deleted), eq(deletions.status, "executed"));
+  const { last } = await only(
+    tx
+      .select({ last: max(deletions.dueAt) })
+      .from(deletions)
+      .where(isErased),
+  );
+  const free = last && addHours(last, IDENTITY_REST_DAYS * 24);
+  if (!free || free <= clock.now()) return null;
+  return `该身份信息的原账号已注销，${chinaDay(free)} ${chinaClock(free)} 起可以重新认证`;
 }
 
 async function deletedPerson(tx: Tx, isMeant: SQL | undefined): Promise<Id<"user"> | undefined> {

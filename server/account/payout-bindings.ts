@@ -2,6 +2,7 @@ import { and, eq, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
+import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import { digest, encrypt, type Keys } from "../base/secrets";
 import type { Settings } from "../base/settings";
@@ -105,7 +106,10 @@ export function warnOfNewPayee(tx: Tx, userId: Id<"user">, news: string) {
   });
 }
 
-/** Whether a payout account is already another user's. */
+/**
+ * Whether a payout account is already another user's. Anybody can name an account, so only an approved one counts,
+ * and none of a user whom the platform has closed.
+ */
 export async function isTaken(
   tx: Tx,
   userId: Id<"user">,
@@ -113,16 +117,34 @@ export async function isTaken(
   account: string,
   settings: Settings,
 ): Promise<boolean> {
-  const holder = await tx.query.payoutBindings.findFirst({
-    columns: { id: true },
-    where: and(
-      eq(payoutBindings.type, type),
-      eq(payoutBindings.accountDigest, accountDigest(account, settings)),
-      ne(payoutBindings.status, "rejected"),
-      ne(payoutBindings.userId, userId),
-    ),
-  });
-  return holder !== undefined;
+  return isOthers(tx, { userId, type, accountDigest: accountDigest(account, settings) });
+}
+
+type Payee = Pick<Binding, "userId" | "type" | "accountDigest">;
+
+export async function isOthers(tx: Tx, payee: Payee): Promise<boolean> {
+  const holders = tx
+    .select({ id: users.id })
+    .from(payoutBindings)
+    .innerJoin(users, eq(users.id, payoutBindings.userId))
+    .where(and(isVerifiedElsewhere(payee), eq(users.status, "active")));
+  return (await holders).length > 0;
+}
+
+const isVerifiedElsewhere = ({ userId, type, accountDigest }: Payee) =>
+  and(
+    eq(payoutBindings.type, type),
+    eq(payoutBindings.accountDigest, accountDigest),
+    eq(payoutBindings.status, "verified"),
+    ne(payoutBindings.userId, userId),
+  );
+
+/** Before an account is verified for its user: a closed one that bears it too has lost it, even when it is restored. */
+export async function takePayee(tx: Tx, payee: Payee) {
+  await tx
+    .update(payoutBindings)
+    .set({ status: "rejected", reason: "该账户已由其他账号绑定", updatedAt: clock.now() })
+    .where(isVerifiedElsewhere(payee));
 }
 
 /**
@@ -138,13 +160,14 @@ export async function replaceBinding(
   await tx
     .delete(payoutBindings)
     .where(and(eq(payoutBindings.userId, userId), eq(payoutBindings.type, values.type)));
+  const payee = { userId, type: values.type, accountDigest: accountDigest(account, settings) };
+  if (values.status === "verified") await takePayee(tx, payee);
   const inserted = tx
     .insert(payoutBindings)
     .values({
       ...values,
-      userId,
+      ...payee,
       accountEnc: encrypt(account, settings),
-      accountDigest: accountDigest(account, settings),
       accountMasked: maskAccount(account),
     })
     .returning();

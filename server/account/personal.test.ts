@@ -1,10 +1,12 @@
+import { setTimeout } from "node:timers/promises";
 import { and, eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import type { MessageType } from "../../contract/notifications";
-import { audit, idempotency, notices, payoutBindings, users } from "../database/schema";
+import { audit, idempotency, notices, payoutBindings } from "../database/schema";
 import * as wechat from "../outside/wechat";
 import { findUser } from "../records/users";
-import { jpegAddress } from "../testing/pictures";
+import { bindAlipay, review as decide, newAlipay, newIdNumber, verify } from "../testing/identity";
+import { bytesOf, jpegAddress } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const log = vi.spyOn(console, "log");
@@ -14,32 +16,17 @@ const administrator = await server.newUser({ role: "admin" });
 type Reply = Awaited<ReturnType<TestUser["ask"]>>;
 const codeOf = (reply: Reply) => reply.json().error?.code;
 
-let numbers = 0;
-const newNumber = () => `11010119900101${String(++numbers).padStart(4, "0")}`;
-const newAlipay = () => `Someone.${++numbers}@example.com`;
-
-const verify = (user: TestUser, values: object = {}, idempotencyKey = "real-name-1") =>
-  user.ask("POST", "/profile/real-name", {
-    name: "张小明",
-    idNumber: newNumber(),
-    ...values,
-    idempotencyKey,
-  });
 const profileOf = async (user: TestUser) => (await user.ask("GET", "/profile")).json().profile;
 const bindingsOf = async (user: TestUser) => (await user.ask("GET", "/profile/bindings")).json().items;
 const toldOf = ({ id }: TestUser, type: MessageType) =>
   server.db.query.notices.findMany({ where: and(eq(notices.userId, id), eq(notices.type, type)) });
-const bindAlipay = (user: TestUser, account: string) =>
-  user.ask("PUT", "/profile/bindings/alipay", { account });
-
 async function verifiedUser(values: object = {}) {
   const user = await server.newUser();
   expect((await verify(user, values)).json().verification.status).toBe("verified");
   return user;
 }
 
-const review = (path: string, decision: "approve" | "reject", idempotencyKey = `${path}-${decision}`) =>
-  administrator.ask("POST", `/admin/${path}/review`, { decision, reason: "资料不符", idempotencyKey });
+const review = (...about: [path: string, decision: "approve" | "reject"]) => decide(administrator, ...about);
 
 test.each([
   { displayName: "晓", code: "NICKNAME_INVALID" },
@@ -69,38 +56,6 @@ test.each([
   expect((await toldOf(user, "identity"))[0]?.severity).toBe(news);
 });
 
-test("who comes back after a deletion is the same person, who only inherits the number is not", async () => {
-  const [phone, idNumber] = ["13600000001", newNumber()];
-  const first = await server.newUser({ phone });
-  await verify(first, { idNumber });
-  await server.db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, first.id));
-  const personOf = async ({ id }: TestUser) => (await findUser(server.db, id)).personId;
-
-  expect(await personOf(await verifiedUser({ idNumber }))).toBe(first.id);
-  const heir = await server.newUser({ phone });
-  expect(await personOf(heir)).toBe(first.id);
-  await verify(heir);
-  expect(await personOf(heir)).toBe(heir.id);
-});
-
-test("one identity and one payout account serve one user, also when two ask at once", async () => {
-  const idNumber = newNumber();
-  const alipayAccount = newAlipay();
-  const two = await Promise.all([server.newUser(), server.newUser()]);
-  const replies = await Promise.all(two.map((user) => verify(user, { idNumber })));
-  expect(replies.map(codeOf).sort()).toEqual(["IDENTITY_IN_USE", undefined]);
-
-  await verifiedUser({ alipayAccount });
-  const other = await server.newUser();
-  expect(codeOf(await bindAlipay(other, alipayAccount))).toBe("REAL_NAME_REQUIRED");
-  expect(codeOf(await verify(other, { alipayAccount: alipayAccount.toLowerCase() }))).toBe(
-    "ALIPAY_ACCOUNT_IN_USE",
-  );
-  await verify(other);
-  expect(codeOf(await verify(other, {}, "again"))).toBe("REAL_NAME_VERIFIED");
-  expect(codeOf(await bindAlipay(other, alipayAccount))).toBe("ALIPAY_ACCOUNT_IN_USE");
-});
-
 test.each([
   {
     way: "a real name",
@@ -110,16 +65,24 @@ test.each([
   { way: "a binding", newUser: verifiedUser, ask: bindAlipay },
 ])("$way tells ten times a day whether an Alipay account is a user's", async ({ newUser, ask }) => {
   const alipayAccount = newAlipay();
-  await verifiedUser({ alipayAccount });
+  const [{ id }] = await bindingsOf(await verifiedUser({ alipayAccount }));
+  await review(`bindings/${id}`, "approve");
   const user = await newUser();
   const codes = [];
   for (let tries = 0; tries < 11; tries++) codes.push(codeOf(await ask(user, alipayAccount)));
   expect(codes).toEqual([...Array(10).fill("ALIPAY_ACCOUNT_IN_USE"), "RATE_LIMITED"]);
 });
 
+test("a payout account needs a real name, which is verified once", async () => {
+  const user = await server.newUser();
+  expect(codeOf(await bindAlipay(user, newAlipay()))).toBe("REAL_NAME_REQUIRED");
+  await verify(user);
+  expect(codeOf(await verify(user, {}, "again"))).toBe("REAL_NAME_VERIFIED");
+});
+
 test("an administrator decides a waiting real name once, with every effect", async () => {
   const user = await server.newUser();
-  const idNumber = newNumber();
+  const idNumber = newIdNumber();
   const waiting = { name: "张待审", idNumber, alipayAccount: newAlipay() };
   const { id } = (await verify(user, waiting)).json().verification;
   const rival = (await verify(await server.newUser(), { name: "张待审", idNumber })).json().verification.id;
@@ -170,6 +133,7 @@ async function startWechat(user: TestUser) {
     server.ask(method, `${WECHAT}/callback?state=${state}&code=${encodeURIComponent(nickname)}`);
   return {
     id: bindingRequest.id,
+    state,
     comeBack: comeBack("GET"),
     agree: comeBack("POST"),
     decline: () => server.ask("GET", `${WECHAT}/callback?state=${state}`),
@@ -217,6 +181,43 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
   expect(await bindingsOf(user)).toMatchObject([{ externalRealNameStatus: "unverified" }]);
 });
 
+test("nothing that a stranger adds to a link runs in the pages on the way to a provider", async () => {
+  const user = await server.newUser();
+  const { state } = await startWechat(user);
+  const [script, link] = ["<script>steal()</script>", `${WECHAT}/callback?state=${state}`];
+  const { payment } = (
+    await user.ask("POST", "/wallet/topups", { amount: "10", idempotencyKey: "1" })
+  ).json();
+  for (const path of [
+    `${link}&code=1`,
+    `${link}.${encodeURIComponent(`">${script}`)}&code=1`,
+    `${WECHAT}/callback/stand-in?state=${state}`,
+    `/payments/${payment.id}/return`,
+  ]) {
+    const { headers, body } = await server.ask("GET", path);
+    expect(body).not.toContain(script);
+    expect(headers["content-security-policy"]).toMatch(/^default-src 'none'; script-src 'sha256-[^' ]+';/);
+  }
+});
+
+test("of two taps on 确认绑定 the second waits for the first, as WeChat takes a code once", async () => {
+  const user = await server.newUser();
+  const request = await startWechat(user);
+  const codes = new Set<string>();
+  const asked = vi.spyOn(wechat.wechatChannel(server.settings), "account");
+  asked.mockImplementation(async (code) => {
+    if (codes.has(code)) throw new Error("code been used");
+    codes.add(code);
+    await setTimeout(50);
+    return { openId: code, nickname: code, picture: bytesOf("image/png") };
+  });
+  const pages = await Promise.all([request.agree("晓月"), request.agree("晓月")]);
+  asked.mockRestore();
+  for (const { body } of pages) expect(body).toContain("微信绑定成功");
+  expect(await request.status()).toBe("completed");
+  expect(await bindingsOf(user)).toMatchObject([{ avatarUrl: expect.stringContaining("/pictures/") }]);
+});
+
 test("the owner hears of every new payout account; the same again is neither news nor asks for the password", async () => {
   const user = await verifiedUser();
   const account = newAlipay();
@@ -261,7 +262,7 @@ test("a request whose body is held back until its session has ended changes noth
 });
 
 test("names, numbers and accounts leave the server only masked", async () => {
-  const secrets = { name: "欧阳待审", idNumber: newNumber(), alipayAccount: "secret.person@example.com" };
+  const secrets = { name: "欧阳待审", idNumber: newIdNumber(), alipayAccount: "secret.person@example.com" };
   const user = await server.newUser();
   const asked = await verify(user, secrets);
   const { id } = asked.json().verification;

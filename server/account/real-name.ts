@@ -1,4 +1,4 @@
-import { and, desc, eq, ne } from "drizzle-orm";
+import { and, desc, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type Verification, VerifyRealName } from "../../contract/profile";
 import { clock } from "../base/clock";
@@ -6,7 +6,7 @@ import { Refusal } from "../base/refusal";
 import { decrypt, digest, encrypt } from "../base/secrets";
 import type { Settings } from "../base/settings";
 import { type Database, only, type Tx } from "../database/connection";
-import { identityChecks, users } from "../database/schema";
+import { identityChecks, payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -16,7 +16,7 @@ import { transact } from "../http/transact";
 import { identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
-import { withIdentity } from "./one-person";
+import { readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
 
 export const realNameRoutes: Routes = async (app) => {
@@ -28,6 +28,10 @@ type Check = typeof identityChecks.$inferSelect;
 /** Nobody may find out by trying which names and numbers belong together. */
 const TRIES_A_DAY = 10;
 
+const usedBefore = {
+  status: "pending",
+  reason: "核验一致，但该身份已用于停用的账号，需要人工审核。",
+} as const;
 const noAnswer = { status: "failed", reason: "认证服务没有返回结果，请稍后重新提交。" } as const;
 
 async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof VerifyRealName>) {
@@ -48,12 +52,12 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   };
   await countAttempt(tx, `real-name:${user.id}`, limit, settings);
   const identityDigest = digest(idNumber, settings);
-  if (await isIdentityTaken(tx, user.id, identityDigest)) {
-    throw new Refusal("IDENTITY_IN_USE", "该身份信息已用于其他账号", { keepsChanges: true });
-  }
+  const { fault, holder } = await readClaim(tx, user.id, identityDigest);
+  if (fault) throw new Refusal("IDENTITY_IN_USE", fault, { keepsChanges: true });
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
-  const { status, reason } = await provider.check({ name, idNumber }).catch(() => noAnswer);
+  const answer = await provider.check({ name, idNumber }).catch(() => noAnswer);
+  const { status, reason } = holder && answer.status === "verified" ? usedBefore : answer;
   const asked = {
     userId: user.id,
     provider: provider.name,
@@ -69,12 +73,21 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   return { verification: { id: check.id, status } };
 }
 
-export async function isIdentityTaken(tx: Tx, userId: Id<"user">, identityDigest: Buffer): Promise<boolean> {
-  const holder = await tx.query.users.findFirst({
-    columns: { id: true },
-    where: and(eq(users.identityDigest, identityDigest), ne(users.id, userId), ne(users.status, "deleted")),
-  });
-  return holder !== undefined;
+/** Before the identity is verified for whoever it belongs to. A closed account that is restored has to prove another. */
+export async function takeIdentity(tx: Tx, holderId: Id<"user">) {
+  const lost = { status: "rejected", reason: "该身份信息已由其他账号认证" } as const;
+  await tx
+    .update(identityChecks)
+    .set(lost)
+    .where(and(eq(identityChecks.userId, holderId), eq(identityChecks.status, "verified")));
+  await tx
+    .update(payoutBindings)
+    .set({ ...lost, updatedAt: clock.now() })
+    .where(eq(payoutBindings.userId, holderId));
+  await tx
+    .update(users)
+    .set({ identityStatus: "rejected", identityDigest: null, realNameEnc: null, verifiedAt: null })
+    .where(eq(users.id, holderId));
 }
 
 async function awaitReview(tx: Tx, { id, userId }: Check) {

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, isNull, ne } from "drizzle-orm";
+import { and, eq, gt, isNull, lt, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
+import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { digest } from "../base/secrets";
 import { type Database, only, type Tx } from "../database/connection";
@@ -16,12 +17,16 @@ type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settin
 export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
   const token = randomBytes(32).toString("base64url");
   const now = clock.now();
+  const deviceId = from.deviceId ?? "";
+  // One of each device is kept for good: it tells who owns the device, and which devices are no strangers.
+  const isReplaced = and(eq(sessions.userId, userId), eq(sessions.deviceId, deviceId));
+  await tx.delete(sessions).where(and(isReplaced, lt(sessions.expiresAt, addHours(now, -24 * 90))));
   const inserted = tx
     .insert(sessions)
     .values({
       userId,
       tokenHash: tokenHash(token),
-      deviceId: from.deviceId ?? "",
+      deviceId,
       deviceName: deviceNameOf(from.userAgent),
       ipDigest: digest(from.networkAddress, from.settings).toString("hex", 0, 8),
       lastSeenAt: now,

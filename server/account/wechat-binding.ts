@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
 import { and, eq } from "drizzle-orm";
-import type { FastifyReply } from "fastify";
 import { toDataURL } from "qrcode";
 import { Type } from "typebox";
 import type { Id } from "../../contract/common";
@@ -11,22 +10,22 @@ import {
   StartWechatBinding,
 } from "../../contract/profile";
 import { WECHAT_CODE_MINUTES } from "../../rules/deadlines";
+import { html } from "../../rules/markup";
 import { maskAccount } from "../../rules/masks";
 import type { Settings } from "../base/settings";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { challenges, files } from "../database/schema";
+import { challenges, payoutBindings } from "../database/schema";
 import { cleanPicture } from "../files/picture-content";
 import { keepPictures, releaseReplacedAvatars, storeContent } from "../files/pictures";
-import { deleteUnused } from "../files/unused-files";
 import { anyone, holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { checkRecentSignIn } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
-import { outsidePage, WAY_BACK } from "../outside/page";
+import { type PageWords, sendPage } from "../outside/page";
 import type { Storage } from "../outside/storage";
-import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
+import { standInPage, wechatChannel } from "../outside/wechat";
 import { findUser, lockUser } from "../records/users";
 import {
   type Challenge,
@@ -50,30 +49,21 @@ export const wechatBindingRoutes: Routes = async (app) => {
     ReturnFromWechat,
     async ({ query: { code, state = "" }, server: { db, settings } }, reply) => {
       const request = code && (await openRequest(db, state, settings));
-      if (request) return send(reply, await question(db, request, state));
-      return send(reply, await inTransaction(db, (tx) => finish(tx, state, null, null, settings)));
+      if (request) return sendPage(reply, await question(db, request, state));
+      const { words } = await inTransaction(db, (tx) => finish(tx, state, undefined, settings));
+      return sendPage(reply, words);
     },
     anyone,
   );
   answer(
     app,
     FinishWechatBinding,
-    async ({ query: { code, state = "" }, server: { db, settings, storage } }, reply) => {
-      const request = await openRequest(db, state, settings);
-      // Asked for before anything is locked: the answer may take long, and a code serves once.
-      const account =
-        request && code
-          ? await wechatChannel(settings)
-              .account(code)
-              .catch(() => null)
-          : null;
-      const avatarId =
-        request && account?.picture
-          ? await receiveAvatar(db, storage, request.userId, account.picture)
-          : null;
-      const words = await inTransaction(db, (tx) => finish(tx, state, account, avatarId, settings));
-      if (avatarId) await deleteUnused(db, storage, eq(files.id, avatarId));
-      return send(reply, words);
+    async ({ query: { code, state = "" }, server: { db, settings, storage }, log }, reply) => {
+      const { words, bound } = await inTransaction(db, (tx) => finish(tx, state, code, settings));
+      if (bound?.picture) {
+        await addAvatar(db, storage, bound.binding, bound.picture).catch((error) => log.warn(error));
+      }
+      return sendPage(reply, words);
     },
     anyone,
   );
@@ -82,7 +72,7 @@ export const wechatBindingRoutes: Routes = async (app) => {
     { schema: { querystring: Type.Object({ state: Type.String({ pattern: "^[\\w.-]+$" }) }) }, ...anyone },
     async ({ query: { state }, server: { settings } }, reply) => {
       wechatChannel(settings);
-      return reply.type("text/html; charset=utf-8").send(standInPage(state));
+      return sendPage(reply, standInPage(state));
     },
   );
 };
@@ -125,21 +115,17 @@ const statusOf = (request: Challenge): Status =>
   request.status === "pending" && isExpired(request) ? "expired" : (request.status as Status);
 
 type Status = "pending" | "completed" | "failed" | "expired";
-type Words = [title: string, text: string, controls?: string];
 
-const endings: Record<Status, Words> = {
+const endings: Record<Status, PageWords> = {
   pending: ["授权未完成", "请返回榕帆集重新发起"],
   completed: ["微信绑定成功", "可以返回榕帆集继续操作"],
   failed: ["微信绑定未完成", "请返回榕帆集重新发起授权"],
   expired: ["授权链接已失效", "请返回榕帆集重新发起"],
 };
 
-const send = (reply: FastifyReply, [title, text, controls = WAY_BACK]: Words) =>
-  reply.type("text/html; charset=utf-8").send(outsidePage(title, text, controls));
-
 /** The request that a link belongs to; null unless it bears the secret. */
 async function findRequest(db: Database | Tx, state: string, settings: Settings) {
-  const [id = "", secret = ""] = state.split(".");
+  const [, id = "", secret = ""] = /^([\w-]+)\.([\w-]+)$/.exec(state) ?? [];
   if (!isChallengeId(id)) return null;
   const request = await db.query.challenges.findFirst({
     where: and(eq(challenges.id, id), eq(challenges.type, "wechat")),
@@ -157,57 +143,74 @@ async function openRequest(db: Database, state: string, settings: Settings) {
  * Whoever is sent a link could bind his WeChat to the sender's account. The number tells whose it is: a name can be
  * anybody's. The form is sent to this very address, so that no link can answer it.
  */
-async function question(db: Database, { userId }: { userId: Id<"user"> }, state: string): Promise<Words> {
+async function question(db: Database, { userId }: { userId: Id<"user"> }, state: string): Promise<PageWords> {
   const { publicId, phone } = await findUser(db, userId);
   return [
     "绑定到这个账号？",
-    `榕帆集账号 ID：${publicId}<br>手机号 ${maskAccount(phone ?? "")}<br>绑定后，该账号的微信提现会付到你的微信。如果这不是你的账号，请不要绑定。`,
-    `<form method="post" enctype="text/plain"><button class="main">是我的账号，确认绑定</button></form>
+    html`榕帆集账号 ID：${publicId}<br>手机号 ${maskAccount(phone ?? "")}<br>绑定后，该账号的微信提现会付到你的微信。如果这不是你的账号，请不要绑定。`,
+    html`<form method="post" enctype="text/plain"><button class="main">是我的账号，确认绑定</button></form>
 <a href="?state=${state}">不是我的账号</a>`,
   ];
 }
 
-/** Without a picture that can be read, the account is bound all the same. */
-async function receiveAvatar(db: Database, storage: Storage, userId: Id<"user">, bytes: Buffer) {
-  const picture = await cleanPicture(bytes);
-  return picture && storeContent(db, storage, userId, { purpose: "picture", ...picture });
-}
-
-/** Binds whoever agreed in WeChat, and gives what the page says about it. */
+/** Binds whoever agreed in WeChat, and gives what the page says about it. Without a code he has declined. */
 async function finish(
   tx: Tx,
   state: string,
-  account: WechatAccount | null,
-  avatarId: Id<"file"> | null,
+  code: string | undefined,
   settings: Settings,
-): Promise<Words> {
+): Promise<{ words: PageWords; bound?: Bound }> {
   const found = await findRequest(tx, state, settings);
-  if (!found) return endings.expired;
+  if (!found) return { words: endings.expired };
   const { userId } = found;
   await lockUser(tx, userId);
   const request = await lockChallenge(tx, "wechat", found.id);
-  if (!request) return endings.expired;
-  if (statusOf(request) !== "pending") return endings[statusOf(request)];
+  if (!request) return { words: endings.expired };
+  if (statusOf(request) !== "pending") return { words: endings[statusOf(request)] };
 
   const end = (status: Status) => tx.update(challenges).set({ status }).where(eq(challenges.id, request.id));
+  // Asked for with the request locked: a code serves once, and of two presses the second waits for the first.
+  const account = code ? await askWechat(code, settings) : null;
   if (!account) {
     await end("failed");
-    return endings.failed;
+    return { words: endings.failed };
   }
-  if (await isTaken(tx, userId, "wechat", account.openId, settings)) {
+  const { openId, nickname, picture } = account;
+  if (await isTaken(tx, userId, "wechat", openId, settings)) {
     await end("failed");
-    return ["微信绑定未完成", "该微信已绑定其他榕帆集账号"];
+    return { words: ["微信绑定未完成", "该微信已绑定其他榕帆集账号"] };
   }
-  const { openId, nickname } = account;
-  if (avatarId) await keepPictures(tx, [avatarId], userId);
-  await replaceBinding(
+  const binding = await replaceBinding(
     tx,
     userId,
-    { type: "wechat", status: "verified", account: openId, nickname, avatarId },
+    { type: "wechat", status: "verified", account: openId, nickname },
     settings,
   );
   await releaseReplacedAvatars(tx, userId);
   await warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信收款账户");
   await end("completed");
-  return endings.completed;
+  return { words: endings.completed, bound: { binding, picture } };
+}
+
+const askWechat = (code: string, settings: Settings) =>
+  wechatChannel(settings)
+    .account(code)
+    .catch(() => null);
+
+interface Bound {
+  binding: typeof payoutBindings.$inferSelect;
+  picture: Buffer | null;
+}
+
+/** The account is bound already, and stays so without a picture that can be read. */
+async function addAvatar(db: Database, storage: Storage, { id, userId }: Bound["binding"], bytes: Buffer) {
+  const picture = await cleanPicture(bytes);
+  if (!picture) return;
+  const avatarId = await storeContent(db, storage, userId, { purpose: "picture", ...picture });
+  await inTransaction(db, async (tx) => {
+    await lockUser(tx, userId);
+    const isStill = eq(payoutBindings.id, id);
+    const { rowCount } = await tx.update(payoutBindings).set({ avatarId }).where(isStill);
+    if (rowCount) await keepPictures(tx, [avatarId], userId);
+  });
 }

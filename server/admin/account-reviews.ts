@@ -1,4 +1,5 @@
-import { and, asc, eq } from "drizzle-orm";
+import { and, asc, eq, or } from "drizzle-orm";
+import { alias } from "drizzle-orm/pg-core";
 import {
   ListBindingsToReview,
   ListIdentityChecks,
@@ -7,7 +8,9 @@ import {
 } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
 import { maskAccount, maskName } from "../../rules/masks";
-import { decideIdentity, isIdentityTaken } from "../account/real-name";
+import { readClaim } from "../account/one-person";
+import { isOthers, takePayee } from "../account/payout-bindings";
+import { decideIdentity, takeIdentity } from "../account/real-name";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import { decrypt } from "../base/secrets";
@@ -34,17 +37,28 @@ export const accountReviewRoutes: Routes = async (app) => {
 
 async function listChecks(db: Database, { query, settings }: Asked<typeof ListIdentityChecks>) {
   const wanted = query.status && eq(identityChecks.status, query.status);
+  const holders = alias(users, "holders");
+  const isHolder = and(
+    eq(identityChecks.status, "pending"),
+    eq(holders.identityDigest, identityChecks.identityDigest),
+    eq(holders.status, "disabled"),
+  );
   const oldestFirst = db
-    .select({ check: identityChecks, user: whoColumns })
+    .select({
+      check: identityChecks,
+      user: whoColumns,
+      holder: { publicId: holders.publicId, displayName: holders.displayName },
+    })
     .from(identityChecks)
     .innerJoin(users, eq(users.id, identityChecks.userId))
+    .leftJoin(holders, isHolder)
     .where(wanted)
     .orderBy(asc(identityChecks.id));
   const [rows, total] = await Promise.all([
     onePage(oldestFirst.$dynamic(), query),
     db.$count(identityChecks, wanted),
   ]);
-  const items = rows.map(({ check, user }) => ({
+  const items = rows.map(({ check, user, holder }) => ({
     id: check.id,
     status: check.status,
     provider: check.provider,
@@ -53,6 +67,7 @@ async function listChecks(db: Database, { query, settings }: Asked<typeof ListId
     idNumberMasked: maskAccount(decrypt(check.numberEnc, settings)),
     createdAt: check.createdAt.toISOString(),
     user: { ...user, realNameMasked: maskName(decrypt(check.nameEnc, settings)) },
+    ...(holder && { holder }),
   }));
   return { items, total };
 }
@@ -62,14 +77,16 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
     where: eq(identityChecks.id, params.id as Id<"identityCheck">),
   });
   if (!found) throw notFound("认证记录不存在");
-  await lockUser(tx, found.userId);
+  await lockWithHolder(tx, found);
   const check = await tx.query.identityChecks.findFirst({
     where: and(eq(identityChecks.id, found.id), eq(identityChecks.status, "pending")),
   });
   if (!check) throw await alreadyDecided(tx, "identity_verification", found.id, "该认证已处理");
   const { status, reason } = outcomeOf(body);
-  if (status === "verified" && (await isIdentityTaken(tx, check.userId, check.identityDigest))) {
-    throw conflict("该身份信息已用于其他账号，只能驳回");
+  if (status === "verified") {
+    const { fault, holder } = await readClaim(tx, check.userId, check.identityDigest);
+    if (fault) throw conflict(`不能通过：${fault}`);
+    if (holder) await takeIdentity(tx, holder.id);
   }
   await decideIdentity(tx, check, { status, reason, decidedBy: user.id }, settings);
   await recordDecision(tx, user.id, {
@@ -81,6 +98,17 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
     reason,
   });
   return { replayed: false };
+}
+
+/** Both accounts in one order: an approval takes the identity from the closed one. */
+async function lockWithHolder(tx: Tx, { userId, identityDigest }: typeof identityChecks.$inferSelect) {
+  const isHolder = and(eq(users.identityDigest, identityDigest), eq(users.status, "disabled"));
+  await tx
+    .select()
+    .from(users)
+    .where(or(eq(users.id, userId), isHolder))
+    .orderBy(asc(users.id))
+    .for("no key update");
 }
 
 function outcomeOf(body: Asked<typeof ReviewIdentity>["body"]) {
@@ -121,6 +149,10 @@ async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof Review
   if (!found) throw notFound("该账户已更换或不存在");
   await lockUser(tx, found.userId);
   const { status, reason } = outcomeOf(body);
+  if (status === "verified") {
+    if (await isOthers(tx, found)) throw conflict("该账户已绑定其他账号，只能驳回");
+    await takePayee(tx, found);
+  }
   const [binding] = await tx
     .update(payoutBindings)
     .set({ status, reason, updatedAt: clock.now() })

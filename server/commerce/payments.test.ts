@@ -30,10 +30,15 @@ test.each([
 
 test("a payment is credited once, whoever hears of it first and however often", async () => {
   const user = await server.newUser();
+  const opened = vi.spyOn(paymentProvider(server.settings), "open");
   const { payment } = (await topUp(user, "12.30")).json();
   expect((await topUp(user, "12.30")).json().payment).toEqual(payment);
   const page = new URL(payment.paymentUrl).pathname.replace("/api/v1", "");
-  expect((await server.ask("GET", page)).body).toContain("取消支付");
+  const { body } = await server.ask("GET", page);
+  expect(body).toContain("取消支付");
+  // Whoever was sent the link reads there, and at the provider, that the money is not for him.
+  const whose = `充值到榕帆集账号 ${user.publicId}（139****`;
+  expect([opened.mock.lastCall?.[0].subject, body]).toEqual(Array(2).fill(expect.stringContaining(whose)));
   expect(await statusOf(user, payment.id)).toBe("pending");
   expect(await statusOf(await server.newUser(), payment.id)).toBeUndefined();
 

@@ -18,10 +18,11 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact, writeInSteps } from "../http/transact";
 import { move } from "../ledger/move";
+import { sendPage } from "../outside/page";
 import { type Outcome, paymentProvider } from "../outside/payment";
 import { notifyUser } from "../records/notices";
 import { giveUpOrders, settleOrder } from "./delivery";
-import { paymentPage } from "./payment-page";
+import { beneficiary, paymentPage } from "./payment-page";
 
 export const paymentRoutes: Routes = async (app) => {
   answer(app, TopUp, transact(topUp));
@@ -32,7 +33,7 @@ export const paymentRoutes: Routes = async (app) => {
     async ({ params, query, server }, reply) => {
       const payment = await settle(server, params.id, query.result);
       const payer = await only(server.db.select().from(users).where(eq(users.id, payment.userId)));
-      return reply.type("text/html; charset=utf-8").send(paymentPage(payment, payer));
+      return sendPage(reply, paymentPage(payment, payer));
     },
     anyone,
   );
@@ -62,7 +63,8 @@ export async function openPayment(
 ) {
   const provider = paymentProvider(settings);
   const id = newId<"payment">();
-  const order = { id, amountCents: values.amountCents };
+  const payer = await only(tx.select().from(users).where(eq(users.id, values.userId)));
+  const order = { id, amountCents: values.amountCents, subject: beneficiary(values, payer) };
   const { providerOrderId, paymentUrl } = await provider.open(
     order,
     `${origin}/api/v1/payments/${id}/return`,

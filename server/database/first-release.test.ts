@@ -10,7 +10,7 @@ import { phones } from "../starting-data/sample";
 import { allRoutes } from "../testing/routes";
 import { openTestServer } from "../testing/server";
 import { type Database, only } from "./connection";
-import { sessions, users } from "./schema";
+import { notices, sessions, users } from "./schema";
 
 // The sample as the first release stored it, with these keys. The file is never made anew: when this test fails,
 // a migration or a default is missing, and so it would be on every server that is already running.
@@ -22,6 +22,11 @@ const { db } = server;
 await db.$client.query(dump);
 // Some administrators wrote the same reference for every payment.
 await db.$client.query("UPDATE withdrawals SET provider_reference = '支付宝'");
+// Two names of which one speaks as the platform.
+const named = { [phones.worker]: "ＡＤＭＩＮ·风控专员", [phones.publisher]: "审核快的老王" };
+for (const [phone, name] of Object.entries(named)) {
+  await db.$client.query("UPDATE users SET display_name = $2 WHERE phone = $1", [phone, name]);
+}
 const { madeAt } = await only(db.select({ madeAt: max(sessions.createdAt) }).from(sessions));
 
 /** What a start says with each key in turn replaced by another. */
@@ -87,6 +92,18 @@ test.each(Object.entries(phones))(
   },
   60_000,
 );
+
+test("whoever spoke as the platform by name has got another, and is told", async () => {
+  const told = await db
+    .select({ phone: users.phone, name: users.displayName, body: notices.body })
+    .from(notices)
+    .innerJoin(users, eq(users.id, notices.userId))
+    .where(eq(notices.title, "昵称已更改"));
+  expect(told).toEqual([
+    { phone: phones.worker, name: expect.stringMatching(/^榕帆用户_\d{4}$/), body: expect.anything() },
+  ]);
+  expect(told[0]?.body).toContain(told[0]?.name);
+});
 
 test("its books add up by the present rules, and every account is known by its number", async () => {
   expect(await db.$count(users, isNull(users.phoneDigest))).toBe(0);

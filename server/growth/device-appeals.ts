@@ -82,7 +82,10 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
       others: sql<Appeal["member"][]>`(
         SELECT coalesce(json_agg(other), '[]') FROM (
           SELECT public_id AS "publicId", display_name AS "displayName" FROM users o
-          WHERE o.device_id = ${users.deviceId} AND o.id <> ${users.id} ORDER BY o.id LIMIT ${MOST_OTHERS}
+          WHERE o.id <> ${users.id} AND o.id IN (
+            SELECT id FROM users registered WHERE registered.device_id = ${users.deviceId}
+            UNION SELECT user_id FROM sessions WHERE user_id = ${inviters.id} AND device_id = ${users.deviceId}
+          ) ORDER BY o.id LIMIT ${MOST_OTHERS}
         ) other
       )`,
       heldCents,
@@ -133,7 +136,7 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
     type: "appeal",
     severity: decision === "approve" ? "success" : "warning",
     title: decision === "approve" ? "邀请设备申诉已通过" : "邀请设备申诉未通过",
-    body: resolution,
+    body: decision === "approve" ? resolution : `核验期间暂缓的邀请人奖励不再补发。原因：${resolution}`,
     entityType: "device_case",
     entityId: device.id,
   });

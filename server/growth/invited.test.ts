@@ -27,6 +27,13 @@ test("a user is bound once, to somebody who is not their own friend", async () =
   expect(await bind(ann, cid.publicId)).toBe("不能绑定自己邀请的好友为邀请人");
 });
 
+test("an old session names no inviter, who would earn by the user for life", async () => {
+  const [user, inviter] = [await server.newUser(), await server.newUser()];
+  const old = await server.signIn(user, { minutesAgo: 16 });
+  expect(await bind(old, inviter.publicId)).toContain("登录密码");
+  expect((await relationOf(user)).relationStatus).toBe("unbound");
+});
+
 test("people who bind each other in a ring at the same moment never close it", async () => {
   const ring = await Promise.all([server.newUser(), server.newUser(), server.newUser()]);
   const next = (position: number) => ring[(position + 1) % ring.length]?.publicId as string;
@@ -105,6 +112,8 @@ test("a device on which the inviter signs in is a duplicate, for friends of befo
   expect(await bind(before, inviter.publicId)).toBe("bound");
   await server.ask("POST", "/auth/login", { phone, password });
   expect(await relationOf(before)).toMatchObject({ relationStatus: "bound", appealStatus: "pending" });
+  const waiting = (await administrator.read("/admin/appeals")).items.at(-1);
+  expect(waiting.device.others).toMatchObject([{ publicId: inviter.publicId }]);
   await decide(before, "approve");
 
   // The inviter's own sign-in must be what makes this a duplicate device, so the earlier account is taken off it.

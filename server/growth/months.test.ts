@@ -1,4 +1,4 @@
-import { sql } from "drizzle-orm";
+import { eq, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { RewardBoard } from "../../contract/rewards";
 import { addHours, addMinutes } from "../../rules/deadlines";
@@ -182,6 +182,17 @@ test("an assessment counts the friends of its own days; a leader's subsidy those
 
   await travel(addHours(end, 12 * 24));
   expect([(await stateOf(idler)).leaderApplication.status, await apply(idler)]).toEqual(["expired", 200]);
+});
+
+test("a leader without a verified name reads from the first day why nothing will be paid", async () => {
+  await beginMonth();
+  const leader = await newFriend(undefined, { identityStatus: "unverified" });
+  const leading = { status: "active", target: 0, endsAt: clock.now(), activatedAt: clock.now() } as const;
+  await db.insert(leaderApplications).values({ userId: leader.id, ...leading });
+  const reasonNow = async () => (await stateOf(leader)).leaderSubsidyPeriods[0]?.reason;
+  expect(await reasonNow()).toContain("实名认证");
+  await db.update(users).set({ identityStatus: "verified" }).where(eq(users.id, leader.id));
+  expect(await reasonNow()).toBe("");
 });
 
 test.each([

@@ -8,6 +8,7 @@ import { type CountedFriend, inviteRelations, leaderApplications, rankings, user
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
+import { findUser } from "../records/users";
 import { askedAt, deviceOf, sinceAsked } from "./friend-facts";
 import { isClosed } from "./open-months";
 import { leaderTerms } from "./programme";
@@ -105,13 +106,15 @@ export async function readSubsidy(
   const subsidy = isFinal ? await findReward(db, keyOf(userId, month)) : undefined;
   const friends = subsidy?.detail.friends ?? (await subsidisedFriends(db, userId, month));
   const made = subsidy ? claimStatus(subsidy, now) : "unavailable";
+  const { identityStatus } = await findUser(db, userId);
+  const missing = identityStatus === "verified" ? "" : "完成实名认证后才能进入推广榜，领取掌门人补贴";
   const coming = month === running ? "waiting" : "settling";
   const { start, end } = claimWindow(month);
   return {
     periodKey: month,
     status: isFinal ? (made === "rejected" ? "unavailable" : made) : coming,
     amountCents: subsidyCents(friends),
-    reason: subsidy ? holdReason(subsidy) : "",
+    reason: subsidy ? holdReason(subsidy) : missing,
     withdrawalCount: friends.filter((friend) => "withdrawalCents" in friend).length,
     newcomerCount: friends.filter((friend) => "newcomerCents" in friend).length,
     availableAt: start.toISOString(),

@@ -1,6 +1,20 @@
-/** A small HTML page for the return from a provider. Nothing is escaped: pass nothing that a user has written. */
-export function outsidePage(title: string, text: string, controls: string): string {
-  return `<!doctype html>
+import { createHash } from "node:crypto";
+import type { FastifyReply } from "fastify";
+import { html, type Markup, type MarkupValue } from "../../rules/markup";
+
+/** No other site may show a page of this server in a frame, where it could steal a press. */
+export const FRAMES = "frame-ancestors 'self'";
+
+/** What such a page says. Without controls of its own it leads back to the app. */
+export type PageWords = [title: string, text: MarkupValue, controls?: Markup];
+
+/** Sends a small page for the way to a provider and back. It stands on the app's origin, beside the user's token. */
+export const sendPage = (reply: FastifyReply, [title, text, controls = wayBack]: PageWords) =>
+  reply
+    .type("text/html; charset=utf-8")
+    .header("Content-Security-Policy", POLICY)
+    .send(
+      html`<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
@@ -17,8 +31,18 @@ form { display: grid; gap: 12px }
 <p>${text}</p>
 ${controls}
 </html>
-`;
-}
+`.text,
+    );
 
-/** Closes the window that the app has opened; where the app itself came here, the link leads back. */
-export const WAY_BACK = `<a class="main" href="/" onclick="window.close()">返回榕帆集</a>`;
+/** Closes the window that the app has opened. Where the app itself came here, the link leads back. */
+const CLOSE_WINDOW = "wayBack.onclick = function () { window.close() }";
+const wayBack = html`<a class="main" id="wayBack" href="/">返回榕帆集</a><script>${CLOSE_WINDOW}</script>`;
+
+const POLICY = [
+  "default-src 'none'",
+  `script-src 'sha256-${createHash("sha256").update(CLOSE_WINDOW).digest("base64")}'`,
+  "style-src 'unsafe-inline'",
+  "form-action 'self'",
+  "base-uri 'none'",
+  FRAMES,
+].join("; ");

@@ -12,8 +12,11 @@ interface Order {
 /** What the server needs of a payment provider. */
 interface PaymentProvider {
   name: string;
-  /** Opens an order there, and gives the page on which the user pays it. */
-  open: (order: Order, returnAddress: string) => Promise<{ providerOrderId: string; paymentUrl: string }>;
+  /** Opens an order there, and gives the page on which the user pays it. The page has to show the subject: whose it is. */
+  open: (
+    order: Order & { subject: string },
+    returnAddress: string,
+  ) => Promise<{ providerOrderId: string; paymentUrl: string }>;
   /** The order's status at the provider. `chosen` comes from the stand-in's page: a real provider must ignore it. */
   outcome: (order: Order, chosen?: Outcome) => Promise<Outcome>;
 }

@@ -1,6 +1,7 @@
+import { html } from "../../rules/markup";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
-import { outsidePage } from "./page";
+import type { PageWords } from "./page";
 
 export interface WechatAccount {
   openId: string;
@@ -37,14 +38,13 @@ export function wechatChannel({ production }: Pick<Settings, "production">): Wec
 }
 
 /** The stand-in's page: whoever enters the same nickname is the same WeChat user. */
-export const standInPage = (state: string) =>
-  outsidePage(
-    "微信授权",
-    "测试环境未接入微信，请填写一个微信昵称并选择结果",
-    `<form action="../callback">
+export const standInPage = (state: string): PageWords => [
+  "微信授权",
+  "测试环境未接入微信，请填写一个微信昵称并选择结果",
+  html`<form action="../callback">
 <input type="hidden" name="state" value="${state}">
 <input name="code" value="榕树下" maxlength="20" required aria-label="微信昵称">
 <button class="main">同意授权</button>
 </form>
 <a href="../callback?state=${state}">拒绝</a>`,
-  );
+];

@@ -127,7 +127,9 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
 
   const blockers = await blockersOf(tx, account);
   const outcome: Partial<Deletion> =
-    blockers.length > 0 ? { status: "blocked", dueAt: addHours(clock.now(), 24) } : { status: "executed" };
+    blockers.length > 0
+      ? { status: "blocked", dueAt: addHours(clock.now(), 24) }
+      : { status: "executed", dueAt: clock.now() };
   await tx
     .update(deletions)
     .set({ ...outcome, blockers })

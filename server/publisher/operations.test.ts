@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { unusedFunds, yuanText } from "../../rules/money";
+import { plainYuan, unusedFunds } from "../../rules/money";
 import { higherPriceCharge, moreSlotsCharge, slotsCharge, unitRewardCents } from "../../rules/task-charges";
 import { advanceClock } from "../base/clock";
 import { findMismatches } from "../ledger/invariants";
@@ -30,7 +30,7 @@ const presses = {
   async raise(task: Posted, increaseCents: number) {
     const shown = await task.shown();
     const { totalCents } = higherPriceCharge(shown, increaseCents);
-    const newUnitReward = yuanText(unitRewardCents(shown) + increaseCents);
+    const newUnitReward = plainYuan(unitRewardCents(shown) + increaseCents);
     await task.operate("adjust", { newUnitReward, expectedChargeCents: totalCents });
     return -totalCents;
   },

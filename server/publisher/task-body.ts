@@ -1,5 +1,5 @@
 import type { TaskBody } from "../../contract/publishing";
-import { centsOfYuanText, MICROS_PER_CENT, yuanText } from "../../rules/money";
+import { centsOfYuanText, MICROS_PER_CENT, plainYuan } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
 import type { TaskFault } from "../../rules/publishing-checks";
 import { unitRewardCents } from "../../rules/task-charges";
@@ -36,7 +36,7 @@ export function bodyOf(task: Task): TaskBody {
     title,
     category,
     bountyName,
-    unitReward: yuanText(unitRewardCents(task)),
+    unitReward: plainYuan(unitRewardCents(task)),
     totalSlots,
     submitLimitMinutes,
     reviewLimitMinutes,

@@ -17,9 +17,10 @@ import type { Database } from "../database/connection";
 import { withoutValues } from "../database/faults";
 import { checkAccess } from "../http/access";
 import { checkRequests } from "../http/validation";
+import { FRAMES } from "../outside/page";
 import { folderStorage } from "../outside/storage";
 import * as routes from "../routes";
-import { FRAMES, pageFiles } from "./page";
+import { pageFiles } from "./page";
 
 const MEGABYTE = 1_000_000;
 

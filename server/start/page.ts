@@ -2,9 +2,7 @@ import { createReadStream, existsSync } from "node:fs";
 import { relative, resolve } from "node:path";
 import staticFiles from "@fastify/static";
 import type { FastifyInstance } from "fastify";
-
-/** No other site may show a page of this server in a frame, where it could steal a press. */
-export const FRAMES = "frame-ancestors 'self'";
+import { FRAMES } from "../outside/page";
 
 /** The built app, where there is one: the page stands at the server's root. */
 export async function pageFiles(app: FastifyInstance) {

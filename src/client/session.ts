@@ -81,7 +81,9 @@ export function replaceRefused(refused: AuthSession | null, why = "登录已失�
     if (!stored || stored.token === refused?.token) saveSession(null);
     else current = stored.user.id === refused?.user.id ? stored : null;
     if (!current) {
-      askToSignIn(isInDoubt() ? "登录已失效，新密码可能已经生效，请先用新密码登录" : why);
+      const other = stored?.token !== refused?.token && stored?.user.displayName;
+      const reason = other ? `「${other}」已在这台设备上登录，你的登录已结束；请重新登录` : why;
+      askToSignIn(isInDoubt() ? "登录已失效，新密码可能已经生效，请先用新密码登录" : reason);
     }
   }
   return current !== null && current.user.id === refused?.user.id;

@@ -1,6 +1,6 @@
 import type { CreateTask, EditTask, SubmitTask, TaskBody } from "../../contract/publishing";
 import type { OwnTask } from "../../contract/tasks";
-import { centsOfYuanText, MICROS_PER_CENT, yuanText } from "../../rules/money";
+import { centsOfYuanText, MICROS_PER_CENT, plainYuan, yuanText } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
 import { excessFault, publishingFault } from "../../rules/publishing-checks";
 import { slotsCharge, unitRewardCents } from "../../rules/task-charges";
@@ -61,7 +61,7 @@ function submitForReview({ id }: SimulatedRequest<typeof SubmitTask>) {
   return changeTask(task, { status: "platform_review", ...funds, ...plan }, "task-submit", line);
 }
 
-const bodyOf = (task: OwnTask): TaskBody => ({ ...task, unitReward: yuanText(unitRewardCents(task)) });
+const bodyOf = (task: OwnTask): TaskBody => ({ ...task, unitReward: plainYuan(unitRewardCents(task)) });
 
 function termsOf(body: TaskBody): Partial<OwnTask> {
   refuse(excessFault(body)?.message ?? null);

@@ -83,6 +83,7 @@ export function drawApplyButton() {
   draw(byId("applyReward"), html`${rewardText(task)}`);
   show(byId("applyRewardWrap"), isFree);
   button.classList.toggle("registered", !isFree);
+  button.classList.toggle("waiting", action === "showSteps");
   button.disabled = action === null;
   if (shownPreview()) button.title = `任务 ${task.id} 当前为悬赏主预览`;
   else button.title = isOwnTask(task) ? "不能报名自己发布的任务" : "";
@@ -117,8 +118,19 @@ export function isProofComplete(application: ServerApplication): boolean {
   if (!gap) return true;
   const lacksWhatWasSent = application.revision > 0 && !sentProofOf(application).isRead;
   showSteps(lacksWhatWasSent ? 0 : gap.step);
+  if (!lacksWhatWasSent) markField(gap.step);
   showToast(lacksWhatWasSent ? "原提交资料尚未加载，请稍后再试" : gap.message, { center: true });
   return false;
+}
+
+function markField(step: number) {
+  const field = byId("detailSteps").querySelector<HTMLInputElement>(
+    `[data-info-step="${step}"], [data-phone-step="${step}"]`,
+  );
+  const line = field?.closest(".field");
+  line?.classList.add("bad");
+  field?.addEventListener("input", () => line?.classList.remove("bad"), { once: true });
+  field?.focus({ preventScroll: true });
 }
 
 export function revise(application: ServerApplication) {

@@ -7,7 +7,7 @@ import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
-import { boards, prizeRules } from "./boards";
+import { areOfLastMonth, boards, prizeRules } from "./boards";
 import { claimActions } from "./claims";
 import { tickDailyView } from "./daily-view";
 import { featurePage } from "./feature-page";
@@ -31,7 +31,8 @@ export const growth: Area = {
   // Each app reads its news in a rhythm of its own, so midnight does not bring them all to the server at once.
   async readNews() {
     const kind = featurePage.shown()?.kind;
-    if (kind === "newbie" || kind === "daily" || areOfYesterday()) await missions.read();
+    const reads = [(kind === "newbie" || kind === "daily" || areOfYesterday()) && missions.read()];
+    await Promise.all([...reads, areOfLastMonth() && refresh(boards, invite)]);
   },
   forget: resetFriendFilter,
   host: {

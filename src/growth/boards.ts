@@ -16,6 +16,9 @@ export const thisMonth = () => chinaMonth(new Date(serverNow()));
 
 export const boards = remote(() => api("GET /leaderboards/rewards"), null);
 
+/** Open over the end of a month, a page still shows the boards of the last one. */
+export const areOfLastMonth = () => boards.value !== null && boards.value.period !== thisMonth();
+
 export const closedBoards = remote(
   () => api("GET /leaderboards/rewards", { query: { period: monthBefore(thisMonth()) } }),
   null,
@@ -55,7 +58,7 @@ export function tabSwitch(tabs: Record<string, string>, chosen: string) {
 
 export function activityBar({ hasPrevious = true } = {}) {
   return html`<div class="growth-period">${[
-    html`<small>活动时间：<b>${periodText()}</b></small>`,
+    html`<small>活动时间：<b>${periodText(boards.value?.period)}</b></small>`,
     hasPrevious && actionButton("open-previous-ranking", "上期榜单", "link"),
     actionButton("open-rules", "规则", "link"),
   ]}</div>`;

@@ -93,12 +93,18 @@ function drawList(): Markup {
 ${backToCenter()}`;
 }
 
+/** What was refused or waits for the reader is seen without reading. */
+function iconOf({ severity, data }: Notification): string {
+  if (data?.entityType === "reward") return "gift";
+  return severity === "warning" || severity === "critical" ? "alert" : "megaphone";
+}
+
 function row(notification: Notification): Markup {
   const { id, type, body, createdAt, readAt } = notification;
   const destination = destinationOf(notification);
   return html`<li class="message-record" data-key="${id}">
   <button type="button" class="row ${!readAt && "unread"}" data-phase6-notification-id="${id}">
-    <i class="glyph ${readAt && "plain"}">${icon("megaphone")}${!readAt && html`<i class="badge dot" role="img" aria-label="未读"></i>`}</i>
+    <i class="glyph ${readAt && "plain"}">${icon(iconOf(notification))}${!readAt && html`<i class="badge dot" role="img" aria-label="未读"></i>`}</i>
     <span><b>${titleOf(notification)}</b><span class="copy short fine">${body}</span></span>
   </button>
   <p><small>${dotted(typeLabel(type), secondText(createdAt))}</small>${destination && html`<button type="button" class="link" data-notification-lead="${id}">${destination.text}</button>`}</p>

@@ -41,7 +41,7 @@ function whoIAm() {
 function walletCard(side: "income" | "bounty", name: string, purpose: string) {
   const isIncome = side === "income";
   const balance = balanceText(side);
-  const isLong = balance.length > "99999.99".length;
+  const isLong = balance.length > "99,999.99".length;
   return html`<button type="button" class="${isIncome ? "task-wallet" : "bounty-wallet"}" data-mine-action="${side}-wallet">${[
     html`<small>${name}</small>`,
     html`<b class="money ${isIncome || "plain"} ${isLong && "long"}">¥<em>${balance}</em></b>`,

@@ -1,5 +1,5 @@
 import type { OwnTask } from "../../contract/tasks";
-import { yuan, yuanText } from "../../rules/money";
+import { plainYuan, yuan } from "../../rules/money";
 import {
   type Charge,
   higherPriceCharge,
@@ -148,7 +148,7 @@ function addSlots(task: OwnTask) {
 
 function raisePrice(task: OwnTask) {
   const { charge, increaseCents } = priceQuote(task);
-  const newUnitReward = yuanText(unitRewardCents(task) + increaseCents);
+  const newUnitReward = plainYuan(unitRewardCents(task) + increaseCents);
   const bought = { newUnitReward, expectedChargeCents: charge.totalCents };
   const done = `${charge.quantity} 份统一提高 ${yuan(increaseCents)}`;
   return pay(task, `加价（每份 ${yuan(increaseCents)}）`, bought, done);

@@ -1,7 +1,7 @@
 import type { Id, TaskCategory } from "../../contract/common";
 import type { TaskBody } from "../../contract/publishing";
 import type { Device, OwnTask, StepDetail } from "../../contract/tasks";
-import { yuanText } from "../../rules/money";
+import { plainYuan } from "../../rules/money";
 import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
 import { requestKey } from "../client/keyed-writes";
@@ -135,7 +135,7 @@ export function formOfTask(task: OwnTask, mode: "edit" | "clone"): PublishForm {
     device,
     regions: task.regionMode === "specified" ? task.regions : "",
     ...repeating(repeatOf(task.repeatMode, task.hideSameBountyAfterCompletion), task.repeatMax),
-    unitReward: yuanText(unitRewardCents(task)),
+    unitReward: plainYuan(unitRewardCents(task)),
     quantity: String(task.totalSlots),
     steps,
     entry: {
@@ -215,7 +215,7 @@ export function bodyOf(form: PublishForm): TaskBody {
     stepDetails,
     steps: stepDetails.map(({ instruction, proof }) => instruction || proof).filter(Boolean),
     proofRequirements: proofSteps.map(({ instruction }) => instruction).filter(Boolean),
-    unitReward: yuanText(priceCents(form)),
+    unitReward: plainYuan(priceCents(form)),
     totalSlots: slotCount(form),
     submitLimitMinutes,
     reviewLimitMinutes,

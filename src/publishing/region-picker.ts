@@ -59,7 +59,7 @@ const controls: Record<string, (picker: Picker, value: string) => void> = {
   },
   confirm({ selection, choose }) {
     closeLayer(layer());
-    choose(regionNames(selection));
+    choose(isAll(selection) ? "" : regionNames(selection)); // without any, all may sign up
   },
 };
 

@@ -1,5 +1,5 @@
 import "./review.css";
-import { submissionText } from "../../rules/submissions";
+import { copiedText } from "../../rules/submissions";
 import type { Area } from "../client/area";
 import { byId, onInside } from "../common/dom";
 import { keepProofsOf, loadProofs } from "../publisher/proofs";
@@ -147,6 +147,6 @@ function startSubmissionPage() {
   });
   pressed(
     "[data-review-copy-text]",
-    onPage((submission) => copyText(submissionText(submission), "会员提交内容已复制")),
+    onPage((submission) => copyText(copiedText(submission), "会员提交内容已复制")),
   );
 }

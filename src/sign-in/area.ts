@@ -4,6 +4,7 @@ import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion 
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
 import { startSignInGate } from "./sign-in-gate";
+import { followTabUser } from "./tab-user";
 
 /** The gate that covers the app while nobody is signed in. */
 export const signIn: Area = {
@@ -11,6 +12,7 @@ export const signIn: Area = {
     startSignInGate();
     startPasswordReset();
     startPasswordQuestion();
+    followTabUser();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],
   forget() {

@@ -19,6 +19,7 @@ import {
   setStatus,
   showAuth,
 } from "./sign-in-gate";
+import { followTabUser } from "./tab-user";
 
 /** What the gate's controls send. Their failures stand in the gate, where a toast would not be seen. */
 export const signInActions: Action[] = [
@@ -84,6 +85,7 @@ function leadToSignIn(message: string) {
 function enter(next: AuthSession) {
   forgetUser();
   saveSession(next);
+  followTabUser({ hasJustSignedIn: true });
   registrationProof.forget();
   hideAuth();
   gateForm().reset();

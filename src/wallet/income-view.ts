@@ -16,9 +16,8 @@ export function openIncome() {
   });
 }
 
-/** "1,234.56"; no figure is better than a wrong one. */
-const figure = (cents: number | undefined) =>
-  cents === undefined ? "--" : yuanText(cents).replace(/\B(?=(\d{3})+\.)/g, ",");
+/** No figure is better than a wrong one. */
+const figure = (cents: number | undefined) => (cents === undefined ? "--" : yuanText(cents));
 
 const cell = (name: string, value: string) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`;
 

@@ -1,6 +1,6 @@
 import { LEAST_TOP_UP_YUAN, TOP_UP_TOO_SMALL } from "../../contract/choices";
 import type { Withdrawal } from "../../contract/wallet";
-import { centsOfYuanText, yuanText } from "../../rules/money";
+import { centsOfYuanText, plainYuan, yuanText } from "../../rules/money";
 import { profile } from "../client/account";
 import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
@@ -69,7 +69,7 @@ function toldAs(what: string, form: Form) {
 async function transfer(form: Form, typed: string) {
   const cents = centsOfYuanText(typed);
   if (!cents) return showToast("请输入正确的划转金额");
-  const amount = yuanText(cents);
+  const amount = plainYuan(cents);
   const { account } = await keyedWrite(
     { prefix: "wallet-transfer", scope: ["income-to-bounty", amount], ...toldAs("划转", form) },
     (idempotencyKey) => api("POST /wallet/transfers/income-to-bounty", { body: { amount, idempotencyKey } }),

@@ -1,5 +1,5 @@
 import type { WalletType } from "../../contract/wallet";
-import { yuanText } from "../../rules/money";
+import { plainYuan } from "../../rules/money";
 import { profile } from "../client/account";
 import { settleDoubts } from "../client/keyed-writes";
 import { bindings } from "../client/payout-bindings";
@@ -121,7 +121,7 @@ const controls: Partial<Record<string, () => unknown>> = {
   "return-publisher": () => finishPublisherRecharge() || walletPage.back(),
   "all-balance": () => fill(allYuan("income")),
   "bounty-all-balance": () => fill(allYuan("bounty")),
-  "transfer-all-balance": () => fill(yuanText(balanceCents("income"))),
+  "transfer-all-balance": () => fill(plainYuan(balanceCents("income"))),
 };
 
 const amountField = () => byId("walletPageBody").querySelector("input[inputmode]") as HTMLInputElement;

@@ -12,7 +12,7 @@ const sections = {
 export const privacyNotice: View = {
   kind: "export-privacy",
   title: "隐私保护须知",
-  draw: () => html`<p class="note"><span><b>严禁传播或挪用会员提交的信息与验证资料</b><br>每次导出及导出账号都会被记录。违规使用将失去发布权限，平台并将配合有关部门处理。</span></p>
+  draw: () => html`<p class="note"><span><b>严禁传播或挪用会员提交的信息与验证资料</b><br>每次导出及导出账号都会被记录。违规使用将失去发布权限，平台将配合有关部门处理。</span></p>
 <div class="card stack">${Object.entries(sections).map(([heading, text]) => html`<section><h2>${heading}</h2><p class="fine">${text}</p></section>`)}</div>
 <p class="workspace-note">继续导出即表示你已阅读并同意遵守本须知。</p>`,
 };

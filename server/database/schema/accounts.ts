@@ -171,7 +171,7 @@ export const payoutBindings = pgTable(
     index().on(table.avatarId),
     uniqueIndex("payout_bindings_one_owner")
       .on(table.type, table.accountDigest)
-      .where(sql`${table.status} <> 'rejected'`),
+      .where(sql`${table.status} = 'verified'`),
   ],
 );
 
@@ -197,6 +197,7 @@ export const deletions = pgTable(
     status: choice(["pending", "blocked", "cancelled", "executed"]).default("pending"),
     reason: words(),
     blockers: list<DeletionBlocker>(),
+    /** Once executed: when it was */
     dueAt: at().notNull(),
     createdAt: createdAt(),
   },

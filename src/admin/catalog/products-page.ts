@@ -1,6 +1,6 @@
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
-import { yuanText } from "../../../rules/money";
+import { plainYuan } from "../../../rules/money";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
@@ -108,7 +108,7 @@ function editor(product: Product, hasTier: boolean) {
 ${lacksTier && warning("用户还不能购买：该档位没有生效的权益。请到“会员权益”填写并保存。")}
 <form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}" data-draft="product ${id} ${version}">${[
     fields.input("套餐名称", "name", name, limits.name),
-    fields.input("价格（元）", "priceYuan", yuanText(latest.priceCents), limits.price),
+    fields.input("价格（元）", "priceYuan", plainYuan(latest.priceCents), limits.price),
     fields.input(
       isPlan ? "发放份数" : type === "top_pack" ? "库存小时数" : "库存次数/天数",
       "quantity",

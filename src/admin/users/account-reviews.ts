@@ -20,7 +20,9 @@ function concernOf(kind: keyof typeof kinds, id: string): string[] {
   if (kind === "identity") {
     const check = identities?.items.find((item) => item.id === id);
     if (!check) return [];
-    return [`用户：${whoText(check.user)}`, `实名：${check.user.realNameMasked} · ${check.idNumberMasked}`];
+    const { user, holder, idNumberMasked } = check;
+    const loser = holder ? [`停用账号：${whoText(holder)}，通过后失去该身份`] : [];
+    return [`用户：${whoText(user)}`, `实名：${user.realNameMasked} · ${idNumberMasked}`, ...loser];
   }
   const binding = bindings?.items.find((item) => item.id === id);
   if (!binding) return [];

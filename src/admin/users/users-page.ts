@@ -60,10 +60,10 @@ function identityQueue({ items, total }: ReplyOf<"GET /admin/identity-verificati
     { title: "实名认证待复核", note: "通过或驳回均产生用户通知与管理员审计", tag: `${total} 项` },
     listOr(
       items,
-      ({ id, user, provider, providerMessage, idNumberMasked, createdAt }) =>
+      ({ id, user, holder, provider, providerMessage, idNumberMasked, createdAt }) =>
         row(
           whoText(user),
-          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${timeText(createdAt)}`,
+          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后归本账号<br>`}${timeText(createdAt)}`,
           reviewButtons("identity", id),
         ),
       "暂无待复核实名认证",

@@ -1,0 +1,133 @@
+import { eq } from "drizzle-orm";
+import { expect, test } from "vitest";
+import { advanceClock, clock } from "../base/clock";
+import { deletions, users } from "../database/schema";
+import { carryOutDeletions } from "../privacy/deletions";
+import { findUser } from "../records/users";
+import { bindAlipay, newAlipay, newIdNumber, review, verify } from "../testing/identity";
+import { openTestServer, type TestUser } from "../testing/server";
+
+const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
+const { db } = server;
+
+type Reply = Awaited<ReturnType<TestUser["ask"]>>;
+const codeOf = (reply: Reply) => reply.json().error?.code;
+const statusOf = async (user: TestUser) => (await user.read("/profile")).profile.realNameStatus;
+const bindingsOf = async (user: TestUser) => (await user.read("/profile/bindings")).items;
+
+async function verifiedUser(values: object = {}) {
+  const user = await server.newUser();
+  expect((await verify(user, values)).json().verification.status).toBe("verified");
+  return user;
+}
+
+async function erase({ id }: TestUser) {
+  await db.insert(deletions).values({ userId: id, dueAt: clock.now() });
+  await carryOutDeletions(server.app.storage)(db);
+  expect(await db.$count(users, eq(users.id, id))).toBe(1);
+}
+
+async function dispose({ id: userId }: TestUser, action: "ban" | "restore") {
+  const reply = await administrator.ask("POST", "/admin/violations", {
+    ...{ userId, action, reason: "核实" },
+    idempotencyKey: `${action}-${userId}`,
+  });
+  expect(reply.statusCode).toBe(200);
+}
+
+test("who comes back after a deletion is the same person, who only inherits the number is not", async () => {
+  const [phone, idNumber] = ["13600000001", newIdNumber()];
+  const first = await server.newUser({ phone });
+  await verify(first, { idNumber });
+  await db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, first.id));
+  const personOf = async ({ id }: TestUser) => (await findUser(db, id)).personId;
+
+  expect(await personOf(await verifiedUser({ idNumber }))).toBe(first.id);
+  const heir = await server.newUser({ phone });
+  expect(await personOf(heir)).toBe(first.id);
+  await verify(heir);
+  expect(await personOf(heir)).toBe(heir.id);
+});
+
+test("one identity serves one user, also when two ask at once", async () => {
+  const idNumber = newIdNumber();
+  const two = await Promise.all([server.newUser(), server.newUser()]);
+  const replies = await Promise.all(two.map((user) => verify(user, { idNumber })));
+  expect(replies.map(codeOf).sort()).toEqual(["IDENTITY_IN_USE", undefined]);
+});
+
+test("whose identity a banned thief has used is verified by an administrator, and the thief no longer is", async () => {
+  const [idNumber, alipayAccount] = [newIdNumber(), newAlipay()];
+  const [thief, owner] = [await verifiedUser({ idNumber }), await server.newUser()];
+  expect(codeOf(await verify(owner, { idNumber }))).toBe("IDENTITY_IN_USE");
+  await dispose(thief, "ban");
+
+  const { id, status } = (await verify(owner, { idNumber, alipayAccount }, "2")).json().verification;
+  expect(status).toBe("pending");
+  const { items } = await administrator.read("/admin/identity-verifications?status=pending");
+  expect(items).toMatchObject([
+    { id, user: { publicId: owner.publicId }, holder: { publicId: thief.publicId } },
+  ]);
+  expect((await review(administrator, `identity-verifications/${id}`, "approve")).statusCode).toBe(200);
+  expect([await statusOf(owner), (await bindingsOf(owner))[0].status]).toEqual(["verified", "pending"]);
+
+  await dispose(thief, "restore");
+  const restored = await server.signIn(thief);
+  expect(await statusOf(restored)).toBe("rejected");
+  expect(codeOf(await verify(restored, { idNumber }, "2"))).toBe("IDENTITY_IN_USE");
+});
+
+test("a holder who is restored meanwhile keeps his identity", async () => {
+  const idNumber = newIdNumber();
+  const holder = await verifiedUser({ idNumber });
+  await dispose(holder, "ban");
+  const { id } = (await verify(await server.newUser(), { idNumber })).json().verification;
+  await dispose(holder, "restore");
+  expect(codeOf(await review(administrator, `identity-verifications/${id}`, "approve"))).toBe(
+    "STATE_CONFLICT",
+  );
+  expect(await statusOf(await server.signIn(holder))).toBe("verified");
+});
+
+test("an identity that a deletion has freed rests for 30 days, and never serves its holder's inviter or friend", async () => {
+  const idNumber = newIdNumber();
+  const [inviter, holder, friend, other] = [
+    await server.newUser(),
+    await verifiedUser({ idNumber }),
+    await server.newUser(),
+    await server.newUser(),
+  ];
+  await holder.ask("POST", "/invites/bind", { inviterPublicId: inviter.publicId });
+  await friend.ask("POST", "/invites/bind", { inviterPublicId: holder.publicId });
+  await erase(holder);
+
+  const refusal = async (user: TestUser, key: string) =>
+    (await verify(await server.signIn(user), { idNumber }, key)).json().error?.message;
+  advanceClock(29 * 24 * 3_600_000);
+  expect(await refusal(other, "early")).toMatch(/\d{4}-\d{2}-\d{2}/);
+  advanceClock(24 * 3_600_000 + 1);
+  for (const user of [inviter, friend]) expect(await refusal(user, "late")).toContain("邀请");
+  expect(await refusal(other, "late")).toBeUndefined();
+});
+
+test("only a payout account that was approved, for a user who is not closed, is taken", async () => {
+  const alipayAccount = newAlipay();
+  const [blocker, owner, late] = [
+    await verifiedUser({ alipayAccount }),
+    await verifiedUser({ alipayAccount: alipayAccount.toLowerCase() }),
+    await verifiedUser(),
+  ];
+  const decide = async (user: TestUser, decision: "approve" | "reject") =>
+    codeOf(await review(administrator, `bindings/${(await bindingsOf(user))[0].id}`, decision));
+  expect(await decide(owner, "approve")).toBeUndefined();
+  expect(await decide(blocker, "approve")).toBe("STATE_CONFLICT");
+  expect(await decide(blocker, "reject")).toBeUndefined();
+  expect(codeOf(await bindAlipay(late, alipayAccount))).toBe("ALIPAY_ACCOUNT_IN_USE");
+
+  await dispose(owner, "ban");
+  expect(codeOf(await bindAlipay(late, alipayAccount))).toBeUndefined();
+  expect(await decide(late, "approve")).toBeUndefined();
+  await dispose(owner, "restore");
+  expect(await bindingsOf(await server.signIn(owner))).toMatchObject([{ status: "rejected" }]);
+});
