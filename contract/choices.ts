@@ -28,6 +28,7 @@ export const NICKNAME_LENGTH_FAULT = `昵称须为${SHORTEST_NICKNAME}—${LONGE
 export const LONGEST_ALIPAY_ACCOUNT = 50;
 export const SHORTEST_AUTO_REPLY = 2;
 export const MOST_QUICK_REPLIES = 50;
+export const TOO_MANY_QUICK_REPLIES = `最多保存 ${MOST_QUICK_REPLIES} 条快捷回复`;
 
 /** Why somebody rejects a proof or a listing, or changes the configuration */
 export const SHORTEST_REASON = 2;

@@ -136,6 +136,7 @@ test.each([
   expect(items.some(({ id }) => id === task.id)).toBe(shown);
   const { hiddenUntil } = (await publisher.ask("GET", `/tasks/${task.id}`)).json().task;
   expect(hiddenUntil && chinaClock(new Date(hiddenUntil))).toBe(shown ? undefined : from);
+  expect((await publisher.ask("GET", "/publisher/figures")).json().tasks[0].hiddenUntil).toBe(hiddenUntil);
 });
 
 test("a sign-up names its publisher as he is called now", async () => {

@@ -91,7 +91,7 @@ async function writeAsSeen(
     // What was typed stays. Once the news is on the screen, a further press sends it.
     if (error instanceof ApiError && error.code === "SUPPORT_TICKET_VERSION_CONFLICT")
       shown.begunAt = undefined;
-    await refresh(source);
+    void refresh(source);
     throw error;
   }
   shown.begunAt = undefined;
