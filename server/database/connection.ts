@@ -26,6 +26,8 @@ export function openDatabase(url: string, connections = 20) {
     connectionString: url,
     max: connections,
     connectionTimeoutMillis: 20_000,
+    // A new connection plans every query anew, and the app asks sixteen things at once when it starts.
+    idleTimeoutMillis: STATEMENT_MS,
     statement_timeout: STATEMENT_MS,
     // A process that hangs must not keep the others from the rows it has locked.
     idle_in_transaction_session_timeout: STATEMENT_MS,
