@@ -9,6 +9,9 @@ export const connectionsOfEach = (processes: number) => Math.max(2, Math.floor(4
 
 /** The processes that answer requests, all on one port. One that crashes is replaced. */
 export function startProcesses(count: number) {
+  // Each takes its connections itself. The first process would hand them over one by one, and wait for an answer each
+  // time: whoever came while a crowd did would stand outside for seconds.
+  cluster.schedulingPolicy = cluster.SCHED_NONE;
   cluster.setupPrimary({
     exec: fileURLToPath(new URL("serve.ts", import.meta.url)),
     execArgv: ["--import", "tsx"],
