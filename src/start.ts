@@ -1,6 +1,6 @@
 import { startActions } from "./client/actions";
 import type { Area } from "./client/area";
-import { startSynchronisation, syncAll } from "./client/synchronise";
+import { readFirst, startSynchronisation, syncAll } from "./client/synchronise";
 import { byId, onInside } from "./common/dom";
 import { followInputMethod } from "./common/draw";
 import { followNumberFields } from "./common/typed-amounts";
@@ -19,8 +19,10 @@ import { followTaps } from "./shell/second-tap";
 import { servicePage } from "./shell/service-page";
 import { startTabs } from "./shell/tabs";
 
-/** Starts the frame, then the areas in it, then reads what they show. */
+/** Starts the frame, then the areas in it. What they show is asked for before: an old phone is busy until it comes. */
 export function startApp(areas: Area[]) {
+  // In the demonstration nothing answers until its area has started.
+  if (!__DEMONSTRATION__) readFirst(areas);
   followInputMethod();
   followNumberFields();
   followTaps();
@@ -41,6 +43,7 @@ export function startApp(areas: Area[]) {
 
   rememberBlankPage();
   redraw();
-  startSynchronisation(areas);
+  startSynchronisation();
+  if (__DEMONSTRATION__) readFirst(areas);
   tellArrival();
 }
