@@ -24,7 +24,11 @@ function emptyBoxes(film: Buffer) {
     // The last box may leave it open how long it is.
     if (size === 0) size = film.length - at;
     if (size < head) return;
-    if (HOLDS_NOTES.has(name)) film.fill(0, at + head, at + size).write("free", at + 4);
+    if (HOLDS_NOTES.has(name)) {
+      // The last box of a film that was cut off claims more than there is.
+      film.subarray(at + head, at + size).fill(0);
+      film.write("free", at + 4);
+    }
     at += HOLDS_BOXES.has(name) ? head : size;
   }
 }

@@ -52,6 +52,11 @@ test.each<[string, string, Buffer[]]>([
     ],
   ],
   [
+    "a film that was cut off",
+    "video/3gpp",
+    [box("ftyp", Buffer.from("3gp4")), box("moov", track()), box("mdat", PIXELS), note.subarray(0, -1)],
+  ],
+  [
     "a recording of a browser",
     "video/webm",
     [
