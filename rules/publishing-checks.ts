@@ -157,7 +157,15 @@ function reaches(value: number | null, { least }: { least: number }) {
   return value !== null && Number.isInteger(value) && value >= least;
 }
 
-/** Without a user part, by which "https://known.example@other.example" looks like an address of the first. */
+/**
+ * Without a user part, by which "https://known.example@other.example" looks like an address of the first. Its host is
+ * looked at too, because a browser also takes what was written right behind it: "https://example.com，请用浏览器打开".
+ */
 export function isWebAddress(text: string): boolean {
-  return /^https?:\/\/[^\s/?#\\@]+([/?#\\]|$)/i.test(text);
+  if (!/^https?:\/\/[^\s/?#\\@]+([/?#\\]|$)/i.test(text)) return false;
+  try {
+    return /^([\w-]+\.)+[\w-]+\.?$/.test(new URL(text).hostname);
+  } catch {
+    return false;
+  }
 }
