@@ -74,10 +74,10 @@ export function basicsFault(task: CheckedTask): TaskFault | null {
 }
 
 const MOST_LINES = 15;
-const TOO_MANY_LINES = `内容最多${MOST_LINES}行，请减少换行`;
+export const TOO_MANY_LINES = `内容最多${MOST_LINES}行，请减少换行`;
 
 /** Blank lines could push the steps, or the platform's own words, out of sight. */
-const fitsCard = (text: string) => text.split("\n").length <= MOST_LINES;
+export const fitsCard = (text: string) => text.split("\n").length <= MOST_LINES;
 
 export const NO_SCREENSHOT_STEP = "任务步骤中至少要添加一步“收集截图”，才能提交发布";
 
