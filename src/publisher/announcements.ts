@@ -50,10 +50,12 @@ const TICKER_MS = 4200;
 /** Counts up for ever: taken modulo the number of announcements. */
 let position = 0;
 
+/** In the center money is paid; the announcements' own page keeps their words. */
 function tickerText(): string {
   const { items, isRead, problem } = announcements;
   if (!isRead) return problem ? "点击查看" : "正在加载…";
-  return items[position % items.length]?.title ?? "暂无公告";
+  const title = items[position % items.length]?.title ?? "暂无公告";
+  return title.replace("资金冻结与退款", "支付与退款");
 }
 
 function startTicker() {
