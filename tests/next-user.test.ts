@@ -2,7 +2,7 @@ import { expect } from "@playwright/test";
 import { PASSWORD } from "../server/starting-data/sample";
 import { fund } from "../server/testing/money";
 import { button, goBack, openDispute, openTab, press, test } from "./helpers/journey";
-import { newPhone } from "./helpers/people";
+import { keepSession, newPhone } from "./helpers/people";
 
 test("nothing of one user stays in the page for the next", async ({ db, newMember, openApp }) => {
   const phone = newPhone();
@@ -60,4 +60,18 @@ test("nothing of one user stays in the page for the next", async ({ db, newMembe
   await goBack(page);
   await openFeedback();
   await expect(message).toHaveValue("");
+});
+
+test("a tab in which another has signed in names him when it is loaded again", async ({
+  newMember,
+  openApp,
+}) => {
+  const [she, he] = await Promise.all([newMember(), newMember()]);
+  const page = await openApp(she);
+  await expect(page.locator("#kvlAuthGate")).toBeHidden();
+  await page.reload();
+  await expect(page.getByText("这台设备已换成")).toHaveCount(0);
+  await keepSession(page, he.session);
+  await page.reload();
+  await expect(page.getByText(`这台设备已换成「${he.session.user.displayName}」登录`)).toBeVisible();
 });

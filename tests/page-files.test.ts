@@ -72,3 +72,20 @@ test("the build record describes the files that are served", async ({ request })
     apiBase: "http://127.0.0.1:3100/api/v1",
   });
 });
+
+test("a script that never arrives leaves a way to reload, and a missing stylesheet comes at the next try", async ({
+  page,
+}) => {
+  await page.route(/\.js$/, (route) => route.abort());
+  await page.goto("/register?inviteCode=528226");
+  const reload = page.getByRole("link", { name: "重新加载" });
+  await expect(reload).toBeHidden();
+  await expect(reload).toBeVisible({ timeout: 25_000 });
+
+  await page.unroute(/\.js$/);
+  await page.route(/\.css$/, (route) => route.abort(), { times: 2 });
+  await reload.click();
+  await expect(page.locator("body")).toHaveCSS("margin", "0px");
+  await expect(reload).toHaveCount(0);
+  await expect(page).toHaveURL(/inviteCode=528226/);
+});
