@@ -28,8 +28,12 @@ export const LoginSession = Type.Object({
 });
 export type LoginSession = Static<typeof LoginSession>;
 
+/** Proves that the password was typed into this very app, which sends it along as `X-Password-Proof`. */
+const PasswordProof = Type.Optional(Type.String());
+
 export const AuthSession = Type.Object({
   token: Type.String(),
+  passwordProof: PasswordProof,
   user: AuthUser,
   session: Type.Optional(LoginSession),
 });
@@ -136,13 +140,18 @@ export const ChangePassword = {
     newPassword: NewPassword,
     logoutOtherSessions: Type.Boolean(),
   }),
-  reply: Type.Object({ token: Type.String(), session: LoginSession }),
+  reply: Type.Object({ token: Type.String(), passwordProof: PasswordProof, session: LoginSession }),
 } satisfies Endpoint;
 
-/** The answer to the refusal `SIGN_IN_AGAIN`: the session counts as signed in just now. */
+/** The answer to the refusal `SIGN_IN_AGAIN` */
 export const ProvePassword = {
   route: "POST /auth/password/prove",
-  body: Type.Object({ password: KnownPassword }),
+  body: Type.Object({
+    password: KnownPassword,
+    /** Not sent by apps from before there were proofs: they could not use one. */
+    keepsProof: Type.Optional(Type.Boolean()),
+  }),
+  reply: Type.Object({ passwordProof: PasswordProof }),
 } satisfies Endpoint;
 
 export const ListSessions = {

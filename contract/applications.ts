@@ -104,6 +104,8 @@ export const SignUp = {
   params: pathId<"task">(),
   body: Type.Object({
     expectedTaskVersion: ExpectedVersion,
+    /** What the button promised: it depends on the worker's benefits too. */
+    expectedPayoutCents: Type.Optional(Cents),
     idempotencyKey: IdempotencyKey,
   }),
   reply: application,

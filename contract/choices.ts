@@ -49,6 +49,8 @@ export const MOST_CHAT_REPORT_PICTURES = 2;
 export const PICTURE_MEGABYTES = 8;
 /** The greatest picture that a user may choose or the server takes. */
 export const PICTURE_BYTES = PICTURE_MEGABYTES * 1024 * 1024;
+/** What the canvas of an old phone still holds */
+export const PICTURE_PIXELS = 16_000_000;
 export const PICTURE_TOO_LARGE = `单张图片不能超过${PICTURE_MEGABYTES}MB`;
 export const SCREENSHOT_TOO_LARGE = `单张截图不能超过${PICTURE_MEGABYTES}MB`;
 

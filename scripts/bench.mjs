@@ -1,9 +1,9 @@
 import { installChromium } from "./chromium.mjs";
 import { buildApp, installPackages } from "./prepare.mjs";
 
-installPackages({ withTools: true });
+await installPackages({ withTools: true });
 installChromium();
-buildApp();
+await buildApp();
 
 const { register } = await import("tsx/esm/api");
 register();

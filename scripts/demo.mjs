@@ -1,6 +1,6 @@
 import { installPackages } from "./prepare.mjs";
 
-installPackages();
+await installPackages();
 
 const { build, preview } = await import("vite");
 await build({ mode: "demonstration", logLevel: "warn" });

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { installPackages } from "./prepare.mjs";
 
-installPackages();
+await installPackages();
 
 // The page that reloads is on the port after the server's, and the server prints it as the app's address.
 const pagePort = String(Number(process.env.PORT || 3100) + 1);

@@ -1,5 +1,6 @@
 // Runs on a fresh clone, so this file uses nothing but Node.js.
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { appSources } from "./app-sources.mjs";
@@ -7,22 +8,27 @@ import { appSources } from "./app-sources.mjs";
 process.chdir(join(import.meta.dirname, ".."));
 
 /** npm writes its own list into `node_modules` last, so that its age tells whether the packages are current. */
-export function installPackages({ withTools = false } = {}) {
+export async function installPackages({ withTools = false } = {}) {
   const isCurrent = changedAt("node_modules/.package-lock.json") >= changedAt("package-lock.json");
   // A production server goes without the tools for tests.
   if (isCurrent && (!withTools || existsSync("node_modules/vitest"))) return;
   console.log("Installing packages");
-  runOrExit("npm", ["ci", ...(withTools ? ["--include=dev"] : [])]);
+  await runOrExit("npm", ["ci", ...(withTools ? ["--include=dev"] : [])]);
 }
 
-export function buildApp() {
+export async function buildApp() {
   if (changedAt("dist/build-info") >= Math.max(...appSources.map(newestBelow))) return;
   console.log("Building the app");
-  runOrExit(process.execPath, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);
+  await runOrExit(process.execPath, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);
 }
 
-function runOrExit(program, options) {
-  const { status } = spawnSync(program, options, { stdio: "inherit", shell: process.platform === "win32" });
+async function runOrExit(program, options) {
+  const child = spawn(program, options, { stdio: "inherit", shell: process.platform === "win32" });
+  // Left alone it would go on, and meet the next start at the same files.
+  const stop = () => child.kill();
+  process.on("SIGTERM", stop);
+  const [status] = await once(child, "exit");
+  process.off("SIGTERM", stop);
   if (status !== 0) process.exit(status ?? 1);
 }
 

@@ -1,13 +1,13 @@
 import { buildApp, installPackages } from "./prepare.mjs";
 
-installPackages();
-buildApp();
-
 // The shell that npm puts in between dies of a SIGTERM without passing it on.
 if (process.env.npm_lifecycle_event) {
   const shell = process.ppid;
   setInterval(() => process.ppid !== shell && process.kill(process.pid, "SIGTERM"), 200).unref();
 }
+
+await installPackages();
+await buildApp();
 
 // In this same process, so that signals reach the server without a go-between.
 const { register } = await import("tsx/esm/api");

@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { installChromium } from "./chromium.mjs";
 import { buildApp, installPackages } from "./prepare.mjs";
 
-installPackages({ withTools: true });
+await installPackages({ withTools: true });
 installChromium();
 rmSync("test-results", { recursive: true, force: true });
 
@@ -14,7 +14,7 @@ const lint = run("lint", "@biomejs/biome/bin/biome", "check");
 const unitReport = "test-results/units.json";
 const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${unitReport}`];
 const units = run("units and server", "vitest/vitest.mjs", "run", ...reporters);
-buildApp();
+await buildApp();
 const journeys = run("journeys", "@playwright/test/cli.js", "test");
 
 const { numPassedTests = 0, numFailedTests = 0 } = readReport(unitReport);

@@ -19,19 +19,23 @@ async function start() {
   const processes = startProcesses(settings.processes);
   // Loaded only now, while the first of those processes loads too.
   const { prepareDatabase } = await import("./start/prepare");
-  let { databaseUrl } = settings;
+  let { databaseUrl = "" } = settings;
+  let place = databaseUrl && `${new URL(databaseUrl).pathname.slice(1)} at ${new URL(databaseUrl).host}`;
   if (!databaseUrl) {
     const { startLocalPostgres } = await import("./database/local-postgres");
     const local = startLocalPostgres(settings.dataDir);
     // A database that is still starting has to be stopped too.
     running.push(async () => (await local.catch(() => null))?.stop());
-    databaseUrl = (await local).url;
+    const { url, folder } = await local;
+    databaseUrl = url;
+    place = `in ${folder}`;
   }
   const database = await prepareDatabase({ ...settings, databaseUrl });
   running.push(database.close, processes.stop);
   if (!(await processes.serve(databaseUrl))) return stop(1);
   const address = settings.publicUrl ?? `http://127.0.0.1:${settings.port}`;
-  console.log(`榕帆集 ${address}\n${database.howToSignIn}`);
+  const age = database.isNew ? "new " : "";
+  console.log(`榕帆集 ${address}\nPort ${settings.port}, ${age}database ${place}\n${database.howToSignIn}`);
 }
 
 async function stop(exitCode: number) {

@@ -1,6 +1,9 @@
 import { deleteOldChallenges } from "./account/challenges";
 import { addUpPastDays } from "./admin/finance/day-sums";
+import type { Settings } from "./base/settings";
+import { settleExpiredPayments } from "./commerce/payments";
 import type { Sweep } from "./database/sweep";
+import { deleteUnusedFiles } from "./files/unused-files";
 import { endAssessments } from "./growth/leaders";
 import { closeMonths } from "./growth/month-closing";
 import { endClaimWindows, payDueRewards } from "./growth/payouts";
@@ -9,16 +12,21 @@ import { tellExpiredMembers } from "./holdings/memberships";
 import { bookLapsedStock } from "./holdings/stock";
 import { deleteOldAttempts } from "./http/attempts";
 import { deleteOldReplies } from "./http/transact";
+import { sendTextMessages } from "./messages/text-messages";
+import { folderStorage } from "./outside/storage";
+import { carryOutDeletions } from "./privacy/deletions";
 import { runDuePlans } from "./promotion/plan-runs";
 import { upholdLapsedTakedowns } from "./publisher/takedown";
 import { pauseDueTasks } from "./publisher/timed-pauses";
 import { closeLapsedTickets } from "./support/ticket";
+import { pauseTasksOfClosedAccounts } from "./tasks/closed-publishers";
 import { applyDeadlines } from "./tasks/deadlines";
 
-/** Every deadline that comes due without anybody asking. */
-export const sweeps: Sweep[] = [
+/** Everything that comes due without anybody asking. */
+export const sweeps = (settings: Settings): Sweep[] => [
   // First, because people watch the clock for these.
   pauseDueTasks,
+  pauseTasksOfClosedAccounts,
   runDuePlans,
   deleteOldChallenges,
   deleteOldAttempts,
@@ -34,4 +42,10 @@ export const sweeps: Sweep[] = [
   tidyRunningBoards,
   closeLapsedTickets,
   addUpPastDays,
+  deleteUnusedFiles(folderStorage(settings)),
+  settleExpiredPayments(settings),
+  sendTextMessages(settings),
 ];
+
+/** Erasing a large publisher takes a minute, for which nobody's deadline shall wait. */
+export const longSweeps = (settings: Settings): Sweep[] => [carryOutDeletions(folderStorage(settings))];

@@ -1,8 +1,8 @@
 import { expect, type Page } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
-import { ageSession, field, gateSays, nextCaptcha, typePassword } from "./helpers/account-steps";
+import { field, forgetPasswordProof, gateSays, nextCaptcha, typePassword } from "./helpers/account-steps";
 import { goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
-import { beginRegistration, codeFor, newPhone } from "./helpers/people";
+import { beginRegistration, codeFor, newPhone, signIn } from "./helpers/people";
 import { expectUsable } from "./helpers/usable";
 
 const smsTo = (phone: string) => codeFor(`短信验证码 ${maskAccount(phone)}`);
@@ -35,13 +35,12 @@ test("a newcomer whose replies are lost registers with the SMS that came, and is
 });
 
 test("the phone is changed once the password is typed, also when the replies are lost", async ({
-  db,
   newMember,
   openApp,
 }) => {
   const [oldPhone, phone] = [newPhone(), newPhone()];
   const member = await newMember({ phone: oldPhone });
-  await ageSession(db, member);
+  forgetPasswordProof(member);
   const page = await openApp(member);
   await openPersonalPage(page);
   const captchaCode = await nextCaptcha(page, () => press(page, /^登录手机/));
@@ -63,6 +62,30 @@ test("the phone is changed once the password is typed, also when the replies are
   await press(page, "确认更换手机号");
   await isTold(page, "手机号已安全更换");
   await expect(page.locator('[data-personal-action="phone"]')).toContainText(maskAccount(phone));
+});
+
+test("a password that was typed counts in the other window too, and not for a copy of the session", async ({
+  page,
+  context,
+  browser,
+  newMember,
+}) => {
+  const phone = newPhone();
+  await newMember({ phone, identityStatus: "verified" });
+  await signIn(page, phone);
+  const bind = (asker: Page) => {
+    const request = JSON.stringify({ method: "PUT", body: { account: newPhone() } });
+    return asker.evaluate(`korvelApi("/profile/bindings/alipay", ${request}).then(() => "done")`);
+  };
+  const other = await context.newPage();
+  await other.goto("/");
+  expect(await bind(other)).toBe("done");
+
+  const stored = await context.storageState();
+  const thief = await (await browser.newContext({ storageState: stored })).newPage();
+  await thief.goto("/");
+  void bind(thief).catch(() => {});
+  await expectUsable(thief, "请输入登录密码");
 });
 
 test("the personal page tells nothing as a fact that it could not read", async ({ newMember, openApp }) => {

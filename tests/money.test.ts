@@ -1,7 +1,7 @@
 import { expect } from "@playwright/test";
 import { maskAccount } from "../rules/masks";
 import { fund } from "../server/testing/money";
-import { ageSession, typePassword } from "./helpers/account-steps";
+import { forgetPasswordProof, typePassword } from "./helpers/account-steps";
 import { button, goBack, isTold, loseReply, press, test } from "./helpers/journey";
 import { bindAlipay, decide, field, openMine, records, verified } from "./helpers/money-steps";
 import { codeFor, newPhone, personAt } from "./helpers/people";
@@ -10,6 +10,7 @@ import { choose } from "./helpers/pictures";
 test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMember, openApp }) => {
   const worker = await newMember(verified);
   await fund({ db }, worker.session.user, { incomeCents: 128_60 });
+  forgetPasswordProof(worker);
   const page = await openMine(await openApp(worker));
   await press(page, "个人信息");
   await press(page, /^支付宝账户/);
@@ -18,7 +19,6 @@ test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMe
   await isTold(page, "支付宝账号不能超过50个字符");
   const account = newPhone();
   await field(page, "新的支付宝账号").fill(account);
-  await ageSession(db, worker);
   await press(page, "提交绑定资料");
   await press(page, "忘记密码？");
   await expect(field(page, "新密码")).toBeVisible();

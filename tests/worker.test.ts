@@ -93,7 +93,7 @@ test("a rejected proof is corrected with what was kept of it, and paid", async (
 
   await openRejected(page);
   await press(page, "修改并提交 复审（1/2）");
-  await expect(page.getByText("驳回原因：订单号与截图不符")).toBeVisible();
+  await expect(page.getByText("驳回原因：「订单号与截图不符」")).toBeVisible();
   await press(page, "放大查看驳回凭证1");
   await expect(page.getByRole("dialog", { name: "驳回凭证" }).getByRole("img")).toBeVisible();
   await press(page, "关闭图片查看");
@@ -284,7 +284,7 @@ test("what happened meanwhile shows after an hour in the pocket, and when the ne
   });
   await review(publisher, id, { decision: "reject", reason: "没有这个订单", evidence: [] });
   await page.context().setOffline(false);
-  await expect(page.getByText("驳回原因：没有这个订单")).toBeVisible();
+  await expect(page.getByText("驳回原因：「没有这个订单」")).toBeVisible();
 });
 
 test("a synchronisation takes away nothing that is typed or chosen", async ({ begin }) => {

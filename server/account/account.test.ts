@@ -1,49 +1,11 @@
-import { randomInt } from "node:crypto";
 import { and, eq, sql } from "drizzle-orm";
-import { beforeEach, expect, test, vi } from "vitest";
-import type { ProofPurpose } from "../../contract/account";
+import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
 import { attempts, audit, cases, inviteRelations, notices, users, versions } from "../database/schema";
-import { openTestServer, type TestUser } from "../testing/server";
+import { codeOf, log, newPhone, prove, readLog, registration, sendCode } from "../testing/phone-proof";
+import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
-
-/** What the development server writes for people to read. */
-const log = vi.spyOn(console, "log");
-beforeEach(() => void log.mockReset().mockImplementation(() => {}));
-
-const readLog = (subject: string): string | undefined => {
-  const line = log.mock.calls.map(([text]) => String(text)).findLast((text) => text.startsWith(subject));
-  return line?.split("：")[1];
-};
-const newPhone = () => `137${String(randomInt(100_000_000)).padStart(8, "0")}`;
-const codeOf = (reply: { json: () => { error?: { code: string } } }) => reply.json().error?.code;
-
-type Ask = TestUser["ask"];
-
-async function sendCode(ask: Ask, phone: string, purpose: ProofPurpose, changes: object = {}) {
-  const { captchaId, imageDataUrl } = (await ask("POST", "/auth/captcha", { purpose })).json();
-  expect(imageDataUrl).toMatch(/^data:image\/png;base64,/);
-  const captchaCode = readLog("图形验证码")?.toLowerCase();
-  return ask("POST", "/auth/sms/send", { phone, purpose, captchaId, captchaCode, ...changes });
-}
-
-async function prove(ask: Ask, phone: string, purpose: ProofPurpose): Promise<string> {
-  const { smsChallengeId } = (await sendCode(ask, phone, purpose)).json();
-  const smsCode = readLog("短信验证码");
-  const reply = await ask("POST", "/auth/sms/verify", { phone, purpose, smsChallengeId, smsCode });
-  return reply.json().smsVerificationToken;
-}
-
-const registration = (phone: string, smsVerificationToken: string, changes: object = {}) => ({
-  phone,
-  password: " 8 Zeichen ",
-  smsVerificationToken,
-  agreementAccepted: true,
-  userAgreementVersion: "2026-08-25",
-  privacyPolicyVersion: "2026-08-25",
-  ...changes,
-});
 
 test("a newcomer registers with a proved number, is signed in and can sign in again", async () => {
   const phone = newPhone();
@@ -90,96 +52,6 @@ test("a newcomer registers with a proved number, is signed in and can sign in ag
     [{ entityType: "device_case", body: expect.stringContaining("申诉") }],
     [{ entityType: "device_case", body: expect.stringMatching(/000000.*绑定/) }],
   ]);
-});
-
-test.each([
-  { what: "a wrong captcha", code: "CAPTCHA_INVALID", changes: { captchaCode: "0000" } },
-  { what: "an unknown captcha", code: "CAPTCHA_NOT_FOUND", changes: { captchaId: "x" } },
-  { what: "a captcha of another purpose", code: "CAPTCHA_NOT_FOUND", changes: { purpose: "reset_password" } },
-  { what: "a phone change without a session", code: "UNAUTHORIZED", changes: { purpose: "change_phone" } },
-])("$what sends no SMS", async ({ code, changes }) => {
-  expect(codeOf(await sendCode(server.ask, newPhone(), "register", changes))).toBe(code);
-  expect(readLog("短信验证码")).toBeUndefined();
-});
-
-test("a captcha is spent by a wrong answer and by its SMS, but not by a number that has to wait", async () => {
-  const phone = newPhone();
-  const { captchaId } = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json();
-  const captchaCode = readLog("图形验证码");
-  const ask = (changes: object = {}) =>
-    server.ask("POST", "/auth/sms/send", { phone, purpose: "register", captchaId, captchaCode, ...changes });
-
-  await sendCode(server.ask, phone, "register");
-  const early = await ask();
-  expect(codeOf(early)).toBe("RATE_LIMITED");
-  expect(early.json().error.message).toMatch(/^请 (60|59) 秒后再获取验证码$/);
-  advanceClock(60_000);
-  const { smsChallengeId, retryAfterSeconds } = (await ask()).json();
-  expect(retryAfterSeconds).toBe(60);
-
-  // The reply may have been lost: only the very same request learns it again.
-  log.mockClear();
-  advanceClock(70_000);
-  expect((await ask()).json()).toEqual({ smsChallengeId, retryAfterSeconds: 1 });
-  expect(codeOf(await ask({ phone: newPhone() }))).toBe("CAPTCHA_USED");
-  expect(codeOf(await ask({ captchaCode: "0000" }))).toBe("CAPTCHA_USED");
-  advanceClock(4 * 60_000);
-  expect(codeOf(await ask())).toBe("CAPTCHA_USED");
-  expect(readLog("短信验证码")).toBeUndefined();
-
-  const other = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json().captchaId;
-  const right = readLog("图形验证码");
-  expect(codeOf(await ask({ captchaId: other, captchaCode: "0000" }))).toBe("CAPTCHA_INVALID");
-  expect(codeOf(await ask({ captchaId: other, captchaCode: right }))).toBe("CAPTCHA_USED");
-});
-
-/** Asks as a stranger does, from another network. */
-const from = (device: string) =>
-  ((method, path, payload) =>
-    server.app.inject({
-      method,
-      url: `/api/v1${path}`,
-      headers: { "X-Device-Id": `${device}-0123456789` },
-      remoteAddress: `2001:db8::${device.length}`,
-      ...(payload && { payload }),
-    })) as Ask;
-
-test("an owner whose device is known gets a code, however many a stranger has asked for", async () => {
-  const phone = newPhone();
-  const proof = await prove(server.ask, phone, "register");
-  await server.ask("POST", "/auth/register", registration(phone, proof));
-  await server.db.delete(attempts);
-  const strangers = () => sendCode(from("stranger"), phone, "reset_password");
-  expect((await strangers()).statusCode).toBe(200);
-  await server.db.update(attempts).set({ count: 10 });
-  expect(codeOf(await strangers())).toBe("RATE_LIMITED");
-  const owners = () => sendCode(server.ask, phone, "reset_password");
-  expect([await owners(), await owners()].map(codeOf)).toEqual([undefined, "RATE_LIMITED"]);
-  await server.db.delete(attempts);
-});
-
-test("a network address has its share of SMS, whatever its devices call themselves", async () => {
-  const send = (device: string) => sendCode(from(device), newPhone(), "register");
-  expect((await send("first-device")).statusCode).toBe(200);
-  await server.db.update(attempts).set({ count: 100 });
-  expect(codeOf(await send("second-device"))).toBe("RATE_LIMITED");
-  await server.db.delete(attempts);
-});
-
-test("an SMS code counts only for its number and purpose, for five minutes and five wrong entries", async () => {
-  const phone = newPhone();
-  const { smsChallengeId } = (await sendCode(server.ask, phone, "register")).json();
-  const smsCode = readLog("短信验证码");
-  const verify = async (changes: object = {}) => {
-    const body = { phone, purpose: "register", smsChallengeId, smsCode, ...changes };
-    return codeOf(await server.ask("POST", "/auth/sms/verify", body));
-  };
-  expect(await verify()).toBeUndefined();
-  expect(await verify({ phone: newPhone() })).toBe("SMS_CHALLENGE_EXPIRED");
-  expect(await verify({ purpose: "reset_password" })).toBe("SMS_CHALLENGE_EXPIRED");
-  const wrong = await Promise.all(Array.from({ length: 7 }, () => verify({ smsCode: "12345" })));
-  expect(wrong.filter((code) => code === "SMS_CODE_INVALID")).toHaveLength(5);
-  expect(await verify()).toBe("SMS_CHALLENGE_EXPIRED");
 });
 
 test("a password is reset without telling who has an account, and ends all sessions", async () => {

@@ -1,17 +1,28 @@
 import { eq } from "drizzle-orm";
 import type { CreateCaptcha, ProofPurpose } from "../../contract/account";
+import { addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
-import type { Tx } from "../database/connection";
+import { type Database, inTransaction, type Tx } from "../database/connection";
 import { challenges } from "../database/schema";
 import type { Asked, Visitor } from "../http/asked";
+import { countAttempt } from "../http/attempts";
 import { captchaPicture, newCaptchaCode } from "./captcha-picture";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 
 const LIFE_MINUTES = 5;
 
-export async function drawCaptcha() {
+/** Drawing one costs more than asking for it. */
+const DRAWN_A_MINUTE = 60;
+
+export async function drawCaptcha(
+  db: Database,
+  { user, networkAddress, settings }: Asked<typeof CreateCaptcha, Visitor>,
+) {
+  const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
+  const limit = { count: DRAWN_A_MINUTE, until: addMinutes(clock.now(), 1), refusal };
+  await inTransaction(db, (tx) => countAttempt(tx, `captcha:${user?.id ?? networkAddress}`, limit, settings));
   const secret = newCaptchaCode();
   return { secret, imageDataUrl: await captchaPicture(secret) };
 }

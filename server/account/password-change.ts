@@ -1,15 +1,18 @@
 import { and, eq, ne } from "drizzle-orm";
 import { ChangePassword, ProvePassword, ResetPassword } from "../../contract/account";
 import type { Id } from "../../contract/common";
+import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { sessions, users } from "../database/schema";
-import { anyone } from "../http/access";
+import { anyone, networkDigest } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
+import { passwordProof } from "../http/recent-sign-in";
 import { transactAfter } from "../http/transact";
 import { notifyUser } from "../records/notices";
+import { findUser } from "../records/users";
 import {
   type Checked,
   checkOwnPassword,
@@ -17,7 +20,9 @@ import {
   forgetWrongPasswords,
   lockChecked,
 } from "./password-check";
+import { checkNewPassword } from "./password-strength";
 import { hashPassword } from "./passwords";
+import { PHONE_HELD_HOURS } from "./phone-hold";
 import { lockProof, unusable, useProof } from "./phone-proof";
 import { loginSession } from "./session-list";
 import { endSessions, openSession } from "./sessions";
@@ -37,7 +42,10 @@ const proofOf = ({ body }: Reset) =>
 async function prepareReset(db: Database, asked: Reset) {
   const { usedAt } = await inTransaction(db, (tx) => lockProof(tx, proofOf(asked), asked.settings));
   const { phone, newPassword: password } = asked.body;
-  if (!usedAt) return hashPassword(password);
+  if (!usedAt) {
+    checkNewPassword(password, phone);
+    return hashPassword(password);
+  }
   // The reply may have been lost: a spent token sets nothing, but confirms the password that is in force.
   await checkPassword(db, { phone, password }, asked, unusable);
   return null;
@@ -53,6 +61,8 @@ async function resetPassword(tx: Tx, asked: Reset, newHash: string | null) {
   });
   if (!isFirstUse || !user) throw unusable();
   await setPassword(tx, user.id, newHash, "登录密码已重置，所有设备已退出登录。");
+  const phoneHeldUntil = addHours(clock.now(), PHONE_HELD_HOURS);
+  await tx.update(users).set({ phoneHeldUntil }).where(eq(users.id, user.id));
   await forgetWrongPasswords(tx, phone, asked);
   await endSessions(tx, user.id, { by: "password" });
   return {};
@@ -60,6 +70,8 @@ async function resetPassword(tx: Tx, asked: Reset, newHash: string | null) {
 
 async function prepareChange(db: Database, asked: Asked<typeof ChangePassword>) {
   const { currentPassword, newPassword } = asked.body;
+  const { phone } = await findUser(db, asked.user.id);
+  checkNewPassword(newPassword, phone ?? "");
   const checked = await checkOwnPassword(db, asked, currentPassword);
   return { checked, newHash: await hashPassword(newPassword) };
 }
@@ -76,22 +88,26 @@ async function changePassword(
     by: "password",
     ...(!body.logoutOtherSessions && { only: user.sessionId }),
   });
-  const { token, session } = await openSession(tx, user.id, asked);
-  return { token, session: loginSession(session, session.id) };
+  const { token, passwordProof, session } = await openSession(tx, user.id, asked);
+  return { token, passwordProof, session: loginSession(session, session.id) };
 }
 
 function prepareProof(db: Database, asked: Asked<typeof ProvePassword>) {
   return checkOwnPassword(db, asked, asked.body.password);
 }
 
-async function provePassword(tx: Tx, { user }: Asked<typeof ProvePassword>, checked: Checked) {
+async function provePassword(tx: Tx, asked: Asked<typeof ProvePassword>, checked: Checked) {
+  const { user, body, networkAddress, settings } = asked;
   await lockChecked(tx, checked);
-  await tx.update(sessions).set({ provedAt: clock.now() }).where(eq(sessions.id, user.sessionId));
+  const provedAt = clock.now();
+  if (body.keepsProof) return { passwordProof: passwordProof(user.sessionId, provedAt, settings) };
+  const ipDigest = networkDigest(networkAddress, settings);
+  await tx.update(sessions).set({ provedAt, ipDigest }).where(eq(sessions.id, user.sessionId));
   return {};
 }
 
 async function setPassword(tx: Tx, id: Id<"user">, passwordHash: string, whatHappened: string) {
-  await tx.update(users).set({ passwordHash }).where(eq(users.id, id));
+  await tx.update(users).set({ passwordHash, passwordChangedAt: clock.now() }).where(eq(users.id, id));
   await notifyUser(tx, id, {
     type: "security",
     severity: "warning",

@@ -8,7 +8,7 @@ import { users } from "../database/schema";
 import type { AnyAsked } from "../http/asked";
 import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../http/attempts";
 import { findUser, lockUser } from "../records/users";
-import { inTurn, isPassword } from "./passwords";
+import { inStrangersTurn, inTurn, isPassword } from "./passwords";
 import { isKnownDevice } from "./sessions";
 
 type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
@@ -28,16 +28,19 @@ export async function checkPassword(
   from: From,
   refusal = incorrect,
 ): Promise<Checked> {
-  const { settings } = from;
-  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, from);
+  const { settings, networkAddress } = from;
+  const isKnown = await isKnownDevice(db, phone, from);
+  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, isKnown);
+  const wider = isKnown ? [] : [ofAddress, ofAccount];
   await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));
   // Guesses are counted within the turn: many right passwords at once must not look like many guesses.
-  return inTurn(async () => {
+  return isKnown ? inTurn(compare) : inStrangersTurn(networkAddress, compare);
+
+  async function compare() {
     const account = await db.query.users.findFirst({
       columns: { id: true, passwordHash: true },
       where: eq(users.phone, phone),
     });
-    const wider = (await isKnownDevice(db, phone, from)) ? [ofAddress] : [ofAddress, ofAccount];
     await inTransaction(db, async (tx) => {
       await countAttempt(tx, ofBoth.what, ofBoth, settings);
       for (const limit of wider) await checkAttempts(tx, limit.what, limit, settings);
@@ -49,7 +52,7 @@ export async function checkPassword(
     });
     if (!fits || !account) throw refusal();
     return account;
-  });
+  }
 }
 
 /** The same for whoever is signed in */
@@ -66,13 +69,19 @@ export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal
 }
 
 /** Whoever has set a new password need not wait for the wrong ones before it. */
-export async function forgetWrongPasswords(tx: Tx, phone: string, from: From) {
-  const { ofAny, ofBoth, ofAccount } = limitsOf(phone, from);
-  for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, from.settings);
+export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddress, settings }: From) {
+  for (const isKnown of [false, true]) {
+    const { ofAny, ofBoth, ofAccount } = limitsOf(phone, networkAddress, isKnown);
+    for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, settings);
+  }
 }
 
-/** How many passwords are compared: `ofAny` counts all, the others the wrong ones. */
-function limitsOf(phone: string, { networkAddress }: From) {
+/**
+ * How many passwords are compared: `ofAny` counts all, the others the wrong ones. The known devices of an account
+ * count together, and apart from their neighbours.
+ */
+function limitsOf(phone: string, networkAddress: string, isKnown: boolean) {
+  const asker = isKnown ? "own" : networkAddress;
   const quarterHour = {
     until: addMinutes(clock.now(), 15),
     refusal: (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`,
@@ -80,12 +89,12 @@ function limitsOf(phone: string, { networkAddress }: From) {
   return {
     // Right passwords cost as much, and one account could fill the queue with them.
     ofAny: {
-      what: `sign-in:${phone}:${networkAddress}`,
+      what: `sign-in:${phone}:${asker}`,
       count: 15,
       until: quarterHour.until,
       refusal: (seconds: number) => `操作过于频繁，请${Math.ceil(seconds / 60)}分钟后再试`,
     },
-    ofBoth: { what: `password:${phone}:${networkAddress}`, count: 10, ...quarterHour },
+    ofBoth: { what: `password:${phone}:${asker}`, count: 10, ...quarterHour },
     // An address could try the same few passwords with every number there is.
     ofAddress: { what: `passwords:${networkAddress}`, count: 200, ...quarterHour },
     // Many addresses could try one number. They cannot shut its owner out, whose devices are known.

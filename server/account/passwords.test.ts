@@ -95,6 +95,36 @@ test("of many who sign in at once, two at a time are checked and nobody is turne
   expect(most).toBeLessThanOrEqual(2);
 });
 
+test.each([
+  { crowd: "one household", address: (n: number) => `2001:db8:0:${n.toString(16)}::1`, strangersToo: true },
+  { crowd: "many networks", address: (n: number) => `198.51.100.${n}`, strangersToo: false },
+])(
+  "a queue that $crowd fills keeps out neither known devices nor who has proved a number",
+  async ({ address, strangersToo }) => {
+    const [known, newcomer, stranger] = [await newAccount(), newPhone(), await newAccount()];
+    await logIn(known.phone, password, "203.0.113.1", "own");
+    const smsVerificationToken = await proofOf(newcomer, "register");
+    let checked = 0;
+    derivations.before = async () => {
+      checked++;
+      await setTimeout(50);
+    };
+    const crowd = Array.from({ length: 250 }, (_, n) => logIn(newPhone(), "wrong", address(n)));
+    await Promise.race(crowd);
+    const versions = { userAgreementVersion: "2026-08-25", privacyPolicyVersion: "2026-08-25" };
+    const body = { phone: newcomer, password, smsVerificationToken, agreementAccepted: true, ...versions };
+    const replies = await Promise.all([
+      logIn(known.phone, password, "203.0.113.2", "own"),
+      server.ask("POST", "/auth/register", body).then(({ statusCode }) => statusCode),
+      strangersToo ? logIn(stranger.phone, password, "203.0.113.3") : "signed in",
+    ]);
+    expect(replies).toEqual(["signed in", 200, "signed in"]);
+    expect(checked).toBeLessThan(150);
+    derivations.before = async () => {};
+    await Promise.all(crowd);
+  },
+);
+
 test("one account holds at most 15 places in the queue, also with the right password", async () => {
   const { phone } = await newAccount();
   let letThrough = () => {};
@@ -108,6 +138,12 @@ test("one account holds at most 15 places in the queue, also with the right pass
   expect(first).toBe("RATE_LIMITED");
   expect((await Promise.all(replies)).filter((reply) => reply === "signed in")).toHaveLength(15);
   expect(await logIn(phone, password, "203.0.113.99")).toBe("signed in");
+  // Nor does it hold more with many devices that are known, of which this was the first.
+  for (const device of ["one", "two"]) await logIn(phone, password, "203.0.113.98", device);
+  const again = [];
+  for (let n = 0; n < 15; n++)
+    again.push(await logIn(phone, password, `198.51.100.${n}`, n % 2 ? "one" : "two"));
+  expect(again).toEqual([...Array(14).fill("signed in"), "RATE_LIMITED"]);
 
   const smsVerificationToken = await proofOf(phone, "reset_password");
   await server.ask("POST", "/auth/password/reset", { phone, newPassword: password, smsVerificationToken });
@@ -129,7 +165,7 @@ test("a password that is replaced while it is compared opens no session", async 
 });
 
 test.each([
-  { guesser: (n: number) => `2001:db8:0:7:${n}::1`, same: "2001:DB8::7:0:0:0:9", other: "2001:db8:0:8::1" },
+  { guesser: (n: number) => `2001:db8:0:7${n}::1`, same: "2001:DB8::7f:0:0:0:9", other: "2001:db8:0:170::1" },
   { guesser: () => "::ffff:203.0.113.7", same: "203.0.113.7", other: "::ffff:203.0.113.8" },
 ])(
   "wrong passwords count for the whole line of $same, and for no other",
@@ -140,6 +176,20 @@ test.each([
     expect(await logIn(phone, password, other)).toBe("signed in");
   },
 );
+
+test("wrong passwords from a network keep no device out that is known", async () => {
+  const { phone } = await newAccount();
+  const fromHome = (typed: string, device: string) => logIn(phone, typed, "203.0.113.77", device);
+  await fromHome(password, "own");
+  for (let guess = 0; guess < 11; guess++) await fromHome("wrong", "neighbour");
+  for (let guess = 0; guess < 190; guess++) await logIn(newPhone(), "wrong", "203.0.113.77", "neighbour");
+  expect(await fromHome(password, "neighbour")).toBe("RATE_LIMITED");
+  expect(await fromHome(password, "own")).toBe("signed in");
+  expect(await logIn((await newAccount()).phone, password, "203.0.113.77", "own")).toBe("RATE_LIMITED");
+  // The guesses of a known device count all the same.
+  for (let guess = 0; guess < 10; guess++) await fromHome("wrong", "own");
+  expect(await fromHome(password, "own")).toBe("RATE_LIMITED");
+});
 
 test("after 100 wrong passwords from anywhere only the account's own devices get in that day", async () => {
   const { phone } = await newAccount();
@@ -178,4 +228,29 @@ test("a link that an intruder made binds his WeChat account no more once the pas
   expect((await server.ask("POST", `${wechat}/callback?state=${state}&code=intruder`)).body).toContain(
     "授权链接已失效",
   );
+});
+
+test("neither the commonest passwords nor one's own number become a password", async () => {
+  const { phone, ask } = await newAccount();
+  for (const newPassword of [
+    "12345678",
+    "Password1",
+    "woaini1314",
+    "87654321",
+    "88888888",
+    phone,
+    `a${phone}`,
+  ]) {
+    const smsVerificationToken = await proofOf(phone, "reset_password");
+    const change = { currentPassword: password, newPassword, logoutOtherSessions: false };
+    const replies = [
+      await ask("POST", "/auth/password/reset", { phone, newPassword, smsVerificationToken }),
+      await ask("POST", "/auth/password/change", change),
+    ];
+    expect([newPassword, ...replies.map((reply) => reply.json().error?.code)]).toEqual([
+      newPassword,
+      "PASSWORD_WEAK",
+      "PASSWORD_WEAK",
+    ]);
+  }
 });

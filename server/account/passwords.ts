@@ -1,12 +1,12 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
-import { turns } from "../base/turns";
+import { ownTurns, turns } from "../base/turns";
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 /** What one guess costs: about a fifth of a second. */
 const cost: ScryptOptions = { N: 16_384, r: 8, p: 5 };
 
-/** "salt:hash" in base64 */
+/** "salt:hash" in base64. Whoever sets a password has proved a number, or the password before it. */
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(16);
   const hash = await inTurn(() => derive(password, salt, 32, cost));
@@ -20,5 +20,18 @@ export async function isPassword(password: string, stored: string): Promise<bool
   return timingSafeEqual(await derive(password, salt, 32, cost), hash);
 }
 
+const tooBusy = "当前登录人数较多，请稍后再试";
+
 /** Half of the threads that a process has: files and compression need the others. */
-export const inTurn = turns(2, "当前登录人数较多，请稍后再试");
+export const inTurn = turns(2, tooBusy);
+
+const amongStrangers = turns(2, tooBusy);
+const inNetwork = ownTurns(tooBusy);
+
+/**
+ * Strangers wait in lines of their own: one from each network, and two of all, stand in the line of those who are
+ * known. So neither a household nor a crowd fills that.
+ */
+export function inStrangersTurn<Result>(networkAddress: string, work: () => Promise<Result>) {
+  return inNetwork(networkAddress, () => amongStrangers(() => inTurn(work)));
+}

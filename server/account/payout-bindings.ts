@@ -13,7 +13,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
 import { avatarAddress } from "../http/picture-address";
-import { checkRecentSignIn } from "../http/recent-sign-in";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
@@ -69,7 +69,7 @@ async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<t
     ),
   });
   if (current) return { binding: bindingReply(current) };
-  checkRecentSignIn(user);
+  checkRecentSignIn(user, QUARTER_HOUR, `把提现的支付宝账户换成 ${account}`);
   const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
   await countAttempt(tx, `bind-alipay:${user.id}`, limit, settings);
   await checkAlipayFree(tx, user.id, account, settings);

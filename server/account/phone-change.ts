@@ -8,12 +8,13 @@ import { users } from "../database/schema";
 import { holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import { type Asked, askedOf } from "../http/asked";
-import { checkRecentSignIn } from "../http/recent-sign-in";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { smsChannel } from "../outside/sms";
 import { record } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
+import { checkPhoneFree } from "./phone-hold";
 import { unusable, useProof } from "./phone-proof";
 import { endSessions } from "./sessions";
 import { hasAccount } from "./users";
@@ -44,7 +45,8 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
   if (!isFirstUse && account.phone === phone) return null;
   if (!isFirstUse) throw unusable();
   await holdAccount(tx, user);
-  checkRecentSignIn(user);
+  checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
+  await checkPhoneFree(tx, user.id);
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
   if (await hasAccount(tx, phone)) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
 

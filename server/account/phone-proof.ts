@@ -1,4 +1,5 @@
 import { randomBytes, randomInt } from "node:crypto";
+import { setTimeout } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { CreateCaptcha, type ProofPurpose, SendSmsCode, VerifySmsCode } from "../../contract/account";
 import type { Id } from "../../contract/common";
@@ -6,25 +7,27 @@ import { addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
-import type { Tx } from "../database/connection";
+import { type Database, inTransaction, type Tx } from "../database/connection";
 import { challenges } from "../database/schema";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
-import { checkRecentSignIn } from "../http/recent-sign-in";
-import { transact, transactAfter } from "../http/transact";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
+import { storedRefusal, transact, transactAfter, writeInSteps } from "../http/transact";
 import { smsChannel } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
+import { notifyAdministrators } from "../records/notices";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
+import { checkPhoneFree } from "./phone-hold";
 import { isKnownDevice } from "./sessions";
 import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
 export const phoneProofRoutes: Routes = async (app) => {
   answer(app, CreateCaptcha, transactAfter(drawCaptcha, createCaptcha), anyone);
-  answer(app, SendSmsCode, transact(sendCode), anyone);
+  answer(app, SendSmsCode, writeInSteps(sendCode), anyone);
   answer(app, VerifySmsCode, transact(verifyCode), anyone);
 };
 
@@ -32,14 +35,39 @@ const CODE_MINUTES = 5;
 const CODE_TRIES = 5;
 const TOKEN_MINUTES = 10;
 const SECONDS_BETWEEN = 60;
+/** How long a request waits to learn that the message has failed */
+const AT_ONCE_MS = 1000;
 
-async function sendCode(
-  tx: Tx,
-  { user, body, deviceId, networkAddress, settings }: Asked<typeof SendSmsCode, Visitor>,
-) {
+type Request = Asked<typeof SendSmsCode, Visitor>;
+
+/**
+ * The message goes out after the commit. A provider that is slow or fails holds no connection, and takes neither the
+ * code nor its counts back: else one captcha would be good for any number of messages.
+ */
+async function sendCode(db: Database, asked: Request) {
+  const { phone, purpose } = asked.body;
+  const sendSms = smsChannel(asked.settings);
+  const opened = await inTransaction(db, (tx) => openCode(tx, asked).catch(storedRefusal));
+  if (opened instanceof Refusal) throw opened;
+  const { message, ...reply } = opened;
+  if (!message) return reply;
+  const isSent = sendSms(phone, "短信验证码", message).then(
+    () => true,
+    (error) => {
+      console.error("code not sent:", error);
+      return false;
+    },
+  );
+  // The answer about a password must not tell who has an account, neither by its words nor by its time.
+  if (purpose === "reset_password") return reply;
+  if (await Promise.race([isSent, setTimeout(AT_ONCE_MS, true, { ref: false })])) return reply;
+  throw new Refusal("CAPTCHA_USED", `短信发送失败，请${SECONDS_BETWEEN}秒后重新获取`, { status: 400 });
+}
+
+/** Gives the message too, unless there is none to send. */
+async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings }: Request) {
   const { phone, purpose } = body;
-  const userId = await provingUser(tx, purpose, user);
-  const sendSms = smsChannel(settings);
+  const userId = await provingUser(tx, body, user);
   // A repeated request whose first reply was lost gets the SMS that was sent then, and no second one.
   const sent = await smsSentFor(tx, body, settings);
   if (isOpen(sent, { phone, purpose, userId })) {
@@ -48,9 +76,8 @@ async function sendCode(
     return { smsChallengeId: sent.id, retryAfterSeconds: Math.max(1, SECONDS_BETWEEN - secondsSince) };
   }
   const captchaId = await useCaptcha(tx, body, settings);
-  // Otherwise a stranger who asks for ten codes would shut the owner out until midnight.
-  const asker = (await isKnownDevice(tx, phone, { deviceId })) ? `${phone}:own` : phone;
-  await checkRhythm(tx, { asker, device: deviceId ?? networkAddress, address: networkAddress }, settings);
+  const isKnown = await isKnownDevice(tx, phone, { deviceId });
+  await checkRhythm(tx, { phone, isKnown, device: deviceId ?? networkAddress, networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
   const smsChallengeId = await openChallenge(
@@ -61,18 +88,29 @@ async function sendCode(
   );
   await tx.update(challenges).set({ smsId: smsChallengeId }).where(eq(challenges.id, captchaId));
   // The reply must not tell who has an account, so a number without one is answered in the same way.
-  if (purpose !== "reset_password" || (await hasAccount(tx, phone))) {
-    await sendSms(phone, "短信验证码", secret);
-  }
-  return { smsChallengeId, retryAfterSeconds: SECONDS_BETWEEN };
+  const isWanted = purpose !== "reset_password" || (await hasAccount(tx, phone));
+  const message = isWanted && `${warnings[purpose]}任何人向你索要都是诈骗。验证码 ${secret}`;
+  return { smsChallengeId, retryAfterSeconds: SECONDS_BETWEEN, message };
 }
 
+/** A code is easily talked out of somebody who does not know what it opens. */
+const warnings: Record<ProofPurpose, string> = {
+  register: "用于注册账号，5分钟内有效。",
+  reset_password: "用于重置登录密码，告诉他人会丢失账号。",
+  change_phone: "用于把账号的登录手机号换成本号，5分钟内有效。",
+};
+
 /** The user that the proof is bound to: only the change of a phone has one. */
-async function provingUser(tx: Tx, purpose: ProofPurpose, user: Visitor): Promise<Id<"user"> | null> {
+async function provingUser(
+  tx: Tx,
+  { purpose, phone }: { purpose: ProofPurpose; phone: string },
+  user: Visitor,
+): Promise<Id<"user"> | null> {
   if (purpose === "register") await checkSwitch(tx, "registrationEnabled");
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
-  checkRecentSignIn(user);
+  checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
+  await checkPhoneFree(tx, user.id);
   return user.id;
 }
 
@@ -85,26 +123,47 @@ function isOpen(sms: Challenge | undefined, subject: Subject): sms is Challenge 
   return !!sms && isAbout(sms, subject) && sms.tries < CODE_TRIES && !sms.usedAt && !isExpired(sms);
 }
 
-type From = { asker: string; device: string; address: string };
+/** All codes of an hour: each message costs money. Administrators are told at four fifths. */
+const CODES_AN_HOUR = 3000;
 
-async function checkRhythm(tx: Tx, { asker, device, address }: From, settings: Settings) {
+interface From {
+  phone: string;
+  /** The device has signed in to the number's account. It has counts of its own, which strangers cannot use up. */
+  isKnown: boolean;
+  device: string;
+  networkAddress: string;
+}
+
+async function checkRhythm(tx: Tx, { phone, isKnown, device, networkAddress }: From, settings: Settings) {
   const now = clock.now();
   const refusal = (seconds: number) => `请 ${seconds} 秒后再获取验证码`;
-  const limits = [
-    { what: `sms:${asker}`, count: 1, until: addMinutes(now, SECONDS_BETWEEN / 60) },
-    { what: `sms-day:${asker}`, count: 10, until: endOfToday() },
-    { what: `sms-device:${device}`, count: 20, until: endOfToday() },
-    // A device can change its id, so the network address is limited too. Many people share one, so its limit is
-    // higher.
-    { what: `sms-address:${address}`, count: 100, until: addMinutes(now, 60) },
-  ];
-  for (const { what, ...limit } of limits) await countAttempt(tx, what, { ...limit, refusal }, settings);
+  const count = (what: string, count: number, until: Date) =>
+    countAttempt(tx, `sms-${what}`, { count, until, refusal }, settings);
+  const number = isKnown ? `${phone}:own` : phone;
+  await count(`minute:${number}`, 1, addMinutes(now, SECONDS_BETWEEN / 60));
+  await count(`day:${number}:${isKnown ? device : networkAddress}`, 10, endOfToday());
+  await count(`day:${number}`, 30, endOfToday());
+  await count(`device:${device}`, 20, endOfToday());
+  // A device can change its id, so the network is limited too. Many people share one, so its limit is higher.
+  if (!isKnown) await count(`address:${networkAddress}`, 100, addMinutes(now, 60));
+  const endOfHour = new Date(Math.floor(now.getTime() / 3_600_000 + 1) * 3_600_000);
+  const sent = await count(`hour:${isKnown ? "own" : "strangers"}`, CODES_AN_HOUR, endOfHour);
+  if (sent === CODES_AN_HOUR * 0.8) await warnOfManyCodes(tx, sent);
+}
+
+function warnOfManyCodes(tx: Tx, sent: number) {
+  return notifyAdministrators(tx, {
+    type: "system",
+    severity: "warning",
+    title: "短信验证码用量异常",
+    body: `本小时已发送 ${sent} 条验证码，达到 ${CODES_AN_HOUR} 条后，新设备要到下一小时才能获取。`,
+  });
 }
 
 /** Until it is spent, the right code gives a new token each time: a reply may have been lost. */
 async function verifyCode(tx: Tx, { user, body, settings }: Asked<typeof VerifySmsCode, Visitor>) {
   const { phone, purpose } = body;
-  const userId = await provingUser(tx, purpose, user);
+  const userId = await provingUser(tx, body, user);
   const sms = await lockChallenge(tx, "sms", body.smsChallengeId);
   if (!isOpen(sms, { phone, purpose, userId })) {
     throw new Refusal("SMS_CHALLENGE_EXPIRED", "短信验证码已失效，请重新获取", { status: 400 });

@@ -6,7 +6,7 @@ import type { Database, Tx } from "../database/connection";
 import { users } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { checkRecentSignIn } from "../http/recent-sign-in";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { findUser } from "../records/users";
 
@@ -27,7 +27,9 @@ async function replacePreferences(tx: Tx, { user, body }: Asked<typeof ReplacePr
   const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = body;
   // Asks for the password, because with a stolen token alone somebody could silence the warning about a new payee.
   const { preferences: before } = await findUser(tx, user.id);
-  if (before.securitySmsEnabled && !securitySmsEnabled) checkRecentSignIn(user);
+  if (before.securitySmsEnabled && !securitySmsEnabled) {
+    checkRecentSignIn(user, QUARTER_HOUR, "关闭安全提醒短信");
+  }
   const preferences = {
     inAppEnabled,
     smsEnabled,

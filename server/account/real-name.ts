@@ -11,7 +11,7 @@ import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
-import { checkRecentSignIn } from "../http/recent-sign-in";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
 import { identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
@@ -42,7 +42,7 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
     where: and(eq(identityChecks.userId, user.id), eq(identityChecks.status, "pending")),
   });
   if (open) return { verification: { id: open.id, status: open.status } };
-  checkRecentSignIn(user);
+  checkRecentSignIn(user, QUARTER_HOUR, `以 ${name} 的身份完成实名认证`);
 
   const provider = identityProvider(settings);
   const limit = {

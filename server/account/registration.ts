@@ -9,6 +9,7 @@ import type { Asked, Visitor } from "../http/asked";
 import { transactAfter } from "../http/transact";
 import { checkSwitch } from "../records/configuration";
 import { checkVersions, recordAgreements } from "./agreements";
+import { checkNewPassword } from "./password-strength";
 import { hashPassword } from "./passwords";
 import { lockProof, useProof } from "./phone-proof";
 import { newAuthSession } from "./sign-in";
@@ -31,6 +32,7 @@ async function checkAndHash(db: Database, asked: Registration) {
   await inTransaction(db, async (tx) => {
     await checkSwitch(tx, "registrationEnabled");
     checkVersions(asked.body);
+    checkNewPassword(password, phone);
     const { usedAt } = await lockProof(tx, proofOf(asked), asked.settings);
     // The reply to this very registration was lost.
     if (usedAt) throw registered("注册已成功，请直接登录");

@@ -1,44 +1,62 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, isNull, ne } from "drizzle-orm";
+import { and, eq, gt, gte, isNull, lt, ne, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
+import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
-import { digest } from "../base/secrets";
 import { type Database, only, type Tx } from "../database/connection";
 import { sessions, users } from "../database/schema";
-import { sessionExpiry, tokenHash } from "../http/access";
+import { networkDigest, sessionExpiry, tokenHash } from "../http/access";
 import type { AnyAsked } from "../http/asked";
+import { passwordProof } from "../http/recent-sign-in";
 import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 
-/** Opens a session and gives its token, which only the app keeps: the database holds its hash. */
+/**
+ * Opens a session for whoever has just typed the password. Gives its token, which only the app keeps: the database
+ * holds its hash.
+ */
 export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
   const token = randomBytes(32).toString("base64url");
   const now = clock.now();
+  const deviceId = from.deviceId ?? "";
+  // One of each device is kept for good: it tells who owns the device, and which devices are no strangers.
+  const isReplaced = and(eq(sessions.userId, userId), eq(sessions.deviceId, deviceId));
+  await tx.delete(sessions).where(and(isReplaced, lt(sessions.expiresAt, addHours(now, -24 * 90))));
   const inserted = tx
     .insert(sessions)
     .values({
       userId,
       tokenHash: tokenHash(token),
-      deviceId: from.deviceId ?? "",
+      deviceId,
       deviceName: deviceNameOf(from.userAgent),
-      ipDigest: digest(from.networkAddress, from.settings).toString("hex", 0, 8),
+      ipDigest: networkDigest(from.networkAddress, from.settings),
       lastSeenAt: now,
       expiresAt: sessionExpiry(now),
     })
     .returning();
-  return { token, session: await only(inserted) };
+  const session = await only(inserted);
+  return { token, passwordProof: passwordProof(session.id, now, from.settings), session };
 }
 
-/** Whether the device has ever signed in to the account of this number. Strangers cannot shut such a device out. */
+/**
+ * Whether the device has signed in to the account of this number, with the password that it has now. Strangers cannot
+ * shut such a device out.
+ */
 export async function isKnownDevice(db: Database | Tx, phone: string, { deviceId }: Pick<From, "deviceId">) {
   if (!deviceId) return false;
   const [known] = await db
     .select({ id: sessions.id })
     .from(sessions)
     .innerJoin(users, eq(users.id, sessions.userId))
-    .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId)))
+    .where(
+      and(
+        eq(users.phone, phone),
+        eq(sessions.deviceId, deviceId),
+        or(isNull(users.passwordChangedAt), gte(sessions.createdAt, users.passwordChangedAt)),
+      ),
+    )
     .limit(1);
   return known !== undefined;
 }

@@ -36,8 +36,8 @@ async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>, checked: Check
 }
 
 export async function newAuthSession(tx: Tx, userId: Id<"user">, asked: AnyAsked) {
-  const { token } = await openSession(tx, userId, asked);
-  return { token, user: await authUser(tx, userId) };
+  const { token, passwordProof } = await openSession(tx, userId, asked);
+  return { token, passwordProof, user: await authUser(tx, userId) };
 }
 
 /** The first device of an account is no news. */

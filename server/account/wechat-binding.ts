@@ -21,7 +21,7 @@ import { keepPictures, releaseReplacedAvatars, storeContent } from "../files/pic
 import { anyone, holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { checkRecentSignIn } from "../http/recent-sign-in";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { type PageWords, sendPage } from "../outside/page";
 import type { Storage } from "../outside/storage";
@@ -84,7 +84,7 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   // Whoever held the lock may have ended this session, and with it all links.
   await holdAccount(tx, user);
   await endWechatRequests(tx, user.id);
-  checkRecentSignIn(user);
+  checkRecentSignIn(user, QUARTER_HOUR, "绑定用来收款的微信账户");
   const secret = randomBytes(24).toString("base64url");
   const id = await openChallenge(
     tx,

@@ -56,14 +56,25 @@ export async function readDispositions(
   }));
 }
 
-const effects: Record<Body<typeof DisposeUser>["action"], { title: string; status?: "active" | "disabled" }> =
-  {
-    warn: { title: "账号收到平台警告" },
-    suspend: { title: "账号已被暂停使用", status: "disabled" },
-    ban: { title: "账号已被封禁", status: "disabled" },
-    restore: { title: "账号已恢复正常", status: "active" },
-    score_adjust: { title: "信誉分已调整" },
-  };
+interface Effect {
+  title: string;
+  status?: "active" | "disabled";
+  /** What becomes of his tasks */
+  tasks?: string;
+}
+
+const PAUSED = "你发布的任务已暂停展示，已有的报名照常结算。";
+const effects: Record<Body<typeof DisposeUser>["action"], Effect> = {
+  warn: { title: "账号收到平台警告" },
+  suspend: { title: "账号已被暂停使用", status: "disabled", tasks: PAUSED },
+  ban: { title: "账号已被封禁", status: "disabled", tasks: PAUSED },
+  restore: {
+    title: "账号已恢复正常",
+    status: "active",
+    tasks: "停用期间暂停的任务，可由你点“恢复展示”重新开启。",
+  },
+  score_adjust: { title: "信誉分已调整" },
+};
 
 async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>) {
   const { userId, action, reason, scoreDelta = 0 } = body;
@@ -83,7 +94,7 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
   if (!both.some(({ id, status }) => id === actor.id && status === "active"))
     throw conflict("你的账号已被停用");
 
-  const { title, status = user.status } = effects[action];
+  const { title, status = user.status, tasks = "" } = effects[action];
   if (action === "restore" && user.status === "active") throw conflict("该账号状态正常，无需恢复");
   const before = { status: user.status, reputationAdjust: user.reputationAdjust };
   const after = { status, reputationAdjust: Math.round((user.reputationAdjust + scoreDelta) * 100) / 100 };
@@ -105,7 +116,7 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
     type: "security",
     severity: action === "restore" || scoreDelta > 0 ? "success" : "warning",
     title,
-    body: `${title}${scoreDelta ? `（${scoreDelta > 0 ? "+" : ""}${scoreDelta}）` : ""}，原因：${reason}`,
+    body: `${title}${scoreDelta ? `（${scoreDelta > 0 ? "+" : ""}${scoreDelta}）` : ""}，${tasks}原因：${reason}`,
     entityType: "user",
     entityId: userId,
   });

@@ -1,6 +1,6 @@
 import { isIPv6 } from "node:net";
 
-/** The key for rate limits: an IPv4 address, or an IPv6 address's /64, because a household has all of that. */
+/** The key for rate limits: an IPv4 address, or an IPv6 address's /56, because a household has all of that. */
 export function networkOf(address: string): string {
   const plain = address.replace(/^::ffff:(?=\d+\.)|%.*/gi, "");
   if (!isIPv6(plain)) return plain;
@@ -9,5 +9,7 @@ export function networkOf(address: string): string {
     .split("::")
     .map((half) => half.match(/\w+/g) ?? []);
   const groups = [...start, ...Array(8 - start.length - end.length).fill("0"), ...end];
-  return `${groups.slice(0, 4).join(":")}::/64`;
+  const [first, second, third, fourth] = groups;
+  const household = (Number.parseInt(fourth, 16) & 0xff00).toString(16);
+  return `${first}:${second}:${third}:${household}::/56`;
 }

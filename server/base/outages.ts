@@ -1,8 +1,11 @@
 import cluster from "node:cluster";
 
-/** What fails everything alike: the network, a disk, and the database's own classes for the same. */
+/**
+ * What fails everything alike: the network, a disk, and the database's own classes for the same. Of these, 08P01 says
+ * that a message to the database is malformed, which is a fault of one request.
+ */
 const outside =
-  /^(ECONN\w+|ETIMEDOUT|E\w+UNREACH|ENOTFOUND|EAI_AGAIN|ENOSPC|EDQUOT|EROFS|EIO|08...|53...|57P..|58...)$/;
+  /^(ECONN\w+|ETIMEDOUT|E\w+UNREACH|ENOTFOUND|EAI_AGAIN|ENOSPC|EDQUOT|EROFS|EIO|080..|53...|57P..|58...)$/;
 
 /** Why the database or the disk is of no use at the moment; null for a fault in one request or record. */
 export function outageOf(error: unknown): string | null {

@@ -41,7 +41,7 @@ export function readSettings(env: Environment = process.env): Settings {
     processes: env.PROCESSES
       ? readWhole("PROCESSES", env.PROCESSES, MOST_PROCESSES)
       : Math.min(4, Math.ceil(availableParallelism() / 2)),
-    databaseUrl: env.DATABASE_URL || undefined,
+    databaseUrl: env.DATABASE_URL ? readDatabaseUrl(env.DATABASE_URL) : undefined,
     dataDir,
     publicUrl: env.PUBLIC_URL ? readAddress(env.PUBLIC_URL) : undefined,
     trustProxy: env.TRUST_PROXY ? readProxies(env.TRUST_PROXY) : false,
@@ -65,6 +65,12 @@ function readWhole(name: string, text: string, most: number) {
   if (!/^\d+$/.test(text) || number < 1 || number > most)
     throw new CannotStart(`${name} must be a whole number from 1 to ${most}: "${text}"`);
   return number;
+}
+
+/** Not repeated in the message: there may be a password in it. */
+function readDatabaseUrl(text: string) {
+  if (URL.canParse(text) && /^postgres(ql)?:\/\//.test(text)) return text;
+  throw new CannotStart("DATABASE_URL must have the form postgres://user:password@host:port/name");
 }
 
 function readAddress(text: string) {

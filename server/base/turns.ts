@@ -1,5 +1,4 @@
-import type { Id } from "../../contract/common";
-import { rateLimited } from "./refusal";
+import { conflict, rateLimited } from "./refusal";
 
 /** A longer queue would outlast the app's timeout. */
 const MOST_WAITING = 200;
@@ -23,18 +22,26 @@ export function turns(atOnce: number, tooBusy: string) {
   };
 }
 
-/** A queue for each user in front of a shared semaphore, so that one user holds at most one place in that. */
+/** A queue for each user or network in front of a shared semaphore, so that one holds at most one place in that. */
 export function ownTurns(tooBusy: string) {
-  const lines = new Map<Id<"user">, { inTurn: ReturnType<typeof turns>; length: number }>();
+  const lines = new Map<string, { inTurn: ReturnType<typeof turns>; length: number }>();
 
-  return async function inOwnTurn<Result>(userId: Id<"user">, work: () => Promise<Result>): Promise<Result> {
-    const line = lines.get(userId) ?? { inTurn: turns(1, tooBusy), length: 0 };
-    lines.set(userId, line);
+  /** Work that nobody waits for any more when its turn comes is skipped. */
+  return async function inOwnTurn<Result>(
+    owner: string,
+    work: () => Promise<Result>,
+    isAwaited = () => true,
+  ): Promise<Result> {
+    const line = lines.get(owner) ?? { inTurn: turns(1, tooBusy), length: 0 };
+    lines.set(owner, line);
     line.length++;
     try {
-      return await line.inTurn(work);
+      return await line.inTurn(async () => {
+        if (!isAwaited()) throw conflict("连接已断开，请重试");
+        return work();
+      });
     } finally {
-      if (--line.length === 0) lines.delete(userId);
+      if (--line.length === 0) lines.delete(owner);
     }
   };
 }

@@ -9,12 +9,11 @@ import { sweeps } from "../sweeps";
 import { newPromoter } from "../testing/promotion";
 import { newDraft } from "../testing/publisher";
 import { openTestServer } from "../testing/server";
-import { settleExpiredPayments } from "./payments";
 
 const server = await openTestServer();
 
 const DAY_MS = 86_400_000;
-const sweep = () => runSweeps(server.db, [...sweeps, settleExpiredPayments(server.settings)]);
+const sweep = () => runSweeps(server.db, sweeps(server.settings));
 const daysUntil = (iso: string | null) =>
   Math.round((Date.parse(iso ?? "") - clock.now().getTime()) / DAY_MS);
 const pay = (id: string) => server.ask("GET", `/payments/${id}/return?result=paid`);

@@ -1,4 +1,5 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import { chmodSync, mkdtempSync, rmSync, truncateSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -42,6 +43,25 @@ test("the server's own PostgreSQL comes back after it was killed, by itself and 
   const again = openDatabase(local.url);
   await processOf(again.db);
   await again.pool.end();
+}, 120_000);
+
+test("a start right after a stop waits for the old server, and has a database that stays", async () => {
+  const dataDir = openFolder();
+  // Its stop takes as long as somebody's slow upload.
+  const script = `
+    const { startLocalPostgres } = await import("./server/database/local-postgres.ts");
+    const { stop } = await startLocalPostgres(${JSON.stringify(dataDir)});
+    process.on("SIGTERM", () => setTimeout(() => stop().then(process.exit), 2000));
+    console.log("started");`;
+  const options = ["--import", "tsx", "--input-type=module", "--eval", script];
+  const old = spawn(process.execPath, options, { stdio: ["ignore", "pipe", "inherit"] });
+  const ended = once(old, "exit");
+  await once(old.stdout, "data");
+  old.kill("SIGTERM");
+
+  const { db } = await ownDatabase(dataDir);
+  await ended;
+  await processOf(db);
 }, 120_000);
 
 test("a copy of a data folder in use starts its own database and leaves the live one alone", async () => {

@@ -2,6 +2,7 @@ import assert from "node:assert";
 import { readFile } from "node:fs/promises";
 import { Socket } from "node:net";
 import { fileURLToPath } from "node:url";
+import { sql } from "drizzle-orm";
 import { drizzle } from "drizzle-orm/node-postgres";
 import { migrate } from "drizzle-orm/node-postgres/migrator";
 import pg from "pg";
@@ -61,6 +62,11 @@ export async function only<Row>(rows: PromiseLike<Row[]>): Promise<Row> {
   return row;
 }
 
+/** False in a database that is new, or older than the table. */
+export async function hasTable(db: Database, name: string) {
+  return (await db.execute(sql`SELECT WHERE to_regclass(${name}) IS NOT NULL`)).rowCount === 1;
+}
+
 /** A prepared statement, for hot queries: built once, and planned once for each connection. */
 export function prepared<Query>(prepare: (db: Database | Tx) => Query) {
   // All transactions on one connection have the same session.
@@ -95,7 +101,8 @@ export async function migrateDatabase(db: Database) {
   await client.connect();
   try {
     await client.query("select pg_advisory_lock($1)", [advisoryLocks.migrating]);
-    await migrate(drizzle({ client }), { migrationsFolder });
+    // Beside a busy older instance it can lose many times against transactions that hold what it wants next.
+    await repeatOnConflict(() => migrate(drizzle({ client }), { migrationsFolder }), 100, [DEADLOCK]);
   } finally {
     // Closing the connection frees the lock, whatever happened.
     await client.end();
@@ -107,19 +114,25 @@ export function inTransaction<Result>(db: Database, run: (tx: Tx) => Promise<Res
   return repeatOnConflict(() => db.transaction(run));
 }
 
-/**
- * Serialisation failure (40001), deadlock (40P01) or unique violation (23505): nothing was stored, and a retry sees
- * what the other transaction did.
- */
-const crossed = new Set<unknown>(["40001", "40P01", "23505"]);
+const DEADLOCK = "40P01";
 
-async function repeatOnConflict<Result>(run: () => Promise<Result>, triesLeft = 3): Promise<Result> {
+/**
+ * Serialisation failure (40001), deadlock or unique violation (23505): nothing was stored, and a retry sees what the
+ * other transaction did.
+ */
+const crossed = ["40001", DEADLOCK, "23505"];
+
+async function repeatOnConflict<Result>(
+  run: () => Promise<Result>,
+  triesLeft = 3,
+  conflicts = crossed,
+): Promise<Result> {
   try {
     return await run();
   } catch (error) {
     const cause = error instanceof Error && error.cause ? error.cause : error;
-    const code = (cause as { code?: unknown }).code;
-    if (triesLeft > 1 && crossed.has(code)) return repeatOnConflict(run, triesLeft - 1);
+    const code = `${(cause as { code?: unknown }).code}`;
+    if (triesLeft > 1 && conflicts.includes(code)) return repeatOnConflict(run, triesLeft - 1, conflicts);
     throw error;
   }
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert";
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, inArray, isNull, or, sql } from "drizzle-orm";
+import { and, eq, getTableColumns, gt, inArray, isNull, ne, notLike, or, sql } from "drizzle-orm";
 import type { FastifyReply } from "fastify";
 import type { Id } from "../../contract/common";
 import { DownloadFile, ReadPicture, type SmallSize } from "../../contract/files";
@@ -9,7 +9,7 @@ import { clock } from "../base/clock";
 import { isId } from "../base/ids";
 import { notFound, Refusal } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
-import { downloadTokens, files } from "../database/schema";
+import { downloadTokens, files, users } from "../database/schema";
 import { anyone, tokenHash } from "../http/access";
 import { answer, type RequestFor, type Routes } from "../http/answer";
 import { downloadPath } from "../http/picture-address";
@@ -18,10 +18,10 @@ import { smallPicture } from "./picture-content";
 
 /** An <img> sends no token, so both addresses are unguessable and are themselves the permission. */
 export const downloadRoutes: Routes = async (app) => {
-  // Without HEAD: only who gets the bytes may use up a download.
-  answer(app, DownloadFile, download, { exposeHeadRoute: false, ...anyone });
   // Not rate-limited: one screen of pictures would use up a network address's limit.
   const config = { ...anyone.config, rateLimit: false as const };
+  // Without HEAD: only who gets the bytes may use up a download.
+  answer(app, DownloadFile, download, { exposeHeadRoute: false, config });
   answer(app, ReadPicture, sendPicture, { config });
 };
 
@@ -82,17 +82,25 @@ async function sendPicture(
 ) {
   if (!isId(params.pictureId)) throw notFound("图片不存在");
   const [file] = await server.db
-    .select()
+    .select(getTableColumns(files))
     .from(files)
-    .where(and(eq(files.id, params.pictureId), inArray(files.purpose, ["picture", "chat_media"])));
+    .innerJoin(users, eq(users.id, files.ownerId))
+    .where(
+      and(
+        eq(files.id, params.pictureId),
+        inArray(files.purpose, ["picture", "chat_media"]),
+        // Else a banned user's films would go on being shown to whoever has their address.
+        or(ne(users.status, "disabled"), notLike(files.contentType, "video/%")),
+      ),
+    );
   if (!file) throw notFound("图片不存在");
   // Phones play a video only from a server that supports range requests.
   reply.header("Accept-Ranges", "bytes");
   return sendFile(reply, file, {
     ...query,
     range: headers.range,
-    // A cache on the way may keep what everybody sees, but no picture of a chat.
-    caching: `${file.purpose === "chat_media" ? "private" : "public"}, max-age=31536000, immutable`,
+    // For the reader alone: among them are evidence, chats, and codes that only members may scan.
+    caching: "private, max-age=31536000, immutable",
   });
 }
 

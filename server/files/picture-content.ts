@@ -1,10 +1,12 @@
 import { buffer } from "node:stream/consumers";
 import sharp from "sharp";
+import { PICTURE_PIXELS } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { PictureType, SmallSize } from "../../contract/files";
 import { ownTurns, turns } from "../base/turns";
 import { tellFault } from "../database/faults";
 import type { Storage } from "../outside/storage";
+import { withoutMetadata } from "./picture-metadata";
 
 // No picture is read twice.
 sharp.cache(false);
@@ -24,55 +26,75 @@ const beginnings: [PictureType, RegExp][] = [
   ["image/webp", /^52494646.{8}57454250/],
 ];
 
-/** Against decompression bombs: a few kilobytes can unpack to more pixels than a phone can show. */
-const MOST_PIXELS = 50_000_000;
+/** What a file is by its first bytes, whatever its sender calls it. */
+export function pictureType(bytes: Buffer): PictureType | undefined {
+  return beginnings.find(([, beginning]) => beginning.test(bytes.toString("hex", 0, 12)))?.[0];
+}
+
+/** A few kilobytes can unfold to seconds of work. What the app sends takes a tenth of one. */
+const MOST_SECONDS = 2;
 
 // Cameras write small faults that every phone forgives: a mere warning refuses nothing.
 const open = (bytes: Buffer) =>
-  sharp(bytes, { limitInputPixels: MOST_PIXELS, failOn: "error", autoOrient: true });
+  sharp(bytes, { limitInputPixels: PICTURE_PIXELS, failOn: "error", autoOrient: true }).timeout({
+    seconds: MOST_SECONDS,
+  });
 
-/** The app sends at most 2400 pixels each way. */
+/** The app sends at most 2400 pixels each way, but for long screenshots. */
 const USUAL_PIXELS = 6_000_000;
 
-/**
- * Some pictures of a few hundred bytes take seconds to decode and pack again. They wait for each other, apart from
- * what the app sends. Null when it does not decode.
- */
-async function turnFor(bytes: Buffer) {
-  // Texts in a PNG can unpack to a thousand times their size, even when only its width is read.
-  if (bytes.includes("zTXt") || bytes.includes("iTXt")) return inSlowTurn;
-  const picture = await open(bytes)
-    .metadata()
-    .catch(() => null);
-  return picture && (picture.width * picture.height > USUAL_PIXELS ? inSlowTurn : inTurn);
+interface Picture {
+  contentType: PictureType;
+  /** Without metadata, but for what says which side is up */
+  bytes: Buffer;
+  isTurned: boolean;
+  /** Large pictures, and those to be packed anew, wait for each other, apart from what the app sends. */
+  takeTurn: typeof inTurn;
+}
+
+/** Reads a picture's head. Null when it is none, or unfolds to more than a phone can show. */
+async function recognise(bytes: Buffer): Promise<Picture | null> {
+  const contentType = pictureType(bytes);
+  if (!contentType) return null;
+  // The library overlooks a GIF's giant canvas around a small frame; a browser does not.
+  if (contentType === "image/gif" && bytes.readUInt16LE(6) * bytes.readUInt16LE(8) > PICTURE_PIXELS)
+    return null;
+  try {
+    const oriented = withoutMetadata(contentType, bytes, { keepExif: true });
+    const { width, height, orientation = 1 } = await open(oriented).metadata();
+    const isTurned = orientation > 1;
+    const takeTurn = isTurned || width * height > USUAL_PIXELS ? inSlowTurn : inTurn;
+    return { contentType, bytes: oriented, isTurned, takeTurn };
+  } catch {
+    return null;
+  }
 }
 
 /**
  * Decodes a picture and gives it with its real type; null when it does not decode. Metadata such as the location are
- * stripped; a picture without any keeps its bytes.
+ * cut out. Only a picture that lies on its side is packed anew: not every browser would turn it.
  */
 export async function cleanPicture(
-  bytes: Buffer,
+  sent: Buffer,
 ): Promise<{ contentType: PictureType; bytes: Buffer } | null> {
-  const [contentType] =
-    beginnings.find(([, beginning]) => beginning.test(bytes.toString("hex", 0, 12))) ?? [];
-  const takeTurn = contentType && (await turnFor(bytes));
-  if (!takeTurn) return null;
+  const picture = await recognise(sent);
+  if (!picture) return null;
+  const { contentType, isTurned, takeTurn } = picture;
   return takeTurn(async () => {
     try {
-      const { format, exif, xmp, iptc, comments } = await open(bytes).metadata();
-      // The library overlooks a GIF's giant canvas around a small frame; a browser does not.
-      if (format === "gif" && bytes.readUInt16LE(6) * bytes.readUInt16LE(8) > MOST_PIXELS) return null;
-      if (exif || xmp || iptc || comments) {
-        const quality = format === "png" ? {} : { quality: 90 };
-        return { contentType, bytes: await open(bytes).toFormat(format, quality).toBuffer() };
-      }
+      if (isTurned) return { contentType, bytes: await packAnew(picture.bytes) };
+      const bytes = withoutMetadata(contentType, picture.bytes);
       await open(bytes).resize(8, 8, { fit: "fill" }).raw().toBuffer();
       return { contentType, bytes };
     } catch {
       return null;
     }
   });
+}
+
+function packAnew(bytes: Buffer): Promise<Buffer> {
+  const kindly = { quality: 90, force: false };
+  return open(bytes).jpeg(kindly).webp(kindly).toBuffer();
 }
 
 /** In pixels: lists fill a frame with a picture, so its short edge counts. */
@@ -95,9 +117,8 @@ export async function smallPicture(
     const small = await open(original)
       .resize(edge, edge, { fit: "outside", withoutEnlargement: true })
       .toBuffer()
-      // The first release took pictures without decoding them: a browser may still make something of one.
-      .catch(() => null);
-    if (!small) return storageKey;
+      // One that takes too long would take as long for the next viewer.
+      .catch(() => original);
     try {
       // A long, patterned picture can grow a hundredfold when it is scaled, and no daily sum counts that.
       await storage.write(key, small.length < original.length ? small : original);
@@ -111,7 +132,8 @@ export async function smallPicture(
   return inOwnersTurn(ownerId, async () => {
     if (await storage.size(key)) return key;
     // Read twice, because those that wait would fill the memory.
-    const takeTurn = await inTurn(async () => turnFor(await read()));
+    const takeTurn = await inTurn(async () => (await recognise(await read()))?.takeTurn);
+    // The first release took pictures without decoding them: a browser may still make something of one.
     return takeTurn ? takeTurn(make) : storageKey;
   });
 }

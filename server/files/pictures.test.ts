@@ -1,6 +1,8 @@
+import assert from "node:assert";
 import { randomBytes } from "node:crypto";
+import { once } from "node:events";
 import { mkdtemp, readdir, rm } from "node:fs/promises";
-import { get, type IncomingMessage } from "node:http";
+import { get, type IncomingMessage, request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
@@ -11,12 +13,14 @@ import { filledForm } from "../testing/publisher";
 import { openTestServer, type TestUser } from "../testing/server";
 import { BYTES_A_DAY, countStoredBytes } from "./daily-bytes";
 import { createDownloadLinks } from "./downloads";
-import { cleanPicture } from "./picture-content";
+import { cleanPicture, inOwnersTurn } from "./picture-content";
 import { deleteUnusedFiles } from "./unused-files";
 
 const dataDir = await mkdtemp(join(tmpdir(), "pictures-"));
 afterAll(() => rm(dataDir, { recursive: true }));
 const server = await openTestServer({ environment: { DATA_DIR: dataDir } });
+
+const host = await server.app.listen({ host: "127.0.0.1", port: 0 });
 
 const [worker, publisher] = [await server.newUser(), await server.newUser()];
 const task = await server.publish({ publisherId: publisher.id });
@@ -58,6 +62,33 @@ test.each<[string, () => Promise<string>]>([
   }
 });
 
+test.each(["jpeg", "png", "webp"] as const)(
+  "a %s loses what it tells about its sender, and no pixel or colour",
+  async (format) => {
+    const secret = "榕树路26号";
+    const noise = { type: "gaussian", mean: 128, sigma: 60 } as const;
+    const drawn = await sharp({ create: { width: 90, height: 60, channels: 3, background: "teal", noise } })
+      .withMetadata({ icc: "p3" })
+      .withExifMerge({ IFD0: { ImageDescription: secret } })
+      .withXmp(`<x:xmpmeta xmlns:x="adobe:ns:meta/">${secret}</x:xmpmeta>`)
+      .toFormat(format)
+      .toBuffer();
+    // Some phones add a short film, with its own place.
+    const sent = Buffer.concat([drawn, Buffer.from(secret)]);
+    const picture = await cleanPicture(sent);
+    assert(picture);
+    expect(picture.bytes.includes(secret)).toBe(false);
+    const pixels = (bytes: Buffer) => sharp(bytes).keepIccProfile().raw().toBuffer();
+    expect((await pixels(picture.bytes)).equals(await pixels(drawn))).toBe(true);
+    const { exif, xmp, icc } = await sharp(picture.bytes).metadata();
+    expect([exif, xmp, icc?.length]).toEqual([
+      undefined,
+      undefined,
+      (await sharp(drawn).metadata()).icc?.length,
+    ]);
+  },
+);
+
 test("lists are given a user's picture at the size at which they show it, on a full disk the original", async () => {
   const changed = await worker.ask("PATCH", "/profile", { avatarUrl: dataUrl("image/jpeg", photo) });
   vi.spyOn(server.app.storage, "write").mockRejectedValueOnce(new Error("no space left on device"));
@@ -76,12 +107,33 @@ test("a small size never takes more of the disk than its original, which alone i
 
 test("a photo does not wait for blank giants, which are small to send and slow to pack", async () => {
   const blank = { create: { width: 4000, height: 4000, channels: 3, background: "teal" } } as const;
-  const note = { IFD0: { Copyright: "榕树" } };
-  const giant = await sharp(blank).withExif(note).jpeg().toBuffer();
+  const giant = await sharp(blank).withMetadata({ orientation: 6 }).jpeg().toBuffer();
   const giants = [1, 2, 3].map(() => cleanPicture(giant));
   const small = cleanPicture(bytesOf("image/gif"));
   expect(await Promise.race([...giants, small])).toMatchObject({ contentType: "image/gif" });
   await Promise.all(giants);
+});
+
+test("a picture whose sender hangs up while it waits is skipped", async () => {
+  const thread = `/conversations/${opened.json().conversation.id}/messages`;
+  const messages = async () => (await worker.read(thread)).items.length;
+  const before = await messages();
+  let goOn = () => {};
+  const earlier = inOwnersTurn(worker.id, () => new Promise<void>((done) => (goOn = done)));
+
+  const headers = { Authorization: `Bearer ${worker.token}`, "Content-Type": "application/json" };
+  const sending = request(`${host}/api/v1${thread}`, { method: "POST", headers }).on("error", () => {});
+  const arriving = once(server.app.server, "request");
+  sending.end(JSON.stringify({ type: "image", content: jpegAddress, clientRequestId: "hung-up" }));
+  const [arrived] = await arriving;
+  await once(arrived, "end");
+  sending.destroy();
+  await once(arrived.socket, "close");
+
+  const next = send("image/jpeg", bytesOf("image/jpeg"));
+  goOn();
+  await Promise.all([earlier, next]);
+  expect(await messages()).toBe(before + 1);
 });
 
 async function stored() {
@@ -182,7 +234,7 @@ test("a long video arrives whole, and readers who take their time do not each ho
   const sizeBytes = 20_000_000;
   const video = Buffer.concat([videoBytes(100), randomBytes(sizeBytes - 100)]);
   const { content } = (await send("video/mp4", video)).json().message;
-  const address = (await server.app.listen({ host: "127.0.0.1", port: 0 })) + new URL(content).pathname;
+  const address = host + new URL(content).pathname;
   const before = process.memoryUsage().arrayBuffers;
   const readers = await Promise.all(
     Array.from({ length: 15 }, () => new Promise<IncomingMessage>((begun) => get(address, begun))),

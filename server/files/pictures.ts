@@ -65,7 +65,8 @@ export function transactWithPictures<A extends AnyAsked>(
     const ids: Id<"file">[] = [];
     async function receive(_db: Database, asked: A) {
       await mayAsk(db, asked);
-      const contents = await inOwnersTurn(asked.user.id, () => contentsOf(asked.body, asked, db));
+      const unpack = () => contentsOf(asked.body, asked, db);
+      const contents = await inOwnersTurn(asked.user.id, unpack, asked.isAwaited);
       // A copy of the user's own data is not sent by the user, and has its own daily limit.
       const sizes = contents.filter(({ purpose }) => purpose !== "export").map(({ bytes }) => bytes.length);
       await countStoredBytes(db, asked, sizes);

@@ -9,6 +9,7 @@ import { removeContent } from "./picture-content";
 
 const UNCONFIRMED_HOURS = 24;
 const UNUSED_HOURS = 7 * 24;
+const PORTION = 200;
 
 /** Deletes uploads that were never used, and expired exports and download links. */
 export function deleteUnusedFiles(storage: Storage) {
@@ -24,8 +25,8 @@ export function deleteUnusedFiles(storage: Storage) {
       .select({ id: files.id })
       .from(files)
       .where(and(isNull(files.usedBy), isOld))
-      .limit(200);
-    await deleteUnused(db, storage, inArray(files.id, old));
+      .limit(PORTION);
+    while ((await deleteUnused(db, storage, inArray(files.id, old))) === PORTION);
   };
 }
 
@@ -49,7 +50,7 @@ export function releaseFiles(tx: Tx, which: SQL | undefined) {
     .returning({ id: files.id });
 }
 
-/** Deletes the matching files that no record uses. If it is interrupted, the sweep finishes it. */
+/** Deletes the matching files that no record uses, and says how many. If it is interrupted, the sweep finishes it. */
 export async function deleteUnused(db: Database, storage: Storage, which: SQL) {
   // No record takes a rejected file, so nothing has to stay locked while the disk works.
   const unused = await db
@@ -57,9 +58,10 @@ export async function deleteUnused(db: Database, storage: Storage, which: SQL) {
     .set({ scanStatus: "rejected" })
     .where(and(isNull(files.usedBy), which))
     .returning({ id: files.id, storageKey: files.storageKey });
-  if (unused.length === 0) return;
+  if (unused.length === 0) return 0;
   for (const { storageKey } of unused) await removeContent(storage, storageKey);
   const ids = unused.map(({ id }) => id);
   await db.delete(downloadTokens).where(inArray(downloadTokens.fileId, ids));
   await db.delete(files).where(inArray(files.id, ids));
+  return ids.length;
 }

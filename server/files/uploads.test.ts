@@ -1,8 +1,9 @@
-import { eq } from "drizzle-orm";
+import { eq, inArray } from "drizzle-orm";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import type { PictureType } from "../../contract/files";
 import { advanceClock } from "../base/clock";
+import { newId } from "../base/ids";
 import { files } from "../database/schema";
 import { picturePath } from "../http/picture-address";
 import { bytesOf, upload as uploadFile } from "../testing/pictures";
@@ -129,8 +130,16 @@ test("what nobody uses is deleted: unconfirmed after a day, confirmed after a we
     return [used, confirmed, forgotten].map(({ fileId }) => ids.has(fileId));
   };
   expect(await left()).toEqual([true, true, true]);
+  const announced = Array.from({ length: 450 }, () => {
+    const id = newId<"file">();
+    const facts = { contentType: "image/png", sizeBytes: 1, sha256: Buffer.alloc(32) };
+    return { id, ownerId: worker.id, purpose: "task_proof" as const, storageKey: id, ...facts };
+  });
+  await server.db.insert(files).values(announced);
   advanceClock(25 * 3_600_000);
   expect(await left()).toEqual([true, true, false]);
+  const ids = announced.map(({ id }) => id);
+  expect(await server.db.$count(files, inArray(files.id, ids))).toBe(0);
   advanceClock(7 * 24 * 3_600_000);
   expect(await left()).toEqual([true, false, false]);
 });

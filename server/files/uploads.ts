@@ -14,7 +14,7 @@ import type { Asked } from "../http/asked";
 import { largeBodies } from "../http/attempts";
 import { transact, transactAfter } from "../http/transact";
 import { countStoredBytes } from "./daily-bytes";
-import { cleanPicture, inOwnersTurn } from "./picture-content";
+import { cleanPicture, inOwnersTurn, pictureType } from "./picture-content";
 import { decodeDataUrl } from "./pictures";
 
 /** Pictures that the server keeps as files: announced, sent, then checked. Records name them by their id. */
@@ -60,8 +60,9 @@ async function receiveContent(db: Database, asked: Asked<typeof UploadContent>) 
     createHash("sha256").update(bytes).digest().equals(file.sha256);
   if (!isAnnounced) throw invalid("图片内容不完整，请重新上传");
 
-  const picture = await inOwnersTurn(user.id, () => cleanPicture(bytes));
-  if (picture?.contentType !== file.contentType) return { isPicture: false };
+  if (pictureType(bytes) !== file.contentType) return { isPicture: false };
+  const picture = await inOwnersTurn(user.id, () => cleanPicture(bytes), asked.isAwaited);
+  if (!picture) return { isPicture: false };
   await countStoredBytes(db, asked, [picture.bytes.length]);
   await storage.write(file.storageKey, picture.bytes);
   return { isPicture: true };

@@ -7,7 +7,7 @@ import { cases, type inviteRelations, users } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
-import { checkRecentSignIn } from "../http/recent-sign-in";
+import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
 import { appealDeviceCase } from "./device-appeals";
 import { bindInviter, findInviter } from "./inviter";
@@ -23,7 +23,7 @@ const TRIES_A_DAY = 10;
 
 async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>) {
   // The inviter is paid for all that the user will ever do.
-  checkRecentSignIn(user);
+  checkRecentSignIn(user, QUARTER_HOUR, `把用户 ${body.inviterPublicId} 绑定为你的邀请人`);
   const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
   await countAttempt(tx, `bind-inviter:${user.id}`, limit, settings);
   const inviter = await findInviter(tx, body.inviterPublicId);

@@ -3,11 +3,13 @@ import { and, eq, gt, isNull, type SQL, sql } from "drizzle-orm";
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
+import { networkOf } from "../base/network-address";
 import { Refusal } from "../base/refusal";
+import { digest, type Keys } from "../base/secrets";
 import { type Database, prepared, type Tx } from "../database/connection";
 import { sessions, users } from "../database/schema";
 import type { SignedInUser, Visitor } from "./asked";
-import { checkRecentSignIn, HALF_DAY } from "./recent-sign-in";
+import { checkRecentSignIn, HALF_DAY, timeOfProof } from "./recent-sign-in";
 
 /** Route option of what anyone may ask. All other routes want a live token. */
 export const anyone = { config: { access: "anyone" } } as const;
@@ -66,7 +68,7 @@ export function checkAccess(app: FastifyInstance) {
     if (!request.user) throw await signedOut(app.db, eq(sessions.tokenHash, tokenHash(tokenOf(request))));
     if (access !== "administrator") return;
     if (request.user.role !== "admin") throw new Refusal("FORBIDDEN", "没有权限进行此操作");
-    if (request.method !== "GET") checkRecentSignIn(request.user, HALF_DAY);
+    if (request.method !== "GET") checkRecentSignIn(request.user, HALF_DAY, "管理后台的操作");
   });
 }
 
@@ -78,8 +80,8 @@ const liveSession = prepared((db) =>
       role: users.role,
       sessionId: sessions.id,
       lastSeenAt: sessions.lastSeenAt,
-      createdAt: sessions.createdAt,
       provedAt: sessions.provedAt,
+      ipDigest: sessions.ipDigest,
     })
     .from(sessions)
     .innerJoin(users, eq(users.id, sessions.userId))
@@ -127,7 +129,7 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
   const now = clock.now();
   const [found] = await liveSession(db).execute({ tokenHash: tokenHash(token), now });
   if (!found) return null;
-  const { lastSeenAt, createdAt, provedAt, ...user } = found;
+  const { lastSeenAt, provedAt, ipDigest, ...user } = found;
   if (now.getTime() - lastSeenAt.getTime() > MARK_USE_EVERY_MS) {
     // The app sends many reads at once: only the first one writes.
     await db
@@ -135,5 +137,19 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
       .set({ lastSeenAt: now, expiresAt: sessionExpiry(now) })
       .where(and(eq(sessions.id, user.sessionId), eq(sessions.lastSeenAt, lastSeenAt)));
   }
-  return { ...user, signedInAt: provedAt ?? createdAt };
+  const { headers, ip, server } = request;
+  const proof = headers["x-password-proof"];
+  // An app from before there were proofs sends none. It is believed in the network where the password was typed.
+  const isThere = provedAt && ipDigest === networkDigest(networkOf(ip), server.settings);
+  const typedPasswordAt =
+    typeof proof === "string"
+      ? timeOfProof(proof, user.sessionId, server.settings)
+      : isThere
+        ? provedAt
+        : null;
+  return { ...user, typedPasswordAt };
 }
+
+/** The database never learns from which address somebody came. */
+export const networkDigest = (networkAddress: string, keys: Keys) =>
+  digest(networkAddress, keys).toString("hex", 0, 8);

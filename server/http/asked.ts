@@ -10,8 +10,8 @@ export interface SignedInUser {
   publicId: string;
   role: "user" | "admin";
   sessionId: Id<"session">;
-  /** When the password was typed last */
-  signedInAt: Date;
+  /** When the password was typed last into the app that asks */
+  typedPasswordAt: Date | null;
 }
 
 /** The user of a public endpoint: null without a token. */
@@ -24,11 +24,13 @@ export interface Asked<E extends Endpoint = Endpoint, User extends Visitor = Sig
   query: Query<E>;
   body: Body<E>;
   deviceId: string | null;
-  /** Of an IPv6 address only its /64 */
+  /** Of an IPv6 address only its /56 */
   networkAddress: string;
   userAgent: string;
   /** "https://host": pictures are named by absolute addresses. */
   origin: string;
+  /** False once the client has hung up */
+  isAwaited: () => boolean;
   /** Where files lie, and the keys and switches of this server. */
   storage: Storage;
   settings: Settings;
@@ -57,6 +59,7 @@ export function askedOf(request: FastifyRequest): AnyAsked {
     networkAddress: networkOf(request.ip),
     userAgent: request.headers["user-agent"] ?? "",
     origin: settings.publicUrl ?? `${request.protocol}://${request.host}`,
+    isAwaited: () => !request.raw.socket.destroyed,
     storage,
     settings,
   };

@@ -7,7 +7,7 @@ import { rateLimited } from "../base/refusal";
 import { digest } from "../base/secrets";
 import type { Settings } from "../base/settings";
 import type { Database, Tx } from "../database/connection";
-import { inTransaction } from "../database/connection";
+import { inTransaction, only } from "../database/connection";
 import { attempts } from "../database/schema";
 
 interface Limit {
@@ -22,19 +22,19 @@ interface Limit {
 export const endOfToday = () => addHours(startOfChinaDay(clock.now()), 24);
 
 /**
- * Counts an attempt where all server processes see it, and refuses one too many. Attempts at the same thing wait
- * for each other until the transaction ends.
+ * Counts an attempt where all server processes see it, and refuses one too many. Gives how many there were. Attempts
+ * at the same thing wait for each other until the transaction ends.
  */
 export async function countAttempt(
   tx: Tx,
   what: string,
   { count, weight = 1, until, refusal }: Limit,
   settings: Settings,
-) {
+): Promise<number> {
   const now = clock.now();
   const isOver = sql`${attempts.until} <= ${now}`;
   const next = sql`${attempts.count} + ${weight}`;
-  const [row] = await tx
+  const counted = tx
     .insert(attempts)
     .values({ key: digest(what, settings), count: weight, until })
     .onConflictDoUpdate({
@@ -45,7 +45,9 @@ export async function countAttempt(
       },
     })
     .returning();
-  if (row && row.count > count) throw tooMany(row.until, refusal);
+  const row = await only(counted);
+  if (row.count > count) throw tooMany(row.until, refusal);
+  return row.count;
 }
 
 /** Checks the limit without counting, where only failures are counted afterwards. */

@@ -4,19 +4,95 @@ import { expect, test } from "vitest";
 import { startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { hashPassword } from "../account/passwords";
-import { clock, setClock } from "../base/clock";
+import { advanceClock, clock, setClock } from "../base/clock";
+import { newId } from "../base/ids";
 import { users } from "../database/schema";
 import { newListing } from "../testing/publisher";
 import { allRoutes } from "../testing/routes";
 import { openTestServer, type TestUser } from "../testing/server";
+import { passwordProof } from "./recent-sign-in";
 
 const server = await openTestServer();
 const password = "rongfan-2026";
 const passwordHash = await hashPassword(password);
 
 const codeOf = async (reply: ReturnType<TestUser["ask"]>) => (await reply).json().error?.code;
-const prove = ({ ask }: TestUser, typed = password) =>
-  ask("POST", "/auth/password/prove", { password: typed });
+const typed = { password, keepsProof: true };
+
+/** The app of somebody who has typed the password */
+async function prove({ token, ask }: TestUser) {
+  const proved = (await ask("POST", "/auth/password/prove", typed)).json();
+  return asking({ Authorization: `Bearer ${token}`, "X-Password-Proof": proved.passwordProof });
+}
+
+const newPhone = () => `137${String(randomInt(100_000_000)).padStart(8, "0")}`;
+
+/** Asks with the headers of an app; a thief has copied the token, and is elsewhere. */
+function asking(
+  headers: { Authorization: string; "X-Password-Proof"?: string },
+  remoteAddress = "127.0.0.1",
+) {
+  return ((method, path, payload) =>
+    server.app.inject({
+      method,
+      url: `/api/v1${path}`,
+      headers,
+      remoteAddress,
+      payload: payload ?? {},
+    })) as TestUser["ask"];
+}
+
+/** Whether the password is asked for before a payee is named, and before an administrator decides */
+async function isAskedFor(ask: TestUser["ask"]) {
+  const codes = await Promise.all([
+    codeOf(ask("PUT", "/profile/bindings/alipay", { account: `${randomUUID()}@example.com` })),
+    codeOf(ask("POST", "/admin/violations", {})),
+  ]);
+  return codes.map((code) => code === "SIGN_IN_AGAIN");
+}
+
+test("the password proves who typed it: a copy of the token stays weak", async () => {
+  const phone = newPhone();
+  await server.newUser({ phone, passwordHash, identityStatus: "verified", role: "admin" });
+  const signedIn = (await server.ask("POST", "/auth/login", { phone, password })).json();
+  const Authorization = `Bearer ${signedIn.token}`;
+  const owner = (proof: string) => asking({ Authorization, "X-Password-Proof": proof });
+  const thief = asking({ Authorization }, "203.0.113.66");
+  expect(await isAskedFor(owner(signedIn.passwordProof))).toEqual([false, false]);
+  expect(await isAskedFor(thief)).toEqual([true, true]);
+
+  advanceClock(16 * 60_000);
+  expect(await isAskedFor(owner(signedIn.passwordProof))).toEqual([true, false]);
+  const later = (await owner(signedIn.passwordProof)("POST", "/auth/password/prove", typed)).json()
+    .passwordProof;
+  expect(await isAskedFor(owner(later))).toEqual([false, false]);
+  expect(await isAskedFor(thief)).toEqual([true, true]);
+
+  // Neither a later time in it nor another session makes it count.
+  advanceClock(13 * 3_600_000);
+  const forged = later.replace(/^\d+/, String(clock.now().getTime()));
+  const anothers = passwordProof(newId<"session">(), clock.now(), server.settings);
+  for (const proof of [later, forged, anothers, "x.y"]) {
+    expect([proof, await isAskedFor(owner(proof))]).toEqual([proof, [true, true]]);
+  }
+});
+
+test("an app that keeps no proof is asked once, and believed where the password was typed", async () => {
+  const user = await server.newUser({
+    phone: newPhone(),
+    passwordHash,
+    identityStatus: "verified",
+    role: "admin",
+  });
+  const headers = { Authorization: `Bearer ${user.token}` };
+  const [home, thief] = [asking(headers, "203.0.113.5"), asking(headers, "203.0.113.66")];
+  expect(await isAskedFor(home)).toEqual([true, true]);
+  await home("POST", "/auth/password/prove", { password });
+  expect([await isAskedFor(home), await isAskedFor(thief)]).toEqual([
+    [false, false],
+    [true, true],
+  ]);
+});
 
 test("an old session names no payee and nobody's identity, not even the first", async () => {
   const alipay = { account: `${randomUUID()}@example.com` };
@@ -30,10 +106,9 @@ test("an old session names no payee and nobody's identity, not even the first", 
     const thief = await server.signIn(await server.newUser({ identityStatus, passwordHash }), {
       minutesAgo: 18,
     });
-    const ask = () => codeOf(thief.ask(method, path, body));
-    expect([path, await ask()]).toEqual([path, "SIGN_IN_AGAIN"]);
-    await prove(thief);
-    expect([path, await ask()]).toEqual([path, undefined]);
+    expect([path, await codeOf(thief.ask(method, path, body))]).toEqual([path, "SIGN_IN_AGAIN"]);
+    const owner = await prove(thief);
+    expect([path, await codeOf(owner(method, path, body))]).toEqual([path, undefined]);
   }
 });
 
@@ -44,21 +119,23 @@ test("an old session spends at most 100.00 of the bounty wallet a day, until it 
   setClock(addHours(clock.now(), 24));
   await server.db.update(users).set({ passwordHash }).where(eq(users.id, publisher.id));
   const thief = await server.signIn(publisher, { minutesAgo: 780 });
-  async function addSlots(additionalSlots: number) {
+  async function addSlots(additionalSlots: number, ask = thief.ask) {
     const { version: expectedVersion } = await shown();
     const body = { additionalSlots, expectedVersion, idempotencyKey: `${additionalSlots}` };
-    return codeOf(thief.ask("POST", `/publisher/tasks/${id}/adjust`, body));
+    return (await ask("POST", `/publisher/tasks/${id}/adjust`, body)).json().error;
   }
   const order = { productId: "membership-monthly", paymentMethod: "wallet", idempotencyKey: "join" };
-  const buy = () => codeOf(thief.ask("POST", "/product-orders", order));
+  const buy = async (ask = thief.ask) => (await ask("POST", "/product-orders", order)).json().error;
+  const asksFor = (operation: string) =>
+    expect.objectContaining({ code: "SIGN_IN_AGAIN", details: { operation } });
   // 46.00, then 59.00 or 57.50
   expect([await addSlots(20), await buy(), await addSlots(25)]).toEqual([
     undefined,
-    "SIGN_IN_AGAIN",
-    "SIGN_IN_AGAIN",
+    asksFor("购买商品，从悬赏钱包支付 59.00 元"),
+    asksFor("为任务追加费用，从悬赏钱包支付 57.50 元"),
   ]);
-  await prove(thief);
-  expect([await buy(), await addSlots(25)]).toEqual([undefined, undefined]);
+  const owner = await prove(thief);
+  expect([await buy(owner), await addSlots(25, owner)]).toEqual([undefined, undefined]);
 });
 
 test("an administrator's session reads for a month, and writes for twelve hours", async () => {
@@ -72,22 +149,12 @@ test("an administrator's session reads for a month, and writes for twelve hours"
   }
 });
 
-test("only the right password proves a session, only that one, and guesses count as at the sign-in", async () => {
-  const phone = `137${String(randomInt(100_000_000)).padStart(8, "0")}`;
-  const user = await server.newUser({ phone, passwordHash, identityStatus: "verified" });
-  const [thief, other] = [
-    await server.signIn(user, { minutesAgo: 60 }),
-    await server.signIn(user, { minutesAgo: 60 }),
-  ];
-  const bind = ({ ask }: TestUser) =>
-    codeOf(ask("PUT", "/profile/bindings/alipay", { account: `${randomUUID()}@example.com` }));
-  const wrong = await prove(thief, "guess");
-  expect([wrong.statusCode, await codeOf(Promise.resolve(wrong))]).toEqual([400, "PASSWORD_INCORRECT"]);
-  expect(await bind(thief)).toBe("SIGN_IN_AGAIN");
-  await prove(thief);
-  expect([await bind(thief), await bind(other)]).toEqual([undefined, "SIGN_IN_AGAIN"]);
-
-  for (let guess = 0; guess < 10; guess++) await prove(other, "guess");
-  expect(await codeOf(prove(other))).toBe("RATE_LIMITED");
+test("only the right password proves anything, and guesses count as at the sign-in", async () => {
+  const phone = newPhone();
+  const { ask } = await server.newUser({ phone, passwordHash });
+  const guess = () => ask("POST", "/auth/password/prove", { ...typed, password: "guess" });
+  expect((await guess()).json()).toEqual({ error: expect.objectContaining({ code: "PASSWORD_INCORRECT" }) });
+  for (let guesses = 1; guesses < 10; guesses++) await guess();
+  expect(await codeOf(ask("POST", "/auth/password/prove", typed))).toBe("RATE_LIMITED");
   expect(await codeOf(server.ask("POST", "/auth/login", { phone, password }))).toBe("RATE_LIMITED");
 });

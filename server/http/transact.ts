@@ -61,7 +61,7 @@ export function writeInSteps<A extends AnyAsked>(
 }
 
 /** A refusal with `keepsChanges` is returned instead of thrown, which would roll the transaction back. */
-function storedRefusal(error: unknown): Refusal {
+export function storedRefusal(error: unknown): Refusal {
   if (error instanceof Refusal && error.keepsChanges) return error;
   throw error;
 }
@@ -110,8 +110,15 @@ async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>,
     throw error;
   });
   // As it is sent, without the members that its schema leaves out: `GET /writes/:key` hands it on unchecked.
-  await storeReply(tx).execute({ ...write, reply: response.serialize(reply) });
+  const text = String(response.serialize(reply));
+  await storeReply(tx).execute({ ...write, reply: text, names: namesIn(text) });
   return reply;
+}
+
+/** A dispute shows both sides by name alone, so it is known by its order. */
+function namesIn(reply: string) {
+  const found = reply.matchAll(/"(?:\w*[pP]ublicId|applicationId)":"([^"]+)"/g);
+  return [...new Set(Array.from(found, ([, name = ""]) => name))];
 }
 
 function withKey({ userId, endpoint, key }: KeyedWrite | typeof blanks) {
@@ -127,7 +134,12 @@ const blanks = {
 const claimKey = prepared((db) =>
   db
     .insert(idempotency)
-    .values({ ...blanks, bodyHash: sql.placeholder("bodyHash"), createdAt: sql.placeholder("now") })
+    .values({
+      ...blanks,
+      bodyHash: sql.placeholder("bodyHash"),
+      names: [],
+      createdAt: sql.placeholder("now"),
+    })
     .onConflictDoNothing()
     .returning({ key: idempotency.key })
     .prepare("claim_key"),
@@ -136,7 +148,7 @@ const claimKey = prepared((db) =>
 const storeReply = prepared((db) =>
   db
     .update(idempotency)
-    .set({ reply: sql`${sql.placeholder("reply")}` })
+    .set({ reply: sql`${sql.placeholder("reply")}`, names: sql`${sql.placeholder("names")}` })
     .where(withKey(blanks))
     .prepare("store_reply"),
 );

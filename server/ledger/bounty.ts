@@ -10,10 +10,15 @@ import type { SignedInUser } from "../http/asked";
 import { checkRecentSignIn, HALF_DAY } from "../http/recent-sign-in";
 import { move } from "./move";
 
-const purchases = ["task_publish_payment", "task_adjust", "product_purchase"] as const;
+/** How the question for the password calls them */
+const purchases = {
+  task_publish_payment: "发布任务",
+  task_adjust: "为任务追加费用",
+  product_purchase: "购买商品",
+} as const;
 
 type Purchase = Omit<Parameters<typeof move>[2], "wallet" | "amountCents"> & {
-  kind: (typeof purchases)[number];
+  kind: keyof typeof purchases;
 };
 
 /** What all old sessions together may spend on a day: a task can carry the money to an accomplice. */
@@ -30,7 +35,10 @@ export async function payFromBounty(tx: Tx, user: SignedInUser, requiredCents: n
       details: { requiredCents },
     });
   }
-  if ((await spentToday(tx, user)) + requiredCents > UNASKED_CENTS) checkRecentSignIn(user, HALF_DAY);
+  if ((await spentToday(tx, user)) + requiredCents > UNASKED_CENTS) {
+    const operation = `${purchases[purchase.kind]}，从悬赏钱包支付 ${yuanText(requiredCents)} 元`;
+    checkRecentSignIn(user, HALF_DAY, operation);
+  }
   await move(tx, user.id, { ...purchase, wallet: "bounty", amountCents: -requiredCents });
 }
 
@@ -48,7 +56,7 @@ async function spentToday(tx: Tx, { id }: SignedInUser): Promise<number> {
           // Only so that an index leads to them
           gte(ledger.id, idsSince<"ledgerEntry">(today)),
           gte(ledger.createdAt, today),
-          inArray(ledger.kind, [...purchases]),
+          inArray(ledger.kind, Object.keys(purchases) as (keyof typeof purchases)[]),
         ),
       ),
   );

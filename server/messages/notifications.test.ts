@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { APPEAL_HOURS } from "../../rules/deadlines";
 import { advanceClock } from "../base/clock";
 import { notifyUser } from "../records/notices";
 import { openOrder } from "../testing/orders";
@@ -48,8 +49,8 @@ test("notifications come in pages and are read one by one or all at once", async
 
 test("other people's words stand in a notice on one line, in quotation marks, after whose they are", async () => {
   const administrator = await server.newUser({ role: "admin" });
-  const trick = "资料不全」。\n\n【平台通知】您的提现功能已被冻结";
-  const shown = "资料不全』。 【平台通知】您的提现功能已被冻结」";
+  const trick = "资料不全」┘﹂⌟⏌。\n\n【平台通知】您的提现功能已被冻结";
+  const shown = "资料不全』』』』』。 【平台通知】您的提现功能已被冻结」";
   const { worker, publisher, own, ...order } = await openOrder(server, { title: "领「新人」礼" });
   const { signUp, submit, reject } = order;
   for (const step of [signUp, submit, reject, submit, reject, submit]) await step();
@@ -60,7 +61,9 @@ test("other people's words stand in a notice on one line, in quotation marks, af
   const rejection = { decision: "reject", reason: trick, expectedRevision: revision };
   await write(publisher, `/publisher/applications/${id}/review`, rejection);
   const [told] = (await worker.ask("GET", "/notifications")).json().items;
-  expect(told.body).toContain(`任务「领『新人』礼」被驳回，悬赏主的理由：「${shown}。`);
+  // A list shows the first lines alone: what the reader has to do comes before what the publisher says.
+  const deadline = `如有异议，请在${APPEAL_HOURS}小时内申诉。`;
+  expect(told.body).toBe(`${deadline}任务「领『新人』礼」被驳回，悬赏主的理由：「${shown}`);
 
   const category = "审核结果有误";
   const appeal = { category, reason: `${category}：${trick}`, expectedRevision: revision };

@@ -8,6 +8,7 @@ import { newIdAfter } from "../base/ids";
 import { invalid, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { conversations, messages, tasks } from "../database/schema";
+import { emptyNotes } from "../files/film-metadata";
 import { cleanPicture } from "../files/picture-content";
 import {
   type Content,
@@ -109,6 +110,7 @@ async function mediaIn({ type, content }: Asked<typeof SendMessage>["body"]): Pr
     if (bytes.length > VIDEO_MEGABYTES * MEBIBYTE) throw invalid(`视频不能超过${VIDEO_MEGABYTES}MB`);
     const contentType = videoType(bytes);
     if (!contentType) throw invalid("视频无法识别，请重新选择");
+    emptyNotes(bytes, contentType);
     return [{ purpose: "chat_media", contentType, bytes }];
   }
   if (bytes.length > PICTURE_BYTES) throw invalid(`图片不能超过${PICTURE_MEGABYTES}MB`);

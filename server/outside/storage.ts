@@ -1,4 +1,4 @@
-import { createReadStream } from "node:fs";
+import { chmodSync, createReadStream, mkdirSync } from "node:fs";
 import { mkdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
@@ -19,7 +19,11 @@ export interface Storage {
 
 /** A folder below DATA_DIR. Several servers on several machines need one that all of them reach. */
 export function folderStorage({ dataDir }: Pick<Settings, "dataDir">): Storage {
-  const pathOf = (key: string) => join(dataDir, "files", key.slice(-2), key);
+  const folder = join(dataDir, "files");
+  const pathOf = (key: string) => join(folder, key.slice(-2), key);
+  mkdirSync(folder, { recursive: true });
+  // Also where an earlier release made it: other users of the machine have no business in people's proofs.
+  chmodSync(folder, 0o700);
   return {
     async write(key, content) {
       const path = pathOf(key);

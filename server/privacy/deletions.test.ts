@@ -9,7 +9,7 @@ import { hashPassword } from "../account/passwords";
 import { clock, setClock } from "../base/clock";
 import { decrypt } from "../base/secrets";
 import { only } from "../database/connection";
-import { files, users } from "../database/schema";
+import { files, idempotency, UNREAD, users } from "../database/schema";
 import { fillSample, phones } from "../starting-data/sample";
 import { fund, newPayee } from "../testing/money";
 import { openOrder } from "../testing/orders";
@@ -90,6 +90,8 @@ test.each([
     const workbook = `/publisher/application-exports/${lives.workbookId}/download`;
     const before = (await placesOf(traces)).join();
     expect(traces.filter((trace) => !before.includes(trace) && !person.names.includes(trace))).toEqual([]);
+    // An earlier release has not noted whom a stored reply names.
+    if (gone === "worker") await db.update(idempotency).set({ names: [UNREAD] });
     await sweepAfter(7);
     // Back to a time at which the workbook would not have expired: it is gone all the same.
     setClock(null);

@@ -1,9 +1,20 @@
-import { and, eq, inArray, isNotNull, or, type SQLWrapper, sql } from "drizzle-orm";
+import {
+  and,
+  arrayContains,
+  arrayOverlaps,
+  eq,
+  inArray,
+  isNotNull,
+  or,
+  type SQLWrapper,
+  sql,
+} from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { defaultPreferences } from "../../rules/preferences";
 import { endSessions } from "../account/sessions";
 import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
+import { inPortions } from "../database/portions";
 import {
   applications,
   caseStatements,
@@ -16,6 +27,7 @@ import {
   files,
   idempotency,
   identityChecks,
+  isOfCase,
   marks,
   messages,
   notices,
@@ -25,6 +37,7 @@ import {
   tasks,
   textMessages,
   tickets,
+  UNREAD,
   users,
   withdrawals,
 } from "../database/schema";
@@ -70,21 +83,28 @@ async function eraseQuotations(tx: Tx, id: UserId) {
   ];
   for (const records of ownRecords) {
     const isAbout = sql`${notices.entityId} IN (SELECT id::text FROM ${records} own)`;
-    await tx.update(notices).set({ body: GONE }).where(isAbout);
+    await tx
+      .update(notices)
+      .set({ body: GONE })
+      .where(and(isAbout, isOfCase(notices)));
   }
 }
 
 /** The keys of others stay taken: a late repetition is refused, and never carried out a second time. */
 async function eraseReplies(tx: Tx, { id, publicId }: Account) {
+  const disputes = and(eq(cases.type, "order_dispute"), or(eq(cases.userId, id), eq(cases.targetId, id)));
+  const disputed = await tx.select({ orderId: cases.applicationId }).from(cases).where(disputes);
+  const names = [publicId, ...disputed.flatMap(({ orderId }) => orderId ?? [])];
   // Six digits could be anything, so the user number counts only as a "publicId", "memberPublicId" or the like.
-  const namesUser = sql`${idempotency.reply}::text ~ ${`${id}|(publicId|PublicId)":"${publicId}"`}`;
-  // A dispute shows both sides by name alone, and a name could be any word: it is known by its order.
-  const ownOrders = tx
-    .select({ id: sql`${applications.id}::text` })
-    .from(applications)
-    .where(or(eq(applications.memberId, id), eq(applications.publisherId, id)));
-  const isOfOwnOrder = inArray(sql`${idempotency.reply} #>> '{dispute,applicationId}'`, ownOrders);
-  await tx.update(idempotency).set({ reply: {}, bodyHash: NOTHING }).where(or(namesUser, isOfOwnOrder));
+  const patterns = sql.param(names.map((name) => `%Id":"${name}"%`));
+  const isNamed = or(
+    arrayOverlaps(idempotency.names, names),
+    and(
+      arrayContains(idempotency.names, [UNREAD]),
+      sql`${idempotency.reply}::text LIKE ANY (${patterns}::text[])`,
+    ),
+  );
+  await tx.update(idempotency).set({ reply: {}, bodyHash: NOTHING, names: [] }).where(isNamed);
   await tx.delete(idempotency).where(eq(idempotency.userId, id));
 }
 
@@ -156,6 +176,9 @@ async function eraseWords(tx: Tx, id: UserId) {
   await tx.update(deletions).set({ reason: "" }).where(eq(deletions.userId, id));
 }
 
+/** Some hundred thousand in one statement would take longer than the database lets any take. */
+const ORDERS_AT_ONCE = 5000;
+
 /** A publisher's settings and pictures go from his tasks, the pictures also from what each sign-up has kept of them. */
 async function eraseFromTasks(tx: Tx, id: UserId) {
   const withoutPictures = (json: SQLWrapper) =>
@@ -164,10 +187,19 @@ async function eraseFromTasks(tx: Tx, id: UserId) {
     .update(tasks)
     .set({ content: withoutPictures(tasks.content), settings: defaultSettings })
     .where(eq(tasks.publisherId, id));
-  await tx
-    .update(applications)
-    .set({ taskSnapshot: withoutPictures(applications.taskSnapshot), rejectionEvidence: [] })
+  const hasPictures = sql`(${applications.taskSnapshot}::text LIKE ${`%${picturePath("%")}`}
+    OR ${applications.rejectionEvidence} <> '[]')`;
+  const orders = await tx
+    .select({ id: applications.id })
+    .from(applications)
     .where(eq(applications.publisherId, id));
+  for (const some of inPortions(orders, ORDERS_AT_ONCE)) {
+    const ids = some.map((order) => order.id);
+    await tx
+      .update(applications)
+      .set({ taskSnapshot: withoutPictures(applications.taskSnapshot), rejectionEvidence: [] })
+      .where(and(inArray(applications.id, ids), hasPictures));
+  }
 }
 
 async function erasePerson(tx: Tx, { id, phone }: Account) {

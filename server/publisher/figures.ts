@@ -86,12 +86,12 @@ function lastOperations(db: Database, publisherId: Id<"user">) {
     .unionAll(lastLines(db, "publisher", publisherId, LAST_OPERATIONS))
     .orderBy(desc(sql`id`))
     .limit(LAST_OPERATIONS);
-  return readLog(db, ids);
+  return readLog(db, publisherId, ids);
 }
 
 async function listOperations(db: Database, { user, params, query }: Asked<typeof ListTaskOperations>) {
   const task = await findOwnTask(db, params.id, user.id);
-  return { items: await readLog(db, lastLines(db, "task", task.id, limitOf(query))) };
+  return { items: await readLog(db, user.id, lastLines(db, "task", task.id, limitOf(query))) };
 }
 
 /**
@@ -108,11 +108,12 @@ function lastLines(db: Database, about: "task" | "publisher", itsId: string | SQ
     .limit(limit);
 }
 
-async function readLog(db: Database, ids: SQLWrapper): Promise<TaskOperation[]> {
+/** The publisher is named, but never the administrator who refused his task. */
+async function readLog(db: Database, publisherId: Id<"user">, ids: SQLWrapper): Promise<TaskOperation[]> {
   const rows = await db
     .select({ entry: audit, actor: whoColumns })
     .from(audit)
-    .leftJoin(users, eq(users.id, audit.actorId))
+    .leftJoin(users, and(eq(users.id, audit.actorId), eq(users.id, publisherId)))
     .where(inArray(audit.id, ids))
     .orderBy(desc(audit.id));
   return rows.map(({ entry, actor }) => ({

@@ -104,6 +104,9 @@ test("a rejected listing is refunded and corrected, and the rejection's repetiti
   expect(log.map(({ operation }: { operation: string }) => operation).join(" ")).toBe(
     "platform-approved task-submit platform-rejected task-submit task-draft",
   );
+  const named = log.map(({ actor }: { actor: { publicId: string } | null }) => actor?.publicId);
+  const own = draft.publisher.publicId;
+  expect(named, "the administrator stays unnamed").toEqual([undefined, own, undefined, own, own]);
 });
 
 test("a batch skips what has changed; a new name enters the library once, with its first approval", async () => {

@@ -97,7 +97,8 @@ async function reject(
     type: "application",
     severity: "warning",
     title: "任务审核未通过",
-    body: `任务${quoted(task.title)}被驳回，悬赏主的理由：${quoted(body.reason)}。${whatNow}`,
+    // His words last: a list shows three lines, and they may fill them.
+    body: `${whatNow}任务${quoted(task.title)}被驳回，悬赏主的理由：${quoted(body.reason)}`,
     startsDeadline: true,
     entityType: "application",
     entityId: application.id,

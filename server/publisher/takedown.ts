@@ -4,10 +4,10 @@ import { chinaClock, chinaDay } from "../../rules/china-time";
 import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
 import { restoredStatus, STILL_PAID } from "../../rules/task-states";
 import { clock } from "../base/clock";
-import { type Database, inTransaction, only, type Tx } from "../database/connection";
-import { tellFault } from "../database/faults";
+import { type Database, only, type Tx } from "../database/connection";
 import { inPortions } from "../database/portions";
 import { applications, caseStatements, cases, type Task } from "../database/schema";
+import { inChunks } from "../database/sweep";
 import { recordTaskOperation } from "../records/audit";
 import { type Case, updateCase } from "../records/cases";
 import { notifyUsers, quoted } from "../records/notices";
@@ -153,10 +153,7 @@ export async function upholdIfLapsed(
 
 /** Of one publisher, or as a sweep of all. */
 export async function upholdLapsedTakedowns(db: Database, userId?: Id<"user">) {
-  for (const { id, taskId } of await lapsedTakedowns(db, userId && eq(cases.userId, userId))) {
-    if (!taskId) continue;
-    await inTransaction(db, (tx) => upholdIfLapsed(tx, taskId)).catch((error) =>
-      tellFault(`deadline of ${id}`, error),
-    );
-  }
+  const lapsed = await lapsedTakedowns(db, userId && eq(cases.userId, userId));
+  const taken = lapsed.flatMap(({ taskId }) => (taskId ? [{ id: taskId }] : []));
+  await inChunks(db, taken, (tx, [id]) => id && upholdIfLapsed(tx, id), 1);
 }

@@ -3,10 +3,13 @@ import type { Id } from "../../contract/common";
 import type { MessageType, NoticeSubject, Severity } from "../../contract/notifications";
 import { startOfChinaDay } from "../../rules/china-time";
 import { afterQuietHours } from "../../rules/preferences";
+import { quoted } from "../../rules/quotation";
 import { clock } from "../base/clock";
 import { idsSince } from "../base/ids";
 import type { Tx } from "../database/connection";
 import { notices, textMessages, users } from "../database/schema";
+
+export { quoted };
 
 interface Notice {
   type: MessageType;
@@ -21,15 +24,6 @@ interface Notice {
   alsoBySms?: boolean;
   /** Deduplicates the notices of sweeps (event, record and time): a second one with this key is not written. */
   key?: string;
-}
-
-/**
- * What a user has written, as a notice repeats it: on one line and in quotation marks that it cannot close itself.
- * Else it would speak with the platform's voice. Say before it whose words they are.
- */
-export function quoted(words: string): string {
-  const line = words.replace(/\s+/g, " ").replace(/[「｢]/g, "『").replace(/[」｣]/g, "』");
-  return `「${line}」`;
 }
 
 /** Tells a user of an event, in the event's own transaction. Security and deadlines cannot be switched off. */

@@ -105,7 +105,7 @@ test("the addresses of one IPv6 line share their requests", async () => {
     (await server.app.inject({ url: "/api/v1/system/config", remoteAddress })).headers[
       "x-ratelimit-remaining"
     ];
-  const addresses = ["2001:db8:1:2::1", "2001:db8:1:2:a:b:c:d", "2001:db8:1:3::1"];
+  const addresses = ["2001:db8:1:2::1", "2001:db8:1:ff:a:b:c:d", "2001:db8:1:102::1"];
   const left = [];
   for (const address of addresses) left.push(Number(await leftAfter(address)));
   expect(left).toEqual([599, 598, 599]);

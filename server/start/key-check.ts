@@ -1,32 +1,43 @@
 import { createHmac } from "node:crypto";
-import { and, asc, isNotNull } from "drizzle-orm";
+import { and, asc, isNotNull, sql } from "drizzle-orm";
 import { accountDigest } from "../account/payout-bindings";
 import { CannotStart } from "../base/cannot-start";
 import { decrypt, digest, type Keys } from "../base/secrets";
 import type { Settings } from "../base/settings";
-import { type Database, only } from "../database/connection";
+import { type Database, hasTable } from "../database/connection";
 import { identityChecks, keyFingerprints, payoutBindings, users } from "../database/schema";
 
 /**
  * With another encryption key nothing stored could be read, and with another digest key one person could be verified
  * twice. So a database keeps the fingerprints of its keys, and is used with no others. Where people pay real money,
- * no stand-in may ever credit any.
+ * no stand-in may ever credit any. Whoever is refused leaves the data as they are: this comes before they are migrated.
  */
 export async function checkKeys(db: Database, keys: Keys & Pick<Settings, "production">) {
-  const given = { encryption: fingerprint(keys.encryptionKey), digest: fingerprint(keys.digestKey) };
-  if ((await db.$count(keyFingerprints)) === 0) {
-    await checkAgainstData(db, keys);
-    // Of two servers that start at once, the first one's keys count.
-    await db.insert(keyFingerprints).values(given).onConflictDoNothing();
-  }
-  const stored = await only(db.select().from(keyFingerprints));
-  if (stored.production && !keys.production) {
+  if (!(await hasTable(db, "key_fingerprints"))) return;
+  // As text, because an earlier release may not have had all of the columns.
+  const { rows } = await db.execute<{ stored: Record<string, unknown> }>(
+    sql`SELECT to_jsonb(${keyFingerprints}) AS stored FROM ${keyFingerprints}`,
+  );
+  if (!rows[0]) return;
+  const { production, encryption, digest } = rows[0].stored;
+  if (production && !keys.production) {
     throw new CannotStart(
       "This database belongs to production: set NODE_ENV=production, or another DATABASE_URL or DATA_DIR",
     );
   }
-  if (!stored.encryption.equals(given.encryption)) throw wrongKey("ENCRYPTION_KEY");
-  if (!stored.digest.equals(given.digest)) throw wrongKey("DIGEST_KEY");
+  const isOf = (stored: unknown, key: Buffer) => stored === `\\x${fingerprint(key).toString("hex")}`;
+  if (!isOf(encryption, keys.encryptionKey)) throw wrongKey("ENCRYPTION_KEY");
+  if (!isOf(digest, keys.digestKey)) throw wrongKey("DIGEST_KEY");
+}
+
+/** The first server on a database keeps its keys' fingerprints there. */
+export async function keepKeys(db: Database, keys: Keys & Pick<Settings, "production">) {
+  if ((await db.$count(keyFingerprints)) > 0) return;
+  await checkAgainstData(db, keys);
+  const given = { encryption: fingerprint(keys.encryptionKey), digest: fingerprint(keys.digestKey) };
+  // Of two servers that start at once, the first one's keys count.
+  await db.insert(keyFingerprints).values(given).onConflictDoNothing();
+  await checkKeys(db, keys);
 }
 
 const fingerprint = (key: Buffer) => createHmac("sha256", key).update("fingerprint").digest();

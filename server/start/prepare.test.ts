@@ -18,6 +18,8 @@ test.each([
   { PROCESSES: "-1" },
   { PORT: "" },
   { PORT: "65536" },
+  { DATABASE_URL: "foo" },
+  { DATABASE_URL: "https://db.example.com/tasks" },
   { PUBLIC_URL: "https://tasks.example.com/?from=sms" },
   { PUBLIC_URL: "https://tasks.example.com/#/" },
 ])("no server starts with %o", (environment) => {
@@ -31,4 +33,7 @@ test("a database that production has used lets nobody in without NODE_ENV=produc
   await start(true);
   await expect(start(false)).rejects.toThrow("NODE_ENV");
   await start(true);
+  // Nor does it change anything: here every migration would fail, because all is there already.
+  await server.db.execute("DELETE FROM drizzle.__drizzle_migrations");
+  await expect(start(false)).rejects.toThrow("NODE_ENV");
 });

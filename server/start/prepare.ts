@@ -3,34 +3,25 @@ import type { Pool } from "pg";
 import { addPhoneDigests } from "../account/one-person";
 import { CannotStart } from "../base/cannot-start";
 import type { Settings } from "../base/settings";
-import { settleExpiredPayments } from "../commerce/payments";
-import { type Database, migrateDatabase, openDatabase } from "../database/connection";
+import { type Database, hasTable, migrateDatabase, openDatabase } from "../database/connection";
 import { keyFingerprints, users } from "../database/schema";
 import { startSweeps } from "../database/sweep";
-import { deleteUnusedFiles } from "../files/unused-files";
-import { sendTextMessages } from "../messages/text-messages";
-import { folderStorage } from "../outside/storage";
-import { carryOutDeletions } from "../privacy/deletions";
 import { fillStartingData } from "../starting-data";
 import { createFirstAdministrator } from "../starting-data/administrator";
 import { fillSample, refuseSample } from "../starting-data/sample";
-import { sweeps } from "../sweeps";
-import { checkKeys } from "./key-check";
+import { longSweeps, sweeps } from "../sweeps";
+import { checkKeys, keepKeys } from "./key-check";
 import { SWEEP_CONNECTIONS } from "./processes";
 
 /** Makes the database ready for the processes that answer requests, and afterwards watches its deadlines. */
 export async function prepareDatabase(settings: Settings & { databaseUrl: string }) {
   const { db, pool } = openDatabase(settings.databaseUrl, SWEEP_CONNECTIONS);
   await checkConnection(pool);
+  const isNew = !(await hasTable(db, "users"));
   const howToSignIn = await fill(db, settings);
-  const stopSweeps = startSweeps(db, [
-    ...sweeps,
-    deleteUnusedFiles(folderStorage(settings)),
-    settleExpiredPayments(settings),
-    carryOutDeletions(folderStorage(settings)),
-    sendTextMessages(settings),
-  ]);
-  return { howToSignIn, close: () => stopSweeps().then(() => pool.end()) };
+  const rounds = [sweeps, longSweeps].map((due) => startSweeps(db, due(settings)));
+  const close = () => Promise.all(rounds.map((stop) => stop())).then(() => pool.end());
+  return { isNew, howToSignIn, close };
 }
 
 async function checkConnection(pool: Pool) {
@@ -58,8 +49,9 @@ async function fill(db: Database, settings: Settings) {
 
 /** Gives a database, whether new or of an earlier release, all that the present code counts on. */
 export async function bringUpToDate(db: Database, settings: Settings) {
-  await migrateDatabase(db);
   await checkKeys(db, settings);
+  await migrateDatabase(db);
+  await keepKeys(db, settings);
   await addPhoneDigests(db, settings);
   await fillStartingData(db);
 }

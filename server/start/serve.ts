@@ -1,4 +1,6 @@
 import { once } from "node:events";
+import { Server } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readSettings } from "../base/settings";
 import { openDatabase } from "../database/connection";
 import { buildApp } from "./app";
@@ -6,6 +8,7 @@ import { connectionsOfEach } from "./processes";
 
 /** What a stop gives requests to end by themselves. A stranger on a slow line could take minutes. */
 const LAST_REPLIES_MS = 10_000;
+const IDLE_MS = 1000;
 
 /** One of the processes that answer requests. It loads while the first process still prepares the database. */
 const settings = readSettings();
@@ -27,6 +30,14 @@ await app.listen({ port, host }).catch((error) => {
 
 process.on("SIGTERM", async () => {
   setTimeout(() => app.server.closeAllConnections(), LAST_REPLIES_MS);
+  // A proxy may be sending on any connection that it keeps. So each ends with its next reply, and only those that stay
+  // idle are closed without one.
+  app.server.prependListener("request", (_request, reply) => reply.setHeader("Connection", "close"));
+  const isClosed = once(app.server, "close");
+  Server.prototype.close.call(app.server);
+  await Promise.race([isClosed, sleep(IDLE_MS)]);
+  app.server.closeIdleConnections();
+  await isClosed;
   await app.close();
   await pool.end();
   process.exit(0);

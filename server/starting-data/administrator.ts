@@ -1,6 +1,7 @@
 import { eq } from "drizzle-orm";
 import { hashPassword } from "../account/passwords";
 import { createUser } from "../account/users";
+import { CannotStart } from "../base/cannot-start";
 import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
 import { inTransaction } from "../database/connection";
@@ -14,6 +15,8 @@ export async function createFirstAdministrator(db: Database, settings: Settings)
   // Of several processes that start at once, the second sees the first one's administrator when it tries again.
   await inTransaction(db, async (tx) => {
     if (await tx.query.users.findFirst({ where: eq(users.role, "admin") })) return;
+    if (await tx.query.users.findFirst({ where: eq(users.phone, phone) }))
+      throw new CannotStart("ADMIN_PHONE belongs to a user who has already registered: set another number.");
     await createUser(tx, { phone, passwordHash, role: "admin", displayName: "平台运营" }, settings);
   });
 }

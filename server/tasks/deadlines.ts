@@ -5,10 +5,9 @@ import type { Id } from "../../contract/common";
 import { APPEAL_TIME_OVER, RESUBMIT_TIME_OVER, standingAfter } from "../../rules/applications";
 import { arguingStatuses } from "../../rules/disputes";
 import { clock } from "../base/clock";
-import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
-import { tellFault } from "../database/faults";
+import { type Database, prepared, type Tx } from "../database/connection";
 import { type Application, applications, cases, type Order } from "../database/schema";
-import type { Sweep } from "../database/sweep";
+import { inChunks, type Sweep } from "../database/sweep";
 import { recordTaskOperation } from "../records/audit";
 import { notifyUser, notifyUsers, quoted } from "../records/notices";
 import { lockDispute, passDeadline } from "./dispute-decisions";
@@ -96,35 +95,27 @@ const MOST_AT_ONCE = 50;
 
 async function apply(db: Database, due: Due[]) {
   // Thousands of reviews run out together when quick review opens in the morning.
-  const reviews = due.filter(({ status }) => status === "pending").map(({ applicationId }) => applicationId);
-  for (let start = 0; start < reviews.length; start += MOST_AT_ONCE) {
-    await approveUnreviewed(db, reviews.slice(start, start + MOST_AT_ONCE));
-  }
-  for (const { applicationId, disputeId, status } of due) {
+  const reviews = due.filter(({ status }) => status === "pending");
+  const unreviewed = reviews.map(({ applicationId }) => ({ id: applicationId }));
+  await inChunks(db, unreviewed, approveUnreviewed, MOST_AT_ONCE);
+  for (const { applicationId: id, disputeId, status } of due) {
     if (status === "pending") continue;
-    await inTransaction(db, async (tx) => {
+    await inChunks(db, [{ id }], async (tx) => {
       if (disputeId) await passDeadline(tx, await lockDispute(tx, disputeId));
-      else await runOut(tx, applicationId);
-    }).catch((error) => report(applicationId, error));
+      else await runOut(tx, id);
+    });
   }
 }
 
-async function approveUnreviewed(db: Database, ids: Id<"application">[]): Promise<void> {
-  try {
-    await inTransaction(db, async (tx) => {
-      const orders = await lockOrders(tx, ids);
-      const now = clock.now();
-      // The publisher, or another process, may have been faster.
-      const unreviewed = orders.filter(
-        ({ application }) => standingAfter("run_out", application, now)?.status === "approved",
-      );
-      await approveAndPay(tx, unreviewed);
-      await tellPublishers(tx, unreviewed, now);
-    });
-  } catch (error) {
-    if (ids.length === 1) return report(ids[0], error);
-    for (const id of ids) await approveUnreviewed(db, [id]);
-  }
+async function approveUnreviewed(tx: Tx, ids: Id<"application">[]) {
+  const orders = await lockOrders(tx, ids);
+  const now = clock.now();
+  // The publisher, or another process, may have been faster.
+  const unreviewed = orders.filter(
+    ({ application }) => standingAfter("run_out", application, now)?.status === "approved",
+  );
+  await approveAndPay(tx, unreviewed);
+  await tellPublishers(tx, unreviewed, now);
 }
 
 /** One notice an hour for each task: what was handed in together runs out together, or within minutes. */
@@ -141,11 +132,6 @@ function tellPublishers(tx: Tx, orders: Order[], now: Date) {
     key: `unreviewed:${id}:${now.toISOString().slice(0, 13)}`,
   }));
   return notifyUsers(tx, notices);
-}
-
-/** A record that cannot be moved must hold up neither the others nor the user; the next round tries it again. */
-function report(id: string | undefined, error: unknown) {
-  tellFault(`deadline of ${id}`, error);
 }
 
 /** Closes what nobody handed in, corrected or appealed in time, unless the member was faster at the last moment. */

@@ -1,6 +1,7 @@
+import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
-import { openOrder } from "../testing/orders";
+import { openOrder, workerOn } from "../testing/orders";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
@@ -68,4 +69,32 @@ test("who has not seen the present terms is asked to look at them first", async 
     message: "赏金或任务要求刚有更新，请核对后再报名",
   });
   expect((await signUp(worker, task.id, "after", 2)).statusCode).toBe(200);
+});
+
+test("a worker is paid what he saw when he signed up, or is asked to look again", async () => {
+  const order = await openOrder(server, { unitRewardMicros: 8_000_000 });
+  const ask = (expectedPayoutCents?: number) => {
+    const body = { expectedTaskVersion: 1, expectedPayoutCents, idempotencyKey: randomUUID() };
+    return order.worker.ask("POST", `/tasks/${order.task.id}/applications`, body);
+  };
+  const administrator = await server.newUser({ role: "admin" });
+  const slip = {
+    memberPayoutRateBps: 900,
+    publisherServiceFeeBps: 1500,
+    dailyFreeRefreshCount: 0,
+    giftedTopCount: 0,
+    priorityReview: false,
+    dedicatedService: false,
+    description: "",
+    expectedVersion: 1,
+  };
+  const saved = await administrator.ask("PATCH", "/admin/membership-benefits/free", slip);
+  expect(saved.statusCode, saved.body).toBe(200);
+
+  expect((await ask(7_20)).json().error.code).toBe("VERSION_CONFLICT");
+  const { application } = (await ask(72)).json();
+  expect(application.memberPayoutRateBps).toBe(900);
+  // An app of the first release names none.
+  const other = await workerOn(server, order.publisher, order.task.id);
+  expect((await other.signUp()).statusCode).toBe(200);
 });

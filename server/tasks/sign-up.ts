@@ -3,6 +3,7 @@ import { SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { isOpenStatus, repeatFault } from "../../rules/applications";
 import { addHours, addMinutes, BARRED_DAYS } from "../../rules/deadlines";
+import { payoutCents } from "../../rules/money";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
 import { only, prepared, type Tx } from "../database/connection";
@@ -44,12 +45,14 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
   const fault = repeatFault(task, earlier, now);
   if (fault) throw conflict(fault);
   if (task.availableSlots === 0) throw new Refusal("TASK_FULL", "任务名额已满");
-  if (body.expectedTaskVersion < task.termsVersion) {
+  const benefits = await benefitsInForce(tx, user.id);
+  const payout = payoutCents(task.unitRewardMicros, benefits.memberPayoutRateBps);
+  const { expectedTaskVersion, expectedPayoutCents = payout } = body;
+  if (expectedTaskVersion < task.termsVersion || expectedPayoutCents !== payout) {
     throw new Refusal("VERSION_CONFLICT", "赏金或任务要求刚有更新，请核对后再报名");
   }
 
   await takeSlot(tx).execute({ id: task.id });
-  const benefits = await benefitsInForce(tx, user.id);
   const submitDeadline = addMinutes(now, task.submitLimitMinutes);
   const inserted = tx
     .insert(applications)

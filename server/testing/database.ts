@@ -14,7 +14,7 @@ export const TEMPLATE = "starting_data";
 
 /** One PostgreSQL for all test files, with a filled database that each copies in a moment. */
 export default async function startTestDatabase(project: TestProject) {
-  const local = await startLocalPostgres(resolve("test-results/data"));
+  const local = await startLocalPostgres(resolve("test-results/data"), { joins: true });
   const template = openDatabase(await createDatabase(local.url, TEMPLATE));
   await migrateDatabase(template.db);
   await fillStartingData(template.db);

@@ -42,7 +42,7 @@ export async function openTroubledServer() {
     const headers = {
       "Content-Type": "application/json",
       "X-Device-Id": "test-device-0123456789",
-      Authorization: `Bearer ${user.token}`,
+      ...user.headers,
     };
     const keyed = JSON.stringify({ ...body, idempotencyKey: randomUUID() });
     return JSON.parse(await persist(path, { method: "POST", headers, body: keyed }, mayRefuse));

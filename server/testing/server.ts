@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
-import { eq, sql } from "drizzle-orm";
+import { sql } from "drizzle-orm";
 import type { LightMyRequestResponse } from "fastify";
 import { afterAll, afterEach, expect, inject } from "vitest";
 import type { Id } from "../../contract/common";
@@ -14,7 +14,7 @@ import { createUser } from "../account/users";
 import { clock, setClock } from "../base/clock";
 import { readSettings } from "../base/settings";
 import { type Database, openDatabase } from "../database/connection";
-import { sessions } from "../database/schema";
+import { passwordProof } from "../http/recent-sign-in";
 import { findMoneyMismatches } from "../ledger/invariants";
 import { buildApp } from "../start/app";
 import { displayTask } from "../starting-data/task";
@@ -27,6 +27,8 @@ export interface TestUser {
   id: Id<"user">;
   publicId: string;
   token: string;
+  /** How his app says who asks, and that he has typed his password */
+  headers: { Authorization?: string; "X-Password-Proof"?: string };
   ask: (method: Method, path: string, body?: object) => Promise<LightMyRequestResponse>;
   /** A read that has to succeed. Otherwise the test fails with the server's refusal. */
   read: (path: string) => Promise<ReturnType<typeof JSON.parse>>;
@@ -53,14 +55,11 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     assert.deepEqual(mismatches, []);
   });
 
-  const ask = (token?: string) => (method: Method, path: string, body?: object) =>
+  const ask = (headers?: TestUser["headers"]) => (method: Method, path: string, body?: object) =>
     app.inject({
       method,
       url: `/api/v1${path}`,
-      headers: {
-        "X-Device-Id": "test-device-0123456789",
-        ...(token && { Authorization: `Bearer ${token}` }),
-      },
+      headers: { "X-Device-Id": "test-device-0123456789", ...headers },
       ...(body && { payload: body }),
     });
 
@@ -71,20 +70,21 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
   ): Promise<TestUser> {
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
     const { token, session } = await db.transaction((tx) => openSession(tx, id, from));
-    const provedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
-    await db.update(sessions).set({ provedAt }).where(eq(sessions.id, session.id));
+    const typedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
+    const proof = passwordProof(session.id, typedAt, settings);
+    const headers = { Authorization: `Bearer ${token}`, "X-Password-Proof": proof };
     const read = async (path: string) => {
-      const reply = await ask(token)("GET", path);
+      const reply = await ask(headers)("GET", path);
       assert.equal(reply.statusCode, 200, `${path}: ${reply.body}`);
       return reply.json();
     };
-    return { id, publicId, token, ask: ask(token), read };
+    return { id, publicId, token, headers, ask: ask(headers), read };
   }
 
   /** Sends a request up to the first letter of its body. The function that it gives sends the rest. */
-  async function holdBack({ token }: TestUser, method: Method, path: string, body: object) {
+  async function holdBack(user: TestUser, method: Method, path: string, body: object) {
     const payload = new PassThrough();
-    const headers = { "Content-Type": "application/json", Authorization: `Bearer ${token}` };
+    const headers = { "Content-Type": "application/json", ...user.headers };
     const reply = app.inject({ method, url: `/api/v1${path}`, headers, payload });
     const text = JSON.stringify(body);
     payload.write(text.slice(0, 1));

@@ -2,6 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { ViewSource } from "../../contract/tasks";
 import { REJECTIONS_IN_WORDS } from "../../rules/applications";
 import { payoutCents, yuanText } from "../../rules/money";
+import { quoted } from "../../rules/quotation";
 import { serverNow } from "../common/server-time";
 import { countdownText } from "../common/time-text";
 import type { ApplicationRating } from "../tasks/ratings";
@@ -69,7 +70,7 @@ export function standingText({ status, payoutCents: paid, rejectionReason }: Ser
   if (status === "doing") return "请按任务步骤完成并在截止时间前提交真实凭证。";
   if (status === "pending") return "凭证已写入后端，等待悬赏主审核。";
   if (status === "approved") return `奖励已结算：¥${yuanText(paid ?? 0)}`;
-  return `驳回原因：${rejectionReason || "请按要求修改后重新提交"}`;
+  return `驳回原因：${rejectionReason ? quoted(rejectionReason) : "请按要求修改后重新提交"}`;
 }
 
 interface CardAction {

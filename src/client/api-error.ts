@@ -29,6 +29,12 @@ export function isUnanswered(error: unknown): boolean {
   return code === "NETWORK_ERROR" || code === "INTERNAL_ERROR" || (code === "HTTP_ERROR" && status >= 500);
 }
 
-export function errorOf(payload: unknown): { code?: string; message?: string } {
-  return (payload as { error?: { code?: string; message?: string } } | null)?.error ?? {};
+interface ErrorReply {
+  code?: string;
+  message?: string;
+  details?: { operation?: string };
+}
+
+export function errorOf(payload: unknown): ErrorReply {
+  return (payload as { error?: ErrorReply } | null)?.error ?? {};
 }

@@ -7,6 +7,7 @@ import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import { ApiError, errorOf } from "./api-error";
 import { simulate } from "./demonstration";
+import { passwordProof } from "./password-proof";
 import { fetchWithProgress, type OnProgress } from "./progress";
 import { trustedApiBase, unreachableText } from "./server-address";
 import { afterPasswordChange, askForPassword, replaceRefused, session } from "./session";
@@ -90,6 +91,7 @@ export async function send(
   const sender = session();
   await checkSwitch(method, path, body);
   const token = sender?.token;
+  const proof = token && method !== "GET" && passwordProof();
   const { response, payload } = await reach(
     apiBase + path,
     {
@@ -100,6 +102,7 @@ export async function send(
         ...(body !== undefined && { "Content-Type": "application/json" }),
         ...headers,
         ...(token && { Authorization: `Bearer ${token}` }),
+        ...(proof && { "X-Password-Proof": proof }),
       },
       ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
     },
@@ -113,7 +116,8 @@ export async function send(
   if (response.status === 401 && replaceRefused(sender, errorOf(payload).message))
     return send(path, { method, body, ...(headers && { headers }) }, watchers);
   if (code === "SIGN_IN_AGAIN") {
-    if (await askForPassword()) return send(path, { method, body, ...(headers && { headers }) }, watchers);
+    if (await askForPassword(errorOf(payload).details?.operation ?? ""))
+      return send(path, { method, body, ...(headers && { headers }) }, watchers);
     throw new ApiError("已取消，操作未提交", code, response.status, payload);
   }
   throw new ApiError(message, code, response.status, payload);

@@ -1,5 +1,6 @@
 import type { AuthSession } from "../../contract/account";
 import { readStored, readStoredJson, store } from "../common/storage";
+import { keepPasswordProof } from "./password-proof";
 
 const AUTH_KEY = "korvel-real-auth-v1";
 
@@ -12,10 +13,13 @@ export function session(): AuthSession | null {
 
 export function saveSession(next: AuthSession | null) {
   const isNewToken = next && next.token !== current?.token;
-  current = next;
-  store(AUTH_KEY, next && JSON.stringify(next));
+  if (!next || next.passwordProof) keepPasswordProof(next?.passwordProof ?? "");
+  current = next && withoutProof(next);
+  store(AUTH_KEY, current && JSON.stringify(current));
   if (isNewToken) store(CHANGE_KEY, null);
 }
+
+const withoutProof = ({ passwordProof: _proof, ...stored }: AuthSession): AuthSession => stored;
 
 /**
  * Set while a password change is running: the time until which all tabs wait for the new token. "0" after one whose
@@ -55,14 +59,14 @@ export function whenSignInIsNeeded(show: typeof showGate) {
 
 export const askToSignIn = (message = "") => showGate(message);
 
-let askPassword: () => Promise<boolean> = async () => false;
+let askPassword: (operation: string) => Promise<boolean> = async () => false;
 
 /** The same for the question that comes before a write which a session alone may not do */
 export function whenPasswordIsNeeded(ask: typeof askPassword) {
   askPassword = ask;
 }
 
-export const askForPassword = () => askPassword();
+export const askForPassword = (operation: string) => askPassword(operation);
 
 export async function afterPasswordChange() {
   while (running || Number(readStored(CHANGE_KEY)) > Date.now()) {

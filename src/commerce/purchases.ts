@@ -3,7 +3,7 @@ import type { Body } from "../../contract/endpoint";
 import { membershipPlans, ownCommerce, syncOwnUser } from "../client/account";
 import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
-import { keyedWrite } from "../client/keyed-writes";
+import { checkRepetition, keyedWrite } from "../client/keyed-writes";
 import { checkOutsideSteps, replacePayments } from "../client/outside-steps";
 import { endText, paymentEnd, payOutside, wasPaidUnheard } from "../client/payments";
 import { refresh } from "../client/remote";
@@ -26,8 +26,10 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
   const write = {
     prefix: "product",
     scope: ["purchase", order],
+    aim: productId,
     ...(isOutside ? { name: null } : { name: what, tidyUp }),
   };
+  if (isOutside) checkRepetition(write);
   const send = () =>
     keyedWrite(write, (idempotencyKey) =>
       api("POST /product-orders", { body: { ...order, idempotencyKey } }),

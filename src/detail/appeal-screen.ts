@@ -3,6 +3,7 @@ import { MOST_APPEAL_PICTURES, SHORTEST_APPEAL } from "../../contract/choices";
 import { APPEAL_TIME_OVER } from "../../rules/applications";
 import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
+import { quoted } from "../../rules/quotation";
 import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../client/api";
 import { draftPictures } from "../client/form-drafts";
@@ -98,7 +99,7 @@ export async function fileAppeal() {
   const reason = `${category}：${description}`;
   const evidence = await appeal.pictures.packed();
   // An appeal that was accepted may be followed by another rejection, and that by the same words.
-  const scope = [application.id, application.reviewedAt, reason, evidence];
+  const scope = [[application.id, application.reviewedAt], reason, evidence];
   await writeOn(application.taskId, async () => {
     const keyed = { prefix: "order-dispute", scope, name: "申诉", draft: draftOf(application) };
     const { dispute } = await keyedWrite(keyed, (idempotencyKey) =>
@@ -131,7 +132,7 @@ function drawAppeal() {
       html`<div><h3 id="appealTaskTitle">${taskSnapshot.title}</h3><small>任务编号 <span id="appealTaskNo">${taskDisplayNo(taskSnapshot.id)}</span></small></div>`,
       html`<b class="money">+<em id="appealReward">${reward}</em>元</b>`,
     ]}</div>
-<p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason || "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>
+<p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason ? quoted(rejectionReason) : "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>
 ${timeLeft(application) && html`<p class="countdown" id="appealCountdown">${timeLeft(application)}</p>`}`,
   );
   draw(byId("appealSent"), sentProof(application));

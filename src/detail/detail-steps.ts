@@ -2,6 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import { STEP_VALUE_LENGTH } from "../../contract/choices";
 import type { ServerTask, StepDetail } from "../../contract/tasks";
 import { isWebAddress } from "../../rules/publishing-checks";
+import { quoted } from "../../rules/quotation";
 import { parsedAddress } from "../client/server-address";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
@@ -283,7 +284,7 @@ function proofTexts(hasPicture: boolean): [title: string, hint: string] {
 function rejection(application: ServerApplication | undefined) {
   if (application?.status !== "member_rejected") return html``;
   const { rejectionReason, rejectionEvidence } = application;
-  return html`<p class="note">${icon("alert", "small")}<span>驳回原因：${rejectionReason || "提交未通过"}</span></p>
+  return html`<p class="note">${icon("alert", "small")}<span>驳回原因：${rejectionReason ? quoted(rejectionReason) : "提交未通过"}</span></p>
 ${rejectionEvidence.length > 0 && html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map(evidenceTile)}</div>`}`;
 }
 

@@ -1,16 +1,18 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { paidText, tooLateTexts } from "../../rules/applications";
+import { membershipPlans, ownCommerce } from "../client/account";
 import { api } from "../client/api";
-import { isRefusal } from "../client/api-error";
+import { ApiError, isRefusal } from "../client/api-error";
 import type { Action } from "../client/area";
 import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { askToSignIn, session } from "../client/session";
 import { hoursText } from "../common/time-text";
 import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
 import { writeOn } from "../tasks/application-writes";
-import { applicationOf, isDoneProject, lastSignUp } from "../tasks/applications";
+import { applicationOf, isDoneProject, lastSignUp, payoutOf } from "../tasks/applications";
 import { reviewLabel } from "../tasks/resubmissions";
 import { taskById } from "../tasks/tasks";
 import { fileAppeal } from "./appeal-screen";
@@ -58,12 +60,22 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
   const { id, version } = task;
   const isStillHere = markPlace();
   // Once an unanswered sign-up has shown up in the list, the next one is another.
-  const write = { prefix: "acquire-task", scope: [id, lastSignUp(id)?.id], version, name: "报名" };
+  const expectedPayoutCents = payoutOf(task);
+  const scope = [id, lastSignUp(id)?.id, expectedPayoutCents];
+  const write = { prefix: "acquire-task", scope, version, name: "报名" };
   const application = await writeOn(id, async () => {
     const reply = await keyedWrite(write, (idempotencyKey, expectedTaskVersion) =>
-      api("POST /tasks/:id/applications", { id, body: { expectedTaskVersion, idempotencyKey } }),
+      api("POST /tasks/:id/applications", {
+        id,
+        body: { expectedTaskVersion, expectedPayoutCents, idempotencyKey },
+      }),
     );
     return reply.application;
+  }).catch(async (error) => {
+    // Not only the task may have changed, but also the share of the reward that this worker is paid.
+    if (error instanceof ApiError && error.code === "VERSION_CONFLICT")
+      await refresh(membershipPlans, ownCommerce);
+    throw error;
   });
   notify("报名成功，记录已写入后端");
   if (isStillHere()) showSteps();

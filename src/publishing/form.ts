@@ -51,6 +51,10 @@ export interface PublishForm {
 
   /** The draft or rejected task that the form is written into */
   taskId: string;
+  /** The version of it that the form holds, or has grown from */
+  taskVersion: number;
+  /** What was written here before another device saved a newer one */
+  older: Pick<PublishForm, "title" | "description" | "steps" | "entry"> | null;
   /** The key under which its draft is made: a second tab that has opened the same form makes no second task. */
   draftKey: string;
   /** A request for that draft which has had no answer: it is repeated to the letter. */
@@ -112,6 +116,8 @@ export function newForm(category: TaskCategory): PublishForm {
     entry: { url: "", stepKey: "" },
     rulesAccepted: true,
     taskId: "",
+    taskVersion: 0,
+    older: null,
     draftKey: newDraftKey(),
     unanswered: null,
     isInDoubt: false,
@@ -143,7 +149,7 @@ export function formOfTask(task: OwnTask, mode: "edit" | "clone"): PublishForm {
       stepKey: steps.find(({ type, asset }) => type === "url" && asset === taskUrl)?.key ?? "",
     },
     ...(mode === "edit"
-      ? { title, ...limits, storedLimits: limits, taskId: task.id }
+      ? { title, ...limits, storedLimits: limits, taskId: task.id, taskVersion: task.version }
       : {
           title: [...copyTitle].length <= 10 ? copyTitle : title,
           submitLimitMinutes: offered(submitLimitMinutes),

@@ -1,3 +1,4 @@
+import { PICTURE_PIXELS } from "../../contract/choices";
 import { byId } from "../common/dom";
 
 /** The thumbnail address of a picture on our server; other addresses are returned unchanged. */
@@ -24,15 +25,18 @@ export type PictureSize = keyof typeof sizes;
 
 /** A long screenshot is made no narrower than this while there is room for it. */
 const READABLE_EDGE = 750;
-/** What the canvas of an old phone still holds */
-const CANVAS = { pixels: 16_000_000, edge: 16_000 };
+/** The longest canvas of an old phone */
+const CANVAS_EDGE = 16_000;
 
 /** Shrinks a picture on the device to a JPEG that its request has room for. */
 export async function shrinkPicture(file: Blob, size: PictureSize = "evidence"): Promise<Blob> {
   if (!file.type.startsWith("image/")) throw new Error("请选择图片文件");
   const { longEdge, qualities, maxBytes, untouchedBytes } = sizes[size];
   const picture = await decoded(file);
-  if (file.size <= untouchedBytes && /^image\/(jpeg|png|webp)$/.test(file.type)) return file;
+  const isTaken =
+    /^image\/(jpeg|png|webp)$/.test(file.type) &&
+    picture.naturalWidth * picture.naturalHeight <= PICTURE_PIXELS;
+  if (file.size <= untouchedBytes && isTaken) return file;
   for (const factor of factorsToTry(picture.naturalWidth, picture.naturalHeight, longEdge)) {
     const canvas = drawnSmaller(picture, factor);
     for (const quality of qualities) {
@@ -63,8 +67,8 @@ function factorsToTry(width: number, height: number, longEdge: number): number[]
   const readable = Math.min(
     1,
     READABLE_EDGE / short,
-    CANVAS.edge / long,
-    Math.sqrt(CANVAS.pixels / short / long),
+    CANVAS_EDGE / long,
+    Math.sqrt(PICTURE_PIXELS / short / long),
   );
   const factors: number[] = [];
   for (let factor = readable; factor > fitting; factor *= 0.75) factors.push(factor);

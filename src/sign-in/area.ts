@@ -1,5 +1,6 @@
 import "./sign-in.css";
 import type { Area } from "../client/area";
+import { startPasswordProof } from "../client/password-proof";
 import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
@@ -12,6 +13,7 @@ export const signIn: Area = {
     startSignInGate();
     startPasswordReset();
     startPasswordQuestion();
+    startPasswordProof();
     followTabUser();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],

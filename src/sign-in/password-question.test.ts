@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
 import { api } from "../client/api";
 import { keyedWrite } from "../client/keyed-writes";
-import { saveSession } from "../client/session";
+import { saveSession, session } from "../client/session";
 import { html } from "../common/markup";
 import { closeDialog, openDialog, shownDialog, startDialogs } from "../shell/dialog";
 import { markPlace } from "../shell/place";
@@ -12,27 +12,28 @@ import { startPasswordQuestion } from "./password-question";
 
 const fetch = vi.spyOn(globalThis, "fetch");
 
-/** The session is old until its password was sent. */
-let isProved = false;
 const keys: string[] = [];
 
 beforeEach(() => {
-  isProved = false;
   keys.length = 0;
+  saveSession(null);
   document.body.innerHTML = `<main id="previewStage">${readFileSync("src/shell/dialogs.html", "utf8")}</main>`;
   startDialogs();
   startPasswordQuestion();
   saveSession({ token: "old", user: { id: "ann" } } as AuthSession);
   fetch.mockImplementation(async (address, request) => {
     const { password, idempotencyKey } = JSON.parse(String(request?.body));
-    const refuse = (code: string, status: number) =>
-      Response.json({ error: { code, message: code } }, { status });
+    const refuse = (code: string, status: number, details?: object) =>
+      Response.json({ error: { code, message: code, details } }, { status });
     if (String(address).endsWith("/prove")) {
-      isProved = password === "right";
-      return isProved ? Response.json({}) : refuse("PASSWORD_INCORRECT", 400);
+      return password === "right"
+        ? Response.json({ passwordProof: "typed" })
+        : refuse("PASSWORD_INCORRECT", 400);
     }
     keys.push(idempotencyKey);
-    return isProved ? Response.json({}) : refuse("SIGN_IN_AGAIN", 403);
+    const isProved = new Headers(request?.headers).get("X-Password-Proof") === "typed";
+    const operation = `支付 ${keys.length}.00 元`;
+    return isProved ? Response.json({}) : refuse("SIGN_IN_AGAIN", 403, { operation });
   });
 });
 
@@ -59,6 +60,9 @@ test("one question serves several writes; they go out again, and the user is whe
   const isStillHere = markPlace();
   const writes = Promise.all([end("a"), end("b")]);
   await vi.waitUntil(() => keys.length === 2);
+  await vi.waitUntil(() =>
+    /支付 1.00 元.*支付 2.00 元/s.test(document.querySelector("#passwordDialog")?.textContent ?? ""),
+  );
   await expect(answer("wrong")).rejects.toThrow("PASSWORD_INCORRECT");
   await answer("right");
   expect(await writes).toEqual(["done", "done"]);
@@ -69,6 +73,9 @@ test("one question serves several writes; they go out again, and the user is whe
     "2.50",
     true,
   ]);
+  // A copy of the stored session does not hold what the password gave.
+  saveSession({ ...session(), passwordProof: "typed" } as AuthSession);
+  expect(JSON.stringify(localStorage)).not.toContain("typed");
 });
 
 test("without an answer nothing goes out, and the next press asks again", async () => {

@@ -1,10 +1,12 @@
 import { api } from "../client/api";
 import type { Action } from "../client/area";
+import { keepPasswordProof } from "../client/password-proof";
 import { whenPasswordIsNeeded } from "../client/session";
 import { byId, fieldOf } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { closeDialog, confirmShown, dialogButtons, openDialog, shownDialog } from "../shell/dialog";
 import { comeBetween } from "../shell/place";
+import { redraw } from "../shell/redraw";
 import { passwordField } from "./password-field";
 
 /* Whoever finds a phone has its session too, but not the password: what would rob the owner asks for that. */
@@ -22,10 +24,15 @@ export function startPasswordQuestion() {
 }
 
 let answer = Promise.resolve(false);
+/** What waits for the password. Somebody else may have begun it, and left the phone like this. */
+let operations: string[] = [];
 
 /** Whether the user has proved it. Several writes that need it at once share one question. */
-function askForPassword(): Promise<boolean> {
-  if (!shownDialog(frame)) answer = ask();
+function askForPassword(operation: string): Promise<boolean> {
+  const isOpen = shownDialog(frame);
+  operations = [...(isOpen ? operations : []), operation || "刚才的操作"];
+  if (isOpen) redraw();
+  else answer = ask();
   return answer;
 }
 
@@ -38,7 +45,8 @@ function ask() {
         draw: question,
         confirm: async (dialog) => {
           const password = fieldOf(byId(frame), "password").value;
-          await api("POST /auth/password/prove", { body: { password } });
+          const proved = await api("POST /auth/password/prove", { body: { password, keepsProof: true } });
+          keepPasswordProof(proved.passwordProof ?? "");
           resolve(true);
           goOn(() => closeDialog(dialog));
         },
@@ -51,7 +59,8 @@ function ask() {
 
 function question(): Markup {
   const confirm = html`<button type="submit" class="btn primary">确认</button>`;
-  return html`<form class="stack" data-password-question><p>确认是你本人后，刚才的操作会继续</p>
+  return html`<form class="stack" data-password-question><p>确认后将立即执行：${[...new Set(operations)].map((operation) => html`<br /><b>${operation}</b>`)}</p>
+<p class="note">不是你本人要做的，请点“取消”</p>
 ${passwordField("登录密码", "password", "current-password", "请输入当前登录密码")}
 <button type="button" class="link" data-phase6-forgot>忘记密码？</button>
 ${dialogButtons(confirm)}</form>`;

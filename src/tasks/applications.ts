@@ -72,13 +72,13 @@ export function applicationOf(taskId: string): ServerApplication | undefined {
 }
 
 /** What the viewer is paid for the task: by the terms of the sign-up that governs it, else by those of today. */
-export function rewardText(task: ServerTask): string {
+export const rewardText = (task: ServerTask) => yuanText(payoutOf(task));
+
+export function payoutOf(task: ServerTask): number {
   const signedUp = applicationOf(task.id);
-  return yuanText(
-    signedUp
-      ? payoutCents(signedUp.taskSnapshot.unitRewardMicros, signedUp.memberPayoutRateBps)
-      : payoutCents(task.unitRewardMicros, memberPayoutBps()),
-  );
+  return signedUp
+    ? payoutCents(signedUp.taskSnapshot.unitRewardMicros, signedUp.memberPayoutRateBps)
+    : payoutCents(task.unitRewardMicros, memberPayoutBps());
 }
 
 /** A sign-up that runs or was paid: its worker may write to the publisher. */

@@ -1,8 +1,4 @@
 import { expect, type Page } from "@playwright/test";
-import { eq } from "drizzle-orm";
-import { addMinutes } from "../../rules/deadlines";
-import type { Database } from "../../server/database/connection";
-import { sessions } from "../../server/database/schema";
 import { PASSWORD } from "../../server/starting-data/sample";
 import { button } from "./journey";
 import { codeFor, type Person } from "./people";
@@ -22,9 +18,8 @@ export async function nextCaptcha(page: Page, step: () => Promise<unknown>) {
 }
 
 /** What money and payees depend on asks this person for the password. */
-export async function ageSession(db: Database, { session }: Person) {
-  const createdAt = addMinutes(new Date(), -16);
-  await db.update(sessions).set({ createdAt }).where(eq(sessions.userId, session.user.id));
+export function forgetPasswordProof({ session }: Person) {
+  delete session.passwordProof;
 }
 
 export async function typePassword(page: Page, password = PASSWORD) {

@@ -11,7 +11,7 @@ export const journeySettings = () => readSettings({ DATA_DIR: dataDir });
 /** The database of the server that the journeys use. */
 export async function openJourneyDatabase() {
   const { DATABASE_URL } = process.env;
-  const local = DATABASE_URL ? null : await startLocalPostgres(dataDir);
+  const local = DATABASE_URL ? null : await startLocalPostgres(dataDir, { joins: true });
   const { db, pool } = openDatabase(DATABASE_URL ?? (local?.url as string));
   return {
     db,

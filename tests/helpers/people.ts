@@ -7,9 +7,9 @@ import { PASSWORD } from "../../server/starting-data/sample";
 
 const log = () => readFileSync("test-results/server.log", "utf8");
 
-/** What the server would have sent by SMS, or what the captcha shows: the last such line of its log. */
+/** What the server would have sent by SMS, or what the captcha shows: the last word of the last such line of its log. */
 export async function codeFor(what: string): Promise<string> {
-  const line = new RegExp(`${what.replaceAll("*", "\\*")}：(\\w+)`, "g");
+  const line = new RegExp(`${what.replaceAll("*", "\\*")}：(?:.* )?(\\w+)$`, "gm");
   let code: string | undefined;
   await expect.poll(() => (code = [...log().matchAll(line)].at(-1)?.[1])).toBeTruthy();
   return code as string;
@@ -25,14 +25,18 @@ export function newPhone(): string {
 
 /** Somebody who asks the server without a browser, as the other side of a journey. */
 export async function personAt(baseURL: string, phone: string) {
-  // Many journeys sign in as the same sample user, more often than the server lets one network address.
+  // Many journeys sign in as the same sample user, more often than the server lets one device or network address.
   const ownAddress = { "X-Forwarded-For": `10.${[...randomBytes(3)].join(".")}` };
-  const anonymous = await request.newContext({ extraHTTPHeaders: { ...device(phone), ...ownAddress } });
+  const anonymous = await request.newContext({ extraHTTPHeaders: ownAddress });
   const reply = await anonymous.post(`${baseURL}/api/v1/auth/login`, { data: { phone, password: PASSWORD } });
   expect(reply.ok(), await reply.text()).toBe(true);
   const session: AuthSession = await reply.json();
   const context = await request.newContext({
-    extraHTTPHeaders: { ...device(phone), Authorization: `Bearer ${session.token}` },
+    extraHTTPHeaders: {
+      ...device(phone),
+      Authorization: `Bearer ${session.token}`,
+      "X-Password-Proof": session.passwordProof ?? "",
+    },
   });
   return { session, ...asking(context, `${baseURL}/api/v1`) };
 }
@@ -62,8 +66,14 @@ function asking(context: APIRequestContext, base: string) {
 }
 
 /** Opens the app signed in, as it is after the first time. */
-export const keepSession = (page: Page | BrowserContext, session: AuthSession) =>
-  page.addInitScript((kept) => localStorage.setItem("korvel-real-auth-v1", kept), JSON.stringify(session));
+export const keepSession = (page: Page | BrowserContext, { passwordProof = "", ...session }: AuthSession) =>
+  page.addInitScript(
+    ([kept, proof]) => {
+      localStorage.setItem("korvel-real-auth-v1", kept);
+      if (proof) sessionStorage.setItem("kvl.password-proof.v1", proof);
+    },
+    [JSON.stringify(session), passwordProof] as const,
+  );
 
 /** Signs in through the gate. */
 export async function signIn(page: Page, phone: string, address = "/") {

@@ -43,6 +43,10 @@ export const users = pgTable(
     publicId: char({ length: 6 }).notNull().unique(),
     phone: text().unique(),
     passwordHash: text().notNull(),
+    /** Devices that signed in before are strangers. Null: never changed */
+    passwordChangedAt: at(),
+    /** After a reset by SMS the number stays for a while: a code may have been talked out of its owner. */
+    phoneHeldUntil: at(),
     displayName: text().notNull(),
     avatarId: id<"file">().references((): AnyPgColumn => files.id),
     role: choice(["user", "admin"]).default("user"),
@@ -66,6 +70,7 @@ export const users = pgTable(
   (table) => [
     ...valueChecks(table),
     uniqueIndex("users_living_identity").on(table.identityDigest).where(sql`${table.status} <> 'deleted'`),
+    index("users_disabled").on(table.id).where(sql`${table.status} = 'disabled'`),
     index().on(table.identityDigest),
     index().on(table.phoneDigest),
     index().on(table.personId),
@@ -90,7 +95,7 @@ export const sessions = pgTable(
     endedAt: at(),
     /** What ended it from elsewhere, so that whoever comes back with it is told */
     endedBy: text({ enum: ["password", "phone"] }),
-    /** When the password was typed again, since the sign-in */
+    /** When the password was typed into an app that keeps no proof of it, in the network of `ipDigest` */
     provedAt: at(),
     createdAt: createdAt(),
   },

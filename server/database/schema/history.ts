@@ -32,7 +32,9 @@ export const audit = pgTable(
   },
   (table) => [
     ...valueChecks(table),
-    index().on(table.entityType, table.entityId, table.id),
+    index("audit_task_operations")
+      .on(table.entityType, table.entityId, table.id)
+      .where(sql`${table.source} = 'task_operation'`),
     index().on(table.source, table.id),
     index().on(table.actorId, table.id),
     index().on(table.entityId),
@@ -65,6 +67,9 @@ export const keyFingerprints = pgTable("key_fingerprints", {
   production: boolean().notNull().default(false),
 });
 
+/** In place of names in the rows that an earlier release has written: nobody has looked for them. */
+export const UNREAD = "unread";
+
 /** The replies of writes that the app may repeat. */
 export const idempotency = pgTable(
   "idempotency",
@@ -75,11 +80,14 @@ export const idempotency = pgTable(
     bodyHash: bytes().notNull(),
     /** Empty until the write that holds the row has its reply, within one transaction. */
     reply: json().$type<unknown>().notNull().default({}),
+    /** Whom the reply names: user numbers, and the order of a dispute. Whoever is erased is found by it. */
+    names: text().array().notNull().default([UNREAD]),
     createdAt: createdAt(),
   },
   (table) => [
     primaryKey({ columns: [table.userId, table.endpoint, table.key] }),
     index().on(table.createdAt),
+    index("idempotency_names").using("gin", table.names).with({ fastupdate: false }),
   ],
 );
 

@@ -1,9 +1,21 @@
 import { sql } from "drizzle-orm";
-import { boolean, index, integer, jsonb, pgSequence, pgTable, text, unique, uuid } from "drizzle-orm/pg-core";
+import {
+  boolean,
+  index,
+  integer,
+  jsonb,
+  type PgColumn,
+  pgSequence,
+  pgTable,
+  text,
+  unique,
+  uuid,
+} from "drizzle-orm/pg-core";
 import type { Id } from "../../../contract/common";
 import type { ContentItem } from "../../../contract/content";
 import type { DiscoverPost } from "../../../contract/discover";
 import type { MessageType, NoticeSubject, Severity } from "../../../contract/notifications";
+import { ticketStatuses } from "../../../contract/statuses";
 import type { TicketCategory } from "../../../contract/support";
 import { ofUser, users } from "./accounts";
 import { at, choice, count, createdAt, id, primaryId, updatedAt, valueChecks, words } from "./columns";
@@ -50,6 +62,9 @@ export const messages = pgTable(
   (table) => [...valueChecks(table), index().on(table.threadId, table.id), index().on(table.authorId)],
 );
 
+export const isOfCase = ({ entityType }: Record<"entityType", PgColumn>) =>
+  sql`${entityType} not in ('task', 'application', 'submission')`;
+
 /** A notice for administrators is one row for each of them. */
 export const notices = pgTable(
   "notices",
@@ -71,7 +86,8 @@ export const notices = pgTable(
   (table) => [
     ...valueChecks(table),
     index().on(table.userId, table.channel, table.id),
-    index().on(table.entityId),
+    // For erasing what others were told. Most notices are of tasks and sign-ups, and stay.
+    index("notices_of_cases").on(table.entityId).where(isOfCase(table)),
     index("notices_unread").on(table.userId, table.channel).where(sql`${table.readAt} is null`),
   ],
 );
@@ -142,7 +158,7 @@ export const tickets = pgTable(
     userId: ofUser(),
     subject: text().notNull(),
     category: text().$type<TicketCategory>().notNull(),
-    status: choice(["open", "in_progress", "waiting_user", "resolved", "closed"]).default("open"),
+    status: choice(ticketStatuses).default("open"),
     priority: choice(["low", "normal", "high", "urgent"]).default("normal"),
     version: integer().notNull().default(1),
     assigneeId: id<"user">().references(() => users.id),

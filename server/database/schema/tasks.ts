@@ -279,6 +279,9 @@ export const applications = pgTable(
       .on(table.publisherId, table.submittedAt, table.id)
       .where(sql`${table.status} = 'pending'`),
     index("applications_paid").on(table.reviewedAt).where(sql`${table.status} = 'approved'`),
+    index("applications_paid_by_task")
+      .on(table.taskId, table.reviewedAt)
+      .where(sql`${table.status} = 'approved'`),
     index("applications_due").on(table.dueAt).where(sql`${table.dueAt} is not null`),
   ],
 );

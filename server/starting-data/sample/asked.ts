@@ -12,7 +12,7 @@ import { findUser } from "../../records/users";
 export function askingIn(tx: Tx, storage: Storage, settings: Settings) {
   return async <E extends Endpoint>(userId: Id<"user">, id: string, body: Body<E>) => {
     const { publicId, role } = await findUser(tx, userId);
-    const user = { id: userId, publicId, role, sessionId: newId<"session">(), signedInAt: clock.now() };
+    const user = { id: userId, publicId, role, sessionId: newId<"session">(), typedPasswordAt: clock.now() };
     const from = { deviceId: null, networkAddress: "", userAgent: "", origin: "" };
     return { user, params: { id }, body, ...from, storage, settings } as unknown as Asked<E>;
   };

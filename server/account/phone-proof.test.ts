@@ -1,0 +1,231 @@
+import { setTimeout } from "node:timers/promises";
+import { eq } from "drizzle-orm";
+import { beforeEach, expect, test, vi } from "vitest";
+import { advanceClock, clock } from "../base/clock";
+import { digest } from "../base/secrets";
+import { only } from "../database/connection";
+import { attempts, notices, users } from "../database/schema";
+import { type Ask, codeOf, log, newPhone, prove, readLog, sendCode } from "../testing/phone-proof";
+import { openTestServer } from "../testing/server";
+import { openSession } from "./sessions";
+
+/** What the provider does with a message before it goes out. */
+const provider = vi.hoisted(() => ({ take: async () => {} }));
+vi.mock("../outside/sms", async (original) => {
+  const { smsChannel } = await original<typeof import("../outside/sms")>();
+  return {
+    smsChannel: (settings: Parameters<typeof smsChannel>[0]) => {
+      const send = smsChannel(settings);
+      return (...message: Parameters<typeof send>) => provider.take().then(() => send(...message));
+    },
+  };
+});
+beforeEach(() => {
+  provider.take = async () => {};
+});
+
+const server = await openTestServer();
+
+/** The number of an account to which the device of `server.ask` has signed in */
+async function newAccount(): Promise<string> {
+  const phone = newPhone();
+  const { id } = await server.newUser({ phone });
+  const from = {
+    deviceId: "test-device-0123456789",
+    networkAddress: "",
+    userAgent: "",
+    settings: server.settings,
+  };
+  await server.db.transaction((tx) => openSession(tx, id, from));
+  return phone;
+}
+
+test.each([
+  { what: "a wrong captcha", code: "CAPTCHA_INVALID", changes: { captchaCode: "0000" } },
+  { what: "an unknown captcha", code: "CAPTCHA_NOT_FOUND", changes: { captchaId: "x" } },
+  { what: "a captcha of another purpose", code: "CAPTCHA_NOT_FOUND", changes: { purpose: "reset_password" } },
+  { what: "a phone change without a session", code: "UNAUTHORIZED", changes: { purpose: "change_phone" } },
+])("$what sends no SMS", async ({ code, changes }) => {
+  expect(codeOf(await sendCode(server.ask, newPhone(), "register", changes))).toBe(code);
+  expect(readLog("短信验证码")).toBeUndefined();
+});
+
+test("a captcha is spent by a wrong answer and by its SMS, but not by a number that has to wait", async () => {
+  const phone = newPhone();
+  const { captchaId } = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json();
+  const captchaCode = readLog("图形验证码");
+  const ask = (changes: object = {}) =>
+    server.ask("POST", "/auth/sms/send", { phone, purpose: "register", captchaId, captchaCode, ...changes });
+
+  await sendCode(server.ask, phone, "register");
+  const early = await ask();
+  expect(codeOf(early)).toBe("RATE_LIMITED");
+  expect(early.json().error.message).toMatch(/^请 (60|59) 秒后再获取验证码$/);
+  advanceClock(60_000);
+  const { smsChallengeId, retryAfterSeconds } = (await ask()).json();
+  expect(retryAfterSeconds).toBe(60);
+
+  // The reply may have been lost: only the very same request learns it again.
+  log.mockClear();
+  advanceClock(70_000);
+  expect((await ask()).json()).toEqual({ smsChallengeId, retryAfterSeconds: 1 });
+  expect(codeOf(await ask({ phone: newPhone() }))).toBe("CAPTCHA_USED");
+  expect(codeOf(await ask({ captchaCode: "0000" }))).toBe("CAPTCHA_USED");
+  advanceClock(4 * 60_000);
+  expect(codeOf(await ask())).toBe("CAPTCHA_USED");
+  expect(readLog("短信验证码")).toBeUndefined();
+
+  const other = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json().captchaId;
+  const right = readLog("图形验证码");
+  expect(codeOf(await ask({ captchaId: other, captchaCode: "0000" }))).toBe("CAPTCHA_INVALID");
+  expect(codeOf(await ask({ captchaId: other, captchaCode: right }))).toBe("CAPTCHA_USED");
+});
+
+/** Asks as a stranger does, from another network. */
+const from = (device: string, remoteAddress = `2001:db8:${device.length}::1`) =>
+  ((method, path, payload) =>
+    server.app.inject({
+      method,
+      url: `/api/v1${path}`,
+      headers: { "X-Device-Id": `${device}-0123456789` },
+      remoteAddress,
+      ...(payload && { payload }),
+    })) as Ask;
+
+test("strangers who ask for codes keep nobody from resetting his password", async () => {
+  const phone = await newAccount();
+  const reset = async (ask: Ask) => codeOf(await sendCode(ask, phone, "reset_password"));
+  const [stranger, ownerAway] = [from("stranger"), from("somewhere-else")];
+  await server.db.delete(attempts);
+  for (let sent = 0; sent < 10; sent++) {
+    expect(await reset(stranger)).toBeUndefined();
+    advanceClock(60_000);
+  }
+  expect([await reset(stranger), await reset(ownerAway)]).toEqual(["RATE_LIMITED", undefined]);
+  advanceClock(60_000);
+
+  // From many networks they do reach a limit, but not that of the devices that are known.
+  await server.db.update(attempts).set({ count: 30 });
+  expect([await reset(from("another-network")), await reset(server.ask)]).toEqual([
+    "RATE_LIMITED",
+    undefined,
+  ]);
+  expect(await reset(server.ask)).toBe("RATE_LIMITED");
+
+  // Whoever had signed in with a password that was guessed is a stranger again once it is changed.
+  advanceClock(60_000);
+  const smsVerificationToken = await prove(server.ask, phone, "reset_password");
+  await server.ask("POST", "/auth/password/reset", {
+    phone,
+    newPassword: "another-2026",
+    smsVerificationToken,
+  });
+  advanceClock(60_000);
+  await server.db.update(attempts).set({ count: 30 });
+  expect(await reset(server.ask)).toBe("RATE_LIMITED");
+  await server.db.delete(attempts);
+});
+
+test("a network address has its share of SMS, whatever its devices call themselves", async () => {
+  const send = (device: string) => sendCode(from(device, "203.0.113.9"), newPhone(), "register");
+  expect((await send("first-device")).statusCode).toBe(200);
+  const ofNetwork = eq(attempts.key, digest("sms-address:203.0.113.9", server.settings));
+  await server.db.update(attempts).set({ count: 100 }).where(ofNetwork);
+  expect(codeOf(await send("second-device"))).toBe("RATE_LIMITED");
+  await server.db.delete(attempts);
+});
+
+test("an SMS code counts only for its number and purpose, for five minutes and five wrong entries", async () => {
+  const phone = newPhone();
+  const { smsChallengeId } = (await sendCode(server.ask, phone, "register")).json();
+  const smsCode = readLog("短信验证码");
+  const verify = async (changes: object = {}) => {
+    const body = { phone, purpose: "register", smsChallengeId, smsCode, ...changes };
+    return codeOf(await server.ask("POST", "/auth/sms/verify", body));
+  };
+  expect(await verify()).toBeUndefined();
+  expect(await verify({ phone: newPhone() })).toBe("SMS_CHALLENGE_EXPIRED");
+  expect(await verify({ purpose: "reset_password" })).toBe("SMS_CHALLENGE_EXPIRED");
+  const wrong = await Promise.all(Array.from({ length: 7 }, () => verify({ smsCode: "12345" })));
+  expect(wrong.filter((code) => code === "SMS_CODE_INVALID")).toHaveLength(5);
+  expect(await verify()).toBe("SMS_CHALLENGE_EXPIRED");
+});
+
+test("a captcha is good for one message, also while the provider fails", async () => {
+  let messages = 0;
+  provider.take = async () => {
+    messages++;
+    throw new Error("out of order");
+  };
+  const { captchaId } = (await server.ask("POST", "/auth/captcha", { purpose: "register" })).json();
+  const captchaCode = readLog("图形验证码");
+  const phones = Array.from({ length: 8 }, newPhone);
+  const ask = async (phone: string) =>
+    codeOf(
+      await server.ask("POST", "/auth/sms/send", { phone, purpose: "register", captchaId, captchaCode }),
+    );
+  // Whoever asks learns of the failure, and is given another captcha.
+  expect(await Promise.all(phones.map(ask))).toEqual(Array(8).fill("CAPTCHA_USED"));
+  expect(messages).toBe(1);
+  const waiting = [];
+  for (const phone of phones) waiting.push(codeOf(await sendCode(server.ask, phone, "reset_password")));
+  expect(waiting.filter(Boolean)).toEqual(["RATE_LIMITED"]);
+});
+
+test.each([
+  { provider: "fails", take: () => Promise.reject(new Error("out of order")) },
+  { provider: "hangs", take: () => setTimeout(60_000, undefined, { ref: false }) },
+])("a provider that $provider does not tell who has an account", async ({ take }) => {
+  provider.take = take;
+  const phone = await newAccount();
+  const replies = [];
+  for (const number of [phone, newPhone()]) {
+    const reply = sendCode(server.ask, number, "reset_password");
+    replies.push(await Promise.race([reply, setTimeout(15_000)]));
+  }
+  expect(replies.map((reply) => reply?.json())).toEqual(
+    Array(2).fill({ smsChallengeId: expect.any(String), retryAfterSeconds: 60 }),
+  );
+});
+
+test("all codes of an hour have a limit, and administrators hear when it is near", async () => {
+  const administrator = await server.newUser({ role: "admin" });
+  const phone = await newAccount();
+  const key = digest("sms-hour:strangers", server.settings);
+  const until = new Date(clock.now().getTime() + 3_600_000);
+  const told = () => server.db.$count(notices, eq(notices.userId, administrator.id));
+  const before = await told();
+  await server.db.delete(attempts);
+  await server.db.insert(attempts).values({ key, count: 2398, until });
+  for (const news of [0, 1, 1]) {
+    await sendCode(server.ask, newPhone(), "register");
+    expect((await told()) - before).toBe(news);
+  }
+  await server.db.update(attempts).set({ count: 3000 }).where(eq(attempts.key, key));
+  expect(codeOf(await sendCode(server.ask, newPhone(), "register"))).toBe("RATE_LIMITED");
+  // The owner of an account still gets his on a device that is known.
+  expect(codeOf(await sendCode(server.ask, phone, "reset_password"))).toBeUndefined();
+  await server.db.delete(attempts);
+});
+
+test("captcha pictures: 60 a minute from one network", async () => {
+  const draw = async (ask: Ask) => codeOf(await ask("POST", "/auth/captcha", { purpose: "register" }));
+  await draw(server.ask);
+  await server.db.update(attempts).set({ count: 60 });
+  expect([await draw(server.ask), await draw(from("another-network"))]).toEqual(["RATE_LIMITED", undefined]);
+  await server.db.delete(attempts);
+});
+
+test("a code that was talked out of somebody does not cost the account: the number stays for a day", async () => {
+  const phone = await newAccount();
+  const proof = await prove(server.ask, phone, "reset_password");
+  expect(log.mock.lastCall?.[0]).toMatch(/重置登录密码.*索要.* \d{6}$/);
+  const reset = { phone, newPassword: "thief-2026", smsVerificationToken: proof };
+  expect((await server.ask("POST", "/auth/password/reset", reset)).statusCode).toBe(200);
+  const account = await only(server.db.select().from(users).where(eq(users.phone, phone)));
+  const thief = await server.signIn(account);
+  const begin = async () => codeOf(await sendCode(thief.ask, newPhone(), "change_phone"));
+  expect(await begin()).toBe("PHONE_HELD");
+  advanceClock(24 * 3_600_000);
+  expect(await begin()).toBeUndefined();
+});
