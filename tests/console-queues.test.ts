@@ -68,7 +68,9 @@ test("listings are refused and let through as they were seen; a reported one is 
   await page.setViewportSize({ width: 1280, height: 800 });
   for (const id of [second, third]) await card(id).getByRole("checkbox").check();
   await page.getByLabel("全局筛选").fill("队列乙");
+  const batch = page.waitForEvent("dialog");
   await decide(body(page), "批量通过", "批量审核完成，已更新 1 条");
+  expect((await batch).message()).toContain("共1个任务：队列乙任务");
   await page.getByLabel("全局筛选").fill("");
   await decide(card(third), "审核通过", "任务已通过并上架");
 
@@ -87,11 +89,13 @@ test("listings are refused and let through as they were seen; a reported one is 
   );
   const form = page.locator("[data-admin-task-violation]");
   await form.getByRole("combobox").selectOption(third);
+  const takedown = page.waitForEvent("dialog");
   await send(
     form,
     { code: "OUTSIDE", reason: "引导站外交易", penalty: "停止展示" },
     "任务违规案件已真实建立",
   );
+  expect((await takedown).message()).toMatch(new RegExp(`队列丙任务.*${publisher.session.user.publicId}`));
   await decide(cardsOf(page, worker), "处理完成", "举报工单已处理");
   await publisher.post(`/publisher/tasks/${third}/violation/appeal`, {
     statement: "步骤里没有任何站外联系方式",
@@ -124,15 +128,15 @@ test("listings are refused and let through as they were seen; a reported one is 
     await expect(body(page)).toContainText(action);
   }
 
-  // A ban leaves the publisher's tasks as they are, and says so.
+  // A ban pauses the publisher's tasks, and says so.
   await hand(first);
   await press(page, "报名 / 申诉");
   await expect(card(first)).not.toContainText("已被停用");
   await send(page.locator("[data-admin-user-search]"), { q: publisher.session.user.publicId });
-  answers.push("ban", "多次引导站外交易");
+  answers.push("封禁", "多次引导站外交易");
   const question = page.waitForEvent("dialog", (dialog) => dialog.message().includes("处置原因"));
   await decide(body(page), "处置", "用户处置已写入真实后端");
-  expect((await question).message()).toContain("违规下架");
+  expect((await question).message()).toContain("暂停展示");
   await expect(card(first)).toContainText("已被停用");
 });
 
@@ -190,7 +194,11 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
 
   await page.getByLabel("全局搜索").fill(worker.session.user.publicId);
   await page.keyboard.press("Enter");
+  // What was typed on a bad line is offered again.
   answers.push("warn", "多次提交无关截图");
+  await page.route("**/admin/violations", (route) => route.abort(), { times: 1 });
+  await page.getByRole("button", { name: "用户处置" }).click();
+  await expect(page.getByRole("button", { name: "用户处置" })).not.toHaveClass(/busy/);
   await decide(body(page), "用户处置", "用户处置已写入真实后端");
   await expectUsable(page, "全局搜索");
   await press(page, "违规历史");

@@ -65,12 +65,13 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await expect(body(page)).toContainText("共 1 条");
   await press(page, "编辑");
   await expectUsable(page, "内容与公告");
-  // A colleague's save takes away nothing that is typed, and is not undone by it.
+  // A colleague's save is not undone by what is typed: it is shown, and the words are offered.
   const text = page.locator("[data-phase6-content-editor] form");
   const [item] = (await colleague.get("/admin/content?q=night-work")).items;
-  await colleague.patch(`/admin/content/${item.id}`, { ...item, sortOrder: 9001, expectedVersion: 1 });
+  await colleague.patch(`/admin/content/${item.id}`, { ...item, title: "今晚维护", expectedVersion: 1 });
   await send(text, { title: "夜间维护改期" }, /请核对最新版本后重新保存/);
-  await expect(text.getByLabel("排序")).toHaveValue("9001");
+  await expect(text.getByLabel("标题")).toHaveValue("今晚维护");
+  await press(page, "填入之前的文字");
   await send(text, {}, "内容新版本已保存");
   await press(page, "版本");
   await drawer(page).getByText("快照").last().click();
@@ -105,6 +106,47 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await press(page, /查看权益/);
   await press(page, /^半年会员/);
   await expect(page.getByText(/77/).first()).toBeVisible();
+});
+
+test("a price comes into force only as it was asked about: not half-typed, by the wheel or over a newer one", async ({
+  newMember,
+  openApp,
+}) => {
+  const [administrator, colleague] = await Promise.all([
+    newMember({ role: "admin" }),
+    newMember({ role: "admin" }),
+  ]);
+  const pack = {
+    name: "刷新包88次",
+    quantity: 88,
+    durationDays: null,
+    sortOrder: 88,
+    enabled: true,
+    metadata: {},
+  };
+  const price = (priceCents: number) => ({ ...pack, priceCents });
+  await colleague.post("/admin/products", { id: "refresh-88", type: "refresh_pack", ...price(88_00) });
+  const page = await openApp(administrator);
+  await openConsole(page, "商品套餐");
+  const editor = page.locator('[data-product-id="refresh-88"]');
+  const field = editor.getByLabel("价格（元）");
+
+  await field.fill("8");
+  for (const entry of ["会员权益", "商品套餐"]) await press(page, entry);
+  await expect(field).toHaveValue("88.00");
+  await field.hover();
+  await field.focus();
+  await page.mouse.wheel(0, 100);
+  await send(editor, { name: "刷新包八八次" }, "商品配置新版本已保存");
+  await expect(editor).toHaveAttribute("data-version", "2");
+  await expect(field).toHaveValue("88.00");
+  await send(editor, {}, "没有改动，未保存");
+
+  await colleague.patch("/admin/products/refresh-88", { ...price(90_00), expectedVersion: 2 });
+  const question = page.waitForEvent("dialog");
+  await send(editor, { priceYuan: "80" }, /请核对最新版本后重新保存/);
+  expect((await question).message()).toContain("价格（元）：88.00 → 80");
+  await expect(field).toHaveValue("90.00");
 });
 
 test("stock and membership are corrected, and a reply survives the user's message", async ({
@@ -220,6 +262,10 @@ test("the books keep their filters through tabs and failures, and health waits o
   await press(page, "下一页");
   await expect(body(page)).toContainText("第 2 页");
   await expectUsable(page, "财务总账");
+  await send(filter(page), { kind: "提现到账" });
+  await expect(body(page).locator("tbody")).toContainText("withdrawal_paid");
+  await expect(body(page).locator("tbody")).not.toContainText("withdrawal_freeze");
+  await send(filter(page), { kind: "" });
   await body(page).getByText("详情").first().click();
   await expect(drawer(page)).toContainText("微元计算");
   await press(page, "关闭详情");

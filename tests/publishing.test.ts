@@ -315,6 +315,38 @@ test("a rejected listing is corrected and sent again; ended, it is published ane
   expect(copy).toMatchObject({ ...terms, submitLimitMinutes: 60, totalSlots: 30 });
 });
 
+test("a correction never comes back over a newer one from another device", async ({ begin }) => {
+  const { page, publisher, decide } = await begin(100_00);
+  const task = await submitted(publisher, { unitReward: "0.15" });
+  await decide(task, "reject");
+  const correctOnPhone = async (unitReward: string, title: string) => {
+    const { version } = (await publisher.get(`/tasks/${task.id}`)).task;
+    const body = { ...filledForm, unitReward, title, expectedVersion: version };
+    await publisher.patch(`/publisher/tasks/${task.id}`, body);
+  };
+  await openList(page, "审核失败");
+  await press(page, "修改");
+  await named(page, "unitReward").fill("0.2");
+  await named(page, "title").fill("电脑上写的");
+  await correctOnPhone("0.5", "手机上写的");
+  await press(page, "下一步：设置步骤");
+  await press(page, "提交上架审核");
+  await isTold(page, "该任务已在其他设备上修改");
+  await press(page, "上一步");
+  await expect(named(page, "unitReward")).toHaveValue("0.50");
+  await expect(named(page, "title")).toHaveValue("手机上写的");
+  await press(page, "填入之前的文字");
+  await expect(named(page, "title")).toHaveValue("电脑上写的");
+  await expect(named(page, "unitReward")).toHaveValue("0.50");
+
+  await goBack(page);
+  await correctOnPhone("0.6", "又改了一次");
+  await page.evaluate("korvelRealApi.sync()");
+  await press(page, "修改");
+  await expect(named(page, "unitReward")).toHaveValue("0.60");
+  await expect(page.getByText("电脑上写的")).toBeVisible();
+});
+
 test("the estimate follows the plan that is bought on the way", async ({ begin }) => {
   const { page, publisher } = await begin(600_00);
   await openTypes(page);

@@ -20,6 +20,11 @@ export const position = (name: string) =>
     message: `${name}须在±${LAST_POSITION}之内`,
   });
 
+/** `waiting` counts all that wait for a decision: the list may show fewer. */
+export function queueOf<Item extends Parameters<typeof Type.Array>[0]>(item: Item) {
+  return Type.Object({ items: Type.Array(item), waiting: Type.Integer() });
+}
+
 /** Both ends count. */
 export const Period = Type.Object({ from: Type.Optional(Instant), to: Type.Optional(Instant) });
 export type Period = Static<typeof Period>;

@@ -7,7 +7,6 @@ import {
   Iso,
   idOf,
   Limit,
-  listOf,
   nullable,
   Offset,
   pathId,
@@ -18,6 +17,7 @@ import { PayChannel } from "../profile";
 import { ReportTarget } from "../reports";
 import { StepDetail } from "../tasks";
 import { WalletType } from "../wallet";
+import { queueOf } from "./lists";
 
 export const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
 
@@ -59,7 +59,7 @@ export const AdminWithdrawal = Type.Object({
   isUserDisabled: Type.Boolean(),
   /** while pending: its owner has another payout account by now */
   isPayeeReplaced: Type.Boolean(),
-  /** in full, and only while pending */
+  /** in full; null once the account is deleted */
   payee: nullable(
     Type.Object({
       type: PayChannel,
@@ -67,6 +67,8 @@ export const AdminWithdrawal = Type.Object({
       name: Type.String(),
     }),
   ),
+  /** of the payment, once it is recorded */
+  providerReference: nullable(Type.String()),
 });
 export type AdminWithdrawal = Static<typeof AdminWithdrawal>;
 
@@ -100,6 +102,8 @@ export const Appeal = Type.Object({
       others: Type.Array(Who),
       /** what waits for the decision */
       heldCents: Cents,
+      /** and what a refusal takes from the inviter for good */
+      lostCents: Cents,
     }),
   ),
   // Of an order only
@@ -182,7 +186,7 @@ export const ReviewBinding = {
 
 export const ListWithdrawalRequests = {
   route: "GET /admin/withdrawals",
-  reply: listOf(AdminWithdrawal),
+  reply: queueOf(AdminWithdrawal),
 } satisfies Endpoint;
 
 export const ReviewWithdrawal = {
@@ -209,7 +213,7 @@ export const ReviewWithdrawal = {
 
 export const ListReports = {
   route: "GET /admin/reports",
-  reply: listOf(AdminReport),
+  reply: queueOf(AdminReport),
 } satisfies Endpoint;
 
 export const ReviewReport = {
@@ -224,7 +228,7 @@ export const ReviewReport = {
 
 export const ListAppeals = {
   route: "GET /admin/appeals",
-  reply: listOf(Appeal),
+  reply: queueOf(Appeal),
 } satisfies Endpoint;
 
 export const ReviewAppeal = {

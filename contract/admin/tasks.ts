@@ -17,6 +17,7 @@ import {
 import type { Endpoint } from "../endpoint";
 import { OwnTask, TaskStatus } from "../tasks";
 import { ViolationCase, ViolationSubmission } from "../violations";
+import { queueOf } from "./lists";
 import { TimelineEntry } from "./system";
 
 /** What has to be seen before a decision on a task */
@@ -66,7 +67,7 @@ const Reason = Type.String({ minLength: 2, maxLength: 2000, message: "请填写2
 
 export const ListListingsToReview = {
   route: "GET /admin/tasks/review-queue",
-  reply: listOf(ListingToReview),
+  reply: queueOf(ListingToReview),
 } satisfies Endpoint;
 
 /** A rejection needs its reason. */

@@ -16,6 +16,7 @@ import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { endDispute, lockDispute } from "../tasks/dispute-decisions";
 import { acceptedBefore, readDisputes } from "../tasks/dispute-reply";
+import { waitingIn } from "./waiting";
 
 export const appealRoutes: Routes = async (app) => {
   answer(app, ListAppeals, read(listAppeals), administrator);
@@ -40,7 +41,7 @@ const MOST_SHOWN = 200;
 async function listAppeals(db: Database, { origin }: Asked<typeof ListAppeals>) {
   const waiting = await Promise.all(kinds.map((kind) => kind.waiting(db, origin)));
   const items = waiting.flat().sort((a, b) => a.createdAt.localeCompare(b.createdAt));
-  return { items: items.slice(0, MOST_SHOWN) };
+  return { items: items.slice(0, MOST_SHOWN), waiting: await waitingIn.appeals(db) };
 }
 
 async function reviewAppeal(tx: Tx, asked: Asked<typeof ReviewAppeal>) {

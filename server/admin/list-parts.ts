@@ -48,6 +48,11 @@ export function equalIfGiven(column: AnyColumn | SQL, text: string | undefined) 
   return text ? sql`${column} = ${text}` : undefined;
 }
 
+/** The same for several texts, with commas between them */
+export function amongIfGiven(column: AnyColumn | SQL, texts: string | undefined) {
+  return texts ? sql`${column} IN ${texts.split(",")}` : undefined;
+}
+
 export function instantOf(text: string): Date {
   const instant = new Date(text);
   const year = instant.getUTCFullYear();

@@ -21,6 +21,7 @@ import { ownTaskReplies } from "../tasks/own-task-reply";
 import { approveName } from "../tasks/project-names";
 import { refundUnused } from "../tasks/task-funds";
 import { tellPublisher } from "../tasks/task-status";
+import { waitingIn } from "./waiting";
 
 export const listingRoutes: Routes = async (app) => {
   answer(app, ListListingsToReview, read(listQueue), administrator);
@@ -58,7 +59,7 @@ async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToRe
     publisher: { publicId: task.publisherPublicId, displayName: task.publisherDisplayName },
     isPublisherDisabled: waiting.find(({ id }) => id === task.id)?.publisherStatus === "disabled",
   }));
-  return { items };
+  return { items, waiting: await waitingIn.taskReviews(db) };
 }
 
 type Verdict = Body<typeof ReviewListing>;

@@ -5,25 +5,15 @@ import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import type { Database } from "../database/connection";
-import {
-  applications,
-  audit,
-  caseStatements,
-  cases,
-  identityChecks,
-  memberships,
-  tasks,
-  users,
-  withdrawals,
-} from "../database/schema";
+import { applications, audit, memberships, tasks, users } from "../database/schema";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read } from "../http/transact";
-import type { Case } from "../records/cases";
 import { latestEntries } from "./audit-timeline";
 import { sumsOf } from "./finance/day-sums";
 import { readPresentState, readSales } from "./finance/summary";
+import { waitingIn } from "./waiting";
 
 export const overviewRoutes: Routes = async (app) => {
   answer(app, ReadOverview, read(readOverview), administrator);
@@ -96,22 +86,12 @@ async function readTrends(db: Database, start: Date, days: number) {
 }
 
 async function countQueues(db: Database) {
-  const casesIn = (type: Case["type"], status: Case["status"]) =>
-    db.$count(cases, and(eq(cases.type, type), eq(cases.status, status)));
-  const statementsOn = (type: Case["type"]) =>
-    db.$count(
-      caseStatements,
-      and(
-        eq(caseStatements.status, "pending"),
-        inArray(caseStatements.caseId, db.select({ id: cases.id }).from(cases).where(eq(cases.type, type))),
-      ),
-    );
   return {
-    taskReviews: await db.$count(tasks, eq(tasks.status, "platform_review")),
-    withdrawals: await db.$count(withdrawals, eq(withdrawals.status, "pending")),
-    reports: await casesIn("report", "pending"),
-    appeals: (await casesIn("order_dispute", "service_review")) + (await statementsOn("device")),
-    violationSubmissions: await statementsOn("task_violation"),
-    identityVerifications: await db.$count(identityChecks, eq(identityChecks.status, "pending")),
+    taskReviews: await waitingIn.taskReviews(db),
+    withdrawals: await waitingIn.withdrawals(db),
+    reports: await waitingIn.reports(db),
+    appeals: await waitingIn.appeals(db),
+    violationSubmissions: await waitingIn.violationSubmissions(db),
+    identityVerifications: await waitingIn.identityVerifications(db),
   };
 }

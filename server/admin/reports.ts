@@ -1,6 +1,6 @@
 import { and, asc, eq, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
-import { type AdminReport, ListReports, ReviewReport } from "../../contract/admin/queues";
+import { ListReports, ReviewReport } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
@@ -16,6 +16,7 @@ import { recordDecision } from "../records/audit";
 import { type Case, lockCase, updateCase } from "../records/cases";
 import { notifyUser } from "../records/notices";
 import { whoColumns } from "../records/users";
+import { waitingIn } from "./waiting";
 
 export const reportReviewRoutes: Routes = async (app) => {
   answer(app, ListReports, read(listReports), administrator);
@@ -25,10 +26,7 @@ export const reportReviewRoutes: Routes = async (app) => {
 const accused = alias(users, "accused");
 
 /** Undecided ones, the oldest first. */
-async function listReports(
-  db: Database,
-  { origin }: Asked<typeof ListReports>,
-): Promise<{ items: AdminReport[] }> {
+async function listReports(db: Database, { origin }: Asked<typeof ListReports>) {
   const accusedId = sql`CASE WHEN ${conversations.publisherId} = ${cases.userId}
     THEN ${conversations.memberId} ELSE ${tasks.publisherId} END`;
   const rows = await db
@@ -55,7 +53,7 @@ async function listReports(
     const evidence = picturesOf(report).map((fileId) => origin + linkTo(fileId));
     return { id, category, targetType, targetId, description, createdAt, evidence, ...about };
   });
-  return { items };
+  return { items, waiting: await waitingIn.reports(db) };
 }
 
 /** A report's pictures were uploaded, and are kept by their ids. */

@@ -20,6 +20,7 @@ import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser, whoColumns } from "../records/users";
+import { waitingIn } from "./waiting";
 
 export const withdrawalReviewRoutes: Routes = async (app) => {
   answer(app, ListWithdrawalRequests, read(listRequests), administrator);
@@ -50,7 +51,8 @@ async function listRequests(db: Database, { settings }: Asked<typeof ListWithdra
   const items = [...waiting, ...decided]
     .slice(0, MOST_SHOWN)
     .map(({ row, user, userStatus }): AdminWithdrawal => {
-      const payee = row.status === "pending" ? payeeOf(row, settings) : null;
+      const payee = payeeOf(row, settings);
+      const isReplaced = row.status === "pending" && payee !== null && !isBound(row.userId, payee);
       return {
         id: row.id,
         walletType: row.wallet,
@@ -62,11 +64,12 @@ async function listRequests(db: Database, { settings }: Asked<typeof ListWithdra
         user,
         userPublicId: user.publicId,
         isUserDisabled: userStatus === "disabled",
-        isPayeeReplaced: payee !== null && !isBound(row.userId, payee),
+        isPayeeReplaced: isReplaced,
         payee,
+        providerReference: row.providerReference,
       };
     });
-  return { items };
+  return { items, waiting: await waitingIn.withdrawals(db) };
 }
 
 /** Tells whether a payee is still one of his user's payout accounts. Bound anew, it is another record. */
@@ -82,8 +85,9 @@ async function boundAccounts(db: Database, userIds: Id<"user">[], settings: Sett
   };
 }
 
-function payeeOf({ payeeEnc }: Withdrawal, settings: Settings): Payee {
-  return JSON.parse(decrypt(payeeEnc, settings));
+/** Null once the account is deleted */
+function payeeOf({ payeeEnc }: Withdrawal, settings: Settings): Payee | null {
+  return payeeEnc.length > 0 ? JSON.parse(decrypt(payeeEnc, settings)) : null;
 }
 
 /** Whoever marks a withdrawal as paid has already sent the money. */
@@ -92,7 +96,16 @@ const toRecover = {
   paid: "若您也已打款，则是重复支付，必须向收款人追回。",
 };
 
-export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typeof ReviewWithdrawal>) {
+type Decision = Asked<typeof ReviewWithdrawal>["body"];
+
+/** A digit as wide as a Chinese character is the same digit. */
+const withPlainReference = (body: Decision): Decision =>
+  body.decision === "mark_paid"
+    ? { ...body, providerReference: body.providerReference.normalize("NFKC") }
+    : body;
+
+export async function reviewWithdrawal(tx: Tx, { user, params, ...asked }: Asked<typeof ReviewWithdrawal>) {
+  const body = withPlainReference(asked.body);
   const [row] = await tx.select().from(withdrawals).where(eq(withdrawals.id, params.id)).for("update");
   if (!row) throw notFound("提现申请不存在");
   if (row.status !== "pending") {
@@ -128,7 +141,7 @@ export async function reviewWithdrawal(tx: Tx, { user, params, body }: Asked<typ
   return {};
 }
 
-function isSameDecision(row: Withdrawal, body: Asked<typeof ReviewWithdrawal>["body"]) {
+function isSameDecision(row: Withdrawal, body: Decision) {
   return body.decision === "mark_paid"
     ? row.status === "paid" && row.providerReference === body.providerReference
     : row.status === "rejected";

@@ -1,5 +1,5 @@
 import assert from "node:assert";
-import { and, desc, eq, sql } from "drizzle-orm";
+import { and, desc, eq, gte, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Appeal, ReviewAppeal } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
@@ -16,7 +16,7 @@ import { notifyAdministrators, notifyUser } from "../records/notices";
 import { whoColumns } from "../records/users";
 import { dropEarnings } from "./earnings";
 import { updateEligibility } from "./eligibility";
-import { decideHolds, heldCents, holdRewards } from "./holds";
+import { decideHolds, heldCents, holdRewards, lostCents } from "./holds";
 import { isInvitedBy, lockForBinding, makeRelation } from "./relation";
 
 /** Appeals of users who were registered on a duplicate device, for the administrators' queue. */
@@ -89,6 +89,7 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
         ) other
       )`,
       heldCents,
+      lostCents: lostCents(gte(caseStatements.turn, MOST_REFUSALS)),
     })
     .from(caseStatements)
     .innerJoin(cases, eq(cases.id, caseStatements.caseId))

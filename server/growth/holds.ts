@@ -1,4 +1,4 @@
-import { and, eq, inArray, or, sql } from "drizzle-orm";
+import { and, eq, inArray, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
@@ -84,15 +84,20 @@ async function reviewOf(tx: Tx, { friendId, detail }: Reward): Promise<string> {
   return reviewed ? underReview(reviewed.publicId) : "";
 }
 
-/** Of the query's `cases`: all rewards that wait for the review of its user's device */
-export const heldCents = sql`(
+/** Of the query's `cases`: the rewards that wait for the review of its user's device. */
+const restingCents = (commissionsToo: SQL) =>
+  sql`(
   SELECT coalesce(sum(amount_cents), 0) FROM rewards
-  WHERE friend_id = cases.user_id AND status = 'waiting' AND available_at IS NULL
+  WHERE ${commissionsToo} AND friend_id = cases.user_id AND status = 'waiting' AND available_at IS NULL
     OR rewards.user_id = cases.target_id AND status = 'pending_review' AND (
       friend_id = cases.user_id
       OR detail -> 'friends' @> jsonb_build_array(jsonb_build_object('id', cases.user_id))
     )
 )`.mapWith(Number);
+
+export const heldCents = restingCents(sql`true`);
+/** What a refusal takes from the inviters for good: commissions go on waiting until the last one. */
+export const lostCents = restingCents;
 
 function lockResting(tx: Tx, friendId: Id<"user">, statuses: Reward["status"][]) {
   const inviter = tx

@@ -91,6 +91,7 @@ test("on a second-hand device the inviter waits for an appeal", async () => {
       inviter: { publicId: inviter.publicId },
       others: [{ publicId: earlier.publicId }],
       heldCents: 570,
+      lostCents: 500,
     },
   });
 

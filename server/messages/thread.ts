@@ -20,7 +20,8 @@ import {
 import { videoType } from "../files/video-type";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { thirtyAMinute } from "../http/attempts";
+import { countRequest } from "../http/attempts";
+import { largeInTurn } from "../http/large-bodies";
 import { read } from "../http/transact";
 import { isTakingPart, messageReply } from "./conversation-reply";
 
@@ -28,7 +29,7 @@ export const threadRoutes: Routes = async (app) => {
   answer(app, ListMessages, read(listMessages));
   answer(app, SendMessage, transactWithPictures(checkTakingPart, mediaIn, sendMessage), {
     bodyLimit: BODY_BYTES,
-    ...thirtyAMinute,
+    preParsing: [countRequest, largeInTurn(checkTakingPart)],
   });
 };
 
@@ -109,8 +110,7 @@ async function mediaIn({ type, content }: Asked<typeof SendMessage>["body"]): Pr
   if (type === "video") {
     if (bytes.length > VIDEO_MEGABYTES * MEBIBYTE) throw invalid(`视频不能超过${VIDEO_MEGABYTES}MB`);
     const contentType = videoType(bytes);
-    if (!contentType) throw invalid("视频无法识别，请重新选择");
-    emptyNotes(bytes, contentType);
+    if (!contentType || !emptyNotes(bytes, contentType)) throw invalid("视频无法识别，请重新选择");
     return [{ purpose: "chat_media", contentType, bytes }];
   }
   if (bytes.length > PICTURE_BYTES) throw invalid(`图片不能超过${PICTURE_MEGABYTES}MB`);

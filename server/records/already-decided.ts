@@ -1,17 +1,9 @@
 import { and, desc, eq } from "drizzle-orm";
 import { chinaClock, chinaDay } from "../../rules/china-time";
+import { decisionTexts } from "../../rules/decisions";
 import { conflict } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { audit, users } from "../database/schema";
-
-const decisions: Record<string, string> = {
-  approve: "审核通过",
-  reject: "驳回",
-  resolved: "判定成立",
-  rejected: "判定不成立",
-  mark_paid: "标记为已打款",
-  "take-down": "违规下架",
-};
 
 /**
  * The refusal for an administrator who comes second: who decided what and when. Where none has decided, the
@@ -26,7 +18,7 @@ export async function alreadyDecided(
   const last = await lastDecision(tx, entityType, entityId);
   if (!last) return conflict(otherwise);
   const { action, detail, at, by } = last;
-  const what = decisions[action.slice(`${entityType}-`.length)] ?? "处理";
+  const what = decisionTexts[action.slice(`${entityType}-`.length)] ?? "处理";
   const reference = detail.providerReference ? `，流水号 ${detail.providerReference}` : "";
   return conflict(`已由${by}于 ${chinaDay(at)} ${chinaClock(at)} ${what}${reference}`);
 }

@@ -90,7 +90,7 @@ test("a withdrawal is paid out less its fee, once, and its payee is seen only by
   expect(twice.json().error.message).toContain("重复支付");
 
   expect(await balances(user)).toEqual([0, 5_000, 0]);
-  expect((await request()).payee).toBeNull();
+  expect(await request()).toMatchObject({ payee: { name: NAME }, providerReference: "2026082500001" });
   const fees = await server.db.select().from(revenue).where(eq(revenue.sourceId, withdrawal.id));
   expect(fees.map(({ commissionMicros }) => commissionMicros)).toEqual([2_500_000]);
   const { items } = (await user.ask("GET", "/wallet/withdrawals")).json();
@@ -116,8 +116,10 @@ test("one payment closes one withdrawal, also when two are decided at once", asy
   ];
   const ids: string[] = [];
   for (const user of [first, second]) ids.push((await user.withdraw("income", "10")).json().withdrawal.id);
-  const paid = { decision: "mark_paid", providerReference: "2026082500009" };
-  const replies = await Promise.all(ids.map((id) => review(id, paid)));
+  const typed = ["2026082500009", "２０２６０８２５00009"];
+  const replies = await Promise.all(
+    ids.map((id, position) => review(id, { decision: "mark_paid", providerReference: typed[position] })),
+  );
   expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 409]);
 
   const [closed, open] = replies[0]?.statusCode === 200 ? [first, second] : [second, first];

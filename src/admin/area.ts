@@ -11,6 +11,7 @@ import { startFinance } from "./finance/finance-page";
 import { closeConsole, startConsole } from "./frame/console";
 import { startDrawer } from "./frame/drawer";
 import { startPages } from "./frame/page";
+import { startQuestions } from "./frame/questions";
 import { inventoryActions, startInventory } from "./holdings/inventory-page";
 import { membershipActions, startMemberships } from "./holdings/memberships-page";
 import { noticeActions, startNotices } from "./overview/notices";
@@ -37,6 +38,7 @@ export const admin: Area = {
     startConsole();
     startPages();
     startDrawer();
+    startQuestions();
     startNavigation();
     startOverview();
     startSearch();

@@ -10,7 +10,7 @@ import {
   setTaskConversations,
   unreadInConversations,
 } from "./conversations";
-import { forgetOutgoing } from "./outgoing";
+import { followOtherTabs, forgetOutgoing, restoreTexts } from "./outgoing";
 import { forgetThreads } from "./thread";
 
 /** Conversations between a task's publisher and its workers. */
@@ -18,9 +18,10 @@ export const chat: Area = {
   start() {
     startChat();
     startChatReport();
+    followOtherTabs();
   },
   actions: chatActions,
-  read: () => refresh(conversations),
+  read: () => Promise.all([refresh(conversations), restoreTexts()]),
   readNews: readConversationNews,
   forget() {
     closeChat();

@@ -56,7 +56,7 @@ export async function reportChat() {
     description,
     evidence: await written.evidence.packed(),
   };
-  await keyedWrite({ prefix: "report", scope: Object.values(report), name: "举报" }, (idempotencyKey) =>
+  await keyedWrite({ prefix: "report", scope: [report.targetId, report], name: "举报" }, (idempotencyKey) =>
     api("POST /reports", { body: { ...report, idempotencyKey } }),
   );
   if (open === written) closeChatReport();

@@ -2,6 +2,7 @@ import type { Id } from "../../contract/common";
 import type { TaskConversation } from "../../contract/conversations";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { api } from "../client/api";
+import { forgetTyped } from "../client/form-drafts";
 import { byId, isShown, onInside, show } from "../common/dom";
 import { draw, setAside } from "../common/draw";
 import { openDetail } from "../detail/detail-screen";
@@ -32,9 +33,6 @@ export function startChat() {
   });
   byId("chatBack").addEventListener("click", closeChat);
   byId("chatReport").addEventListener("click", () => shown && openChatReport(shown.thread.id));
-  input().addEventListener("input", () => {
-    if (shown) shown.thread.draft = input().value;
-  });
   // Pressing 发送 must not take the focus from the field, or the keyboard would close.
   byId("chatSend").addEventListener("mousedown", (event) => event.preventDefault());
   onInside(chat, "click", "[data-chat-task-index]", ({ dataset }) => openDetail(dataset.taskId ?? ""));
@@ -53,6 +51,7 @@ export function startChat() {
   document.addEventListener("visibilitychange", readAgain);
 }
 
+const composer = () => byId("chatComposer");
 const input = () => byId<HTMLInputElement>("chatInput");
 
 /**
@@ -69,6 +68,9 @@ export async function openTaskChat(taskId: Id<"task">, peerId: Id<"user">) {
 function openConversation(conversation: TaskConversation) {
   const thread = threadOf(conversation.id);
   shown = { conversation, thread };
+  // What is typed belongs to its conversation, and is filled in with the drawing.
+  composer().dataset.draft = `chat ${conversation.id}`;
+  input().value = "";
   setAside(byId("chatMessages"));
   followsEnd = true;
   showMediaMenu(false);
@@ -88,12 +90,13 @@ export function closeChat() {
 
 /** What is typed in the composer. The server refuses barred words too. */
 export function sendTyped() {
-  const text = shown?.thread.draft.trim();
+  const text = input().value.trim();
   if (!shown || !text) return;
   if (hasForbiddenWord(text)) return showToast(FORBIDDEN_WORDS_REFUSAL);
   followsEnd = true;
-  shown.thread.draft = "";
   void sendText(shown.thread, text);
+  input().value = "";
+  forgetTyped(composer());
 }
 
 function startPicker(type: "image" | "video", buttonId: string, pickerId: string) {
@@ -159,7 +162,6 @@ function drawChat() {
   byId("chatPublisherName").textContent = peerName(conversation);
   byId("chatPublisherState").textContent = `${conversation.peer.verified ? "已实名" : "未实名"} · 站内会话`;
   draw(byId("chatMessages"), chatItems(conversation, thread));
-  if (input().value !== thread.draft) input().value = thread.draft;
   scrollToEnd();
   markShown();
 }

@@ -73,11 +73,6 @@ test("texts on their way are shown once, and go out in their order", async () =>
   expect([waiting(), shown()]).toEqual([[], ["第一句", "第二句"]]);
 });
 
-test("what is typed stays with its conversation", async () => {
-  thread().draft = "给第一个人";
-  expect([thread("c2").draft, thread().draft]).toEqual(["", "给第一个人"]);
-});
-
 test("what the other side wrote just before an own message is not passed over", async () => {
   stored.push({ id: "theirs", senderId: "peer", type: "text", content: "请补一张截图" });
   await say("交了");

@@ -1,11 +1,14 @@
+import type { Id } from "../../contract/common";
+import { ownUserId } from "../client/account";
 import { api } from "../client/api";
 import { isRefusal } from "../client/api-error";
-import { keyedWrite, requestKey } from "../client/keyed-writes";
+import { dropDraft, followDrafts, inTime, keepDraft, readDrafts } from "../client/drafts";
+import { keyedWrite, requestKey, tidyUpLater } from "../client/keyed-writes";
 import { statusMessage } from "../common/problem";
 import { dataUrlOf, shrinkPicture } from "../shell/pictures";
 import { redraw } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
-import { isOwn, keepSent, readOn, shownMessages, type Thread } from "./thread";
+import { isOwn, keepSent, readOn, shownMessages, type Thread, threadOf } from "./thread";
 
 /** A text, picture or video on its way, or waiting for another try. */
 export interface Outgoing {
@@ -28,7 +31,64 @@ const megabytes = { image: 8, video: 30 };
 let outgoing: Outgoing[] = [];
 
 export const outgoingByKey = (key: string | undefined) => outgoing.find((message) => message.key === key);
-export const forgetOutgoing = () => outgoing.forEach(dropOutgoing);
+
+const BEGINNING = "chat-text:";
+
+/** A text that has not arrived waits on the device, also over a reload. */
+interface KeptText {
+  key: string;
+  conversationId: Id<"conversation">;
+  text: string;
+}
+
+function isKeptText(stored: unknown): stored is KeptText {
+  const { key, conversationId, text } = Object(stored);
+  return [key, conversationId, text].every((value) => typeof value === "string");
+}
+
+let restoring: Promise<unknown> | undefined;
+
+export function restoreTexts(): Promise<unknown> {
+  restoring ??= inTime(restore());
+  return restoring;
+}
+
+async function restore() {
+  const userId = ownUserId();
+  const texts = (await readDrafts(BEGINNING)).filter(isKeptText);
+  if (userId !== ownUserId()) return;
+  for (const { key, conversationId, text } of texts) {
+    if (outgoingByKey(key)) continue;
+    const thread = threadOf(conversationId);
+    const content = Promise.resolve(text);
+    const message = {
+      key,
+      thread,
+      type: "text" as const,
+      preview: text,
+      content,
+      share: undefined,
+      after: 0,
+    };
+    outgoing.push(message);
+    tidyUpLater(writeOf(message));
+  }
+  redraw();
+}
+
+/** One that another tab has sent no longer waits here. */
+export const followOtherTabs = () =>
+  followDrafts(BEGINNING, {
+    dropped(name) {
+      const message = outgoingByKey(name.slice(BEGINNING.length));
+      if (message) takeOut(message);
+    },
+  });
+
+export function forgetOutgoing() {
+  outgoing.forEach(takeOut);
+  restoring = undefined;
+}
 
 /** A read of the thread may bring a text before its own reply does: then it is not shown twice. */
 export function outgoingOf(thread: Thread): Outgoing[] {
@@ -71,17 +131,25 @@ function add(thread: Thread, type: Outgoing["type"], preview: string, content: P
   const after = shownMessages(thread).length;
   const message = { key: requestKey(type), thread, type, preview, content, share: 0, after };
   outgoing.push(message);
+  if (type === "text")
+    void keepDraft(BEGINNING + message.key, { key: message.key, conversationId: thread.id, text: preview });
   redraw();
   return message;
 }
 
+const writeOf = (message: Outgoing) => ({
+  prefix: "chat",
+  scope: [message.key],
+  name: `${names[message.type]}发送`,
+  tidyUp() {
+    dropOutgoing(message);
+    readOn(message.thread).catch(() => {});
+  },
+});
+
 /** Tells whether it was sent. What was not stays in the conversation, and says so. */
 export async function sendOutgoing(message: Outgoing): Promise<boolean> {
-  const { key, thread, type } = message;
-  const tidyUp = () => {
-    dropOutgoing(message);
-    readOn(thread).catch(() => {});
-  };
+  const { thread, type } = message;
   const onProgress = (share: number | undefined) => {
     message.share = share;
     redraw();
@@ -90,14 +158,12 @@ export async function sendOutgoing(message: Outgoing): Promise<boolean> {
   const content = await message.content;
   if (!outgoing.includes(message)) return false;
   try {
-    const reply = await keyedWrite(
-      { prefix: "chat", scope: [key], name: `${names[type]}发送`, tidyUp },
-      (clientRequestId) =>
-        api("POST /conversations/:id/messages", {
-          id: thread.id,
-          body: { type, content, clientRequestId },
-          ...(type !== "text" && { onProgress }),
-        }),
+    const reply = await keyedWrite(writeOf(message), (clientRequestId) =>
+      api("POST /conversations/:id/messages", {
+        id: thread.id,
+        body: { type, content, clientRequestId },
+        ...(type !== "text" && { onProgress }),
+      }),
     );
     dropOutgoing(message);
     if (type !== "text") showToast(`${names[type]}已发送`);
@@ -113,6 +179,11 @@ export async function sendOutgoing(message: Outgoing): Promise<boolean> {
 }
 
 export function dropOutgoing(message: Outgoing) {
+  if (message.type === "text") void dropDraft(BEGINNING + message.key);
+  takeOut(message);
+}
+
+function takeOut(message: Outgoing) {
   if (message.type !== "text") URL.revokeObjectURL(message.preview);
   outgoing = outgoing.filter((other) => other !== message);
   redraw();

@@ -5,7 +5,7 @@ import type { PictureDraft } from "../shell/picture-form";
 import { drawsItself, redraw } from "../shell/redraw";
 import { api } from "./api";
 import type { Area } from "./area";
-import { dropDraft, keepDraft, readDrafts } from "./drafts";
+import { dropDraft, followDrafts, inTime, keepDraft, readDrafts } from "./drafts";
 import { type Contents, contentsOf, empty, fieldsIn, fillIn, isForWords, keyOf } from "./form-fields";
 
 /*
@@ -44,6 +44,7 @@ interface Part {
 /** This user's */
 let parts = new Map<string, Part>();
 let reading: Promise<void> | undefined;
+let readInTime: Promise<unknown> | undefined;
 /** The picture forms on the screen, by draft */
 const shownPictures = new Map<string, (pictures: Blob[]) => void>();
 /** What was typed when the user pressed send, by draft */
@@ -56,9 +57,12 @@ const nameOf = ({ draft, pictures }: Named) => `${BEGINNING}${pictures ? "pictur
 /** Older drafts are dropped: nobody looks for them any more. */
 const KEPT_MS = 7 * 86_400_000;
 
+/** A `File` is a picture that is still to be made smaller: it is stored again at once. */
+const isUnfinished = ({ pictures = [] }: Part) => pictures.some((picture) => picture instanceof File);
+
 function keep(part: Part) {
   parts.set(nameOf(part), part);
-  void keepDraft(nameOf(part), part);
+  void keepDraft(nameOf(part), part, { isTold: !isUnfinished(part) });
 }
 
 function drop(part: Named) {
@@ -79,6 +83,9 @@ export function draftPictures(draft: string): PictureDraft {
       // A picture can be ready so late that another user has signed in: it must not enter his drafts.
       if (own !== parts) return;
       const part = { draft, pictures, keptAt: Date.now() };
+      const { pictures: kept = [] } = parts.get(nameOf(part)) ?? {};
+      // Of what another tab has sent over, nothing is news.
+      if (pictures.length === kept.length && pictures.every((picture) => kept.includes(picture))) return;
       if (pictures.length > 0) keep(part);
       else drop(part);
     },
@@ -100,15 +107,21 @@ export function dropSent(key: string) {
   for (const part of [...parts.values()]) {
     if (part.sentAs !== key) continue;
     drop(part);
-    if (part.pictures) shownPictures.get(part.draft)?.([]);
-    else formsOnPage(part.draft).forEach(empty);
-    redraw();
+    showAnew(nameOf(part));
   }
+}
+
+/** Fields are filled in with the drawing. */
+function showAnew(name: string) {
+  for (const form of formsOnPage()) if (nameOf({ draft: draftOf(form) }) === name) empty(form);
+  for (const [draft, show] of shownPictures)
+    if (nameOf({ draft, pictures: [] }) === name) show(parts.get(name)?.pictures ?? []);
+  redraw();
 }
 
 /** For a form that goes on showing what it has saved */
 export function forgetTyped(form: HTMLElement) {
-  drop({ draft: form.dataset.draft ?? "" });
+  drop({ draft: draftOf(form) });
 }
 
 /** Whether something is typed in it */
@@ -118,10 +131,7 @@ const draftOf = ({ dataset }: HTMLElement) => dataset.draft ?? "";
 const versionOf = ({ dataset }: HTMLElement) => Number(dataset.draftVersion) || undefined;
 const typedIn = (draft: string) => parts.get(nameOf({ draft }));
 
-const formsOnPage = (draft?: string) =>
-  [...document.querySelectorAll<HTMLElement>("[data-draft]")].filter(
-    (form) => draft === undefined || draftOf(form) === draft,
-  );
+const formsOnPage = () => document.querySelectorAll<HTMLElement>("[data-draft]");
 
 function keepTyped(form: HTMLElement) {
   const [draft, version] = [draftOf(form), versionOf(form)];
@@ -175,15 +185,16 @@ const differs = (words: Contents[string] | undefined, field: HTMLInputElement | 
 /** Offers what was typed into an earlier version of the record. Its place is in the form. */
 export function olderWords(draft: string): Markup | undefined {
   const { older } = typedIn(draft) ?? {};
-  return (
-    older &&
-    html`<div class="boxed stack">
-  <p class="fine">内容已有新版本，下面显示的是新版本。您之前填写的文字：</p>
-  <p class="lines">${Object.values(older).join("\n")}</p>
-  <button type="button" class="btn" data-older-words>填入之前的文字</button>
-</div>`
-  );
+  return older && offeredWords(Object.values(older).map(String), "data-older-words");
 }
+
+/** `attribute`: marks the button that puts them in */
+export const offeredWords = (words: string[], attribute: `data-${string}`): Markup =>
+  html`<div class="stack older-words">
+  <p class="note">内容已有新版本，现在显示的是新版本。您之前填写的文字：</p>
+  <p class="boxed lines">${words.filter(Boolean).join("\n")}</p>
+  <button type="button" class="btn" ${attribute}>填入之前的文字</button>
+</div>`;
 
 function putInOlderWords(form: HTMLElement) {
   const part = typedIn(draftOf(form));
@@ -218,6 +229,15 @@ async function dropWhatHasArrived() {
   await Promise.allSettled(questions);
 }
 
+/** What is typed, chosen and sent in another tab */
+function takeOver(part: unknown) {
+  if (!isPart(part) || isUnfinished(part)) return;
+  const name = nameOf(part);
+  const isShown = parts.get(name)?.keptAt === part.keptAt;
+  parts.set(name, part);
+  if (!isShown) showAnew(name);
+}
+
 export const formDrafts: Area = {
   start() {
     // Before any other listener: one that redraws would have the field filled with what was kept before this letter.
@@ -231,15 +251,22 @@ export const formDrafts: Area = {
       if (form) putInOlderWords(form);
     });
     drawsItself(document.body, fillInForms);
+    followDrafts(BEGINNING, {
+      kept: takeOver,
+      dropped(name) {
+        if (parts.delete(name)) showAnew(name);
+      },
+    });
   },
   async read() {
     reading ??= restore(parts);
-    await reading;
+    readInTime ??= inTime(reading);
+    await readInTime;
     await dropWhatHasArrived();
   },
   forget() {
     parts = new Map();
-    reading = undefined;
+    reading = readInTime = undefined;
     shownPictures.clear();
     typedAtPress.clear();
     drawnVersions.clear();

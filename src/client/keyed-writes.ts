@@ -1,5 +1,5 @@
 import { randomHex } from "../common/random-hex";
-import { readStoredJson, store } from "../common/storage";
+import { readStored, readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
 import { api, type Sent } from "./api";
 import { isRefusal, isUnanswered } from "./api-error";
@@ -10,8 +10,8 @@ import { readAnew } from "./synchronise";
 /*
  * Writes that create a record or move money carry a key. The app never sends one again by itself: when the answer
  * is lost, it asks the server what became of the key. While that is unknown the key is kept, also over a reload,
- * and the next press about the same thing uses it again, even if it asks for something else: told that 10 yuan have
- * failed, people take 20 instead. The server carries out one of them and refuses the other.
+ * and the next press about the same thing uses it again, in whichever tab, even if it asks for something else: told
+ * that 10 yuan have failed, people take 20 instead. The server carries out one of them and refuses the other.
  */
 
 export interface KeyedWrite {
@@ -19,10 +19,15 @@ export interface KeyedWrite {
   prefix: string;
   /** First what it is about: the record, the wallet. Then what it asks for: the amount, the text. */
   scope: unknown[];
+  /**
+   * What the user has once it is done, where several ways lead there: a product, however it is paid. Any of them then
+   * counts as a repetition of the other.
+   */
+  aim?: string;
   /** The version of the record that the user saw. */
   version?: number;
   /**
-   * What the user calls it, for when its success is learned later: "报名". It is stored, so nothing private.
+   * What the user calls it, for when its success is learned later: "报名", "置顶3小时". It is stored, so nothing private.
    * Null where there is nothing to tell: a payment that was only opened.
    */
   name?: string | null;
@@ -38,16 +43,17 @@ interface KeptWrite {
   token: number;
   /** A fingerprint of what it asks for */
   wish: string;
+  aim?: string | undefined;
   name: string | null;
   /** What was asked for first with this key, and may have been carried out in its place */
-  instead?: Pick<KeptWrite, "wish" | "name">;
+  instead?: Pick<KeptWrite, "wish" | "aim" | "name">;
+  /** What was then asked for in vain */
+  refused?: string | undefined;
   /** When it was sent last; once it is done, when the user was told */
   at: number;
   isDone?: true;
 }
 
-const KEPT_KEY = "kvl.pending-critical-writes.v1";
-const kept = readKept();
 const running = new Map<string, { wish: string; result: Promise<unknown> }>();
 const tidyUps = new Map<string, () => void>();
 
@@ -72,7 +78,7 @@ export function keyedWrite<Reply>(
   write: KeyedWrite,
   send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
 ): Promise<Reply> {
-  const id = `${owner()}:${write.prefix}:${fingerprint(write.scope.slice(0, 1))}`;
+  const id = idOf(write);
   const wish = fingerprint(write.scope);
   const before = running.get(id);
   if (before?.wish === wish) return before.result as Promise<Reply>;
@@ -85,14 +91,18 @@ export function keyedWrite<Reply>(
   return result.finally(() => running.get(id) === entry && running.delete(id));
 }
 
+const idOf = ({ prefix, scope }: KeyedWrite) => `${owner()}:${prefix}:${fingerprint(scope.slice(0, 1))}`;
+
 async function attempt<Reply>(
   id: string,
   wish: string,
-  { prefix, version = 0, name = "操作", draft, tidyUp }: KeyedWrite,
+  asked: KeyedWrite,
   send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
 ): Promise<Reply> {
-  checkRepetition(id, wish);
-  const write = begin(kept[id], { key: requestKey(prefix), token: version, wish, name, at: Date.now() });
+  checkRepetition(asked);
+  const { prefix, version = 0, aim, name = "操作", draft, tidyUp } = asked;
+  const fresh = { key: requestKey(prefix), token: version, wish, aim, name, at: Date.now() };
+  const write = begin(keptWrites()[id], fresh);
   const { key, token, instead } = write;
   keep(id, write);
   if (tidyUp) tidyUps.set(id, tidyUp);
@@ -133,25 +143,37 @@ function begin(earlier: KeptWrite | undefined, write: KeptWrite): KeptWrite {
   if (earlier?.wish === write.wish) return { ...earlier, at: write.at };
   // An earlier write without a name, such as a payment that was only opened, does not hand on its key.
   const name = earlier && nameOf(earlier);
-  return name ? { ...write, key: earlier.key, instead: { wish: earlier.wish, name } } : write;
+  return name
+    ? { ...write, key: earlier.key, instead: { wish: earlier.wish, aim: earlier.aim, name } }
+    : write;
 }
 
 export function askAgainSoon(ask: () => unknown) {
   for (const ms of ASK_AGAIN_AFTER_MS) setTimeout(ask, ms);
 }
 
-/** The user saw this very write fail, and may have missed the toast that took that back. */
-function checkRepetition(id: string, wish: string) {
-  const earlier = kept[id];
+/**
+ * The user saw this very write fail, and may have missed the toast that took that back. It asks by itself; call it
+ * before where a new window would cover the question.
+ */
+export function checkRepetition(write: KeyedWrite) {
+  const id = idOf(write);
+  const earlier = keptWrites()[id];
   if (!earlier?.isDone) return;
-  if (
-    earlier.wish === wish &&
-    !isOld(earlier) &&
-    !confirm(`刚才的${earlier.name}已成功。确定要再操作一次吗？`)
-  ) {
+  const isSame =
+    [earlier.wish, earlier.refused].includes(fingerprint(write.scope)) ||
+    (write.aim !== undefined && write.aim === earlier.aim);
+  if (isSame && !isOld(earlier) && !confirm(`刚才的${earlier.name}已成功。确定要再操作一次吗？`)) {
     throw new Error("已取消，没有重复操作");
   }
   release(id);
+}
+
+/** After a reload its screen has come back, and waits for word of it as before. */
+export function tidyUpLater(write: KeyedWrite & Required<Pick<KeyedWrite, "tidyUp">>) {
+  const id = idOf(write);
+  if (keptWrites()[id]?.isDone) write.tidyUp();
+  else tidyUps.set(id, write.tidyUp);
 }
 
 export function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
@@ -189,13 +211,14 @@ export function findOut<Outcome>(
 export async function settleDoubts() {
   const user = owner();
   const done: KeptWrite[] = [];
-  const questions = Object.entries(kept).map(async ([id, write]) => {
+  const questions = Object.entries(keptWrites()).map(async ([id, write]) => {
     if (!id.startsWith(`${user}:`) || running.has(id)) return;
     const isLastChance = isOld(write);
     const isNews = !write.isDone && (await api("GET /writes/:key", { key: write.key })).carriedOut;
-    // Nothing is told if the user has pressed again, as that press gets its own answer, or if he has signed out or is
-    // not looking.
-    if (kept[id] !== write || owner() !== user || document.hidden) return;
+    // Nothing is told if the user has pressed again, as that press gets its own answer, if another tab has told it, or if
+    // he has signed out or is not looking.
+    const { at, isDone } = keptWrites()[id] ?? {};
+    if (at !== write.at || isDone !== write.isDone || owner() !== user || document.hidden) return;
     if (isNews && write.name) {
       markDone(id, write);
       done.push(write);
@@ -212,7 +235,7 @@ export async function settleDoubts() {
 function doneText(writes: KeptWrite[]) {
   const isClear = writes.every(({ instead }) => !instead);
   const names = [...new Set(writes.map(nameOf))].join("、");
-  return `刚才的${names}已成功，${isClear ? "无需重复操作" : "请核对后再操作"}`;
+  return `${writes.some(isOld) ? "之前" : "刚才"}的${names}已成功，${isClear ? "无需重复操作" : "请核对后再操作"}`;
 }
 
 const nameOf = ({ name, instead }: KeptWrite) =>
@@ -222,35 +245,54 @@ const isOld = ({ at }: KeptWrite) => Date.now() - at > KEPT_MS;
 const owner = () => session()?.user.id ?? "anonymous";
 
 function markDone(id: string, { instead, ...write }: KeptWrite) {
-  keep(id, { ...write, ...instead, at: Date.now(), isDone: true });
+  const refused = instead && write.wish;
+  keep(id, { ...write, ...instead, refused, at: Date.now(), isDone: true });
   dropSent(write.key);
-  // If an earlier write was carried out in its place, the form still holds what was not: it stays open.
-  if (!instead) tidyUps.get(id)?.();
+  // If an earlier write was carried out in its place, the form still holds what was not: it stays open, unless both
+  // would have led to the same.
+  if (!instead || (write.aim !== undefined && write.aim === instead.aim)) tidyUps.get(id)?.();
   tidyUps.delete(id);
 }
 
 function keep(id: string, write: KeptWrite) {
-  kept[id] = write;
-  save();
+  save({ ...keptWrites(), [id]: write });
 }
 
 function release(id: string) {
-  delete kept[id];
+  const { [id]: _, ...others } = keptWrites();
   tidyUps.delete(id);
-  save();
+  save(others);
 }
 
-function save() {
-  store(KEPT_KEY, JSON.stringify(kept), "sessionStorage");
-}
+const KEPT_KEY = "kvl.pending-critical-writes.v1";
+/** The server remembers a key for as long. */
+const REMEMBERED_MS = 7 * 86_400_000;
+let kept: Record<string, KeptWrite> = {};
+/** The text that was read or stored last */
+let known: string | null | undefined;
 
-/** Earlier releases kept neither name nor time nor wish. */
-function readKept(): Record<string, KeptWrite> {
-  const stored = Object.entries<KeptWrite>(Object(readStoredJson(KEPT_KEY, "sessionStorage")));
+/** All tabs have the same, so it is read anew. Where the browser stores nothing, it lasts as long as the page. */
+function keptWrites(): typeof kept {
+  const stored = readStored(KEPT_KEY);
+  if (stored === known) return kept;
+  known = stored;
+  // Earlier releases kept them for each tab, and neither name nor time nor wish.
+  const both = { ...Object(readStoredJson(KEPT_KEY)), ...Object(readStoredJson(KEPT_KEY, "sessionStorage")) };
   const defaults = { name: "操作", wish: "", at: 0 };
-  return Object.fromEntries(
-    stored.filter(([, write]) => write?.key).map(([id, write]) => [id, { ...defaults, ...write }]),
+  const writes = Object.entries<KeptWrite>(both).filter(
+    ([, write]) => write?.key && !(write.at < Date.now() - REMEMBERED_MS),
   );
+  kept = Object.fromEntries(writes.map(([id, write]) => [id, { ...defaults, ...write }]));
+  return kept;
+}
+
+function save(writes: typeof kept) {
+  kept = writes;
+  const text = JSON.stringify(kept);
+  store(KEPT_KEY, text);
+  known = readStored(KEPT_KEY);
+  // The room for all tabs may be full, and that for one is another.
+  store(KEPT_KEY, known === text ? null : text, "sessionStorage");
 }
 
 /** Names, identity numbers and pictures may be part of a scope: none of them is stored. */

@@ -84,10 +84,12 @@ describe("a keyed write", () => {
   const tidyUp = vi.fn();
   const confirm = vi.fn();
   const allLost = Array(6).fill("lost");
+  const KEPT = "kvl.pending-critical-writes.v1";
 
   beforeEach(() => {
     [made, faults, sent] = [new Map(), [], []];
     vi.clearAllMocks();
+    confirm.mockReset();
     vi.useFakeTimers();
     vi.stubGlobal("confirm", confirm);
     saveSession({ token: "token", user: { id: crypto.randomUUID() } } as AuthSession);
@@ -111,8 +113,8 @@ describe("a keyed write", () => {
   afterEach(() => void vi.useRealTimers());
 
   /** Gives the reply or the failure's text, before any later question is due. */
-  async function press(version = 1, scope = ["task"]) {
-    const outcome = keyedWrite(
+  async function press(version = 1, scope = ["task"], write = keyedWrite) {
+    const outcome = write(
       { prefix: "acquire-task", scope, version, name: "报名", tidyUp },
       (idempotencyKey, expectedTaskVersion) =>
         api("POST /tasks/:id/applications", { id: "task", body: { idempotencyKey, expectedTaskVersion } }),
@@ -175,25 +177,77 @@ describe("a keyed write", () => {
     return outcome;
   }
 
+  const isMade = "刚才的提现（¥10）已成功，请核对后再操作";
   test.each<[string, typeof faults, unknown[], number[]]>([
-    ["was made", [...allLost], ["刚才的提现（¥10）已成功，请核对后再操作", { number: 2 }], [10, 20]],
-    ["never arrived", ["cut", ...allLost.slice(1)], [{ number: 1 }, { number: 2 }], [20, 20]],
+    ["was made", [...allLost], [isMade, "已取消，没有重复操作", { number: 2 }], [10, 20]],
+    [
+      "never arrived",
+      ["cut", ...allLost.slice(1)],
+      [{ number: 1 }, { number: 2 }, { number: 3 }],
+      [20, 20, 20],
+    ],
     [
       "was made, and the next answer is lost too",
       [...allLost, "lost"],
-      ["刚才的提现（¥10）已成功，请核对后再操作", { number: 2 }],
+      [isMade, "已取消，没有重复操作", { number: 2 }],
       [10, 20],
     ],
   ])(
-    "that asks for another amount after one that %s is never made on top",
+    "that asks for another amount after one that %s is made on top only knowingly",
     async (_, line, told, amounts) => {
       faults = line;
+      confirm.mockReturnValueOnce(false).mockReturnValueOnce(true);
       expect(await withdraw(10)).toContain("无法连接");
-      expect([await withdraw(20), await withdraw(20)]).toEqual(told);
+      expect([await withdraw(20), await withdraw(20), await withdraw(20)]).toEqual(told);
       expect([...made.values()].map(({ wish }) => wish)).toEqual(amounts);
-      expect(confirm).not.toHaveBeenCalled();
     },
   );
+
+  test("that buys the same in another way closes what still offers it, and is asked about too", async () => {
+    const buy = async (method: string) => {
+      const write = {
+        prefix: "product",
+        scope: ["purchase", method],
+        aim: "monthly",
+        name: "购买月度会员",
+        tidyUp,
+      };
+      const outcome = keyedWrite(write, (idempotencyKey) =>
+        api("POST /tasks/:id/applications", {
+          id: "task",
+          body: { idempotencyKey, expectedTaskVersion: 1, wish: method } as never,
+        }),
+      ).catch((error) => error.message);
+      await vi.advanceTimersByTimeAsync(4000);
+      return outcome;
+    };
+    faults = [...allLost];
+    await buy("wallet");
+    expect(await buy("alipay")).toContain("已成功");
+    expect(tidyUp).toHaveBeenCalledOnce();
+    confirm.mockReturnValue(false);
+    expect([await buy("alipay"), await buy("wechat")]).toEqual(Array(2).fill("已取消，没有重复操作"));
+    expect(made.size).toBe(1);
+  });
+
+  test.each([
+    ["pressed in another tab", () => sessionStorage.clear()],
+    [
+      "pressed after an update of the app, which kept it for each tab",
+      () => {
+        sessionStorage.setItem(KEPT, localStorage.getItem(KEPT) ?? "");
+        localStorage.removeItem(KEPT);
+      },
+    ],
+  ])("that is in doubt is the same write when %s", async (_case, meanwhile) => {
+    faults = [...allLost];
+    await press();
+    meanwhile();
+    vi.resetModules();
+    const otherPage = await import("./keyed-writes");
+    const outcome = press(1, ["task"], otherPage.keyedWrite);
+    expect([await outcome, made.size]).toEqual([{ number: 1 }, 1]);
+  });
 
   test("that waits for another is not sent for whoever has signed in meanwhile", async () => {
     faults = [...allLost];
@@ -207,7 +261,7 @@ describe("a keyed write", () => {
   test("that waits for its answer leaves nothing readable of what it is about", async () => {
     faults = [...allLost];
     await press(1, ["李雷", "11010119900307888X"]);
-    const stored = JSON.stringify({ ...sessionStorage });
+    const stored = JSON.stringify({ ...localStorage, ...sessionStorage });
     expect(stored).toContain(sent[0]?.idempotencyKey);
     expect(stored).not.toMatch(/李雷|11010119900307888X/);
   });

@@ -28,8 +28,16 @@ export function wholeYuan(earlier: TypedAmount, value: string, inserted: string 
   return { text, typed, isPastYuan: text !== "" && rest !== "" };
 }
 
-/** A browser's number field drops a comma and keeps the digits after it, which makes 2 of "0,2". */
+/**
+ * A browser's number field drops a comma and keeps the digits after it, which makes 2 of "0,2". And it counts up and
+ * down with the wheel of whoever only wants to read on.
+ */
 export function followNumberFields() {
+  const letGo = () => {
+    const field = document.activeElement;
+    if (field instanceof HTMLInputElement && field.type === "number") field.blur();
+  };
+  document.addEventListener("wheel", letGo, { capture: true, passive: true });
   /** The field whose decimal point was typed as a comma */
   let withComma: HTMLInputElement | undefined;
   document.addEventListener("beforeinput", (event) => {

@@ -99,7 +99,7 @@ export async function fileAppeal() {
   const reason = `${category}：${description}`;
   const evidence = await appeal.pictures.packed();
   // An appeal that was accepted may be followed by another rejection, and that by the same words.
-  const scope = [application.id, application.reviewedAt, reason, evidence];
+  const scope = [[application.id, application.reviewedAt], reason, evidence];
   await writeOn(application.taskId, async () => {
     const keyed = { prefix: "order-dispute", scope, name: "申诉", draft: draftOf(application) };
     const { dispute } = await keyedWrite(keyed, (idempotencyKey) =>

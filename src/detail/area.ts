@@ -15,7 +15,7 @@ import {
 import { setTaskDeviceSettings } from "./device-limit";
 import { menuActions } from "./menu-actions";
 import { startNewbieGuide } from "./newbie-guide";
-import { dropEndedDrafts, forgetDrafts } from "./proof-drafts";
+import { dropEndedDrafts, followOtherTabs, forgetDrafts } from "./proof-drafts";
 import { repeatLimitLabel } from "./repeat-limit";
 import { forgetSentProofs } from "./sent-proofs";
 import { getTaskAuditSpecialPrompts, setTaskAuditSpecialPrompts, startSignUpPrompt } from "./sign-up-prompts";
@@ -39,6 +39,7 @@ export const detail: Area = {
     startSignUpPrompt();
     startSubmitDialogs();
     startAppealPage();
+    followOtherTabs();
     whenApplicationsChange(followApplications);
   },
   read: readShownTask,

@@ -1,7 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { ownUserId } from "../client/account";
-import { dropDraft, keepDraft, readDrafts } from "../client/drafts";
+import { dropDraft, followDrafts, keepDraft, readDrafts } from "../client/drafts";
+import { redraw } from "../shell/redraw";
 import { applicationById, isOpen } from "../tasks/applications";
 import { beginRevision } from "../tasks/resubmissions";
 
@@ -67,6 +68,16 @@ export async function restoreDrafts() {
     if (application?.revision === stored.revision) beginRevision(application);
   }
   dropEndedDrafts();
+}
+
+/** Once it is sent, its sign-up tells so. */
+export function followOtherTabs() {
+  const kept = (stored: unknown) => {
+    if (!isStoredStep(stored)) return;
+    fillIn(stored);
+    redraw();
+  };
+  followDrafts(BEGINNING, { kept });
 }
 
 function isStoredStep(stored: unknown): stored is StoredStep {

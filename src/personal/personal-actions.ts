@@ -141,7 +141,7 @@ async function verifyRealName() {
   const fault = alipayFault(alipayAccount, "请输入本人支付宝手机号或邮箱");
   if (fault) return showToast(fault);
   const { verification } = await keyedWrite(
-    { prefix: "real-name", scope: [name, idNumber, alipayAccount], name: "实名资料提交" },
+    { prefix: "real-name", scope: ["own", name, idNumber, alipayAccount], name: "实名资料提交" },
     (idempotencyKey) =>
       api("POST /profile/real-name", { body: { name, idNumber, alipayAccount, idempotencyKey } }),
   );

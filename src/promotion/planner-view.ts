@@ -1,6 +1,7 @@
 import { planIntervals } from "../../contract/choices";
 import type { SchedulePlan } from "../../contract/promotion";
 import { planRuleText } from "../../rules/plans";
+import { TOP_TIME_RUNS_ON } from "../../rules/promotion";
 import type { Remote } from "../client/remote";
 import { packWords, stockOf, usableText } from "../commerce/holdings";
 import { html } from "../common/markup";
@@ -68,7 +69,7 @@ function form({ type, filledAt }: Planner, plan: SchedulePlan | undefined) {
   const repeatMode = plan?.repeatMode ?? "once";
   // Plans never take the day's free refresh.
   const [stock, amount] =
-    type === "top" ? ["置顶库存", `${usableText("top")} 小时`] : ["刷新包", `${stockOf("refresh")} 次`];
+    type === "top" ? ["可用置顶", `${usableText("top")} 小时`] : ["刷新包", `${stockOf("refresh")} 次`];
   return html`<form class="card stack publisher-plan-form" id="publisherPlanForm" novalidate>
 <header class="head"><h2>${plan ? "编辑计划" : "添加新计划"}</h2><small>${type === "top" ? "到点后才扣除置顶资源" : "自动刷新仅使用刷新包"}</small></header>
 ${time("开始时间", "publisherPlanStart", plan?.startsAt ?? inMinutes(5))}
@@ -78,7 +79,7 @@ ${type === "top" ? hoursField("publisherPlanDuration", plan?.durationHours ?? 1)
     html`<span><small>${stock}</small><b>${amount}</b></span>`,
     html`<button type="button" class="btn soft small" data-plan-buy="${type}">购买${packWords[type].pack}</button>`,
   ]}</div>
-<p class="note">保存计划不会扣除资源。只有任务处于展示中且到达执行时间时才会执行；资源不足或任务状态不符均不会误扣。</p>
+<p class="note">保存计划不会扣除资源。只有任务处于展示中且到达执行时间时才会执行；资源不足或任务状态不符均不会误扣。${type === "top" && TOP_TIME_RUNS_ON}</p>
 <div class="actions even">${[
     plan && html`<button type="button" class="btn" data-plan-action="cancel-edit">取消编辑</button>`,
     html`<button type="submit" class="btn primary" data-plan-action="save">${plan ? "保存修改" : "添加计划"}</button>`,

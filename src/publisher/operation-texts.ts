@@ -1,4 +1,4 @@
-const texts: Record<string, string> = {
+export const operationTexts: Partial<Record<string, string>> = {
   "task-draft": "保存草稿",
   "task-submit": "提交平台审核",
   "platform-approved": "平台审核通过",
@@ -32,4 +32,4 @@ const texts: Record<string, string> = {
 };
 
 /** The name of a line in the operation log. A newer server may know more of them. */
-export const operationText = (code: string) => texts[code] ?? "任务操作";
+export const operationText = (code: string) => operationTexts[code] ?? "任务操作";

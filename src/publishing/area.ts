@@ -1,5 +1,6 @@
 import "./publishing.css";
 import type { Area } from "../client/area";
+import { inTime } from "../client/drafts";
 import { whenPublisherRechargeEnds } from "../wallet/publisher-recharge";
 import { startFaults } from "./faults";
 import { forHosts } from "./for-hosts";
@@ -30,7 +31,7 @@ export const publishing: Area = {
   },
   actions: [submitAction, copyAction],
   entries: { publish: openTypePage },
-  read: () => resumeForm().then(settleSubmissions),
+  read: () => inTime(resumeForm()).then(settleSubmissions),
   readNews: settleSubmissions,
   forget() {
     forgetForms();

@@ -15,6 +15,7 @@ import { clearFault, markFault } from "./faults";
 import { moveStep, type PublishForm } from "./form";
 import { change, dropForm, isKept, keep, openedForm, setOpenedForm } from "./kept-forms";
 import { openNameLibrary } from "./name-library";
+import { offerOlder, putInOlder } from "./newer-versions";
 import { openFormPreview } from "./preview";
 import { openRegionPicker } from "./region-picker";
 import { removeDraft } from "./requests";
@@ -91,8 +92,8 @@ function drawForm(form: PublishForm, stage: 1 | 2) {
   const panel = (number: number) =>
     html`class="stack" data-form-stage-panel="${number}" ${number !== stage && "hidden"} ${sentShare(form) !== undefined && "disabled"}`;
   return html`<form id="publisherForm" class="publisher-basic-redesign ${stage === 2 && "publisher-step-redesign"}" data-publisher-form-mode="${form.mode}" novalidate>
-  <fieldset ${panel(1)}>${basicsStage(form)}</fieldset>
-  <fieldset ${panel(2)}>${stepsStage(form)}</fieldset>
+  <fieldset ${panel(1)}>${stage === 1 && offerOlder(form)}${basicsStage(form)}</fieldset>
+  <fieldset ${panel(2)}>${stage === 2 && offerOlder(form)}${stepsStage(form)}</fieldset>
 </form>`;
 }
 
@@ -137,6 +138,7 @@ const controls: Record<string, (form: PublishForm, control: HTMLElement) => void
   '[data-publisher-action="prev-form-stage"]': (form) => showStage(form, 1),
   '[data-publisher-action="add-step"]': openStepTypes,
   '[data-publisher-action="preview-task"]': preview,
+  "[data-publisher-older]": putInOlder,
   "[data-publisher-rule-link]": () => openRule("publish-rule"),
   "[data-step-summary], [data-step-action]": pressOnStep,
 };

@@ -4,6 +4,7 @@ import type { Device, OwnTask, StepDetail } from "../../contract/tasks";
 import { plainYuan } from "../../rules/money";
 import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
+import { plainTexts } from "../../rules/task-texts";
 import { requestKey } from "../client/keyed-writes";
 import { randomHex } from "../common/random-hex";
 import { plainAmount } from "../common/typed-amounts";
@@ -51,6 +52,10 @@ export interface PublishForm {
 
   /** The draft or rejected task that the form is written into */
   taskId: string;
+  /** The version of it that the form holds, or has grown from */
+  taskVersion: number;
+  /** What was written here before another device saved a newer one */
+  older: Pick<PublishForm, "title" | "description" | "steps" | "entry"> | null;
   /** The key under which its draft is made: a second tab that has opened the same form makes no second task. */
   draftKey: string;
   /** A request for that draft which has had no answer: it is repeated to the letter. */
@@ -112,6 +117,8 @@ export function newForm(category: TaskCategory): PublishForm {
     entry: { url: "", stepKey: "" },
     rulesAccepted: true,
     taskId: "",
+    taskVersion: 0,
+    older: null,
     draftKey: newDraftKey(),
     unanswered: null,
     isInDoubt: false,
@@ -143,7 +150,7 @@ export function formOfTask(task: OwnTask, mode: "edit" | "clone"): PublishForm {
       stepKey: steps.find(({ type, asset }) => type === "url" && asset === taskUrl)?.key ?? "",
     },
     ...(mode === "edit"
-      ? { title, ...limits, storedLimits: limits, taskId: task.id }
+      ? { title, ...limits, storedLimits: limits, taskId: task.id, taskVersion: task.version }
       : {
           title: [...copyTitle].length <= 10 ? copyTitle : title,
           submitLimitMinutes: offered(submitLimitMinutes),
@@ -205,7 +212,6 @@ export function bodyOf(form: PublishForm): TaskBody {
     proof,
     asset,
   }));
-  const proofSteps = stepDetails.filter(({ type }) => type === "screenshot" || type === "info");
   return {
     category,
     bountyName: form.bountyName.trim(),
@@ -213,8 +219,7 @@ export function bodyOf(form: PublishForm): TaskBody {
     description: form.description.trim(),
     taskUrl: form.entry.url,
     stepDetails,
-    steps: stepDetails.map(({ instruction, proof }) => instruction || proof).filter(Boolean),
-    proofRequirements: proofSteps.map(({ instruction }) => instruction).filter(Boolean),
+    ...plainTexts(stepDetails),
     unitReward: plainYuan(priceCents(form)),
     totalSlots: slotCount(form),
     submitLimitMinutes,

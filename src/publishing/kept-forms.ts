@@ -1,6 +1,4 @@
-import { ownUserId } from "../client/account";
-import { dropDraft, keepDraft, readDrafts } from "../client/drafts";
-import { store } from "../common/storage";
+import { dropDraft, followDrafts, inTime, keepDraft, readDrafts } from "../client/drafts";
 import { redraw } from "../shell/redraw";
 import { newForm, type PublishForm } from "./form";
 import { dropPicturesBut, forgetHeldPictures, isHeld, restorePictures, shownAddress } from "./held-pictures";
@@ -8,10 +6,18 @@ import { dropPicturesBut, forgetHeldPictures, isHeld, restorePictures, shownAddr
 /** The user's unfinished forms, by name. They stay on the device until they are sent or he signs out. */
 let forms = new Map<string, PublishForm>();
 let restoring: Promise<void> | undefined;
+let restoredInTime: Promise<unknown> | undefined;
 
 const PREFIX = "publish-form:";
 
 export async function keptForms(): Promise<PublishForm[]> {
+  restoredInTime ??= inTime(restoredForms());
+  await restoredInTime;
+  return [...forms.values()];
+}
+
+/** However long the device takes for them */
+export async function restoredForms(): Promise<PublishForm[]> {
   restoring ??= restore(forms);
   await restoring;
   return [...forms.values()];
@@ -23,7 +29,7 @@ async function restore(own: typeof forms) {
     const form = { ...newForm(kept.category), ...kept };
     for (const step of [...form.steps, form.editedStep, form.leftStep])
       if (step && !shownAddress(step.asset)) step.asset = "";
-    own.set(form.name, form);
+    if (!own.has(form.name)) own.set(form.name, form);
   }
 }
 
@@ -56,8 +62,7 @@ export function setOpenedForm(form: PublishForm | undefined) {
 export function keep(form: PublishForm, changes: Partial<PublishForm> = {}) {
   Object.assign(form, changes);
   if (!isKept(form)) return;
-  void keepDraft(PREFIX + form.name, form);
-  tellOtherTabs(form);
+  void keepDraft(PREFIX + form.name, form, { isTold: form.isChanged });
   dropUnusedPictures();
   redraw();
 }
@@ -68,9 +73,8 @@ export const change = (form: PublishForm, changes: Partial<PublishForm> = {}) =>
 
 export function dropForm(form: PublishForm) {
   if (!isKept(form)) return;
-  void dropDraft(PREFIX + form.name);
   // One that was changed is dropped only when it has been sent.
-  tellOtherTabs(form, { isSent: true });
+  void dropDraft(PREFIX + form.name, { isTold: form.isChanged });
   dropOwnCopy(form);
 }
 
@@ -80,25 +84,18 @@ export function dropOwnCopy(form: PublishForm) {
   dropUnusedPictures();
 }
 
-const NEWS_KEY = "korvel-publish-form-news-v1";
-
-/** The browser tells a change of its storage to all other tabs, also on phones that have no other way to. */
-function tellOtherTabs(form: PublishForm, { isSent = false } = {}) {
-  if (!form.isChanged) return;
-  store(NEWS_KEY, JSON.stringify({ userId: ownUserId(), form, isSent }));
-  store(NEWS_KEY, null);
-}
-
 /** A tab with an older copy of a form would store it over the newer one, or bring back one that is paid for. */
 export function followOtherTabs(whenSent: (form: PublishForm) => void) {
-  addEventListener("storage", async ({ key, newValue }) => {
-    if (key !== NEWS_KEY || !newValue) return;
-    const { userId, form, isSent } = JSON.parse(newValue);
-    if (userId === ownUserId()) await keptForms();
-    if (userId !== ownUserId() || !isForm(form)) return;
-    const own = forms.get(form.name);
-    if (!isSent) await takeOver(form, own ?? newForm(form.category));
-    else if (own) whenSent(own);
+  followDrafts(PREFIX, {
+    async kept(form) {
+      await keptForms();
+      if (isForm(form)) await takeOver(form, forms.get(form.name) ?? newForm(form.category));
+    },
+    async dropped(name) {
+      await keptForms();
+      const own = forms.get(name.slice(PREFIX.length));
+      if (own) whenSent(own);
+    },
   });
 }
 
@@ -125,5 +122,6 @@ function dropUnusedPictures() {
 export function forgetForms() {
   forms = new Map();
   restoring = undefined;
+  restoredInTime = undefined;
   forgetHeldPictures();
 }

@@ -9,6 +9,7 @@ import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
 import { bodyOf, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";
 import { keep } from "./kept-forms";
+import { beginFromNewer } from "./newer-versions";
 
 /* A form has one draft on the server, however often it is sent and whichever reply is lost. */
 
@@ -80,6 +81,8 @@ async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask
   if (form.taskId) {
     const draft = await readOwnTask(form.taskId);
     if (!allows(draft, "edit") && form.mode !== "edit") refuseAsSentElsewhere(form);
+    if (beginFromNewer(form, draft))
+      throw new Error("该任务已在其他设备上修改，现在显示的是最新内容，请核对后重新提交");
     try {
       return await edit(form, draft, onProgress);
     } catch (error) {
@@ -143,7 +146,7 @@ function takeReply(form: PublishForm, sent: TaskBody, task: OwnTask): OwnTask {
     const position = sent.stepDetails.findIndex(({ asset }) => asset === step.asset);
     step.asset = task.stepDetails[position]?.asset ?? step.asset;
   }
-  keep(form, { taskId: task.id, unanswered: null });
+  keep(form, { taskId: task.id, taskVersion: task.version, unanswered: null });
   takeOwnTask(task);
   return task;
 }

@@ -9,7 +9,8 @@ import { topLayer } from "../shell/layers";
 import { notify } from "../shell/toast";
 import { formOfTask } from "./form";
 import { openForm } from "./form-screen";
-import { keep, keptForms, keptOr } from "./kept-forms";
+import { keep, keptOr, restoredForms } from "./kept-forms";
+import { beginFromNewer } from "./newer-versions";
 import { saveDraft } from "./requests";
 import { openTypePage } from "./type-page";
 
@@ -18,8 +19,11 @@ import { openTypePage } from "./type-page";
 export function startCorrecting() {
   onInside(byId("publisherPage"), "click", '[data-task-action="edit"]', async (control) => {
     const task = taskOf(control);
-    if (task && allows(task, "edit")) openForm(await keptOr(formOfTask(task, "edit")));
-    else if (task) notify(whyNotEditable(task));
+    if (!task) return;
+    if (!allows(task, "edit")) return notify(whyNotEditable(task));
+    const form = await keptOr(formOfTask(task, "edit"));
+    beginFromNewer(form, task);
+    openForm(form);
   });
 }
 
@@ -47,7 +51,7 @@ let hasResumed = false;
 export async function resumeForm() {
   if (hasResumed) return;
   hasResumed = true;
-  for (const form of (await keptForms()).filter(({ isOpen }) => isOpen)) {
+  for (const form of (await restoredForms()).filter(({ isOpen }) => isOpen)) {
     if (topLayer()) {
       keep(form, { isOpen: false });
       continue;

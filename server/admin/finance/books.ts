@@ -24,7 +24,7 @@ import { answer, type Routes } from "../../http/answer";
 import type { Asked } from "../../http/asked";
 import { read } from "../../http/transact";
 import { userMatches } from "../../records/user-search";
-import { adminUserColumns, adminUserRef, equalIfGiven, onePage, within } from "../list-parts";
+import { adminUserColumns, adminUserRef, amongIfGiven, equalIfGiven, onePage, within } from "../list-parts";
 import { sumsOf } from "./day-sums";
 
 export const bookRoutes: Routes = async (app) => {
@@ -80,7 +80,7 @@ async function listLedger(db: Database, { query }: Asked<typeof ListAllLedger>) 
     query.q && isTaskNumber(query.q)
       ? isOfTaskNumbered(ledger.taskId, query.q)
       : searchIn(db, ledger, query.q, ofOrder),
-    equalIfGiven(ledger.kind, query.kind),
+    amongIfGiven(ledger.kind, query.kind),
     within(ledger.createdAt, query),
   );
   const ordered = selectEntries(db)
@@ -164,7 +164,7 @@ async function listRevenue(db: Database, { query }: Asked<typeof ListRevenue>) {
     taskId ? ofTask(taskId) : undefined,
     applicationId ? ofApplication(applicationId) : undefined,
   );
-  const wanted = and(named, equalIfGiven(revenue.kind, kind), within(revenue.createdAt, query));
+  const wanted = and(named, amongIfGiven(revenue.kind, kind), within(revenue.createdAt, query));
   const ordered = db
     .select({ row: revenue, orderNo: applications.orderNo })
     .from(revenue)

@@ -5,7 +5,7 @@ import { addHours } from "../../../rules/deadlines";
 import { clock } from "../../base/clock";
 import { type Database, only } from "../../database/connection";
 import { daySums, ledger, revenue, withdrawals } from "../../database/schema";
-import { equalIfGiven, instantOf, within } from "../list-parts";
+import { amongIfGiven, instantOf, within } from "../list-parts";
 
 /** Rows that never change once they count, so that a day that is over has to be added up only once. */
 const books = {
@@ -61,7 +61,7 @@ async function addedUpUntil(db: Database, book: Book): Promise<Date> {
 }
 
 /** How many rows a book has in a period, and their sum: whole past days from their sums, the rest row by row. */
-export async function sumsOf(db: Database, book: Book, period: Period, onlyKind?: string) {
+export async function sumsOf(db: Database, book: Book, period: Period, kinds?: string) {
   const { table, at, kind, amount, counts } = books[book];
   const addedUp = await addedUpUntil(db, book);
   const { from, to } = period;
@@ -76,9 +76,9 @@ export async function sumsOf(db: Database, book: Book, period: Period, onlyKind?
   const { rows } = await db.execute<{ count: number; amount: string }>(sql`
     SELECT sum(count)::bigint AS count, coalesce(sum(amount), 0)::text AS amount FROM (
       SELECT count, amount FROM ${daySums}
-      WHERE ${and(eq(daySums.book, book), equalIfGiven(daySums.kind, onlyKind), isWholeDay)}
+      WHERE ${and(eq(daySums.book, book), amongIfGiven(daySums.kind, kinds), isWholeDay)}
       UNION ALL
-      SELECT count(*), sum(${amount}) FROM ${table} WHERE ${and(counts, equalIfGiven(kind, onlyKind), isRest)}
+      SELECT count(*), sum(${amount}) FROM ${table} WHERE ${and(counts, amongIfGiven(kind, kinds), isRest)}
     ) parts`);
   return rows[0] ?? { count: 0, amount: "0" };
 }

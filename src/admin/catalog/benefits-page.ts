@@ -4,7 +4,14 @@ import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
-import { fieldsOf, readAfterSaving, readAgainIfRefused, saveButton, wholeNumber } from "../frame/editors";
+import {
+  areChangesMeant,
+  fieldsOf,
+  readAfterSaving,
+  readAgainIfRefused,
+  saveButton,
+  wholeNumber,
+} from "../frame/editors";
 import { textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { cardHead } from "../frame/parts";
@@ -40,18 +47,20 @@ export const benefitsPage = consolePage({
 /** 9000 is "90", 1510 "15.10". A tier without a version has no rates: nobody is to save 0 % unawares. */
 const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFixed(2).replace(".00", ""));
 
+const nameOf = (id: string) => membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id;
+
 function editor(tier: Tier) {
   const { id, latest, current } = tier;
   const version = latest?.configVersion ?? 0;
-  const fields = fieldsOf(id);
+  const fields = fieldsOf(`${id} v${version}`);
   const percent = html`type="number" min="0" max="100" step="0.01" required`;
   const count = html`${wholeNumber(0, 1000)} required`;
   return html`<section class="kvl-admin-card kvl-admin-product" data-id="${id}">${cardHead({
-    title: membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id,
+    title: nameOf(id),
     note: `${id} · 权益最新 v${version}`,
     tag: id === "free" ? "基础档" : "会员档",
   })}
-<form class="kvl-admin-form-grid" data-admin-benefit-form data-plan-id="${id}" data-version="${version}" data-draft="benefits ${id} ${version}">${[
+<form class="kvl-admin-form-grid" data-admin-benefit-form data-plan-id="${id}" data-version="${version}">${[
     fields.input("接单收益比例（%）", "memberPayoutRate", percentText(latest?.memberPayoutRateBps), percent),
     fields.input(
       "发布服务费率（%）",
@@ -76,6 +85,7 @@ export const benefitActions: Action[] = [{ control: "[data-admin-benefit-form]",
 
 async function save(form: HTMLElement) {
   const { planId: id = "", version } = form.dataset;
+  if (!areChangesMeant(form, nameOf(id))) return;
   const tier = benefitsPage.value?.[0].items.find((tier) => tier.id === id);
   const texts = textsOf(form);
   const wish = {

@@ -8,6 +8,7 @@ import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import {
+  areChangesMeant,
   choiceOf,
   fieldsOf,
   isUnfolded,
@@ -67,7 +68,7 @@ const limits = {
   price: html`type="number" min="0" max="10000000" step="0.01" required`,
 };
 
-/** The draft of a new product. Those of an editor are for one version: an old price must not lie over a newer one. */
+/** The draft of a new product. What is stored has none: a half-typed price would come into force days later. */
 const NEW = "product new";
 
 function creator(isOpen: boolean) {
@@ -99,14 +100,14 @@ function editor(product: Product, hasTier: boolean) {
   const isPlan = type === "membership";
   const lacksTier = isPlan && !hasTier;
   const isOnSale = !lacksTier && (current?.enabled ?? false);
-  const fields = fieldsOf(id);
+  const fields = fieldsOf(`${id} v${version}`);
   return html`<section class="kvl-admin-product ${isOnSale && "on-sale"}" data-id="${id}">${cardHead({
     title: name,
     note: `${id} · ${typeNames[type]} · 最新 v${version}`,
     tag: isOnSale ? "销售中" : current?.enabled === false ? "已停用" : "尚未生效",
   })}
 ${lacksTier && warning("用户还不能购买：该档位没有生效的权益。请到“会员权益”填写并保存。")}
-<form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}" data-draft="product ${id} ${version}">${[
+<form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}">${[
     fields.input("套餐名称", "name", name, limits.name),
     fields.input("价格（元）", "priceYuan", plainYuan(latest.priceCents), limits.price),
     fields.input(
@@ -145,6 +146,7 @@ async function create(form: HTMLElement) {
   const { id = "", type: chosen } = textsOf(form);
   const type = choiceOf(typeNames, chosen) ?? "refresh_pack";
   const wish = { id, type, ...termsOf(form, type) };
+  if (!areChangesMeant(form, `新增${typeNames[type]}`)) return;
   await keyedWrite({ prefix: "product-create", scope: [NEW, wish], draft: NEW }, (idempotencyKey) =>
     api("POST /admin/products", { body: { ...wish, idempotencyKey } }),
   );
@@ -158,6 +160,7 @@ async function save(form: HTMLElement) {
   if (!product?.latest) return;
   const { id, latest } = product;
   const wish = { ...termsOf(form, latest.type, product), expectedVersion: Number(form.dataset.version) };
+  if (!areChangesMeant(form, latest.name)) return;
   await readAgainIfRefused(
     productsPage,
     keyedWrite({ prefix: "product-update", scope: [id, wish] }, (idempotencyKey) =>

@@ -1,4 +1,5 @@
 import type { AdminContent } from "../../../contract/admin/content";
+import { olderWords } from "../../client/form-drafts";
 import { html } from "../../common/markup";
 import { choiceOf, dateAndTime, fieldsOf, saveButton, wholeNumber } from "../frame/editors";
 import { instantOf, localMinute } from "../frame/exact-texts";
@@ -7,13 +8,14 @@ import { textsOf } from "../frame/forms";
 export const typeNames = { announcement: "平台公告", rule: "平台规则", violation_notice: "违规公示" };
 export const audienceNames = { all: "全体用户", member: "接单会员", publisher: "悬赏主" };
 
-/** What is written outlives a colleague's new version: it may be long. */
 export const contentDraft = (id = "new") => `content ${id}`;
 
 /** Without an item it makes a new one. */
 export function contentForm(item?: AdminContent) {
   const fields = fieldsOf(item?.id ?? "new");
-  return html`<form class="kvl-admin-form-grid" data-phase6-admin-content-form data-draft="${contentDraft(item?.id)}" ${item && html`data-id="${item.id}" data-version="${item.version}"`}>${[
+  const draft = contentDraft(item?.id);
+  return html`<form class="kvl-admin-form-grid" data-phase6-admin-content-form data-draft="${draft}" ${item && html`data-id="${item.id}" data-version="${item.version}" data-draft-version="${item.version}"`}>${[
+    olderWords(draft),
     fields.choice("内容类型", "type", typeNames, item?.type, item && html`disabled`),
     fields.choice("展示对象", "audience", audienceNames, item?.audience),
     fields.input(

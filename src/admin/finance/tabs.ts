@@ -6,7 +6,7 @@ import { dotted } from "../../shell/dotted";
 import { exactCents, exactMicros, periodOf, userLine } from "../frame/exact-texts";
 import { amount, cardHead, coded, rowButton, table, twoLines } from "../frame/parts";
 import { json, warning } from "../frame/records";
-import { timeText } from "../frame/texts";
+import { codesOf, timeText } from "../frame/texts";
 
 export type FinanceTab = "ledger" | "products" | "payments" | "revenue" | "reconciliation";
 
@@ -20,7 +20,8 @@ export interface Filters
 
 /** Each tab sends only its own filters. */
 export async function readTab(filters: Filters): Promise<{ content: Markup; total?: number }> {
-  const { tab, limit, offset, q, kind, status, type, taskId, applicationId } = filters;
+  const { tab, limit, offset, q, status, type, taskId, applicationId } = filters;
+  const kind = filters.kind && codesOf(filters.kind);
   const page = { limit, offset, ...periodOf(filters) };
   switch (tab) {
     case "ledger":
@@ -69,7 +70,11 @@ function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) 
     dotted(coded(order.paymentMethod), coded(order.status, orderWords[order.status])),
     twoLines(
       `商品 v${bought.version}`,
-      `数量 ${bought.quantity} · 时长 ${bought.durationDays ?? 0} 天 · 权益 v${order.benefitVersion ?? 0}`,
+      dotted(
+        `数量 ${bought.quantity}`,
+        `时长 ${bought.durationDays ?? 0} 天`,
+        `权益 v${order.benefitVersion ?? 0}`,
+      ),
     ),
   ]);
   const columns = ["时间", "用户", "商品", "金额", "支付/状态", "购买快照"];

@@ -1,15 +1,18 @@
 import { isRefusal } from "../../client/api-error";
 import { forgetTyped, isBegun } from "../../client/form-drafts";
+import { fieldsIn } from "../../client/form-fields";
 import { refresh } from "../../client/remote";
 import { syncAll } from "../../client/synchronise";
+import { type Field, isChanged, isChoice } from "../../common/draw";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { redraw } from "../../shell/redraw";
+import { notify } from "../../shell/toast";
 import { field, options } from "./forms";
+import { withConcern } from "./questions";
 
 /**
  * The fields of one record's form. Typed text outlives a redraw, so each field says whose it is, and does not turn up
- * in another record's form. When a colleague has saved the record meanwhile, what is typed stays, and the untouched
- * fields show his values.
+ * in another record's form. Where the owner is one version of a record, nothing typed outlives a colleague's newer one.
  */
 export function fieldsOf(owner: string) {
   const named = (name: string) => html`name="${name}" data-of="${owner}"`;
@@ -37,6 +40,42 @@ export const dateAndTime = () => html`type="datetime-local" max="9999-12-31T23:5
 
 export const saveButton = (text: string) =>
   html`<button type="submit" class="btn primary kvl-admin-save">${text}</button>`;
+
+/**
+ * One question names all that a save would change, as a key or the wheel may have changed it too. `subject` is the
+ * record's name.
+ */
+export function areChangesMeant(form: HTMLElement, subject: string): boolean {
+  const changes = changesIn(form);
+  if (changes.length === 0) notify("没有改动，未保存");
+  return changes.length > 0 && confirm(withConcern(`确认保存“${subject}”吗？`, ...changes));
+}
+
+/** "价格（元）：88.00 → 80", a line for each field that differs from what is stored */
+export const changesIn = (form: HTMLElement) =>
+  fieldsIn(form)
+    .filter((field) => isChanged(field) && !isSameNumber(field))
+    .map(changeText);
+
+const isSameNumber = (field: Field) =>
+  field instanceof HTMLInputElement &&
+  field.type === "number" &&
+  field.value !== "" &&
+  Number(field.value) === Number(field.defaultValue);
+
+function changeText(field: Field): string {
+  const caption = [...(field.labels?.[0]?.childNodes ?? [])].find((node) => node instanceof Text);
+  return `${caption?.textContent}：${beforeAndNow(field)}`;
+}
+
+function beforeAndNow(field: Field): string {
+  if (isChoice(field)) return field.checked ? "否 → 是" : "是 → 否";
+  if (field instanceof HTMLTextAreaElement) return "已修改";
+  if (field instanceof HTMLInputElement)
+    return `${field.defaultValue || "（空）"} → ${field.value || "（空）"}`;
+  const drawn = [...field.options].find((option) => option.hasAttribute("selected")) ?? field.options[0];
+  return `${drawn?.text} → ${field.selectedOptions[0]?.text}`;
+}
 
 /** A form in the drawer that changes something of a user's */
 export function actionForm(attributes: Markup, button: string, ...fields: MarkupValue[]): Markup {

@@ -1,22 +1,63 @@
+import { html, type Markup } from "../../common/markup";
+import { whenConsoleCloses } from "./console";
+
+/*
+ * What is asked before a decision that others will feel. Each question begins with the words of the pressed button
+ * and names whom and what it is about, as it stands on the card: another record may have moved under the finger.
+ */
+
+/** On a button or on what lies around it: whom and what its questions are about, a line each. */
+export function about(...lines: (string | undefined)[]): Markup {
+  const inOneLine = lines.flatMap((line) => line?.replace(/\s+/g, " ") ?? []);
+  return html`data-about="${inOneLine.join("\n")}"`;
+}
+
+export function aboutOf(control: HTMLElement): string {
+  const around = control.parentElement?.closest<HTMLElement>("[data-about]");
+  return [around && aboutOf(around), control.dataset.about].filter(Boolean).join("\n");
+}
+
+const begunBy = (control: HTMLElement, question: string) =>
+  `${(control.querySelector('[type="submit"]') ?? control).textContent}：${question}`;
+
 const confirmed = new WeakMap<HTMLElement, { question: string; at: number }>();
 
-/**
- * Asked before a decision that others will feel. A button that was confirmed a moment ago does not ask again.
- * `about` says whom and what it concerns: another record may have moved under the finger.
- */
-export function isMeant(button: HTMLElement, about: string[] = []): boolean {
-  const question = withConcern("该操作会写入真实后端并影响业务状态，确认继续吗？", about);
-  const last = confirmed.get(button);
+/** A button that was confirmed a moment ago does not ask again. */
+export function isMeant(control: HTMLElement, concern = aboutOf(control)): boolean {
+  const question = withConcern(begunBy(control, "该操作会写入真实后端并影响业务状态，确认继续吗？"), concern);
+  const last = confirmed.get(control);
   if (last?.question === question && Date.now() - last.at < 1000) return true;
   if (!confirm(question)) return false;
-  confirmed.set(button, { question, at: Date.now() });
+  confirmed.set(control, { question, at: Date.now() });
   return true;
 }
 
-/** "" when the question is cancelled */
-export const answerTo = (question: string, proposed = "", about: string[] = []) =>
-  (prompt(withConcern(question, about), proposed) ?? "").trim();
+/** By what they are about. They are offered again until the decision has arrived, or a question is cancelled. */
+const answers = new Map<string, Map<string, string>>();
 
-/** The question, and a line each for the person, the account and the amount */
-export const withConcern = (question: string, about: string[]) =>
-  about.length > 0 ? `${question}\n\n${about.join("\n")}` : question;
+export function startQuestions() {
+  whenConsoleCloses(() => answers.clear());
+}
+
+/** "" when the question is cancelled */
+export function answerTo(
+  button: HTMLElement,
+  question: string,
+  proposed = "",
+  concern = aboutOf(button),
+): string {
+  const given = answers.get(concern) ?? new Map<string, string>();
+  const asked = withConcern(begunBy(button, question), concern);
+  const answer = (prompt(asked, given.get(question) ?? proposed) ?? "").trim();
+  if (answer) answers.set(concern, given.set(question, answer));
+  else answers.delete(concern);
+  return answer;
+}
+
+export const forgetAnswers = (button: HTMLElement) => answers.delete(aboutOf(button));
+
+/** The question, and a line for each thing that it is about */
+export function withConcern(question: string, ...lines: (string | false | undefined)[]): string {
+  const concern = lines.filter(Boolean).join("\n");
+  return concern ? `${question}\n\n${concern}` : question;
+}

@@ -1,4 +1,6 @@
+import { decisionTexts } from "../../../rules/decisions";
 import { secondText } from "../../common/time-text";
+import { operationTexts } from "../../publisher/operation-texts";
 import { ledgerKinds } from "../../wallet/ledger";
 
 const statusLabels: Partial<Record<string, string>> = {
@@ -24,9 +26,13 @@ const statusLabels: Partial<Record<string, string>> = {
 
 export const statusLabel = (code: string) => statusLabels[code] ?? (code || "未知");
 
-/** What the books' codes mean, beside those of the wallets' entries */
+export const membershipChanges = { extend: "延长会员", set_plan: "纠正档位", expire: "立即到期" };
+
+/** What the codes of books and audit mean, beside those that users see too */
 const codeWords: Partial<Record<string, string>> = {
   ...ledgerKinds,
+  ...operationTexts,
+  ...membershipChanges,
   membership_refund: "会员返还",
   task_commission: "任务佣金",
   withdrawal_fee: "提现手续费",
@@ -49,7 +55,14 @@ const codeWords: Partial<Record<string, string>> = {
   score_adjust: "调整信誉分",
 };
 
-export const wordOf = (code: string) => codeWords[code] ?? statusLabels[code] ?? "";
+export const wordOf = (code: string) =>
+  codeWords[code] ?? statusLabels[code] ?? decisionTexts[code.replace(/^\w+-/, "")] ?? "";
+
+/** The codes that are shown with this word, for a filter in which either may be typed */
+export function codesOf(typed: string): string {
+  const codes = Object.keys(codeWords).filter((code) => codeWords[code] === typed);
+  return codes.join() || typed;
+}
 
 export const channelLabels = { wechat: "微信", alipay: "支付宝", bank_card: "银行卡" };
 
@@ -80,7 +93,7 @@ const detailLabels = {
   planId: "权益档位",
 };
 
-/** An entry of the audit in one line: "操作 task-pause · 任务 0198…" */
+/** An entry of the audit in one line: "操作 暂停任务 · 任务 0198…" */
 export function activitySummary({
   type,
   detail,
@@ -92,7 +105,7 @@ export function activitySummary({
   const parts = labels.flatMap(([key, label]) => {
     const value = detail[key];
     const isPlain = ["string", "number", "boolean"].includes(typeof value) && String(value).trim() !== "";
-    return isPlain ? `${label} ${value}` : [];
+    return isPlain ? `${label} ${wordOf(String(value)) || value}` : [];
   });
   return parts.slice(0, 4).join(" · ") || "结构化活动记录";
 }

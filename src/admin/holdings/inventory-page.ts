@@ -143,7 +143,8 @@ async function adjust(form: HTMLElement) {
   const delta = Math.trunc(Number(typed));
   if (!delta) return notify("调整数量必须是非零整数");
   const question = `确认将该用户${toolNames[stock.type]}库存调整 ${signed(delta)} 吗？`;
-  if (!confirm(withConcern(question, [`用户：${userText(stock.user)}`]))) return;
+  const change = `数量：${stock.quantity} → ${stock.quantity + delta}`;
+  if (!confirm(withConcern(question, `用户：${userText(stock.user)}`, change))) return;
   const wish = { userId: stock.user.id, type: stock.type, delta, expectedQuantity: stock.quantity, reason };
   const close = () => closeDrawer(drawer);
   const isSame = ({ user, type }: Stock) => user.id === stock.user.id && type === stock.type;
@@ -157,7 +158,7 @@ async function adjust(form: HTMLElement) {
     keyedWrite(
       {
         prefix: "admin-inventory",
-        scope: [stock.user.id, wish],
+        scope: [[stock.user.id, stock.type], wish],
         name: "库存调整",
         draft: draftOf(stock),
         tidyUp: close,

@@ -16,7 +16,7 @@ import { consolePage } from "../frame/page";
 import { card, coded, firstPage, listOr, recordPager, table, twoLines } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { json, warning } from "../frame/records";
-import { timeText } from "../frame/texts";
+import { membershipChanges, timeText } from "../frame/texts";
 import { fields, fixedField, historyQuery, reasonField, rowButtons } from "./parts";
 
 type Filters = QueryOf<"GET /admin/memberships">;
@@ -84,8 +84,6 @@ export function membershipsEntry(): Markup {
   ]}</section>`;
 }
 
-const actionNames = { extend: "延长会员", set_plan: "纠正档位", expire: "立即到期" };
-
 let chosenAction: string | undefined;
 /** As the drawer shows it: the server refuses if it is another by now. Only then it is read again. */
 let adjusting: Membership | undefined;
@@ -132,7 +130,11 @@ function openHistory(id = "") {
 
 const draftOf = (userId: string) => `membership ${userId}`;
 
-function adjustmentForm({ user, revision, planId, expiresAt }: Membership, plans: MembershipPlan[]) {
+const standingOf = ({ planId, expiresAt }: Membership) =>
+  `${planId}${expiresAt ? ` · 至 ${timeText(expiresAt)}` : ""}`;
+
+function adjustmentForm(membership: Membership, plans: MembershipPlan[]) {
+  const { user, revision } = membership;
   const offered = planChoices(plans.filter(({ enabled, planId }) => enabled && planId !== "free"));
   // Hidden fields are disabled too: else a wrong value in one makes the browser refuse the form without a word.
   const onlyFor = (action: string, mark: string, caption: string, control: (state: string) => Markup) => {
@@ -145,8 +147,8 @@ function adjustmentForm({ user, revision, planId, expiresAt }: Membership, plans
       html`data-phase6-membership-adjust-form data-user-id="${user.id}" data-revision="${revision}"`,
       "确认真实调整",
       fixedField("用户", "user", userText(user)),
-      fixedField("当前会员", "membership", `${planId}${expiresAt ? ` · 至 ${timeText(expiresAt)}` : ""}`),
-      fields.choice("调整动作", "action", actionNames),
+      fixedField("当前会员", "membership", standingOf(membership)),
+      fields.choice("调整动作", "action", membershipChanges),
       onlyFor(
         "extend",
         "data-phase6-membership-days",
@@ -184,8 +186,14 @@ async function adjust(form: HTMLElement) {
       : action === "extend"
         ? ({ action, days: Math.trunc(Number(days)) } as const)
         : ({ action: "expire" } as const);
-  const question = `确认对该用户执行“${actionNames[change.action]}”吗？此操作不会自动赠送推广库存。`;
-  if (!confirm(withConcern(question, adjusting ? [`用户：${userText(adjusting.user)}`] : []))) return;
+  const question = `确认对该用户执行“${membershipChanges[change.action]}”吗？此操作不会自动赠送推广库存。`;
+  const concern = [
+    adjusting && `用户：${userText(adjusting.user)}`,
+    adjusting && `当前会员：${standingOf(adjusting)}`,
+    change.action === "extend" && `延长天数：${change.days}`,
+    change.action === "set_plan" && `目标档位：${planId} · 至 ${timeText(change.expiresAt)}`,
+  ];
+  if (!confirm(withConcern(question, ...concern))) return;
   const drawer = shownDrawer();
   const wish = { ...change, reason, expectedRevision: Number(revision) };
   const readRow = async () => {

@@ -37,7 +37,7 @@ const searchPage = consolePage({
           row(
             whoText(user),
             `${user.phone} · ${user.role} · ${user.status}`,
-            dispositionButtons(user.id, "违规历史", "用户处置"),
+            dispositionButtons(user, "违规历史", "用户处置"),
           ),
         "无匹配用户",
       ),

@@ -25,6 +25,7 @@ function appealCard(appeal: Appeal) {
   const { id, kind, reason, member, createdAt, device, paysWhenAccepted } = appeal;
   return queueCard(
     html`data-case="${id}"`,
+    concernOf(appeal),
     kind === "device" ? "设备重复申诉" : "任务申诉",
     statement(`申诉人 ${whoText(member)} · ${timeText(createdAt)}`, reason, appeal.evidence),
     kind === "order" && disputedOrder(appeal),
@@ -32,11 +33,16 @@ function appealCard(appeal: Appeal) {
     paysWhenAccepted && warning("此前已有申诉成立并退回复核：再次接受，订单将直接审核通过并付款。"),
     decisions(
       html`data-admin-appeal="${id}" data-kind="${kind}"`,
-      ["reject", "驳回"],
+      ["reject", "驳回", device && lossText(device)],
       ["approve", kind === "device" ? "接受申诉" : paysWhenAccepted ? "接受并付款" : "接受并退回复核"],
     ),
   );
 }
+
+const lossText = ({ inviter, lostCents }: NonNullable<Appeal["device"]>) =>
+  lostCents > 0
+    ? `注意：驳回后，邀请人${whoText(inviter)}因此暂缓的奖励${yuan(lostCents)}将永久取消，以后申诉成立也不再补发`
+    : undefined;
 
 function sharedDevice({ inviter, others, heldCents }: NonNullable<Appeal["device"]>) {
   return facts({
@@ -75,11 +81,13 @@ function reportCard({
   task,
   createdAt,
 }: AdminReport) {
+  const subject = `${task.title} · ${taskDisplayNo(task.id)}`;
   return queueCard(
     html`data-case="${id}"`,
+    [`举报人：${whoText(reporter)}`, `被举报人：${whoText(accused)}`, `任务：${subject}`],
     `举报 · ${category || targetType}`,
     facts({
-      [targetType === "task" ? "被举报任务" : "会话所属任务"]: `${task.title} · ${taskDisplayNo(task.id)}`,
+      [targetType === "task" ? "被举报任务" : "会话所属任务"]: subject,
       被举报人: whoText(accused),
     }),
     statement(`举报人 ${whoText(reporter)} · ${timeText(createdAt)}`, description, evidence),
@@ -95,16 +103,16 @@ const concernOf = ({ member, orderNo, taskTitle, rewardCents }: Appeal) => [
 
 async function reviewAppeal(button: HTMLElement) {
   const { adminAppeal: id = "", kind } = button.dataset;
-  const appeal = queues.appeals.value.find((item) => item.id === id);
-  const about = appeal && concernOf(appeal);
-  if (!isMeant(button, about)) return;
+  const appeal = queues.appeals.value.items.find((item) => item.id === id);
+  if (!isMeant(button)) return;
   const decision = button.dataset.decision === "approve" ? "approve" : "reject";
   const returned = appeal?.paysWhenAccepted ? "证据充分，接受申诉" : "接受申诉，退回悬赏主重新审核";
   const accepted = kind === "device" ? "接受申诉，解除设备重复限制" : returned;
   const proposed = decision === "approve" ? accepted : "维持原审核结果";
-  const resolution = answerTo("请输入申诉处理结论", proposed, about);
+  const resolution = answerTo(button, "请输入申诉处理结论", proposed);
   if (!resolution) return;
   await decide(
+    button,
     "appeals",
     [id, decision, resolution],
     (idempotencyKey) =>
@@ -118,11 +126,13 @@ async function reviewReport(button: HTMLElement) {
   const id = button.dataset.adminReport ?? "";
   const decision = button.dataset.decision === "resolved" ? "resolved" : "rejected";
   const resolution = answerTo(
+    button,
     "请输入处理结论",
     decision === "resolved" ? "平台已核查并完成处理" : "证据不足，工单驳回",
   );
   if (!resolution) return;
   await decide(
+    button,
     "reports",
     [id, decision, resolution],
     (idempotencyKey) =>

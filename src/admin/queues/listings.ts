@@ -1,7 +1,9 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
+import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { html } from "../../common/markup";
+import { dotted } from "../../shell/dotted";
 import { notify } from "../../shell/toast";
 import { consoleElement } from "../frame/console";
 import { answerTo, isMeant } from "../frame/questions";
@@ -14,7 +16,7 @@ type Listing = ReplyOf<"GET /admin/tasks/review-queue">["items"][number];
 
 export function listingQueue() {
   return [
-    queues.listings.value.length > 0 &&
+    queues.listings.value.items.length > 0 &&
       decisions(html``, ["reject", "批量驳回"], ["approve", "批量通过"], "data-admin-batch"),
     queueCards(queues.listings, listingCard, "暂无待审核任务"),
   ];
@@ -25,8 +27,14 @@ function listingCard(task: Listing) {
   const { id, version } = task;
   return queueCard(
     html`data-admin-task="${id}"`,
+    [`任务：${task.title} · ${taskDisplayNo(id)}`, `发布者：${whoText(task.publisher)}`],
     task.title,
-    html`<p class="fine">${task.bountyName} · ${task.category} · ${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)} · 发布者 ${whoText(task.publisher)}</p>`,
+    html`<p class="fine">${dotted(
+      task.bountyName,
+      task.category,
+      `${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)}`,
+      `发布者 ${whoText(task.publisher)}`,
+    )}</p>`,
     task.isPublisherDisabled && warning("该发布者的账号已被停用，审核前请先查看其处置历史。"),
     taskTerms(task),
     html`<label class="kvl-admin-tick"><input type="checkbox" class="check" data-admin-task-select value="${id}" data-version="${version}">选择此任务</label>`,
@@ -46,10 +54,12 @@ export const listingActions: Action[] = [
 
 async function reviewOne(button: HTMLElement) {
   const { id = "", version, adminDecision } = button.dataset;
-  const verdict = isMeant(button) && verdictOf(adminDecision, `请输入驳回原因（至少${SHORTEST_REASON}个字）`);
+  const verdict =
+    isMeant(button) && verdictOf(button, adminDecision, `请输入驳回原因（至少${SHORTEST_REASON}个字）`);
   if (!verdict) return;
   const body = { ...verdict, expectedVersion: Number(version) };
   await decide(
+    button,
     "listings",
     [id, body],
     (idempotencyKey) => api("POST /admin/tasks/:id/review", { id, body: { ...body, idempotencyKey } }),
@@ -58,12 +68,16 @@ async function reviewOne(button: HTMLElement) {
 }
 
 async function reviewTicked(button: HTMLElement) {
-  if (!isMeant(button)) return;
   const inSight = "[data-admin-task]:not(.hidden) [data-admin-task-select]:checked";
-  const ticked = [...consoleElement().querySelectorAll<HTMLInputElement>(inSight)].map(({ value }) => value);
-  const chosen = queues.listings.value.filter(({ id }) => ticked.includes(id));
+  const ticked = [...consoleElement().querySelectorAll<HTMLInputElement>(inSight)];
+  const chosen = queues.listings.value.items.filter(({ id, version }) =>
+    ticked.some(({ value, dataset }) => value === id && dataset.version === String(version)),
+  );
   if (chosen.length === 0) return notify("请先勾选待审核任务");
-  const verdict = verdictOf(button.dataset.adminBatch, `请输入批量驳回原因（至少${SHORTEST_REASON}个字）`);
+  const concern = `共${chosen.length}个任务：${chosen.map(({ title }) => title).join("、")}`;
+  if (!isMeant(button, concern)) return;
+  const question = `请输入批量驳回原因（至少${SHORTEST_REASON}个字）`;
+  const verdict = verdictOf(button, button.dataset.adminBatch, question, concern);
   if (!verdict) return;
   const body = {
     ...verdict,
@@ -71,6 +85,7 @@ async function reviewTicked(button: HTMLElement) {
     expectedVersions: chosen.map(({ version }) => version),
   };
   await decide(
+    button,
     "listings",
     [body],
     // Each task is decided on by itself, so there is no one reply to keep for a key.
@@ -79,9 +94,9 @@ async function reviewTicked(button: HTMLElement) {
   );
 }
 
-function verdictOf(decision: string | undefined, question: string) {
+function verdictOf(button: HTMLElement, decision: string | undefined, question: string, concern?: string) {
   if (decision === "approve") return { decision: "approve" as const };
-  const reason = answerTo(question);
+  const reason = answerTo(button, question, "", concern);
   if (reason.length >= SHORTEST_REASON) return { decision: "reject" as const, reason };
   return void notify(`驳回原因至少${SHORTEST_REASON}个字`);
 }

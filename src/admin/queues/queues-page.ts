@@ -80,11 +80,7 @@ const found = remote(
 
 function userSearch() {
   const userRow = (user: AdminUser) =>
-    row(
-      whoText(user),
-      html`${user.phone} · ${coded(user.status)}`,
-      dispositionButtons(user.id, "历史", "处置"),
-    );
+    row(whoText(user), html`${user.phone} · ${coded(user.status)}`, dispositionButtons(user, "历史", "处置"));
   const users = () => html`${listOr(found.value, userRow, "未找到用户")}`;
   return card(
     { title: "用户查询与违规处置" },
@@ -98,7 +94,7 @@ function userSearch() {
 
 function dispositionHistory() {
   return html`<section class="kvl-admin-card">${listOr(
-    queues.dispositions.value,
+    queues.dispositions.value.items,
     ({ user, action, reason, createdAt }) =>
       row(whoText(user), html`${coded(action)} · ${reason} · ${timeText(createdAt)}`),
     "暂无用户处置历史",

@@ -4,11 +4,18 @@ import { type Remote, refresh, remote } from "../../client/remote";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { cardHead } from "../frame/parts";
+import { about, forgetAnswers } from "../frame/questions";
 import { warning } from "../frame/records";
+
+interface Queue<Item> {
+  items: Item[];
+  /** How many wait for a decision: only so many are listed. */
+  waiting?: number;
+}
 
 /** What waits for the platform. Each queue is read by itself, so that a decision costs one read. */
 function emptyQueues() {
-  const queue = <Item>(ask: () => Promise<{ items: Item[] }>) => remote(async () => (await ask()).items, []);
+  const queue = <Item>(ask: () => Promise<Queue<Item>>) => remote(ask, { items: [] });
   return {
     listings: queue(() => api("GET /admin/tasks/review-queue")),
     takedowns: queue(() => api("GET /admin/task-violations")),
@@ -28,10 +35,11 @@ export function forgetQueues() {
 export const readQueues = () => Promise.all(Object.values(queues).map((queue) => queue.read()));
 
 /**
- * Sends a decision. Its queue is read again in place, also after a failure: somebody else may have been first. The
+ * Sends what the control decides. Its queue is read again in place, also after a failure: somebody else may have been first. The
  * queue is named, not given, because opening the page anew replaces all queues.
  */
 export async function decide<Reply>(
+  control: HTMLElement,
   queue: keyof typeof queues,
   wish: unknown[],
   send: (idempotencyKey: string) => Sent<Reply>,
@@ -42,6 +50,7 @@ export async function decide<Reply>(
   const write = { prefix, scope: wish, name: "审核", draft, tidyUp: readQueue };
   try {
     notify(told(await keyedWrite(write, send)));
+    forgetAnswers(control);
   } catch (error) {
     void readQueue();
     throw error;
@@ -51,35 +60,33 @@ export async function decide<Reply>(
 }
 
 export function queueCards<Item>(
-  queue: Remote<Item[]>,
+  queue: Remote<Queue<Item>>,
   drawOne: (item: Item) => Markup,
   emptyText: string,
 ): MarkupValue {
   const stale = queue.problem && warning(`列表未能更新：${queue.problem}。请点“刷新数据”后再继续。`);
+  const { items, waiting = 0 } = queue.value;
   return [
     stale,
-    queue.value.length > 0
-      ? queue.value.map(drawOne)
-      : html`<p class="kvl-admin-card empty">${emptyText}</p>`,
+    waiting > items.length && warning(`共有${waiting}项待处理，这里先列出${items.length}项。`),
+    items.length > 0 ? items.map(drawOne) : html`<p class="kvl-admin-card empty">${emptyText}</p>`,
   ];
 }
 
+/** What its question names besides what it is about */
+type Choice = [decision: string, text: string, named?: string | undefined];
+
 /** The refusal first, the approval second: `decisions(html`data-admin-report="${id}"`, ["rejected", "驳回"], …)` */
-export function decisions(
-  record: Markup,
-  no: [string, string],
-  yes: [string, string],
-  attribute = "data-decision",
-) {
-  const button = ([decision, text]: [string, string], look: string) =>
-    html`<button type="button" class="btn ${look}" ${record} ${attribute}="${decision}">${text}</button>`;
+export function decisions(record: Markup, no: Choice, yes: Choice, attribute = "data-decision") {
+  const button = ([decision, text, named]: Choice, look: string) =>
+    html`<button type="button" class="btn ${look}" ${record} ${attribute}="${decision}" ${named && about(named)}>${text}</button>`;
   return html`<div class="kvl-admin-decisions">${button(no, "")}${button(yes, "soft")}</div>`;
 }
 
 /**
  * `record` is an attribute that names the record: by it, the card's element is kept when others come and go around
- * it.
+ * it. `concern` is what its questions name.
  */
-export function queueCard(record: Markup, title: MarkupValue, ...content: MarkupValue[]) {
-  return html`<section class="kvl-admin-card kvl-admin-case" ${record}>${cardHead({ title })}${content}</section>`;
+export function queueCard(record: Markup, concern: string[], title: MarkupValue, ...content: MarkupValue[]) {
+  return html`<section class="kvl-admin-card kvl-admin-case" ${record} ${about(...concern)}>${cardHead({ title })}${content}</section>`;
 }

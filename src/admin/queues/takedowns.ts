@@ -12,6 +12,7 @@ import { textsOf } from "../frame/forms";
 import { card, coded, row } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { pill } from "../frame/records";
+import { whoText } from "../frame/texts";
 import { lastListed } from "../tasks/tasks-page";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 import { taskTerms } from "./task-terms";
@@ -34,12 +35,20 @@ ${saveButton("建立真实违规案件")}</form>`,
 
 /** Those that are reported, then those last found among all tasks, then the hall's */
 function tasksToChoose(): [id: string, text: string][] {
-  const tasks = [
-    ...queues.reports.value.map(({ task }) => task),
-    ...lastListed.filter(({ status }) => ["active", "paused", "platform_review"].includes(status)),
-    ...bestTasks.items,
+  const textOf = (id: string, title: string, publisher?: Parameters<typeof whoText>[0]): [string, string] => [
+    id,
+    [title, taskDisplayNo(id), publisher && `发布者 ${whoText(publisher)}`].filter(Boolean).join(" · "),
   ];
-  return [...new Map(tasks.map(({ id, title }) => [id, `${title} · ${taskDisplayNo(id)}`]))];
+  const reported = queues.reports.value.items.map(({ task, targetType, accused }) =>
+    textOf(task.id, task.title, targetType === "task" ? accused : undefined),
+  );
+  const listed = lastListed
+    .filter(({ status }) => ["active", "paused", "platform_review"].includes(status))
+    .map(({ id, title, publisher }) => textOf(id, title, publisher));
+  const offered = bestTasks.items.map(({ id, title, publisherPublicId: publicId, ...task }) =>
+    textOf(id, title, { publicId, displayName: task.publisherDisplayName }),
+  );
+  return [...new Map([...reported, ...listed, ...offered])];
 }
 
 export const takedownQueue = () => queueCards(queues.takedowns, caseCard, "暂无任务违规案件");
@@ -53,11 +62,14 @@ function caseCard({
   penalty,
   status,
   submissions,
+  taskId,
   task,
 }: ReplyOf<"GET /admin/task-violations">["items"][number]) {
+  const subject = `任务：${title} · ${taskDisplayNo(taskId)}`;
   const waits = submissions.some((submission) => submission.status === "pending");
   return queueCard(
     html`data-case="${id}"`,
+    [subject, `案件：${caseNo} · ${reason}`],
     `任务违规 · ${title}`,
     html`<p class="fine">${dotted(reason, html`状态 ${coded(status, caseTexts[status])}`)}${caseNo} · ${code}<br>平台处置：${penalty}</p>`,
     waits && taskTerms(task),
@@ -82,8 +94,11 @@ export const takedownActions: Action[] = [
 
 async function takeDown(form: HTMLElement) {
   const { taskId: id = "", code = "", reason = "", penalty = "", canRectify } = textsOf(form);
+  const [chosen] = form.querySelector("select")?.selectedOptions ?? [];
+  if (!isMeant(form, `任务：${chosen?.textContent}`)) return;
   const wish = { code, reason, penalty, canRectify: canRectify !== undefined };
   await decide(
+    form,
     "takedowns",
     [id, wish],
     (idempotencyKey) => api("POST /admin/tasks/:id/violation", { id, body: { ...wish, idempotencyKey } }),
@@ -98,11 +113,13 @@ async function rule(button: HTMLElement) {
   const id = button.dataset.adminTaskViolationReview ?? "";
   const decision = button.dataset.decision === "approve" ? "approve" : "reject";
   const resolution = answerTo(
+    button,
     "请输入复核结论",
     decision === "approve" ? "资料核验通过，恢复任务原状态" : "资料不足，维持违规处置",
   );
   if (resolution.length < 2) return;
   await decide(
+    button,
     "takedowns",
     [id, decision, resolution],
     (idempotencyKey) =>

@@ -26,6 +26,7 @@ function withdrawalCard({
   isPayeeReplaced,
   status,
   payee,
+  providerReference,
   walletType,
   amountCents,
   feeCents,
@@ -35,44 +36,46 @@ function withdrawalCard({
   const wallet = walletType === "income" ? "收益钱包" : "悬赏钱包";
   return queueCard(
     html`data-case="${id}"`,
+    [`用户：${whoText(user)}`, ...(payee ? [`收款账户：${accountText(payee)}`] : [])],
     `提现 ${yuan(payoutCents)}`,
     html`<p class="fine">${dotted(whoText(user), coded(status, words[status]), timeText(createdAt))}</p>`,
     facts({
       申请: `${wallet} ${yuan(amountCents)} · 手续费 ${yuan(feeCents)}`,
       ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),
+      ...(providerReference && { 付款凭据编号: providerReference }),
     }),
     status === "pending" && isUserDisabled && warning("该账号已被停用，打款前请先查看其处置历史。"),
     isPayeeReplaced && warning("用户申请提现后已更换收款账户：请先与其核实再打款，或退回由其重新申请。"),
     status === "pending" &&
-      decisions(html`data-admin-withdrawal="${id}"`, ["reject", "退回"], ["mark_paid", "确认已线下打款"]),
+      decisions(
+        html`data-admin-withdrawal="${id}"`,
+        ["reject", "退回", `退回金额：${yuan(amountCents)}`],
+        ["mark_paid", "确认已线下打款", `打款金额：${yuan(payoutCents)}`],
+      ),
   );
 }
 
-const concernOf = ({ user, payee, payoutCents, amountCents }: AdminWithdrawal, isPaid: boolean) => [
-  `用户：${whoText(user)}`,
-  ...(payee ? [`收款账户：${channelLabels[payee.type]} ${payee.account} · ${payee.name}`] : []),
-  isPaid ? `打款金额：${yuan(payoutCents)}` : `退回金额：${yuan(amountCents)}`,
-];
+const accountText = ({ type, account, name }: NonNullable<AdminWithdrawal["payee"]>) =>
+  `${channelLabels[type]} ${account} · ${name}`;
 
 async function review(button: HTMLElement) {
   const id = button.dataset.adminWithdrawal ?? "";
   const isPaid = button.dataset.decision === "mark_paid";
-  const withdrawal = queues.withdrawals.value.find((item) => item.id === id);
-  const about = withdrawal && concernOf(withdrawal, isPaid);
-  if (!isMeant(button, about)) return;
-  const text = answerTo(isPaid ? "请输入外部渠道真实付款凭据编号" : "请输入退回原因", "", about);
+  if (!isMeant(button)) return;
+  const text = answerTo(button, isPaid ? "请输入外部渠道真实付款凭据编号" : "请输入退回原因");
   if (!text) return;
   const body = isPaid
     ? { decision: "mark_paid" as const, providerReference: text }
     : { decision: "reject" as const, reason: text };
   try {
     await decide(
+      button,
       "withdrawals",
       [id, body],
       (idempotencyKey) =>
         api("POST /admin/withdrawals/:id/review", { id, body: { ...body, idempotencyKey } }),
       () => {
-        showDecided(id, isPaid ? "paid" : "rejected");
+        showDecided(id, isPaid ? { status: "paid", providerReference: text } : { status: "rejected" });
         return "提现复核状态已更新";
       },
     );
@@ -85,10 +88,9 @@ async function review(button: HTMLElement) {
 }
 
 /** At once: should the list not come, a card that still asked for its money would be paid again. */
-function showDecided(id: string, status: AdminWithdrawal["status"]) {
+function showDecided(id: string, decided: Partial<AdminWithdrawal>) {
   const { withdrawals } = queues;
   if (!withdrawals.isRead) return;
-  withdrawals.set(
-    withdrawals.value.map((item) => (item.id === id ? { ...item, status, payee: null } : item)),
-  );
+  const { items } = withdrawals.value;
+  withdrawals.set({ items: items.map((item) => (item.id === id ? { ...item, ...decided } : item)) });
 }

@@ -7,7 +7,7 @@ import { userText } from "../frame/exact-texts";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, recordPager, stat, stats } from "../frame/parts";
-import { codes, recordRow } from "../frame/records";
+import { recordRow } from "../frame/records";
 import { timeText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/support/tickets">;
@@ -40,14 +40,12 @@ export const supportPage = consolePage({
   ],
 });
 
-export const priorityChoices = () => codes(...Object.keys(priorityTexts));
-
 function filters({ q, status, priority, assigneeId, category }: Filters) {
   return filterForm(
     "data-phase6-admin-support-filter",
     textFilter("q", "工单号、用户号、手机号或主题", q),
     choiceFilter("status", "全部状态", ticketStatusTexts, status),
-    choiceFilter("priority", "全部优先级", priorityChoices(), priority),
+    choiceFilter("priority", "全部优先级", priorityTexts, priority),
     textFilter("assigneeId", "指派管理员UUID", assigneeId),
     choiceFilter("category", "全部分类", categoryTexts, category),
   );
@@ -57,7 +55,7 @@ function ticketRow({ id, subject, user, latestMessageAt, ticketNo, status, prior
   return recordRow(
     html`data-phase6-admin-support-ticket="${id}"`,
     subject || "客服工单",
-    html`${userText(user)} · ${timeText(latestMessageAt)}<br>工单 ${ticketNo} · ${ticketStatusTexts[status]} · ${priority}`,
+    html`${userText(user)} · ${timeText(latestMessageAt)}<br>工单 ${ticketNo} · ${ticketStatusTexts[status]} · ${priorityTexts[priority]}`,
     `v${version}`,
     status === "open",
   );

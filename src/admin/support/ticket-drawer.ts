@@ -1,7 +1,9 @@
+import type { Id } from "../../../contract/common";
 import type { SupportMessage } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
 import { api, type ReplyOf, type Sent } from "../../client/api";
 import type { Action } from "../../client/area";
+import { olderWords } from "../../client/form-drafts";
 import { keyedWrite } from "../../client/keyed-writes";
 import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
@@ -9,15 +11,18 @@ import { notify } from "../../shell/toast";
 import { categoryTexts, priorityTexts } from "../../support/texts";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
-import { actionForm, choiceOf, fieldsOf, readAgainIfRefused } from "../frame/editors";
+import { actionForm, changesIn, choiceOf, fieldsOf, readAgainIfRefused } from "../frame/editors";
 import { actorText, userText } from "../frame/exact-texts";
 import { textsOf } from "../frame/forms";
 import { card, listOr, pictures, row } from "../frame/parts";
+import { withConcern } from "../frame/questions";
 import { json } from "../frame/records";
 import { timeText } from "../frame/texts";
-import { priorityChoices, supportPage } from "./support-page";
+import { supportPage } from "./support-page";
 
 let shown: ReturnType<typeof openTicket> | undefined;
+/** Set while messages from before this one are in the drawer, in place of the newest */
+let shownBefore: Id<"message"> | undefined;
 
 export function startTickets() {
   onConsole("click", "[data-phase6-admin-support-ticket]", ({ dataset }) => {
@@ -26,58 +31,71 @@ export function startTickets() {
 }
 
 function openTicket(id = "") {
+  shownBefore = undefined;
   return openDetailDrawer({
     title: "客服工单",
     titleOf: ({ ticket }) => `客服工单 ${ticket.ticketNo}`,
-    ask: () => api("GET /admin/support/tickets/:id", { id }),
+    ask: () => api("GET /admin/support/tickets/:id", { id, query: { before: shownBefore } }),
     draw: ticketDetail,
   });
 }
 
 const draftOf = (purpose: string, id: string) => `admin-support-${purpose} ${id}`;
 
-/** The fields belong to the ticket, not to its version: what is typed stays when the user writes meanwhile. */
-function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
+/** A reply belongs to the ticket, not to its version: what is typed stays when the user writes meanwhile. */
+function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
   const { id, version, category, status, priority, assignee, satisfactionRating } = ticket;
   const formOf = (purpose: string) =>
-    html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}" data-draft="${draftOf(purpose, id)}"`;
-  const standing = `${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priority} · v${version}`;
+    html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}"`;
+  const standing = `${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priorityTexts[priority]} · v${version}`;
   const assigned = assignee && html`<br>指派给 ${actorText(assignee)}`;
   const rated =
     satisfactionRating !== undefined && html`<br>用户评分 ${satisfactionRating} ${ticket.ratingComment}`;
-  const fields = fieldsOf(id);
+  const words = fieldsOf(id);
+  const stored = fieldsOf(`${id} v${version}`);
   const reason = (caption: string) =>
     fieldsOf(caption).text(caption, "reason", "", html`required minlength="2" maxlength="500"`);
+  const decisions = events.filter(({ action }) => action === "support_ticket-status");
+  const decidedAt = Math.max(...decisions.map(({ createdAt }) => Date.parse(createdAt)), 1);
   return [
     card(
       { title: ticket.subject || "客服工单" },
       html`<p>${userText(ticket.user)}<br>${standing}${assigned}${rated}</p>`,
     ),
-    card({ title: "沟通与内部记录" }, listOr(messages, messageRow, "暂无消息")),
-    actionForm(
-      formOf("message"),
-      "发送",
-      fields.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
-      fields.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
+    card(
+      { title: "沟通与内部记录" },
+      nextBefore &&
+        html`<button type="button" class="btn small" data-admin-ticket-earlier>查看更早的消息</button>`,
+      listOr(messages, messageRow, "暂无消息"),
+      shownBefore &&
+        html`<button type="button" class="btn small" data-admin-ticket-newest>返回最新消息</button>`,
     ),
     actionForm(
-      formOf("status"),
+      html`${formOf("message")} data-draft="${draftOf("message", id)}"`,
+      "发送",
+      words.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
+      words.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
+    ),
+    actionForm(
+      // The words of a solution count until a colleague has written another, and not only until the user writes.
+      html`${formOf("status")} data-draft="${draftOf("status", id)}" data-draft-version="${decidedAt}"`,
       "保存状态",
-      fields.choice("工单状态", "status", ticketStatusTexts, status),
-      fields.choice("优先级", "priority", priorityChoices(), priority),
-      fields.text("解决方案（解决时必填）", "resolution", ticket.resolution, html`maxlength="2000"`),
+      olderWords(draftOf("status", id)),
+      stored.choice("工单状态", "status", ticketStatusTexts, status),
+      stored.choice("优先级", "priority", priorityTexts, priority),
+      words.text("解决方案（解决时必填）", "resolution", ticket.resolution, html`maxlength="2000"`),
       reason("变更原因"),
     ),
     actionForm(
       formOf("assign"),
       "保存指派",
-      fields.input(
+      stored.input(
         "指派管理员UUID（留空取消指派）",
         "assigneeId",
         assignee?.id ?? "",
         html`placeholder="也可填写6位用户号"`,
       ),
-      reason("指派原因"),
+      html`<div class="field" data-draft="${draftOf("assign", id)}">${reason("指派原因")}</div>`,
     ),
     card({ title: "不可变事件历史" }, json(events)),
   ];
@@ -91,10 +109,17 @@ function messageRow({ type, content, attachments, createdAt }: SupportMessage) {
 }
 
 export const ticketDrawerActions: Action[] = [
+  { control: "[data-admin-ticket-earlier]", run: () => turnTo(shown?.value?.nextBefore ?? undefined) },
+  { control: "[data-admin-ticket-newest]", run: () => turnTo(undefined) },
   { control: "[data-phase6-admin-support-message]", on: "submit", run: answer },
   { control: "[data-phase6-admin-support-status]", on: "submit", run: setStatus },
   { control: "[data-phase6-admin-support-assign]", on: "submit", run: assign },
 ];
+
+async function turnTo(before: typeof shownBefore) {
+  shownBefore = before;
+  await shown?.read();
+}
 
 function answer(form: HTMLElement) {
   const texts = textsOf(form);
@@ -112,8 +137,8 @@ function setStatus(form: HTMLElement) {
   const { resolution, reason = "", ...texts } = textsOf(form);
   const status = choiceOf(ticketStatusTexts, texts.status) ?? "open";
   if (status === "resolved" && !resolution) return notify("解决工单必须填写解决方案");
-  if (!confirm("确认真实修改这张客服工单的状态和优先级吗？")) return;
   const priority = choiceOf(priorityTexts, texts.priority) ?? "normal";
+  if (!isMeant(form, "确认真实修改这张客服工单的状态和优先级吗？")) return;
   const wish = { status, priority, ...(resolution && { resolution }), reason };
   return change(
     form,
@@ -127,7 +152,7 @@ function setStatus(form: HTMLElement) {
 }
 
 function assign(form: HTMLElement) {
-  if (!confirm("确认保存这次真实指派吗？")) return;
+  if (!isMeant(form, "确认保存这次真实指派吗？")) return;
   const { assigneeId, reason = "" } = textsOf(form);
   const wish = { assigneeId: assigneeId || null, reason };
   return change(
@@ -138,6 +163,14 @@ function assign(form: HTMLElement) {
         id,
         body: { ...wish, idempotencyKey, expectedVersion },
       }),
+  );
+}
+
+function isMeant(form: HTMLElement, question: string) {
+  const ticket = shown?.value?.ticket;
+  const subject = ticket && `工单：${ticket.ticketNo} · ${ticket.subject}`;
+  return confirm(
+    withConcern(question, subject, ticket && `用户：${userText(ticket.user)}`, ...changesIn(form)),
   );
 }
 
@@ -160,5 +193,6 @@ async function change(
     keyedWrite(write, (key, expectedVersion) => send(id, key, expectedVersion)),
   );
   notify(done);
+  shownBefore = undefined;
   await refresh(ticket, supportPage);
 }

@@ -6,20 +6,20 @@ import { actorText, periodOf } from "../frame/exact-texts";
 import { choiceFilter, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, recordPager } from "../frame/parts";
-import { codes, json, periodForm, recordRow } from "../frame/records";
+import { json, periodForm, recordRow } from "../frame/records";
 import { activitySummary, timeText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/audit-timeline">;
 type Entry = ReplyOf<"GET /admin/audit-timeline">["items"][number];
 
-const sources = [
-  "admin_action",
-  "configuration",
-  "user_violation",
-  "task_operation",
-  "inventory_adjustment",
-  "membership_adjustment",
-];
+const sources: Record<string, string> = {
+  admin_action: "管理员复核",
+  configuration: "配置",
+  user_violation: "违规",
+  task_operation: "任务运营",
+  inventory_adjustment: "库存",
+  membership_adjustment: "会员调整",
+};
 
 export const auditPage = consolePage({
   mode: "audit",
@@ -45,14 +45,15 @@ function filters(state: Filters) {
     "data-phase6-audit-filter",
     "查询时间线",
     state,
-    choiceFilter("source", "全部来源", codes(...sources), state.source),
+    choiceFilter("source", "全部来源", sources, state.source),
     textFilter("actorId", "操作者UUID", state.actorId),
     textFilter("entityType", "对象类型", state.entityType),
     textFilter("entityId", "对象ID", state.entityId),
   );
 }
 
-const subjectOf = ({ source, entityType, entityId }: Entry) => `${source} · ${entityType} ${entityId}`;
+const subjectOf = ({ source, entityType, entityId }: Entry) =>
+  `${sources[source] ?? source} · ${entityType} ${entityId}`;
 
 function entryRow(entry: Entry, position: number) {
   return recordRow(

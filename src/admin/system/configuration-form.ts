@@ -24,14 +24,14 @@ export const switchNotes: [Switch, string][] = [
 ];
 
 export function configurationForm({ version, settings }: ReplyOf<"GET /admin/system/config">["current"]) {
-  const fields = fieldsOf("settings");
+  const fields = fieldsOf(`settings v${version}`);
   const nameField = (name: "platformName" | "supportLabel") =>
     fields.input(settingNames[name], name, settings[name], html`required minlength="2" maxlength="40"`);
   const boxes = switchNotes.map(
     ([name, note]) =>
       html`<div class="kvl-config-switch ${!settings[name] && "off"}">${fields.tick(settingNames[name], name, settings[name])}<small>${note}</small></div>`,
   );
-  return html`<form class="kvl-admin-card" data-phase7-config-form data-version="${version}" data-draft="settings ${version}">${[
+  return html`<form class="kvl-admin-card" data-phase7-config-form data-version="${version}">${[
     cardHead({
       title: "通用系统配置",
       note: "每次保存创建不可覆盖的新版本；仅提交本次发生变化的字段",
@@ -46,7 +46,7 @@ export function configurationForm({ version, settings }: ReplyOf<"GET /admin/sys
       html`maxlength="200" placeholder="留空即不展示公告横幅"`,
     ),
     html`<div class="kvl-config-switches">${boxes}</div>`,
-    fields.text(
+    fieldsOf("settings").text(
       "修改原因",
       "reason",
       "",

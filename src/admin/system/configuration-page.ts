@@ -11,6 +11,7 @@ import { markSaved } from "../frame/editors";
 import { textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, cardHead, facts, firstPage, listOr, rangePager, row, stat } from "../frame/parts";
+import { withConcern } from "../frame/questions";
 import { pill, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
 import { changedSettings, configurationForm, settingNames, switchNotes } from "./configuration-form";
@@ -80,6 +81,14 @@ function providerCard({ sms, payment, payout, realName }: Configuration["provide
   );
 }
 
+/** "开放新提现申请", "开启 → 关闭" */
+function changesOf(names: string[], before: object, after: object): [caption: string, change: string][] {
+  const valueIn = (settings: object, name: string) => valueText(Object(settings)[name]);
+  return Object.entries(settingNames)
+    .filter(([name]) => names.includes(name))
+    .map(([name, caption]) => [caption, `${valueIn(before, name)} → ${valueIn(after, name)}`]);
+}
+
 function changeCard({
   configVersion,
   createdAt,
@@ -89,9 +98,7 @@ function changeCard({
   before,
   after,
 }: History["items"][number]) {
-  const lines = Object.entries(settingNames)
-    .filter(([name]) => changedFields.includes(name))
-    .map(([name, caption]) => [caption, `${valueText(before[name])} → ${valueText(after[name])}`]);
+  const lines = changesOf(changedFields, before, after);
   return card(
     {
       title: `配置版本 v${configVersion}`,
@@ -124,12 +131,14 @@ async function save(form: HTMLElement) {
     closed.length > 0
       ? `本次将关闭：${closed.join("、")}。对应新业务请求会被正式后端阻止，确认继续吗？`
       : `确认创建系统配置 v${version + 1} 吗？`;
-  if (!confirm(question)) return;
+  const changes = changesOf(Object.keys(settings), current, settings).map((change) => change.join("："));
+  if (!confirm(withConcern(question, ...changes))) return;
 
   const wish = { settings, expectedVersion: version, reason };
   try {
-    const { duplicated } = await keyedWrite({ prefix: "system-config", scope: [wish] }, (idempotencyKey) =>
-      api("PATCH /admin/system/config", { body: { ...wish, idempotencyKey } }),
+    const { duplicated } = await keyedWrite(
+      { prefix: "system-config", scope: ["settings", wish] },
+      (idempotencyKey) => api("PATCH /admin/system/config", { body: { ...wish, idempotencyKey } }),
     );
     markSaved(form);
     notify(duplicated ? "配置请求已幂等重放，当前版本未重复创建" : "系统配置新版本已创建并立即生效");

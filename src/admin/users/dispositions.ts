@@ -1,4 +1,4 @@
-import type { Disposition } from "../../../contract/admin/users";
+import type { AdminUser, Disposition } from "../../../contract/admin/users";
 import { dispositions } from "../../../contract/choices";
 import type { Id } from "../../../contract/common";
 import { api } from "../../client/api";
@@ -10,8 +10,8 @@ import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
 import { readShownPage } from "../frame/page";
 import { card, coded, listOr, row, rowButton } from "../frame/parts";
-import { answerTo, isMeant } from "../frame/questions";
-import { timeText, wordOf } from "../frame/texts";
+import { about, answerTo, forgetAnswers, isMeant } from "../frame/questions";
+import { timeText, whoText, wordOf } from "../frame/texts";
 
 /** What administrators do to a user, and what has been done to him. */
 export function startDispositions() {
@@ -27,8 +27,10 @@ export function startDispositions() {
 
 export const dispositionActions: Action[] = [{ control: "[data-admin-violation-user]", run: dispose }];
 
-export function dispositionButtons(userId: string, historyText: string, disposeText: string) {
-  return html`${rowButton(historyText, "data-admin-violation-history", userId)}${rowButton(disposeText, "data-admin-violation-user", userId)}`;
+export function dispositionButtons(user: AdminUser, historyText: string, disposeText: string) {
+  // Several users may have one name.
+  const named = about(`用户：${whoText(user)}${user.phone && ` · ${user.phone}`}`);
+  return html`${rowButton(historyText, "data-admin-violation-history", user.id)}<span ${named}>${rowButton(disposeText, "data-admin-violation-user", user.id)}</span>`;
 }
 
 function history(items: Disposition[]): MarkupValue {
@@ -40,26 +42,31 @@ function history(items: Disposition[]): MarkupValue {
   );
 }
 
-const TASKS_STAY = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
+const TASKS_PAUSE = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
 
 async function dispose(button: HTMLElement) {
   if (!isMeant(button)) return;
   const typed = answerTo(
+    button,
     `处置类型：${dispositions.join(" / ")}\n${dispositions.map(wordOf).join(" / ")}`,
     "warn",
   );
-  const reason = answerTo(`${typed === "ban" || typed === "suspend" ? TASKS_STAY : ""}请输入处置原因`);
-  const action = dispositions.find((name) => name === typed);
-  if (!action || !reason) return;
+  if (!typed) return;
+  const action = dispositions.find((name) => [name, wordOf(name)].includes(typed.toLowerCase()));
+  if (!action) return notify(`没有处置类型“${typed}”`);
+  const effect = action === "ban" || action === "suspend" ? TASKS_PAUSE : "";
+  const reason = answerTo(button, `${effect}请输入处置原因（${wordOf(action)}）`);
+  if (!reason) return;
   const score =
     action === "score_adjust"
-      ? { scoreDelta: Number.parseFloat(answerTo("信誉分调整值，可为负数", "-5")) }
+      ? { scoreDelta: Number.parseFloat(answerTo(button, "信誉分调整值，可为负数", "-5")) }
       : undefined;
   if (score && !Number.isFinite(score.scoreDelta)) return;
   const wish = { userId: (button.dataset.adminViolationUser ?? "") as Id<"user">, action, reason, ...score };
   await keyedWrite({ prefix: "violation", scope: [wish.userId, wish], name: "用户处置" }, (idempotencyKey) =>
     api("POST /admin/violations", { body: { ...wish, idempotencyKey } }),
   );
+  forgetAnswers(button);
   notify("用户处置已写入真实后端");
   // The user's listings and withdrawals on the same page now carry a warning.
   void readShownPage();

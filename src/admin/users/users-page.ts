@@ -4,6 +4,7 @@ import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, pager, row, rowButton, table, twoLines } from "../frame/parts";
+import { about } from "../frame/questions";
 import { channelLabels, statusLabel, timeText, whoText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/users">;
@@ -64,7 +65,13 @@ function identityQueue({ items, total }: ReplyOf<"GET /admin/identity-verificati
         row(
           whoText(user),
           html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后归本账号<br>`}${timeText(createdAt)}`,
-          reviewButtons("identity", id),
+          reviewButtons(
+            "identity",
+            id,
+            user,
+            `实名：${user.realNameMasked} · ${idNumberMasked}`,
+            holder && `停用账号：${whoText(holder)}，通过后失去该身份`,
+          ),
         ),
       "暂无待复核实名认证",
     ),
@@ -76,18 +83,25 @@ function bindingQueue({ items, total }: ReplyOf<"GET /admin/bindings">) {
     { title: "收款绑定待复核", note: "只展示后端返回的脱敏账号信息", tag: `${total} 项` },
     listOr(
       items,
-      ({ id, user, type, accountMasked, payeeNameMasked, updatedAt }) =>
-        row(
+      ({ id, user, type, accountMasked, payeeNameMasked, updatedAt }) => {
+        const account = [channelLabels[type], accountMasked, payeeNameMasked].filter(Boolean).join(" · ");
+        return row(
           whoText(user),
-          html`${channelLabels[type]} · ${accountMasked}${payeeNameMasked && ` · ${payeeNameMasked}`}<br>${timeText(updatedAt)}`,
-          reviewButtons("binding", id),
-        ),
+          html`${account}<br>${timeText(updatedAt)}`,
+          reviewButtons("binding", id, user, `收款账户：${account}`),
+        );
+      },
       "暂无待复核收款绑定",
     ),
   );
 }
 
-function reviewButtons(kind: "identity" | "binding", id: string) {
-  const record = html`type="button" data-phase6-admin-review="${kind}" data-id="${id}"`;
+function reviewButtons(
+  kind: "identity" | "binding",
+  id: string,
+  user: Parameters<typeof whoText>[0],
+  ...named: (string | undefined)[]
+) {
+  const record = html`type="button" data-phase6-admin-review="${kind}" data-id="${id}" ${about(`用户：${whoText(user)}`, ...named)}`;
   return html`<button class="btn small soft" ${record} data-decision="approve">通过</button><button class="btn small" ${record} data-decision="reject">驳回</button>`;
 }

@@ -1,0 +1,27 @@
+import { and, eq, inArray } from "drizzle-orm";
+import type { Database } from "../database/connection";
+import { caseStatements, cases, identityChecks, tasks, withdrawals } from "../database/schema";
+import type { Case } from "../records/cases";
+
+const casesIn = (type: Case["type"], status: Case["status"]) => (db: Database) =>
+  db.$count(cases, and(eq(cases.type, type), eq(cases.status, status)));
+
+const statementsOn = (type: Case["type"]) => (db: Database) =>
+  db.$count(
+    caseStatements,
+    and(
+      eq(caseStatements.status, "pending"),
+      inArray(caseStatements.caseId, db.select({ id: cases.id }).from(cases).where(eq(cases.type, type))),
+    ),
+  );
+
+/** Counts what waits for an administrator's decision: a list shows only so many. */
+export const waitingIn = {
+  taskReviews: (db: Database) => db.$count(tasks, eq(tasks.status, "platform_review")),
+  withdrawals: (db: Database) => db.$count(withdrawals, eq(withdrawals.status, "pending")),
+  reports: casesIn("report", "pending"),
+  appeals: async (db: Database) =>
+    (await casesIn("order_dispute", "service_review")(db)) + (await statementsOn("device")(db)),
+  violationSubmissions: statementsOn("task_violation"),
+  identityVerifications: (db: Database) => db.$count(identityChecks, eq(identityChecks.status, "pending")),
+};

@@ -1,0 +1,59 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+/** A browser's database with one store, which can be silent, or closed behind the page's back */
+const kept = new Map<string, unknown>();
+let silence = Promise.resolve();
+let closed = 0;
+
+const answer = <Result>(result: Result) => {
+  const request = { result } as { result: Result; onsuccess?: () => void };
+  void silence.then(() => request.onsuccess?.());
+  return request;
+};
+const store = {
+  put: (draft: unknown, key: string) => answer(kept.set(key, draft)),
+  getAll: () => answer([...kept.values()]),
+};
+const open = vi.fn(() =>
+  answer({
+    transaction() {
+      if (closed-- > 0) throw new DOMException("closed", "InvalidStateError");
+      return { objectStore: () => store };
+    },
+  }),
+);
+
+beforeEach(() => {
+  vi.resetModules();
+  vi.useFakeTimers();
+  vi.stubGlobal("indexedDB", { open });
+  vi.stubGlobal("IDBKeyRange", { bound: () => null });
+  kept.clear();
+  closed = 0;
+});
+afterEach(() => void vi.useRealTimers());
+
+test("a database that is silent holds nothing up for long, and what it gives late is there", async () => {
+  let answers = () => {};
+  silence = new Promise((resolve) => (answers = resolve));
+  kept.set("form:fields:late", { draft: "late", keptAt: Date.now(), fields: { message: "写了一半" } });
+  const { formDrafts, isBegun } = await import("./form-drafts");
+  const isRead = vi.fn();
+  formDrafts.read?.().then(isRead);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([isRead.mock.calls.length, isBegun("late")]).toEqual([1, false]);
+  // Only the first question has to wait.
+  await formDrafts.read?.();
+  answers();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(isBegun("late")).toBe(true);
+});
+
+test("the first thing kept after the phone has closed the database is kept", async () => {
+  const { keepDraft, readDrafts } = await import("./drafts");
+  await readDrafts("form:");
+  closed = 1;
+  await keepDraft("form:1", "写了一半");
+  expect(await readDrafts("form:")).toEqual(["写了一半"]);
+});

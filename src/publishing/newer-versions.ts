@@ -1,0 +1,43 @@
+import type { OwnTask } from "../../contract/tasks";
+import { allows } from "../../rules/task-states";
+import { offeredWords } from "../client/form-drafts";
+import { html, type Markup } from "../common/markup";
+import { bodyOf, formOfTask, type PublishForm } from "./form";
+import { change, keep } from "./kept-forms";
+
+/**
+ * A task that has been corrected on another device since: the form goes on from that version, with its price, and only
+ * offers the words that were written here. True if there is something to look at anew.
+ */
+export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
+  const { taskVersion, title, description, steps, entry, isChanged } = form;
+  if (task.version === taskVersion || !allows(task, "edit")) return false;
+  const newer = formOfTask(task, "edit");
+  // Earlier releases did not note the version.
+  const isKnown = taskVersion === 0 || JSON.stringify(bodyOf(newer)) === JSON.stringify(bodyOf(form));
+  if (isKnown) {
+    keep(form, { taskVersion: task.version });
+    return false;
+  }
+  const { name, mode, isOpen, stage } = form;
+  const older = isChanged ? { title, description, steps, entry } : null;
+  keep(form, { ...newer, name, mode, isOpen, stage, isChanged, older });
+  return isChanged;
+}
+
+type Words = Pick<PublishForm, "title" | "description" | "steps">;
+const wordsOf = ({ title, description, steps }: Words) => [
+  title,
+  description,
+  ...steps.map(({ instruction }) => instruction),
+];
+
+export function offerOlder(form: PublishForm): Markup | null {
+  const shown = wordsOf(form);
+  const missing = form.older && wordsOf(form.older).filter((words) => !shown.includes(words));
+  return missing && html`<section class="card">${offeredWords(missing, "data-publisher-older")}</section>`;
+}
+
+export function putInOlder(form: PublishForm) {
+  if (form.older) change(form, { ...form.older, older: null });
+}

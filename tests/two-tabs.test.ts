@@ -1,0 +1,108 @@
+import { expect, type Page } from "@playwright/test";
+import { displayTask } from "../server/starting-data/task";
+import { fund } from "../server/testing/money";
+import { isTold, test as journey, openTab, press, signUp } from "./helpers/journey";
+import { field, openMine } from "./helpers/money-steps";
+import { keepSession, type Person } from "./helpers/people";
+
+/** Two tabs of one browser */
+const test = journey.extend<{ openTabs: (person: Person) => Promise<[Page, Page]> }>({
+  async openTabs({ context }, use) {
+    await use(async ({ session }) => {
+      await keepSession(context, session);
+      const tabs: [Page, Page] = [await context.newPage(), await context.newPage()];
+      for (const tab of tabs) await tab.goto("/");
+      return tabs;
+    });
+  },
+});
+
+test("what is typed in one tab is in the other, and what is sent is gone from both", async ({
+  newMember,
+  openTabs,
+}) => {
+  const member = await newMember();
+  const [first, second] = await openTabs(member);
+  for (const tab of [first, second]) {
+    await openTab(tab, "我的");
+    await press(tab, /^消息中心/);
+    await press(tab, /^意见反馈/);
+  }
+  await field(first, "反馈主题").fill("字有点太小");
+  await field(first, "详细内容").fill("希望任务大厅的字更大。".repeat(20));
+  const message = field(second, "详细内容");
+  await expect(message).toHaveValue(/字更大/);
+  await message.press("End");
+  await message.pressSequentially("谢谢");
+  await expect(field(first, "详细内容")).toHaveValue(/字更大。谢谢$/);
+  await press(second, "提交意见反馈");
+  await isTold(second, "意见反馈已提交");
+  await expect(field(first, "详细内容")).toHaveValue("");
+  expect((await member.get("/support/tickets")).items).toHaveLength(1);
+});
+
+test("a membership whose answer hangs in one tab is not bought again in the other", async ({
+  db,
+  newMember,
+  openTabs,
+}) => {
+  const buyer = await newMember();
+  await fund({ db }, buyer.session.user, { bountyCents: 200_00 });
+  const tabs = await openTabs(buyer);
+  for (const tab of tabs) {
+    await openMine(tab);
+    await press(tab, /查看权益/);
+    await press(tab, "开通月度会员 · ¥59.00");
+    await press(tab, /^悬赏钱包/);
+  }
+  const [first, second] = tabs;
+  const arrived = new Promise<void>((resolve) =>
+    first.route("**/product-orders", (route) => route.fetch().then(() => resolve())),
+  );
+  await press(first, "确认钱包支付");
+  await arrived;
+  await press(second, "确认钱包支付");
+  await isTold(second, "购买成功");
+  expect((await buyer.get("/wallet")).account.bounty_balance_cents).toBe(141_00);
+});
+
+test("a message that failed and a half typed one outlast a reload, and are sent once", async ({
+  db,
+  newMember,
+  openTabs,
+}) => {
+  const [worker, publisher] = await Promise.all([newMember(), newMember()]);
+  const task = await db.transaction((tx) => displayTask(tx, { publisherId: publisher.session.user.id }));
+  await signUp(worker, task);
+  const peerId = worker.session.user.id;
+  const { conversation } = await publisher.post("/conversations", { taskId: task.id, peerId });
+  const path = `/conversations/${conversation.id}/messages`;
+  const [first, second] = await openTabs(worker);
+  const openChat = async (tab: Page) => {
+    await press(tab, /^待处理/);
+    await tab.locator(`#pendingCenterPage [data-real-conversation="${conversation.id}"]`).click();
+  };
+  await openChat(first);
+  await first.route(`**${path}`, (route) =>
+    route.request().method() === "POST" ? route.abort() : route.fallback(),
+  );
+  const input = (tab: Page) => tab.getByLabel("输入消息");
+  await input(first).fill("截图已经补上");
+  await press(first, "发送");
+  await expect(first.getByText("发送失败")).toBeVisible();
+  await input(first).fill("请再看");
+  for (const tab of [first, second]) {
+    await tab.reload();
+    await openChat(tab);
+    await expect(tab.locator(".chat-message.mine")).toContainText("截图已经补上");
+    await expect(tab.getByText("发送失败")).toBeVisible();
+    await expect(input(tab)).toHaveValue("请再看");
+  }
+  await press(second, "重新发送");
+  await expect(first.getByText("发送失败")).toBeHidden();
+  await press(second, "发送");
+  await expect(input(first)).toHaveValue("");
+  await expect
+    .poll(async () => (await publisher.get(path)).items.map(({ content }: { content: string }) => content))
+    .toEqual(["截图已经补上", "请再看"]);
+});
