@@ -10,6 +10,7 @@ import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { fieldTimeText, shortTimeText, stampText, timeOfField } from "../common/time-text";
+import { keepToolData } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { whenRead } from "../shell/lists";
@@ -36,6 +37,7 @@ function openSettings(
   const settings = remote<TaskSettings | undefined>(
     async () => (await api("GET /publisher/tasks/:id/settings", { id })).settings,
     undefined,
+    { follow: (read) => keepToolData(id, { settings: read }) },
   );
   const page = { id, settings, removed: new Set<string>() };
   publisherPage.open(
@@ -51,8 +53,10 @@ function openSettings(
 
 function save({ id, settings }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
   const write = () =>
-    writeOrCheck(api("PUT /publisher/tasks/:id/settings", { id, body }), settings, () =>
-      holds(settings.value, body),
+    writeOrCheck(
+      api("PUT /publisher/tasks/:id/settings", { id, body }).then((reply) => keepToolData(id, reply)),
+      settings,
+      () => holds(settings.value, body),
     );
   const word = __DEMONSTRATION__ ? `${publisherPage.shown()?.title}已保存` : "设置已保存到真实后端";
   return saveAndLeave(write, word);
