@@ -73,6 +73,7 @@ test("the sample publisher pays for more slots, and a delisting gives back what 
   await expect(records(page).locator(".row")).toContainText([
     /^任务下架退款.*合并退款¥200.10.*已退款$/s,
     /^任务加量支付增加10份.*-34.50元已支付$/s,
+    /^交互测试任务支付预置 7 个多状态任务.*已支付$/s,
   ]);
 });
 
