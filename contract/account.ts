@@ -208,8 +208,9 @@ export const ReadPreferences = {
   reply: Type.Object({ preferences: NotificationPreferences }),
 } satisfies Endpoint;
 
-export const ReplacePreferences = {
+export const ChangePreferences = {
   route: "PUT /notification-preferences",
-  body: NotificationPreferences,
+  /** what is absent stays */
+  body: Type.Partial(NotificationPreferences),
   reply: Type.Object({ preferences: NotificationPreferences }),
 } satisfies Endpoint;

@@ -1,5 +1,6 @@
 import { type Static, Type } from "typebox";
 import {
+  MOST_APPROVED_AT_ONCE,
   MOST_RATING_TAGS,
   REJECTION_TOO_SHORT,
   ratingTags,
@@ -222,7 +223,11 @@ export const ApproveSubmissions = {
         id: idOf<"application">(),
         expectedRevision: ExpectedVersion,
       }),
-      { minItems: 1 },
+      {
+        minItems: 1,
+        maxItems: MOST_APPROVED_AT_ONCE,
+        message: `一次最多通过${MOST_APPROVED_AT_ONCE}份，请分批选择后再通过`,
+      },
     ),
     idempotencyKey: IdempotencyKey,
   }),

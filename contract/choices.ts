@@ -28,6 +28,7 @@ export const NICKNAME_LENGTH_FAULT = `昵称须为${SHORTEST_NICKNAME}—${LONGE
 export const LONGEST_ALIPAY_ACCOUNT = 50;
 export const SHORTEST_AUTO_REPLY = 2;
 export const MOST_QUICK_REPLIES = 50;
+export const TOO_MANY_QUICK_REPLIES = `最多保存 ${MOST_QUICK_REPLIES} 条快捷回复`;
 
 /** Why somebody rejects a proof or a listing, or changes the configuration */
 export const SHORTEST_REASON = 2;
@@ -89,6 +90,9 @@ export const recommendationDays = [1, 3, 7] as const;
 export const planIntervals = [5, 10, 30, 60] as const;
 export const MOST_TOP_HOURS = 72;
 export const TOP_HOURS_FAULT = `置顶时长须为1—${MOST_TOP_HOURS}小时`;
+
+/** Orders that a publisher approves in one request: their task is locked meanwhile. */
+export const MOST_APPROVED_AT_ONCE = 500;
 
 // Money
 

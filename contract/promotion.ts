@@ -24,13 +24,20 @@ export const BoostTask = {
 export const RecommendTask = {
   route: "POST /publisher/tasks/:id/recommendation",
   params: pathId<"task">(),
-  body: Type.Object({ days: Type.Enum([...recommendationDays]), idempotencyKey: IdempotencyKey }),
+  body: Type.Object({
+    days: Type.Enum([...recommendationDays]),
+    /** until when it ran when the publisher decided: refused if that is no longer so */
+    expectedUntil: Type.Optional(nullable(Iso)),
+    idempotencyKey: IdempotencyKey,
+  }),
   reply: ownTaskReply,
 } satisfies Endpoint;
 
 export const StopRecommendation = {
   route: "DELETE /publisher/tasks/:id/recommendation",
   params: pathId<"task">(),
+  /** as above */
+  querystring: Type.Object({ expectedUntil: Type.Optional(Iso) }),
   reply: ownTaskReply,
 } satisfies Endpoint;
 

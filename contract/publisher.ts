@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { ApplicationStatus, ServerApplication } from "./applications";
-import { MOST_QUICK_REPLIES } from "./choices";
+import { MOST_QUICK_REPLIES, TOO_MANY_QUICK_REPLIES } from "./choices";
 import {
   ApplicationCounts,
   Before,
@@ -20,22 +20,23 @@ import { OwnTask, TaskStatus } from "./tasks";
 const ClockTime = Type.String({ pattern: "^([01]\\d|2[0-3]):[0-5]\\d$" });
 const text = (maxLength: number) => Type.String({ maxLength, message: "内容过长，请精简后重试" });
 
-const ChangeableSettings = Type.Object({
-  privateNote: text(200),
-  quickReplies: Type.Array(text(500), { maxItems: MOST_QUICK_REPLIES }),
-  autoReply: Type.Object({ enabled: Type.Boolean(), message: text(500) }),
-  displaySchedule: Type.Object({
-    enabled: Type.Boolean(),
-    mode: Type.Enum(["daily", "once"]),
-    start: ClockTime,
-    end: ClockTime,
-  }),
-  /** null again once it is carried out */
-  expiryPauseAt: nullable(Iso),
+const QuickReplies = Type.Array(text(500), { maxItems: MOST_QUICK_REPLIES, message: TOO_MANY_QUICK_REPLIES });
+const AutoReply = Type.Object({ enabled: Type.Boolean(), message: text(500) });
+const DisplaySchedule = Type.Object({
+  enabled: Type.Boolean(),
+  mode: Type.Enum(["daily", "once"]),
+  start: ClockTime,
+  end: ClockTime,
 });
+/** null again once it is carried out */
+const expiryPauseAt = nullable(Iso);
 
 export const TaskSettings = Type.Object({
-  ...ChangeableSettings.properties,
+  privateNote: Type.String(),
+  quickReplies: QuickReplies,
+  autoReply: AutoReply,
+  displaySchedule: DisplaySchedule,
+  expiryPauseAt,
   /** when the last expiry pause was carried out */
   expiryPausedAt: nullable(Iso),
   recommendationUntil: nullable(Iso),
@@ -101,6 +102,7 @@ export const ReadPublisherFigures = {
         id: idOf<"task">(),
         title: Type.String(),
         status: TaskStatus,
+        hiddenUntil: OwnTask.properties.hiddenUntil,
         viewCount: Type.Integer(),
       }),
     ),
@@ -148,8 +150,19 @@ export const ReadTaskSettings = {
 export const ChangeTaskSettings = {
   route: "PUT /publisher/tasks/:id/settings",
   params: pathId<"task">(),
-  /** what is absent stays */
-  body: Type.Partial(ChangeableSettings),
+  /** What is absent stays, also inside of a member: another device may have changed it since. */
+  body: Type.Partial(
+    Type.Object({
+      privateNote: text(200),
+      addedReplies: QuickReplies,
+      removedReplies: QuickReplies,
+      /** the whole list, from apps that do not say what they have changed of it */
+      quickReplies: QuickReplies,
+      autoReply: Type.Partial(AutoReply),
+      displaySchedule: Type.Partial(DisplaySchedule),
+      expiryPauseAt,
+    }),
+  ),
   reply: settings,
 } satisfies Endpoint;
 

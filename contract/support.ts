@@ -86,10 +86,17 @@ export const ListTickets = {
   reply: countedPageOf(SupportTicket),
 } satisfies Endpoint;
 
+/** The newest messages, oldest first; with the `nextBefore` of a reply, those before them. */
+const messagePage = {
+  querystring: Type.Object({ before: Type.Optional(idOf<"message">()) }),
+  reply: { messages: Type.Array(SupportMessage), nextBefore: nullable(idOf<"message">()) },
+};
+
 export const ReadTicket = {
   route: "GET /support/tickets/:id",
   params,
-  reply: Type.Object({ ticket: SupportTicket, messages: Type.Array(SupportMessage) }),
+  querystring: messagePage.querystring,
+  reply: Type.Object({ ticket: SupportTicket, ...messagePage.reply }),
 } satisfies Endpoint;
 
 export const OpenTicket = {
@@ -172,9 +179,11 @@ export const ReadSupportFigures = {
 export const ReadAnyTicket = {
   route: "GET /admin/support/tickets/:id",
   params,
+  querystring: messagePage.querystring,
   reply: Type.Object({
     ticket: AdminTicket,
-    messages: Type.Array(SupportMessage),
+    ...messagePage.reply,
+    /** From the time of these messages */
     events: Type.Array(TicketEvent),
   }),
 } satisfies Endpoint;

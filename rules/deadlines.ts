@@ -4,7 +4,10 @@ const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 
 export const RESUBMIT_HOURS = 24;
+/** A worker's, against the last rejection */
 export const APPEAL_HOURS = 48;
+/** A publisher's, against a takedown */
+export const TAKEDOWN_APPEAL_HOURS = 48;
 export const DEFENSE_HOURS = 24;
 
 /** So long a publisher's blacklist keeps a member away. */

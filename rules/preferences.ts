@@ -11,7 +11,10 @@ export const defaultPreferences: NotificationPreferences = {
 };
 
 /** Why the quiet hours cannot be saved; "" when they can. */
-export function quietHoursFault({ quietHoursStart, quietHoursEnd }: NotificationPreferences): string {
+export function quietHoursFault({
+  quietHoursStart,
+  quietHoursEnd,
+}: Partial<NotificationPreferences>): string {
   return !quietHoursStart === !quietHoursEnd ? "" : "免打扰开始和结束时间必须同时填写或同时清空";
 }
 

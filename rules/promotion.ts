@@ -8,6 +8,8 @@ export const TOP_TIME_LASTS_DAYS = 365;
 
 export const toolNames = { refresh: "刷新包", top: "置顶包", expedite: "快审包", recommend: "推荐包" };
 
+export const TOP_TIME_RUNS_ON = "置顶时长连续计时，名额已满或不在展示时段时也不暂停。";
+
 export const TOP_TIME_SHORT = "可用置顶时长不足";
 
 export const ONLY_ACTIVE_TASKS = "只有展示中的任务可以使用推广工具";

@@ -19,7 +19,8 @@ type CheckedTask = { category: string } & Pick<
   | "regionMode"
   | "regions"
   | "stepDetails"
->;
+> &
+  Partial<Pick<TaskBody, "steps" | "proofRequirements">>;
 
 /** The server sends `field` and `stepNumber` as the details of its refusal. */
 export interface TaskFault {
@@ -69,7 +70,7 @@ export function basicsFault(task: CheckedTask): TaskFault | null {
       [repeats("daily"), "repeatMax", "请选择每日一次的持续天数"],
       [repeats("unlimited"), "repeatMax", "请选择每人多次的重复次数"],
       [task.regionMode === "all" || task.regions !== "", "regions", "选择指定地区后必须填写允许地区"],
-    ]) ?? excessFault({ ...task, taskUrl: "", stepDetails: [] })
+    ]) ?? excessFault({ ...task, taskUrl: "", stepDetails: [], steps: [], proofRequirements: [] })
   );
 }
 
@@ -116,6 +117,26 @@ const DAY_MINUTES = 24 * 60;
 export const TOO_DEAR = `单份赏金不能超过${taskLimits.unitRewardCents.most / 100}元`;
 export const TOO_MANY_SLOTS = `悬赏名额不能超过${taskLimits.slots.most}个`;
 
+/** A hundred tasks are one reply. Room for thirty steps of several lines each. */
+const MOST_CHARACTERS = 10_000;
+const TOO_MUCH_TEXT = `任务的全部文字不能超过${MOST_CHARACTERS}字，请精简步骤说明`;
+
+function characters(task: CheckedTask): number {
+  const { title, bountyName, description, taskUrl, regions, stepDetails } = task;
+  const { steps = [], proofRequirements = [] } = task;
+  const ofSteps = stepDetails.flatMap(({ type, instruction, proof, asset }) => [
+    instruction,
+    proof,
+    type === "url" ? asset : "",
+  ]);
+  // Beside steps with a type, the plain ones only repeat them.
+  const texts = stepDetails.length > 0 ? ofSteps : [...steps, ...proofRequirements];
+  return [title, bountyName, description, taskUrl, regions, ...texts].reduce(
+    (sum, { length }) => sum + length,
+    0,
+  );
+}
+
 /** The greatest values, which hold for drafts too. */
 export function excessFault(task: CheckedTask): TaskFault | null {
   const { unitRewardCents, slots, submitMinutes, reviewMinutes, steps } = taskLimits;
@@ -141,6 +162,7 @@ export function excessFault(task: CheckedTask): TaskFault | null {
     [task.regions.length <= 2000, "regions", TOO_LONG],
     ...task.stepDetails.map((step, index): Check => [fits(step), "stepDetails", TOO_LONG, index + 1]),
     [task.taskUrl.length <= LONGEST_ADDRESS, "taskUrl", TOO_LONG],
+    [characters(task) <= MOST_CHARACTERS, "stepDetails", TOO_MUCH_TEXT],
   ]);
 }
 

@@ -1,4 +1,4 @@
-import { expect, type Page } from "@playwright/test";
+import { expect, type Page, type Route } from "@playwright/test";
 import { versions } from "../server/database/schema";
 import type { ConfiguredProduct } from "../server/holdings/configured-product";
 import { configuration } from "../server/records/configuration";
@@ -18,19 +18,22 @@ test("a membership is bought from the balance and renewed by Alipay", async ({ d
     ["赠送的置顶时长在本次开通的会员期结束时失效", /查看权益/],
     ["支付后余额", "开通月度会员 · ¥59.00", /^悬赏钱包/],
   ]);
-  // The reads after the purchase are lost: "尚未开通" over the old balance would be paid again.
+  // The reads after the purchase hang, and are lost: who is told nothing, or reads "尚未开通" over the old balance, pays
+  // again.
   const reads = /\/(commerce\/mine|wallet)$/;
-  await page.route(reads, (route) => route.abort());
-  const lost = page.waitForEvent("requestfailed");
+  const hanging: Route[] = [];
+  await page.route(reads, (route) => void hanging.push(route));
   await press(page, "确认钱包支付");
   await isTold(page, "购买成功");
-  await lost;
+  await expect.poll(() => hanging.length).toBeGreaterThan(1);
+  for (const route of hanging) await route.abort();
   await page.unroute(reads);
   await walkThrough(page, [["生效中"]]);
 
   await press(page, /^季度会员/);
   await press(page, "开通季度会员 · ¥169.00");
   await expect(page.getByText("余额不足，还差 ¥128.00")).toBeVisible();
+  await expect(button(page, "去充值")).toBeVisible();
   await press(page, /^支付宝/);
   const [provider] = await Promise.all([page.waitForEvent("popup"), press(page, "前往支付宝")]);
   await provider.getByRole("link", { name: "支付成功" }).click();
@@ -95,8 +98,10 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
   // for sale.
   await press(page, "立即置顶");
   await buyer.post(`/publisher/tasks/${task.id}/boosts`, { type: "expedite", expectedVersion: 1 });
+  const readAnew = page.waitForResponse(`**/tasks/${task.id}`);
   await press(page, "确认立即置顶");
   await expect(page.locator("#commerceTaskUseStatus")).toHaveText("任务状态已变化，请刷新后重试");
+  await readAnew;
   await walkThrough(page, [
     [/置顶至\d\d\/\d\d/, "确认立即置顶"],
     ["-1小时", "使用记录"],

@@ -1,5 +1,6 @@
 import { pathToFileURL } from "node:url";
 import { expect, type Page, test } from "@playwright/test";
+import { TAKEDOWN_APPEAL_HOURS } from "../rules/deadlines";
 import { buildDemonstration } from "./helpers/demonstration";
 import { demonstrationHostNames, hostNames, readHostNames } from "./helpers/host-names";
 import { press } from "./helpers/journey";
@@ -224,7 +225,7 @@ test("a host hears of every outcome, once", async ({ page }) => {
             status: "violated",
             violationReason: "含站外联系方式",
             violationFundStatus: "平台核验中",
-            violationAppealDeadline: expect.closeTo(MORNING + 48 * HOUR_MS, -6),
+            violationAppealDeadline: expect.closeTo(MORNING + TAKEDOWN_APPEAL_HOURS * HOUR_MS, -6),
           },
         },
       },

@@ -91,6 +91,7 @@ test("a host is told of a task's tools what the app has read, and nothing of the
   const told = () =>
     page.evaluate<object>(`(({ displaySchedule, expiryPause, scheduleTopPlans, scheduleRefreshPlans }) =>
       ({ displaySchedule, expiryPause, scheduleTopPlans, scheduleRefreshPlans }))(korvelGetPublisherState().tasks[0])`);
+  await page.evaluate("korvelRealApi.sync()");
   expect(await told()).toEqual({});
   await page.evaluate(`korvelOpenPublisherSchedulePlanner("${id}")`);
   await expect.poll(told).toEqual({ scheduleTopPlans: [] });

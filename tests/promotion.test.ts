@@ -1,4 +1,6 @@
 import { expect, type Page } from "@playwright/test";
+import { chinaClock } from "../rules/china-time";
+import { addHours } from "../rules/deadlines";
 import type { Database } from "../server/database/connection";
 import { giveStock } from "../server/holdings/stock";
 import { displayTask } from "../server/starting-data/task";
@@ -66,6 +68,28 @@ test("a task is refreshed, pinned and given quick review, one right after the ot
   await walkThrough(page, [[/^关闭后，新报名订单/, "关闭快审"]]);
   await press(page, "确认关闭");
   await isTold(page, "快审已关闭，新报名订单恢复普通审核");
+});
+
+test("outside its display hours a task is nowhere said to be on display, and takes no stock", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const { id } = await equip(db, publisher);
+  const [start, end] = [2, 3].map((hours) => chinaClock(addHours(new Date(), hours)));
+  await publisher.put(`/publisher/tasks/${id}/settings`, { displaySchedule: { enabled: true, start, end } });
+  const page = await openMine(await openApp(publisher));
+  await walkThrough(page, [
+    ["请在展示时段内推广", /发布\/管理任务/, open("refresh")],
+    ["名额已满或不在展示时段时也不暂停", goBack, open("top")],
+  ]);
+  await expect(button(page, "使用 1 小时置顶")).toBeDisabled();
+  await press(page, "购买置顶包 ›");
+  await expect(page.locator("#commercePageBody")).toContainText(new RegExp(`暂不展示.*${start} 起展示`));
+  await expect(button(page, "立即置顶")).toBeDisabled();
+  await page.evaluate('korvelOpenPublisherCenter("data")');
+  await expect(page.locator("#publisherPageBody .pill")).toHaveText("暂不展示");
 });
 
 test("the planner keeps what is typed, and a saved edit makes room for the next plan", async ({

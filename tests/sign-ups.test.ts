@@ -1,6 +1,8 @@
 import { expect, type Page } from "@playwright/test";
 import { eq } from "drizzle-orm";
 import type { StepDetail } from "../contract/tasks";
+import { APPEAL_TIME_OVER } from "../rules/applications";
+import { APPEAL_HOURS } from "../rules/deadlines";
 import { applications } from "../server/database/schema";
 import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
@@ -114,7 +116,7 @@ test("the time to appeal runs on card and page, beside what was sent, and its en
       remainingSeconds: expect.any(Number),
     });
   await openWaiting(page);
-  const timeLeft = /^申诉剩余 47时59分/;
+  const timeLeft = new RegExp(`^申诉剩余 ${APPEAL_HOURS - 1}时59分`);
   await expect(page.locator("[data-application-card]").getByText(timeLeft)).toBeVisible();
   await press(page, "发起申诉");
   const appeal = page.getByRole("region", { name: "任务申诉" });
@@ -142,7 +144,7 @@ test("the time to appeal runs on card and page, beside what was sent, and its en
     .set({ dueAt: new Date() })
     .where(eq(applications.memberId, worker.session.user.id));
   await page.evaluate("korvelRealApi.sync()");
-  await expect(appeal.getByText("48小时申诉期限已过")).toBeVisible();
+  await expect(appeal.getByText(APPEAL_TIME_OVER)).toBeVisible();
   await expect(button(page, "提交申诉")).toBeDisabled();
 });
 

@@ -1,5 +1,8 @@
 import { expect, type Page } from "@playwright/test";
+import { newId } from "../server/base/ids";
+import { messages } from "../server/database/schema";
 import { phones } from "../server/starting-data/sample";
+import { drawer, openConsole } from "./helpers/console-steps";
 import { goBack as back, button, isTold, loseReply, openTab, press, test } from "./helpers/journey";
 import { field } from "./helpers/money-steps";
 import { personAt } from "./helpers/people";
@@ -146,4 +149,39 @@ test("feedback becomes a ticket, a message whose reply is lost arrives once, and
   await isTold(page, "客服工单已关闭");
   await expect(button(page, "提交评价")).toBeVisible();
   await expect(field(page, "追加说明")).toBeHidden();
+});
+
+test("a long ticket opens at its end, and user and staff can go back to its beginning", async ({
+  newMember,
+  openApp,
+  db,
+}) => {
+  const member = await newMember();
+  const subject = `很长的工单 ${member.session.user.publicId}`;
+  const question = { category: "other", subject, message: "最早的消息", clientRequestId: "long" };
+  const { id: threadId } = (await member.post("/support/tickets", question)).ticket;
+  const authorId = member.session.user.id;
+  for (let number = 1; number <= 200; number++) {
+    const content = `第${number}条`;
+    const message = { id: newId<"message">(), threadType: "ticket", type: "user_message", content } as const;
+    await db.insert(messages).values({ ...message, threadId, authorId });
+  }
+  const page = await openApp(member);
+  await openHub(page, /^联系客服/);
+  await press(page, new RegExp(subject));
+  const staffPage = await openApp(await newMember({ role: "admin" }));
+  await openConsole(staffPage, "消息 / 客服");
+  await press(staffPage, new RegExp(subject));
+
+  for (const [reader, log] of [
+    [page, page.getByRole("log")],
+    [staffPage, drawer(staffPage)],
+  ] as const) {
+    await expect(log).toContainText("第200条");
+    await press(reader, "查看更早的消息");
+    await expect(log).toContainText("最早的消息");
+    await expect(log).not.toContainText("第200条");
+    await press(reader, "返回最新消息");
+    await expect(log).toContainText("第200条");
+  }
 });

@@ -48,7 +48,11 @@ test("a task's center tells why it cannot end, and its tools keep what is typed 
   await page.getByLabel("启用展示时间").check();
   await page.getByLabel(/^单次模式/).check();
   await page.getByLabel("结束时间").fill("00:00");
-  await expect(page.getByText(/^只在 .* 00:00 至 .* 00:00 展示一次，之后任务自动暂停。$/)).toBeVisible();
+  const pausesItself = page.getByText(/^只在 .* 00:00 至 .* 00:00 展示一次，之后任务自动暂停。$/);
+  await expect(pausesItself).toBeVisible();
+  await page.getByLabel("启用展示时间").uncheck();
+  await expect(pausesItself).toBeHidden();
+  await page.getByLabel("启用展示时间").check();
   await page.getByLabel(/^循环模式/).check();
   await page.getByLabel(/^到期暂停/).check();
   await page.getByLabel("暂停时间").fill("");

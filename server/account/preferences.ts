@@ -1,5 +1,5 @@
 import { eq } from "drizzle-orm";
-import { ReadPreferences, ReplacePreferences } from "../../contract/account";
+import { ChangePreferences, ReadPreferences } from "../../contract/account";
 import { quietHoursFault } from "../../rules/preferences";
 import { invalid } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
@@ -8,11 +8,11 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
-import { findUser } from "../records/users";
+import { findUser, lockUser } from "../records/users";
 
 export const preferenceRoutes: Routes = async (app) => {
   answer(app, ReadPreferences, read(readPreferences));
-  answer(app, ReplacePreferences, transact(replacePreferences));
+  answer(app, ChangePreferences, transact(changePreferences));
 };
 
 async function readPreferences(db: Database, { user }: Asked<typeof ReadPreferences>) {
@@ -20,16 +20,12 @@ async function readPreferences(db: Database, { user }: Asked<typeof ReadPreferen
   return { preferences };
 }
 
-async function replacePreferences(tx: Tx, { user, body }: Asked<typeof ReplacePreferences>) {
-  const fault = quietHoursFault(body);
-  if (fault) throw invalid(fault);
-  if (!isTimeZone(body.timezone)) throw invalid("时区无法识别");
-  const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = body;
-  // Asks for the password, because with a stolen token alone somebody could silence the warning about a new payee.
-  const { preferences: before } = await findUser(tx, user.id);
-  if (before.securitySmsEnabled && !securitySmsEnabled) {
-    checkRecentSignIn(user, QUARTER_HOUR, "关闭安全提醒短信");
-  }
+async function changePreferences(tx: Tx, { user, body }: Asked<typeof ChangePreferences>) {
+  const { preferences: before } = await lockUser(tx, user.id);
+  const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = {
+    ...before,
+    ...body,
+  };
   const preferences = {
     inAppEnabled,
     smsEnabled,
@@ -38,6 +34,13 @@ async function replacePreferences(tx: Tx, { user, body }: Asked<typeof ReplacePr
     quietHoursEnd,
     timezone,
   };
+  const fault = quietHoursFault(preferences);
+  if (fault) throw invalid(fault);
+  if (!isTimeZone(timezone)) throw invalid("时区无法识别");
+  // Asks for the password, because with a stolen token alone somebody could silence the warning about a new payee.
+  if (before.securitySmsEnabled && !securitySmsEnabled) {
+    checkRecentSignIn(user, QUARTER_HOUR, "关闭安全提醒短信");
+  }
   await tx.update(users).set({ preferences }).where(eq(users.id, user.id));
   return { preferences };
 }

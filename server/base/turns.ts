@@ -3,43 +3,57 @@ import { conflict, rateLimited } from "./refusal";
 /** A longer queue would outlast the app's timeout. */
 const MOST_WAITING = 200;
 
-/** A semaphore: runs at most `atOnce` jobs, queues the rest, and refuses when the queue is full. */
-export function turns(atOnce: number, tooBusy: string) {
-  let free = atOnce;
-  const waiting: (() => void)[] = [];
+interface Waiting {
+  begin: () => void;
+  leave: (refusal: Error) => void;
+  isAwaited: () => boolean;
+}
 
-  return async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+/**
+ * A semaphore: runs at most `atOnce` jobs, queues the rest, and refuses when the queue is full. A job that nobody waits
+ * for any more leaves the queue.
+ */
+export function turns(atOnce: number, tooBusy: string, mostWaiting = MOST_WAITING) {
+  let free = atOnce;
+  let waiting: Waiting[] = [];
+
+  function leaveOutUnawaited() {
+    for (const { leave, isAwaited } of waiting) if (!isAwaited()) leave(conflict("连接已断开，请重试"));
+    waiting = waiting.filter(({ isAwaited }) => isAwaited());
+  }
+
+  return async function inTurn<Result>(work: () => Promise<Result>, isAwaited = () => true): Promise<Result> {
     if (free > 0) free--;
-    else if (waiting.length >= MOST_WAITING) throw rateLimited(tooBusy, 10);
-    else await new Promise<void>((begin) => waiting.push(begin));
+    else {
+      if (waiting.length >= mostWaiting) leaveOutUnawaited();
+      if (waiting.length >= mostWaiting) throw rateLimited(tooBusy, 10);
+      await new Promise<void>((begin, leave) => waiting.push({ begin, leave, isAwaited }));
+    }
     try {
       return await work();
     } finally {
+      if (waiting[0]?.isAwaited() === false) leaveOutUnawaited();
       const next = waiting.shift();
-      if (next) next();
+      if (next) next.begin();
       else free++;
     }
   };
 }
 
-/** A queue for each user or network in front of a shared semaphore, so that one holds at most one place in that. */
-export function ownTurns(tooBusy: string) {
+/** A queue for each user or network in front of a shared semaphore, so that none holds more than `atOnce` places in it. */
+export function ownTurns(tooBusy: string, { atOnce = 1, mostWaiting = MOST_WAITING } = {}) {
   const lines = new Map<string, { inTurn: ReturnType<typeof turns>; length: number }>();
 
-  /** Work that nobody waits for any more when its turn comes is skipped. */
   return async function inOwnTurn<Result>(
     owner: string,
     work: () => Promise<Result>,
-    isAwaited = () => true,
+    isAwaited?: () => boolean,
   ): Promise<Result> {
-    const line = lines.get(owner) ?? { inTurn: turns(1, tooBusy), length: 0 };
+    const line = lines.get(owner) ?? { inTurn: turns(atOnce, tooBusy, mostWaiting), length: 0 };
     lines.set(owner, line);
     line.length++;
     try {
-      return await line.inTurn(async () => {
-        if (!isAwaited()) throw conflict("连接已断开，请重试");
-        return work();
-      });
+      return await line.inTurn(work, isAwaited);
     } finally {
       if (--line.length === 0) lines.delete(owner);
     }

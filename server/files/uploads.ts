@@ -11,7 +11,7 @@ import { files } from "../database/schema";
 import { tokenHash } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { largeBodies } from "../http/attempts";
+import { largeBodies } from "../http/large-bodies";
 import { transact, transactAfter } from "../http/transact";
 import { countStoredBytes } from "./daily-bytes";
 import { cleanPicture, inOwnersTurn, pictureType } from "./picture-content";
@@ -20,13 +20,21 @@ import { decodeDataUrl } from "./pictures";
 /** Pictures that the server keeps as files: announced, sent, then checked. Records name them by their id. */
 export const uploadRoutes: Routes = async (app) => {
   answer(app, AnnounceUpload, transact(announceUpload));
-  answer(app, UploadContent, transactAfter(receiveContent, noteArrival), largeBodies(CONTENT_BODY_BYTES));
+  answer(
+    app,
+    UploadContent,
+    transactAfter(receiveContent, noteArrival),
+    largeBodies(CONTENT_BODY_BYTES, isOwn),
+  );
   answer(app, ConfirmUpload, transact(confirmUpload));
 };
 
 /** The greatest picture in base64, with its line breaks */
 const CONTENT_BODY_BYTES = 12_000_000;
 const UPLOAD_TOKEN_MINUTES = 15;
+
+const isOwn = (db: Database, { user, params }: Asked<typeof UploadContent>) =>
+  findOwnFile(db, user.id, params.fileId);
 
 async function announceUpload(tx: Tx, { user, body }: Asked<typeof AnnounceUpload>) {
   const id = newId<"file">();

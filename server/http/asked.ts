@@ -56,7 +56,8 @@ export function askedOf(request: FastifyRequest): AnyAsked {
     query: request.query,
     body: request.body,
     deviceId: deviceIdOf(request),
-    networkAddress: networkOf(request.ip),
+    // A client who has hung up has no address.
+    networkAddress: networkOf(request.ip ?? ""),
     userAgent: request.headers["user-agent"] ?? "",
     origin: settings.publicUrl ?? `${request.protocol}://${request.host}`,
     isAwaited: () => !request.raw.socket.destroyed,

@@ -71,14 +71,14 @@ function tooMany(until: Date, refusal: Limit["refusal"]) {
 }
 
 /** A body that does not announce its size may be as large as its route allows. */
-function bodyBytes({ headers, routeOptions: { bodyLimit } }: FastifyRequest) {
+export function bodyBytes({ headers, routeOptions: { bodyLimit } }: FastifyRequest) {
   return Math.min(Number(headers["content-length"] ?? bodyLimit), bodyLimit);
 }
 
 /** A larger body counts as several requests: thirty of the largest would keep a process busy for half the minute. */
 const BYTES_A_REQUEST = 8_000_000;
 
-async function countRequest(request: FastifyRequest) {
+export async function countRequest(request: FastifyRequest) {
   const { server, user, method, routeOptions } = request;
   const weight = Math.max(1, Math.floor(bodyBytes(request) / BYTES_A_REQUEST));
   const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
@@ -89,15 +89,6 @@ async function countRequest(request: FastifyRequest) {
 
 /** Route option of what people write to others: 30 a minute from each user, counted before the body is read. */
 export const thirtyAMinute = { preParsing: countRequest };
-
-/** Route option that allows large bodies. Parsing one holds up everybody, so a user may send at most 30 a minute. */
-export const largeBodies = (bodyLimit: number) => ({
-  bodyLimit,
-  preParsing: async (request: FastifyRequest) => {
-    const usualLimit = request.server.initialConfig.bodyLimit ?? 0;
-    if (bodyBytes(request) > usualLimit) await countRequest(request);
-  },
-});
 
 export async function forgetAttempts(tx: Tx, what: string, settings: Settings) {
   await tx.delete(attempts).where(eq(attempts.key, digest(what, settings)));

@@ -2,6 +2,7 @@ import { and, eq, lt, sql } from "drizzle-orm";
 import type { FastifyReply, FastifyRequest } from "fastify";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
+import { inTurnIfLong } from "../base/long-texts";
 import { Refusal } from "../base/refusal";
 import { digestInPieces } from "../base/secrets";
 import { type Database, inTransaction, prepared, type Tx } from "../database/connection";
@@ -9,6 +10,7 @@ import { idempotency } from "../database/schema";
 import { holdAccount } from "./access";
 import type { Handler } from "./answer";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
+import { bodyBytes } from "./attempts";
 
 /**
  * The handler of a write: one transaction. A request that repeats the idempotency key of a successful one gets the
@@ -91,7 +93,9 @@ async function keyedWriteOf(request: FastifyRequest): Promise<KeyedWrite | null>
     userId: user.id,
     endpoint,
     key,
-    bodyHash: await digestInPieces(JSON.stringify(rest), server.settings),
+    bodyHash: await inTurnIfLong({ length: bodyBytes(request) }, () =>
+      digestInPieces(JSON.stringify(rest), server.settings),
+    ),
   };
 }
 

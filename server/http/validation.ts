@@ -1,7 +1,7 @@
 import { Ajv, type ErrorObject } from "ajv";
 import type { FastifyInstance, FastifySchemaValidationError } from "fastify";
 import { isPlainAscii, withoutInvisible } from "../../rules/visible-text";
-import { restIfLong } from "../base/long-texts";
+import { inTurnIfLong, restIfLong } from "../base/long-texts";
 import { invalid, Refusal } from "../base/refusal";
 
 const options = {
@@ -19,17 +19,15 @@ const addresses = new Ajv({ ...options, coerceTypes: "array" });
 
 /** Checks every request against its endpoint's schemas and refuses in words that the user understands. */
 export function checkRequests(app: FastifyInstance) {
-  app.addContentTypeParser(
-    "application/json",
-    { parseAs: "buffer" },
-    async (_request: unknown, bytes: Buffer) => {
+  app.addContentTypeParser("application/json", { parseAs: "buffer" }, (_request: unknown, bytes: Buffer) =>
+    inTurnIfLong(bytes, async () => {
       await restIfLong(bytes);
       const text = bytes.toString();
       await restIfLong(text);
       const body = bodyOf(text);
       await restIfLong(text);
       return body;
-    },
+    }),
   );
   app.setValidatorCompiler(({ schema, httpPart }) =>
     (httpPart === "body" ? bodies : addresses).compile(schema as object),

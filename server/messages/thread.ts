@@ -20,7 +20,8 @@ import {
 import { videoType } from "../files/video-type";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { thirtyAMinute } from "../http/attempts";
+import { countRequest } from "../http/attempts";
+import { largeInTurn } from "../http/large-bodies";
 import { read } from "../http/transact";
 import { isTakingPart, messageReply } from "./conversation-reply";
 
@@ -28,7 +29,7 @@ export const threadRoutes: Routes = async (app) => {
   answer(app, ListMessages, read(listMessages));
   answer(app, SendMessage, transactWithPictures(checkTakingPart, mediaIn, sendMessage), {
     bodyLimit: BODY_BYTES,
-    ...thirtyAMinute,
+    preParsing: [countRequest, largeInTurn(checkTakingPart)],
   });
 };
 

@@ -95,6 +95,7 @@ export async function recommend(tx: Tx, { user, params, body, origin }: Asked<ty
   const task = await lockOwnTask(tx, params.id, user.id);
   // Days of recommendation outlast the hours in which a task is not shown.
   checkOnOffer(task);
+  checkUntil(task, body.expectedUntil);
   await spend(tx, task, "推荐时长不足", ({ take }) => take(causeOf(task, "recommend", "use"), body.days));
   const seconds = body.days * 24 * HOUR_SECONDS;
   await recommendUntil(tx, task, prolonged(task.recommendationUntil, seconds, clock.now()));
@@ -102,10 +103,22 @@ export async function recommend(tx: Tx, { user, params, body, origin }: Asked<ty
 }
 
 /** The days that are left do not come back. */
-async function stopRecommendation(tx: Tx, { user, params, origin }: Asked<typeof StopRecommendation>) {
+async function stopRecommendation(tx: Tx, { user, params, query, origin }: Asked<typeof StopRecommendation>) {
   const task = await lockOwnTask(tx, params.id, user.id);
+  checkUntil(task, query.expectedUntil);
   await recommendUntil(tx, task, null);
   return { task: await ownTaskReply(tx, task.id, origin) };
+}
+
+/** Days may have been spent, or given up, on another device. One that has run out is as good as none. */
+function checkUntil({ recommendationUntil }: Task, expected: string | null | undefined) {
+  const now = clock.now();
+  const running = (until: Date | null) => Math.max(until?.getTime() ?? 0, now.getTime());
+  if (
+    expected !== undefined &&
+    running(recommendationUntil) !== running(expected ? new Date(expected) : null)
+  )
+    throw new Refusal("VERSION_CONFLICT", "推荐时间已变化，请核对后再操作");
 }
 
 /** The task's version stays, because nothing that a user confirms depends on the recommendation. */

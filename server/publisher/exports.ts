@@ -13,7 +13,7 @@ import { WORKBOOK_TYPE } from "../../rules/workbook/package-parts";
 import { clock } from "../base/clock";
 import { newId } from "../base/ids";
 import { conflict, invalid, notFound, Refusal } from "../base/refusal";
-import { turns } from "../base/turns";
+import { ownTurns, turns } from "../base/turns";
 import { type Database, only, type Tx } from "../database/connection";
 import { dataExports, files } from "../database/schema";
 import { sendFile } from "../files/downloads";
@@ -51,6 +51,7 @@ function rangeOf({ startAt, endAt }: { startAt?: string; endAt?: string }): Rang
 }
 
 const inTurn = turns(2, "导出的人较多，请稍后重试");
+const inOwnTurn = ownTurns("你的上一份导出还在生成，请等它完成后再试", { mostWaiting: 1 });
 
 /** A file that no export comes to name, as that of a repeated request, is deleted by the sweep. */
 async function writeFile(db: Database, { user, params, body, origin, storage }: Asked<typeof CreateExport>) {
@@ -58,9 +59,8 @@ async function writeFile(db: Database, { user, params, body, origin, storage }: 
   const range = rangeOf(body);
   if (Number(range.start) > Number(range.end)) throw invalid("开始时间不能晚于结束时间");
   const expiresAt = addMinutes(clock.now(), body.expiresInSeconds / 60);
-  const file = await inTurn(() =>
-    approvedWorkbook(db, task, range, { origin, seconds: body.expiresInSeconds }),
-  );
+  const write = () => approvedWorkbook(db, task, range, { origin, seconds: body.expiresInSeconds });
+  const file = await inOwnTurn(user.id, () => inTurn(write));
   if (!file) throw conflict("所选时间内没有审核通过的数据");
   const content = { purpose: "export" as const, contentType: WORKBOOK_TYPE, bytes: file.bytes };
   return {

@@ -11,6 +11,7 @@ import { type Asked, limitOf } from "../http/asked";
 import { read } from "../http/transact";
 import { whoColumns } from "../records/users";
 import { findOwnTask, ownedBy } from "../tasks/own-task";
+import { hiddenUntil } from "../tasks/own-task-reply";
 import { ownDeadlinesFirst } from "./deadlines";
 
 export const figureRoutes: Routes = async (app) => {
@@ -36,7 +37,7 @@ async function readFigures(db: Database, { user, query: { before } }: Asked<type
       refundableCents: total((task) => (refundable.includes(task.status) ? unusedFunds(task).totalCents : 0)),
       settledCents: total((task) => task.usedRewardCents + usedFeeCents(task)),
     },
-    tasks: rows,
+    tasks: rows.map((task) => ({ ...task, ...hiddenUntil(task) })),
     nextBefore,
     operations,
   };
@@ -59,6 +60,8 @@ function figuresByTask(db: Database, publisherId: Id<"user">) {
       id: tasks.id,
       title: tasks.title,
       status: tasks.status,
+      displayFrom: tasks.displayFrom,
+      displayTo: tasks.displayTo,
       viewCount: tasks.viewCount,
       signUpCount: sql<number>`${tasks.completedCount} + ${tasks.closedCount} + coalesce(${running.signUps}, 0)`,
       submissionCount: sql<number>`${tasks.pastSubmissionCount} + coalesce(${running.submissions}, 0)`,

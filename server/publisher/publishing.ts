@@ -1,4 +1,4 @@
-import { eq } from "drizzle-orm";
+import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { CreateTask, EditTask, RemoveTask, SubmitTask, type TaskBody } from "../../contract/publishing";
 import { yuanText } from "../../rules/money";
@@ -13,24 +13,32 @@ import { transactWithPictures } from "../files/pictures";
 import { benefitsInForce } from "../holdings/benefits-in-force";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { largeBodies } from "../http/attempts";
+import { countRequest } from "../http/attempts";
+import { largeInTurn } from "../http/large-bodies";
 import { transact } from "../http/transact";
 import { recordTaskOperation } from "../records/audit";
 import { checkSwitch } from "../records/configuration";
 import { notifyAdministrators, quoted } from "../records/notices";
 import { findUser } from "../records/users";
-import { changeTask, checkVersion, findOwnTask, lockAnyTask, lockOwnTask } from "../tasks/own-task";
+import { changeTask, checkVersion, findOwnTask, lockAnyTask, lockOwnTask, ownedBy } from "../tasks/own-task";
 import { ownTaskReply } from "../tasks/own-task-reply";
 import { knownSpelling } from "../tasks/project-names";
 import { payForTask } from "../tasks/task-funds";
 import { newStepPictures, storedSteps } from "./step-pictures";
 import { bodyOf, columnsOf, refuseFault } from "./task-body";
 
-const withPictures = largeBodies(30_000_000);
+/** Room for the pictures of thirty steps */
+const BODY_BYTES = 30_000_000;
 
 export const publishingRoutes: Routes = async (app) => {
-  answer(app, CreateTask, transactWithPictures(mayPublish, newStepPictures, createDraft), withPictures);
-  answer(app, EditTask, transactWithPictures(isOwn, newStepPictures, edit), withPictures);
+  answer(app, CreateTask, transactWithPictures(mayPublish, newStepPictures, createDraft), {
+    bodyLimit: BODY_BYTES,
+    preParsing: [countRequest, largeInTurn(mayPublish)],
+  });
+  answer(app, EditTask, transactWithPictures(isOwn, newStepPictures, edit), {
+    bodyLimit: BODY_BYTES,
+    preParsing: [countRequest, largeInTurn(isOwn)],
+  });
   answer(app, SubmitTask, transact(submitForReview));
   answer(app, RemoveTask, transact(remove));
 };
@@ -43,6 +51,7 @@ export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>, pictu
   await checkSwitch(tx, "taskPublishingEnabled");
   await checkRealName(tx, user.id);
   if (body.sourceTaskId) await findOwnTask(tx, body.sourceTaskId, user.id);
+  await checkRoom(tx, user.id);
   const columns = await draftColumns(tx, user.id, body, pictures);
   const draft = await only(
     tx
@@ -52,6 +61,14 @@ export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>, pictu
   );
   await recordTaskOperation(tx, draft.id, "task-draft", draft.title, user.id);
   return { task: await ownTaskReply(tx, draft.id, origin) };
+}
+
+const MOST_DRAFTS = 100;
+
+async function checkRoom(tx: Tx, publisherId: Id<"user">) {
+  const drafts = await tx.$count(tasks, and(ownedBy(publisherId), eq(tasks.status, "draft")));
+  if (drafts >= MOST_DRAFTS)
+    throw conflict(`草稿最多保留${MOST_DRAFTS}个，请先在发布管理的“我的发布”中删除不用的草稿`);
 }
 
 async function edit(tx: Tx, asked: Asked<typeof EditTask>, pictures: Id<"file">[]) {

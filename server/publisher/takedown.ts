@@ -1,7 +1,7 @@
 import { and, eq, inArray, isNull, lte, notExists, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { chinaClock, chinaDay } from "../../rules/china-time";
-import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
+import { addHours, TAKEDOWN_APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus, STILL_PAID } from "../../rules/task-states";
 import { clock } from "../base/clock";
 import { type Database, only, type Tx } from "../database/connection";
@@ -29,7 +29,7 @@ interface Charges {
 export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id<"user">): Promise<Case> {
   const { code, reason, penalty, canRectify } = charges;
   const now = clock.now();
-  const deadline = addHours(now, APPEAL_HOURS);
+  const deadline = addHours(now, TAKEDOWN_APPEAL_HOURS);
   await leaveOffer(tx, task, { status: "violated", statusBefore: task.status, platformReason: reason });
   await recordTaskOperation(tx, task.id, "task-violated", `${task.title} · ${reason}`, actorId);
   const answers = canRectify ? "提交整改或申诉" : "提交申诉";

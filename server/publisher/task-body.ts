@@ -3,12 +3,15 @@ import { centsOfYuanText, MICROS_PER_CENT, plainYuan } from "../../rules/money";
 import { projectKey } from "../../rules/projects";
 import type { TaskFault } from "../../rules/publishing-checks";
 import { unitRewardCents } from "../../rules/task-charges";
+import { plainTexts } from "../../rules/task-texts";
 import { Refusal } from "../base/refusal";
 import type { Task } from "../database/schema";
 
 /** What the form says, as the columns of a task that nobody has signed up for. */
 export function columnsOf(body: TaskBody) {
-  const { description, taskUrl, steps, stepDetails, proofRequirements, device = "all", regionMode } = body;
+  const { description, taskUrl, stepDetails, device = "all", regionMode } = body;
+  // Texts that no screen shows beside the steps would still be sent to everybody.
+  const { steps, proofRequirements } = stepDetails.length > 0 ? plainTexts(stepDetails) : body;
   const regions = regionMode === "all" ? "" : body.regions;
   const isOnce = body.repeatMode === "once";
   return {

@@ -1,7 +1,8 @@
 import { eq } from "drizzle-orm";
-import { SHORTEST_AUTO_REPLY } from "../../contract/choices";
+import { MOST_QUICK_REPLIES, SHORTEST_AUTO_REPLY, TOO_MANY_QUICK_REPLIES } from "../../contract/choices";
 import { ChangeTaskSettings, ReadTaskSettings, type TaskSettings } from "../../contract/publisher";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
+import { changedSettings } from "../../rules/task-settings";
 import { clock, isoOrNull } from "../base/clock";
 import { invalid } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
@@ -26,15 +27,10 @@ async function readSettings(db: Database, { user, params }: Asked<typeof ReadTas
 /** Settings are the publisher's own business: the task's version stays. */
 async function changeSettings(tx: Tx, { user, params, body }: Asked<typeof ChangeTaskSettings>) {
   const task = await lockOwnTask(tx, params.id, user.id);
-  if (body.autoReply?.enabled) checkAutoReply(body.autoReply.message);
-  const { privateNote, quickReplies, autoReply, displaySchedule } = { ...task.settings, ...body };
-  const { enabled, mode, start, end } = displaySchedule;
-  const settings = {
-    privateNote,
-    quickReplies,
-    autoReply: { enabled: autoReply.enabled, message: autoReply.message },
-    displaySchedule: { enabled, mode, start, end },
-  };
+  const settings = changedSettings(task.settings, body);
+  const { privateNote, quickReplies, autoReply, displaySchedule } = settings;
+  if (quickReplies.length > MOST_QUICK_REPLIES) throw invalid(TOO_MANY_QUICK_REPLIES);
+  if (body.autoReply && autoReply.enabled) checkAutoReply(autoReply.message);
   const expiryPauseAt = body.expiryPauseAt === undefined ? task.expiryPauseAt : timeAhead(body.expiryPauseAt);
   const display = body.displaySchedule && displayColumns(displaySchedule, clock.now());
   const changed = tx

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { TAKEDOWN_APPEAL_HOURS } from "../../rules/deadlines";
 import { advanceClock, clock } from "../base/clock";
 import { findMismatches } from "../ledger/invariants";
 import { workerOn } from "../testing/orders";
@@ -39,7 +40,7 @@ function caseOf(task: Posted) {
     "-remediation": () => rule("remediation", "reject"),
     "+appeal": () => rule("appeal", "approve"),
     "-appeal": () => rule("appeal", "reject"),
-    late: async () => void advanceClock(48 * 3_600_000),
+    late: async () => void advanceClock(TAKEDOWN_APPEAL_HOURS * 3_600_000),
   };
   return { read, takeDown, events };
 }
@@ -105,7 +106,7 @@ test.each([
     expect(told).toMatchObject([{ type: "application", title: "任务已被平台下架", data: signUp }]);
     expect((await (await workerOn(server, task.publisher, task.id)).signUp()).statusCode).toBe(409);
 
-    advanceClock(48 * 3_600_000);
+    advanceClock(TAKEDOWN_APPEAL_HOURS * 3_600_000);
     await upholdLapsedTakedowns(server.db);
     await first.submit();
     await first.approve();

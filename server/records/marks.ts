@@ -1,4 +1,4 @@
-import { and, eq, ne, sql } from "drizzle-orm";
+import { and, eq, ne, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import type { Tx } from "../database/connection";
@@ -28,9 +28,16 @@ export const barredAt = sql`coalesce(${marks.barredAt}, ${marks.updatedAt})`.map
 export const MOST_MARKS = 1000;
 
 /** Caps the marks whose list is not paged. An existing mark may always be set again. */
-export async function hasRoomFor(tx: Tx, userId: Id<"user">, type: Mark["type"], targetId: Mark["targetId"]) {
+export async function hasRoomFor(
+  tx: Tx,
+  userId: Id<"user">,
+  type: Mark["type"],
+  targetId: Mark["targetId"],
+  among?: SQL,
+) {
   await lockUser(tx, userId);
-  return (await tx.$count(marks, and(markedBy(userId, type), ne(marks.targetId, targetId)))) < MOST_MARKS;
+  const others = and(markedBy(userId, type), ne(marks.targetId, targetId), among);
+  return (await tx.$count(marks, others)) < MOST_MARKS;
 }
 
 /** False when there was no such mark. */

@@ -9,7 +9,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
 import { record } from "../records/audit";
-import { barredAt, mark, markedBy, unmark } from "../records/marks";
+import { barredAt, hasRoomFor, MOST_MARKS, mark, markedBy, unmark } from "../records/marks";
 import { findUser } from "../records/users";
 import { barredSince } from "../tasks/sign-up";
 
@@ -18,6 +18,8 @@ export const barredMemberRoutes: Routes = async (app) => {
   answer(app, BarMember, transact(barMember));
   answer(app, ReadmitMember, transact(readmitMember));
 };
+
+const stillBars = () => gte(barredAt, barredSince(clock.now()));
 
 async function listBarredMembers(db: Database, { user }: Asked<typeof ListBarredMembers>) {
   const rows = await db
@@ -30,13 +32,15 @@ async function listBarredMembers(db: Database, { user }: Asked<typeof ListBarred
     })
     .from(marks)
     .innerJoin(users, eq(users.id, marks.targetId))
-    .where(and(markedBy(user.id, "blacklist"), gte(barredAt, barredSince(clock.now()))))
+    .where(and(markedBy(user.id, "blacklist"), stillBars()))
     .orderBy(desc(barredAt));
   return { items: rows.map(({ barredAt, ...row }) => ({ ...row, createdAt: barredAt.toISOString() })) };
 }
 
 async function barMember(tx: Tx, { user, params, body }: Asked<typeof BarMember>) {
   if ((await findUser(tx, params.id)).id === user.id) throw conflict("不能拉黑自己");
+  if (!(await hasRoomFor(tx, user.id, "blacklist", params.id, stillBars())))
+    throw conflict(`黑名单最多${MOST_MARKS}人，请先移出不需要的会员`);
   await mark(tx, user.id, "blacklist", params.id, { detail: body.reason, barredAt: clock.now() });
   await logOperation(tx, user.id, "member-blacklist", params.id);
   return {};

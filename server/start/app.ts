@@ -16,6 +16,7 @@ import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
 import { withoutValues } from "../database/faults";
 import { checkAccess } from "../http/access";
+import { keepLines } from "../http/own-line";
 import { checkRequests } from "../http/validation";
 import { FRAMES } from "../outside/page";
 import { folderStorage } from "../outside/storage";
@@ -85,11 +86,12 @@ async function api(app: FastifyInstance) {
   // Payees and phone numbers must not stay in a browser's cache after the sign-out. Files set their own rule.
   app.addHook("onRequest", async (_request, reply) => void reply.header("Cache-Control", "no-store"));
   checkAccess(app);
+  keepLines(app);
   checkRequests(app);
   await app.register(rateLimit, {
     timeWindow: "1 minute",
     max: (request) => (request.user ? 1200 : 600),
-    keyGenerator: (request) => request.user?.id ?? networkOf(request.ip),
+    keyGenerator: (request) => request.user?.id ?? networkOf(request.ip ?? ""),
     errorResponseBuilder: (_request, { ttl }) => {
       const seconds = Math.ceil(ttl / 1000);
       return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);

@@ -10,6 +10,7 @@ import {
   HOURS_WITHOUT_SIGN_UPS,
   quickReviewHours,
   RESUBMIT_HOURS,
+  TAKEDOWN_APPEAL_HOURS,
 } from "../../rules/deadlines";
 import { bountyWithdrawalFee, yuanText } from "../../rules/money";
 import type { PublishedText } from "./texts";
@@ -78,7 +79,7 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
 提交虚假、盗用或重复截图的，驳回提交；多次发生的，给予警告或暂停账号。
 使用多个账号、模拟设备骗取赏金或推广奖励的，取消相应奖励并封禁账号。
 二、悬赏主违规
-任务内容违规的，下架任务；可以整改的，悬赏主可在${APPEAL_HOURS}小时内提交整改说明或申诉。
+任务内容违规的，下架任务；可以整改的，悬赏主可在${TAKEDOWN_APPEAL_HOURS}小时内提交整改说明或申诉。
 恶意驳回、诱导私下交易、骗取个人信息的，封禁账号，并依法配合有关部门处理。
 三、任务资金
 任务被下架期间资金保留在任务中，已提交的任务单继续审核。处罚生效且任务单全部结束后，未使用的赏金和服务费退回悬赏钱包。

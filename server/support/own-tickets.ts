@@ -1,4 +1,4 @@
-import { and, eq, sql } from "drizzle-orm";
+import { and, eq, inArray, sql } from "drizzle-orm";
 import {
   CloseTicket,
   ListTickets,
@@ -8,7 +8,7 @@ import {
   WriteToSupport,
 } from "../../contract/support";
 import { chinaDay } from "../../rules/china-time";
-import { isRunning } from "../../rules/tickets";
+import { isRunning, runningStatuses } from "../../rules/tickets";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
@@ -19,6 +19,7 @@ import { thirtyAMinute } from "../http/attempts";
 import { read, transact } from "../http/transact";
 import { checkSwitch } from "../records/configuration";
 import { notifyAdministrators } from "../records/notices";
+import { lockUser } from "../records/users";
 import {
   about,
   addMessage,
@@ -60,7 +61,7 @@ async function listTickets(db: Database, { user, query }: Asked<typeof ListTicke
   return { items: rows.map(ticketReply), total };
 }
 
-async function readTicket(db: Database, { user, params, origin }: Asked<typeof ReadTicket>) {
+async function readTicket(db: Database, { user, params, query, origin }: Asked<typeof ReadTicket>) {
   await closeLapsedTickets(db, user.id);
   const [ticket] = await db
     .select()
@@ -69,12 +70,19 @@ async function readTicket(db: Database, { user, params, origin }: Asked<typeof R
   if (!ticket) throw noSuchTicket();
   return {
     ticket: ticketReply(ticket),
-    messages: await readMessages(db, ticket.id, { origin, withNotes: false }),
+    ...(await readMessages(db, ticket.id, { origin, withNotes: false, ...query })),
   };
 }
 
+/** The staff read the newest first: no user may push those of others out of sight. */
+const MOST_RUNNING = 10;
+
 async function openTicket(tx: Tx, { user, body }: Asked<typeof OpenTicket>) {
   await checkSwitch(tx, "supportEnabled");
+  await lockUser(tx, user.id);
+  const running = and(eq(tickets.userId, user.id), inArray(tickets.status, runningStatuses));
+  if ((await tx.$count(tickets, running)) >= MOST_RUNNING)
+    throw conflict(`您已有${MOST_RUNNING}张工单正在处理，请在原工单中补充说明，或先关闭不需要的工单`);
   const day = chinaDay(clock.now()).replaceAll("-", "");
   const ticketNo = sql`${day} || lpad(nextval('ticket_numbers')::text, 6, '0')`;
   const { subject, category } = body;

@@ -1,12 +1,13 @@
-import { and, asc, count, eq, gte, inArray, or, type SQL, sql } from "drizzle-orm";
+import { and, asc, count, eq, gte, inArray, lt, or, type SQL, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
+import type { Id } from "../../contract/common";
 import { type AdminTicket, ListAllTickets, ReadAnyTicket, ReadSupportFigures } from "../../contract/support";
 import { addHours } from "../../rules/deadlines";
 import { maskAccount } from "../../rules/masks";
 import { runningStatuses } from "../../rules/tickets";
 import { clock } from "../base/clock";
 import { type Database, only } from "../database/connection";
-import { audit, tickets, users } from "../database/schema";
+import { audit, messages, tickets, users } from "../database/schema";
 import { contains } from "../database/search";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -52,20 +53,30 @@ async function listTickets(db: Database, { query }: Asked<typeof ListAllTickets>
   return { items: rows.map(adminTicket), total };
 }
 
-async function readTicket(db: Database, { params: { id }, origin }: Asked<typeof ReadAnyTicket>) {
+async function readTicket(db: Database, { params: { id }, query, origin }: Asked<typeof ReadAnyTicket>) {
   await closeLapsedTickets(db);
   const [found] = await selectTickets(db, eq(tickets.id, id));
   if (!found) throw noSuchTicket();
+  const page = await readMessages(db, id, { origin, withNotes: true, ...query });
   const { action, reason, before, after, createdAt } = audit;
+  const timeOf = (message: Id<"message">) =>
+    db.select({ createdAt: messages.createdAt }).from(messages).where(eq(messages.id, message));
   const events = await db
     .select({ action, actor: whoColumns, reason, before, after, createdAt })
     .from(audit)
     .leftJoin(users, eq(users.id, audit.actorId))
-    .where(and(eq(audit.entityType, "support_ticket"), eq(audit.entityId, found.ticket.id)))
+    .where(
+      and(
+        eq(audit.entityType, "support_ticket"),
+        eq(audit.entityId, found.ticket.id),
+        page.nextBefore ? gte(createdAt, timeOf(page.nextBefore)) : undefined,
+        query.before && lt(createdAt, timeOf(query.before)),
+      ),
+    )
     .orderBy(asc(audit.id));
   return {
     ticket: adminTicket(found),
-    messages: await readMessages(db, id, { origin, withNotes: true }),
+    ...page,
     events: events.map((event) => ({ ...event, createdAt: event.createdAt.toISOString() })),
   };
 }

@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, lte, ne } from "drizzle-orm";
+import { and, desc, eq, lt, lte, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { SupportMessage, SupportTicket } from "../../contract/support";
 import { addHours } from "../../rules/deadlines";
@@ -96,29 +96,40 @@ export async function addMessage(
   });
 }
 
-/** Oldest first */
+const MESSAGES_A_PAGE = 200;
+
 export async function readMessages(
   db: Database,
   ticketId: Id<"ticket">,
-  { origin, withNotes }: { origin: string; withNotes: boolean },
-): Promise<SupportMessage[]> {
-  const rows = await db
+  { origin, withNotes, before }: { origin: string; withNotes: boolean; before?: Id<"message"> },
+): Promise<{ messages: SupportMessage[]; nextBefore: Id<"message"> | null }> {
+  const newest = await db
     .select()
     .from(messages)
-    .where(and(eq(messages.threadId, ticketId), withNotes ? undefined : ne(messages.type, "internal_note")))
-    .orderBy(asc(messages.id));
+    .where(
+      and(
+        eq(messages.threadId, ticketId),
+        withNotes ? undefined : ne(messages.type, "internal_note"),
+        before && lt(messages.id, before),
+      ),
+    )
+    .orderBy(desc(messages.id))
+    .limit(MESSAGES_A_PAGE + 1);
+  const rows = newest.slice(0, MESSAGES_A_PAGE).reverse();
+  const nextBefore = (newest.length > MESSAGES_A_PAGE && rows[0]?.id) || null;
   const linkTo = await createDownloadLinks(
     db,
     rows.flatMap(({ files }) => files),
   );
-  return rows.map(({ id, type, content, files, createdAt }) => ({
+  const page = rows.map(({ id, type, content, files, createdAt }) => ({
     id,
-    type: type === "admin_reply" || type === "internal_note" ? type : "user_message",
-    author: { role: type === "user_message" ? "user" : "admin" },
+    type: type === "admin_reply" || type === "internal_note" ? type : ("user_message" as const),
+    author: { role: type === "user_message" ? ("user" as const) : ("admin" as const) },
     content,
     attachments: files.map((fileId) => origin + linkTo(fileId)),
     createdAt: createdAt.toISOString(),
   }));
+  return { messages: page, nextBefore };
 }
 
 export function ticketReply(ticket: Ticket): SupportTicket {

@@ -2,8 +2,9 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { FilePurpose } from "../../contract/files";
 import { addHours } from "../../rules/deadlines";
-import { clock, setClock } from "../base/clock";
-import { notices, versions } from "../database/schema";
+import { advanceClock, clock, setClock } from "../base/clock";
+import { newId } from "../base/ids";
+import { messages, notices, versions } from "../database/schema";
 import { bytesOf, upload } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
 
@@ -127,6 +128,35 @@ test("what may not be is refused and changes nothing", async () => {
   ];
   expect(replies.map(({ statusCode }) => statusCode)).toEqual([400, 400, 400, 400, 400]);
   expect((await own()).ticket.version).toBe(1);
+});
+
+test("a long ticket opens with its newest messages and their events, and the older ones follow", async () => {
+  const { user, id, own, whole, asUser } = await openTicket();
+  const author = { threadType: "ticket", threadId: id, authorId: user.id, type: "user_message" } as const;
+  const texts = Array.from({ length: 199 }, (_, number) => `第${number}条`);
+  for (const content of texts)
+    await server.db.insert(messages).values({ ...author, id: newId(), content, createdAt: clock.now() });
+  advanceClock(1000);
+  await asUser("messages", { message: "最新的" });
+
+  const page = await own();
+  expect(page.messages.map(({ content }: { content: string }) => content)).toEqual([...texts, "最新的"]);
+  expect((await whole()).events).toMatchObject([{ action: "support_ticket-message" }]);
+  const older = await staff.read(`/admin/support/tickets/${id}?before=${page.nextBefore}`);
+  expect(older).toMatchObject({
+    messages: [{ content: question.message }],
+    nextBefore: null,
+    events: [{ action: "support_ticket-open" }],
+  });
+});
+
+test("a user who has ten running tickets is led back to them", async () => {
+  const { user, asUser } = await openTicket();
+  for (let more = 1; more < 10; more++) await openTicket({}, user);
+  const another = () => user.ask("POST", "/support/tickets", { ...question, clientRequestId: randomUUID() });
+  expect((await another()).json().error.message).toMatch(/^您已有10张工单正在处理，请在原工单中补充说明/);
+  await asUser("close", {});
+  expect((await another()).statusCode).toBe(200);
 });
 
 test("the staff find tickets by every filter, and the figures are those of the period", async () => {

@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { ServerApplication } from "../../contract/applications";
+import { APPEAL_TIME_OVER } from "../../rules/applications";
+import { APPEAL_HOURS } from "../../rules/deadlines";
 import { advanceClock } from "../base/clock";
 import { newId } from "../base/ids";
 import { only } from "../database/connection";
@@ -93,11 +95,13 @@ test("a worker reads what he handed in last, and his own rating, which the publi
   expect(seen.items[0]).not.toHaveProperty("rating");
 });
 
-test("the 48 hours to appeal are told, and a late appeal hears that they are over", async () => {
+test("the hours to appeal are told, and a late appeal hears that they are over", async () => {
   const { own, appeal } = await rejectedForGood();
   const { appealDeadline, reviewedAt } = await own();
-  expect((Date.parse(`${appealDeadline}`) - Date.parse(`${reviewedAt}`)) / 3_600_000).toBeCloseTo(48);
-  advanceClock(48 * 3_600_000);
-  expect((await appeal()).json().error.message).toBe("48小时申诉期限已过");
+  expect((Date.parse(`${appealDeadline}`) - Date.parse(`${reviewedAt}`)) / 3_600_000).toBeCloseTo(
+    APPEAL_HOURS,
+  );
+  advanceClock(APPEAL_HOURS * 3_600_000);
+  expect((await appeal()).json().error.message).toBe(APPEAL_TIME_OVER);
   expect(await own()).toMatchObject({ status: "final_rejected", appealDeadline: null });
 });

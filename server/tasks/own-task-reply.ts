@@ -75,7 +75,12 @@ export async function ownTaskReplies(
     });
 }
 
-function hiddenUntil({ status, displayFrom, displayTo }: Task) {
+/** Of a task whose publisher shows it at other hours only */
+export function hiddenUntil({
+  status,
+  displayFrom,
+  displayTo,
+}: Pick<Task, "status" | "displayFrom" | "displayTo">) {
   if (status !== "active" || !displayFrom || !displayTo) return {};
   const now = clock.now();
   const { from } = displayPeriod({ start: displayFrom, end: displayTo }, now);

@@ -60,6 +60,17 @@ test.each([
   expect(found.map(({ title }) => title).join(" ")).toBe(titles);
 });
 
+test("a visitor's many searches wait for each other, and not those of others", async () => {
+  const searches = Array.from({ length: 20 }, (_, number) => server.ask("GET", `/tasks?search=${number}`));
+  const { token } = await server.newUser();
+  const headers = { Authorization: `Bearer ${token}` };
+  expect((await server.app.inject({ url: "/api/v1/tasks?search=star", headers })).json().items).toHaveLength(
+    1,
+  );
+  const codes = (await Promise.all(searches)).map(({ statusCode }) => statusCode);
+  expect([...new Set(codes)].sort()).toEqual([200, 429]);
+});
+
 test("a task is found by its number, and a made-up mark is refused", async () => {
   const [{ id }] = (await server.ask("GET", "/tasks")).json().items;
   const found = await server.ask("GET", `/tasks?search=${id.replace(/\D/g, "").slice(-8)}`);
@@ -125,6 +136,7 @@ test.each([
   expect(items.some(({ id }) => id === task.id)).toBe(shown);
   const { hiddenUntil } = (await publisher.ask("GET", `/tasks/${task.id}`)).json().task;
   expect(hiddenUntil && chinaClock(new Date(hiddenUntil))).toBe(shown ? undefined : from);
+  expect((await publisher.ask("GET", "/publisher/figures")).json().tasks[0].hiddenUntil).toBe(hiddenUntil);
 });
 
 test("a sign-up names its publisher as he is called now", async () => {

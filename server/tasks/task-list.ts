@@ -5,6 +5,7 @@ import { ListTasks, ReadTask } from "../../contract/tasks";
 import { clock } from "../base/clock";
 import { notFound } from "../base/refusal";
 import { sharedReads } from "../base/shared-read";
+import { ownTurns, turns } from "../base/turns";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, tasks } from "../database/schema";
 import { anyone } from "../http/access";
@@ -30,6 +31,10 @@ export const taskListRoutes: Routes = async (app) => {
   answer(app, ReadTask, read(readTask), deadlinesFirst);
 };
 
+/** A search looks at every task on offer. Each asker has one at a time, and all together leave the database free. */
+const inSearchTurn = turns(2, "当前搜索的人较多，请稍后再试");
+const inOwnTurn = ownTurns("搜索过于频繁，请稍等几秒再试", { mostWaiting: 10 });
+
 /**
  * The most asked reply. Most readers want the same page: it is read and written out once for all who wait, and each
  * gets his own marks on it. It is packed lightly and in one go, which costs less than handing it to another thread.
@@ -38,11 +43,19 @@ function taskLister(): Handler {
   const shared = sharedReads<{ list: PublicTask[]; nextBefore: string | null }>();
   return async (request, reply) => {
     const { db } = request.server;
-    const { user, query, origin }: Asked<typeof ListTasks, Visitor> = askedOf(request);
-    const { list, nextBefore } = await shared(JSON.stringify([query, origin]), async () => {
-      const { rows, nextBefore } = await readHallPage(db, query);
-      return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
-    });
+    const { user, query, origin, networkAddress }: Asked<typeof ListTasks, Visitor> = askedOf(request);
+    const readPage = () =>
+      shared(JSON.stringify([query, origin]), async () => {
+        const { rows, nextBefore } = await readHallPage(db, query);
+        return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
+      });
+    const { list, nextBefore } = query.search
+      ? await inOwnTurn(
+          user?.id ?? networkAddress,
+          () => inSearchTurn(readPage),
+          () => !request.socket.destroyed,
+        )
+      : await readPage();
     const page = pageBytes(await forViewer(db, list, user, origin), nextBefore);
     reply.type("application/json; charset=utf-8").header("Vary", "Accept-Encoding");
     if (!/\bgzip\b(?!;)/.test(request.headers["accept-encoding"] ?? "")) return page;

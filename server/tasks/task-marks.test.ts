@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
 import { mark } from "../records/marks";
 import { openTestServer } from "../testing/server";
+import { lockAnyTask } from "./own-task";
 
 const server = await openTestServer();
 const publisher = await server.newUser();
@@ -28,6 +29,19 @@ test("the browsing history holds each task of the last seven days once, the late
   expect(items[0].source).toBe("history");
   const { task } = (await publisher.ask("GET", `/tasks/${first.id}`)).json();
   expect(task.viewCount).toBe(2);
+});
+
+test("every view of a task counts, and none waits for whoever has it locked", async () => {
+  const { id } = await server.publish({ publisherId: publisher.id });
+  const view = async () =>
+    (await worker.ask("POST", `/tasks/${id}/views`, { source: "task_hall" })).statusCode;
+  const atOnce = () => Promise.all([view(), view(), view(), view()]);
+  const whileLocked = await server.db.transaction(async (tx) => {
+    await lockAnyTask(tx, id);
+    return atOnce();
+  });
+  expect([...whileLocked, ...(await atOnce())]).toEqual(Array(8).fill(200));
+  expect((await publisher.read(`/tasks/${id}`)).task.viewCount).toBe(8);
 });
 
 test("favourites can be taken back, and stay listed when the task has ended", async () => {

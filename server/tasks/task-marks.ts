@@ -1,4 +1,5 @@
-import { and, desc, eq, gte, ne, sql } from "drizzle-orm";
+import { and, desc, eq, gte, inArray, ne, sql } from "drizzle-orm";
+import type { Id } from "../../contract/common";
 import {
   AddFavorite,
   BlockTask,
@@ -25,7 +26,11 @@ import { findTask } from "./task-list";
 
 /** What a member has marked among the tasks: seen, kept, hidden. */
 export const taskMarkRoutes: Routes = async (app) => {
-  answer(app, RecordTaskView, transact(recordView));
+  answer(app, RecordTaskView, async (request, reply) => {
+    const recorded = await transact(recordView)(request, reply);
+    await countView(request.server.db, request.params.id);
+    return recorded;
+  });
   answer(app, ListTaskViews, read(listViews));
   answer(app, AddFavorite, transact(addFavorite));
   answer(app, RemoveFavorite, transact(removeFavorite));
@@ -36,12 +41,37 @@ export const taskMarkRoutes: Routes = async (app) => {
 
 async function recordView(tx: Tx, { user, params, body }: Asked<typeof RecordTaskView>) {
   const task = await findTask(tx, user, params.id);
-  await tx
-    .update(tasks)
-    .set({ viewCount: sql`${tasks.viewCount} + 1` })
-    .where(eq(tasks.id, task.id));
   await mark(tx, user.id, "view", task.id, { detail: body.source });
   return {};
+}
+
+/** Views that are not yet in the database, by task */
+const uncounted = new Map<Id<"task">, number>();
+const counting = new Set<Id<"task">>();
+
+/**
+ * A thousand people may open one task at once: whoever comes first counts them all, one statement after the other. He
+ * waits for no lock either: the views of a task that somebody holds are counted with its next one.
+ */
+async function countView(db: Database, id: Id<"task">) {
+  uncounted.set(id, (uncounted.get(id) ?? 0) + 1);
+  if (counting.has(id)) return;
+  counting.add(id);
+  try {
+    for (let views = uncounted.get(id); views; views = uncounted.get(id)) {
+      const free = db.select({ id: tasks.id }).from(tasks).where(eq(tasks.id, id));
+      const { rowCount } = await db
+        .update(tasks)
+        .set({ viewCount: sql`${tasks.viewCount} + ${views}` })
+        .where(inArray(tasks.id, free.for("no key update", { skipLocked: true })));
+      if (!rowCount) return;
+      const later = (uncounted.get(id) ?? 0) - views;
+      if (later > 0) uncounted.set(id, later);
+      else uncounted.delete(id);
+    }
+  } finally {
+    counting.delete(id);
+  }
 }
 
 async function listViews(db: Database, { user }: Asked<typeof ListTaskViews>) {
@@ -135,6 +165,7 @@ async function listBlocks(db: Database, { user }: Asked<typeof ListTaskBlocks>) 
     .from(marks)
     .innerJoin(tasks, eq(tasks.id, marks.targetId))
     .where(and(markedBy(user.id, "block"), ne(tasks.status, "ended")))
-    .orderBy(desc(marks.updatedAt));
+    .orderBy(desc(marks.updatedAt))
+    .limit(MOST_MARKS);
   return { items };
 }

@@ -8,7 +8,14 @@ import { paged } from "../client/paged";
 import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
-import { ownTask, readOwnTasks } from "../publisher/own-tasks";
+import {
+  hiddenText,
+  isHidden,
+  ownTask,
+  promotionProblem,
+  readOwnTasks,
+  statusText,
+} from "../publisher/own-tasks";
 import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
@@ -93,12 +100,13 @@ function ownTasks(kind: PackKind) {
         html`<b>${taskName(task)}</b>`,
         html`<small>${dotted(
           `任务编号：${taskDisplayNo(task.id)}`,
-          "展示中",
+          statusText(task),
+          isHidden(task) && hiddenText(task),
           task.availableSlots === 0 && "名额已满",
           isTopped(task) && `置顶至${shortTimeText(task.toppedUntil)}`,
         )}</small>`,
       ]}</span>`,
-      html`<button type="button" class="btn soft small" data-use-${kind}="${task.id}">立即${packWords[kind].verb}</button>`,
+      html`<button type="button" class="btn soft small" data-use-${kind}="${task.id}" ${promotionProblem(task) && html`disabled`}>立即${packWords[kind].verb}</button>`,
     ]}</div>`;
   return html`<section class="card rows">${[
     html`<header class="head"><h2>立即用于我的任务</h2><small>只展示展示中的任务</small></header>`,

@@ -2,10 +2,12 @@ import type { MembershipPlan, Product } from "../../contract/commerce";
 import { expiryAfterPurchase } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
-import { liveMembership } from "../client/account";
+import { liveMembership, ownCommerce } from "../client/account";
+import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
-import { dialogButtons, openDialog } from "../shell/dialog";
+import { topUpButton } from "../publisher/parts";
+import { type Dialog, dialogButtons, openDialog } from "../shell/dialog";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
 import { expiryText, type PackKind, packWords, usableText } from "./holdings";
 import { choiceAttributes, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
@@ -13,11 +15,16 @@ import { purchase } from "./purchases";
 
 /* A dialog keeps the price that it opened with, and sends the version that belongs to that price. */
 
+/** The same may have been bought on another device or in another tab: what is owned is read anew. */
+function openOffer(dialog: Dialog) {
+  openDialog({ ...dialog, frame: "commerceDialog" });
+  void refresh(ownCommerce, wallet);
+}
+
 export function askForPlan(plan: MembershipPlan | undefined) {
   if (!plan?.productId || !plan.enabled) return;
   const { productId, productVersion, planId, benefits } = plan;
-  openDialog({
-    frame: "commerceDialog",
+  openOffer({
     about: productId,
     title: `开通${plan.name}`,
     draw: () => planOffer(plan),
@@ -48,21 +55,22 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
     html`<button type="button" ${choiceAttributes(chosen.channel === value)} data-membership-channel="${value}"><b>${name}</b><small>${note}</small></button>`;
   const confirm = html`<button type="button" class="btn primary" data-commerce-dialog="membership"
   data-channel="${chosen.channel}" data-id="${planId}">${paysFromWallet() ? "确认钱包支付" : "前往支付宝"}</button>`;
+  const isShort = paysFromWallet() && missingCents(priceCents) > 0;
   return html`<p class="fine">请选择支付方式。支付宝支付仍按原流程发起，悬赏钱包支付会在服务端余额校验通过后立即开通。</p>
 <div class="tiles">${channel("alipay", "支付宝", "跳转支付宝完成支付")}${channel("bounty_wallet", "悬赏钱包", `余额 ¥${balanceText("bounty")}`)}</div>
-<div class="bill">${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
+<div class="bill">${liveUntil && line("当前有效期", `至 ${expiryText(liveUntil)}`)}
+${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
 ${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
 ${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${balanceAfter(priceCents)}`}
 <div class="total">应付 ¥${yuanText(priceCents)}</div></div>
-${dialogButtons(confirm, "取消", "commerce")}`;
+${dialogButtons(isShort ? topUpButton() : confirm, "取消", "commerce")}`;
 }
 
 export function askForPack(kind: PackKind, pack: Product | undefined) {
   if (!pack) return;
   const order = { productId: pack.id, paymentMethod: "wallet" as const, expectedVersion: pack.version };
   const { unit, pack: name } = packWords[kind];
-  openDialog({
-    frame: "commerceDialog",
+  openOffer({
     about: pack.id,
     title: `确认购买${name}`,
     draw: () => packOffer(kind, pack),
@@ -81,18 +89,21 @@ function packOffer(kind: PackKind, pack: Product) {
   const priceCents = packPriceCents(pack);
   const { unit, verb } = packWords[kind];
   const content = `${quantity}${unit}${verb}`;
+  const confirm = html`<button type="button" class="btn primary" data-commerce-dialog="buy" data-kind="${kind}" data-id="${id}">确认扣款</button>`;
   return html`<p class="fine">将从悬赏钱包扣除，支付成功后${content}立即进入对应库存。</p>
 <div class="bill"><div class="total">${content} · ¥${yuanText(priceCents)}</div>
 ${line("有效期", kind === "top" ? `到账起${TOP_TIME_LASTS_DAYS}天` : "长期有效")}${line("当前可用", `${usableText(kind)} ${unit}`)}
 ${line("当前悬赏钱包余额：", `¥${balanceText("bounty")}`)}${balanceAfter(priceCents)}</div>
-${dialogButtons(html`<button type="button" class="btn primary" data-commerce-dialog="buy" data-kind="${kind}" data-id="${id}">确认扣款</button>`, "暂不购买", "commerce")}`;
+${dialogButtons(missingCents(priceCents) > 0 ? topUpButton() : confirm, "暂不购买", "commerce")}`;
 }
 
 const line = (label: string, value: string) => html`<div><span>${label}</span><span>${value}</span></div>`;
 
+/** Below zero when something is left afterwards; zero as long as the balance is not known */
+const missingCents = (priceCents: number) => (wallet.isRead ? priceCents - balanceCents("bounty") : 0);
+
 function balanceAfter(priceCents: number) {
-  if (!wallet.isRead) return false;
-  const left = balanceCents("bounty") - priceCents;
-  if (left >= 0) return line("支付后余额", `¥${yuanText(left)}`);
-  return html`<div><span>余额不足，还差 ¥${yuanText(-left)}</span><button type="button" class="link" data-mine-action="bounty-wallet">去充值</button></div>`;
+  const missing = missingCents(priceCents);
+  if (missing > 0) return html`<div><span>余额不足，还差 ¥${yuanText(missing)}</span></div>`;
+  return wallet.isRead && line("支付后余额", `¥${yuanText(-missing)}`);
 }

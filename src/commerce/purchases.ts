@@ -42,19 +42,19 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
   } catch (error) {
     void readWhatIsOwned();
     if (error instanceof ApiError && ["VERSION_CONFLICT", "PRODUCT_UNAVAILABLE"].includes(error.code)) {
-      await refresh(products, membershipPlans);
-      if (shownDialog("commerceDialog") === dialog) {
+      void refresh(products, membershipPlans).then(() => {
+        if (shownDialog("commerceDialog") !== dialog) return;
         closeDialog(dialog);
         askAgain();
-      }
+      });
     }
     throw error;
   }
   replacePayments("product", productId);
   closeDialogAbout(productId);
-  // Awaited, because the message of success says that membership and stock have been read.
-  await readWhatIsOwned();
+  // Told before anything is read: who sees no answer pays again.
   notify(boughtText(order));
+  void readWhatIsOwned();
 }
 
 /** Closes the dialog about a product that has been bought meanwhile. */
@@ -80,8 +80,8 @@ export function followPurchases() {
   checkOutsideSteps("product", async (step) => {
     const end = await paymentEnd(step.paymentId);
     if (!end) return null;
-    await readWhatIsOwned();
     return () => {
+      void readWhatIsOwned();
       if (end === "paid") closeDialogAbout(step.productId);
       const text = end === "paid" ? "支付已由服务端确认，权益与任务价格已同步" : endText(end, step);
       if (text) notify(text);

@@ -1,8 +1,9 @@
 import type { OwnTask } from "../../contract/tasks";
+import { TOP_TIME_RUNS_ON } from "../../rules/promotion";
 import { taskDisplayNo } from "../../rules/task-number";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
-import { ownTask } from "../publisher/own-tasks";
+import { ownTask, promotionProblem } from "../publisher/own-tasks";
 import { closeDialog, type Dialog, dialogButtons, openDialog } from "../shell/dialog";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
@@ -19,16 +20,18 @@ export function askForUse(kind: PackKind, task: OwnTask) {
   openDialog(dialog);
 
   function draw() {
+    const obstacle = !isSending && promotionProblem(ownTask(task.id) ?? task);
     const isServed = isSending || usable(kind) >= 1;
     const stock = isServed
       ? `当前可用：${usableText(kind)} ${unit}。确认后将立即生效，并写入与管理悬赏相同的操作记录。`
       : `当前可用：${usableText(kind)} ${unit}，请先购买${pack}后再使用。`;
     const main = isServed
-      ? html`<button type="button" class="btn primary" data-commerce-dialog="use-task" data-kind="${kind}" data-task-id="${task.id}">${isSending ? "处理中…" : dialog.title}</button>`
+      ? html`<button type="button" class="btn primary" data-commerce-dialog="use-task" data-kind="${kind}" data-task-id="${task.id}" ${obstacle && html`disabled`}>${isSending ? "处理中…" : dialog.title}</button>`
       : html`<button type="button" class="btn primary" data-commerce-dialog="buy-task-pack" data-kind="${kind}">先购买${pack}</button>`;
     return html`<p>当前任务：${taskName(task)}（任务编号 ${taskDisplayNo(task.id)}）</p>
 <div class="bill"><div class="total">${isServed ? `本次消耗 1 ${unit}${verb}` : `当前${pack}库存不足`}</div></div>
-<p class="${problem ? "note" : "fine"}" id="commerceTaskUseStatus" aria-live="polite">${isSending ? `正在提交${verb}，请稍候…` : problem || stock}</p>
+<p class="${problem || obstacle ? "note" : "fine"}" id="commerceTaskUseStatus" aria-live="polite">${isSending ? `正在提交${verb}，请稍候…` : problem || obstacle || stock}</p>
+${kind === "top" && html`<p class="fine">${TOP_TIME_RUNS_ON}</p>`}
 ${dialogButtons(main, "取消", "commerce")}`;
   }
 

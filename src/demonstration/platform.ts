@@ -10,7 +10,7 @@ import {
   tooLateTexts,
 } from "../../rules/applications";
 import { chinaDay } from "../../rules/china-time";
-import { APPEAL_HOURS } from "../../rules/deadlines";
+import { TAKEDOWN_APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus } from "../../rules/task-states";
 import { newId } from "../client/demonstration";
 import { copyOf } from "../common/copy-of";
@@ -187,21 +187,15 @@ function review(taskId: string, approved: boolean, reason: string): OwnTask {
   return changeTask(task, { status: "rejected", platformReason: reason }, "platform-rejected", reason).task;
 }
 
-function takeDown(
-  taskId: string,
-  { reason = "", code = "", penalty = "", appealHours = APPEAL_HOURS } = {},
-): OwnTask {
+function takeDown(taskId: string, { reason = "", code = "", penalty = "", appealHours = 0 } = {}): OwnTask {
   const task = taskFor(taskId, "take_down", "当前任务状态不能执行违规下架");
   refuse(!reason.trim() && "违规下架必须填写违规原因");
   const caseNo = `WG${chinaDay(new Date()).replace(/-/g, "")}${String(Date.now()).slice(-5)}`;
-  const violation = takedown(caseNo, reason, Math.max(1, appealHours || APPEAL_HOURS), penalty || undefined);
-  const changes = {
-    status: "violated" as const,
-    platformReason: reason,
-    violation,
-    ...takedownNotes(task.status, code),
-  };
-  return leaveOffer(task, changes, "task-violated", reason).task;
+  const hours = Math.max(1, appealHours || TAKEDOWN_APPEAL_HOURS);
+  const violation = takedown(caseNo, reason, hours, penalty || undefined);
+  const changes = { status: "violated" as const, platformReason: reason, violation };
+  const notes = takedownNotes(task.status, code);
+  return leaveOffer(task, { ...changes, ...notes }, "task-violated", reason).task;
 }
 
 function rule(taskId: string, isRestored: boolean, note: string): OwnTask {

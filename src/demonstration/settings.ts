@@ -1,4 +1,4 @@
-import type { ListSessions, ReadPreferences, ReplacePreferences } from "../../contract/account";
+import type { ChangePreferences, ListSessions, ReadPreferences } from "../../contract/account";
 import type { Reply } from "../../contract/endpoint";
 import type { ReadPrivacy } from "../../contract/privacy";
 import type { SimulatedRequest } from "../client/demonstration";
@@ -15,8 +15,8 @@ export const settingsAnswers = {
     dataExports: [],
   }),
   "GET /notification-preferences": (): Reply<typeof ReadPreferences> => preferencesReply(),
-  "PUT /notification-preferences": ({ body }: SimulatedRequest<typeof ReplacePreferences>) => {
-    saveAccount({ preferences: body });
+  "PUT /notification-preferences": ({ body }: SimulatedRequest<typeof ChangePreferences>) => {
+    saveAccount({ preferences: { ...accountRecord().preferences, ...body } });
     return preferencesReply();
   },
 };

@@ -6,6 +6,7 @@ import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../c
 import { isOpenStatus } from "../../rules/applications";
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
+import { changedSettings } from "../../rules/task-settings";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
@@ -152,7 +153,9 @@ function changeSettings({ id, body }: SimulatedRequest<typeof ChangeTaskSettings
   const task = ownTaskOf(id);
   if (body.expiryPauseAt && new Date(body.expiryPauseAt) <= new Date())
     throw refusal("到期暂停时间必须晚于当前时间");
-  keep(id, { settings: { ...keptFor(id).settings, ...body } });
+  const { expiryPauseAt = keptFor(id).settings.expiryPauseAt ?? null } = body;
+  const changed = changedSettings(settingsOf(id), body);
+  keep(id, { settings: { ...keptFor(id).settings, ...changed, expiryPauseAt } });
   if (body.privateNote !== undefined) {
     task.privateNote = body.privateNote;
     logOperation(task, "task-note");

@@ -153,12 +153,11 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
   const isContactOpen = isSignedUpOrPaid(task.id);
   const device = deviceLabel(terms);
   const quick = isQuick(terms);
-  const [averageReview = `${terms.reviewLimitMinutes}分钟`, usageMinutes = 6] = __DEMONSTRATION__
+  const reviewMinutes = quick ? terms.quickReviewLimitMinutes : terms.reviewLimitMinutes;
+  const [averageReview = `${reviewMinutes}分钟`, usageMinutes = 6] = __DEMONSTRATION__
     ? sampleFigures(task.id)
     : [];
-  const promise = quick
-    ? `${terms.quickReviewLimitMinutes}分钟内必审核`
-    : `${daysText(terms.reviewLimitMinutes)}内审核`;
+  const promise = quick ? `${reviewMinutes}分钟内必审核` : `${daysText(reviewMinutes)}内审核`;
   const repeatLimit = repeatLimitLabel(
     { mode: task.repeatMode, max: task.repeatMax },
     { hideSame: task.hideSameBountyAfterCompletion, count: completedCount(task) },

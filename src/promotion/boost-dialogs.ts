@@ -1,11 +1,12 @@
 import { MOST_TOP_HOURS, TOP_HOURS_FAULT } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
-import { areTopHours } from "../../rules/promotion";
+import { areTopHours, TOP_TIME_RUNS_ON } from "../../rules/promotion";
 import { ownCommerce } from "../client/account";
 import { refresh } from "../client/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { activePlanName, freeRefreshesLeft, stockOf, usable, usableText } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
+import { promotionProblem } from "../publisher/own-tasks";
 import { confirmButton } from "../publisher/parts";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { whenRead } from "../shell/lists";
@@ -32,6 +33,8 @@ function openWithStock(task: OwnTask, title: string, offer: (task: OwnTask) => M
 const entitlement = (title: string, figures: string, note: string, cost: string) =>
   html`<div class="row boxed compact"><span><small>${title}</small><b>${figures}</b><small>${note}</small></span><em class="promotion-cost">${cost}</em></div>`;
 
+const obstacleNote = (obstacle: string | null) => obstacle && html`<p class="note">${obstacle}</p>`;
+
 const buyLink = (name: string, label: string) =>
   html`<button type="button" class="link" data-publisher-dialog="${name}">${label} ›</button>`;
 
@@ -49,13 +52,14 @@ function refreshOffer(task: OwnTask) {
     limit > 0
       ? `${activePlanName()}每日配置 ${limit} 次，当前已用 ${limit - free} 次`
       : "当前权益不包含每日免费刷新";
-  const isActive = task.status === "active";
+  const obstacle = promotionProblem(task);
   return html`${taskLine(task, source)}
 ${entitlement(`${activePlanName()} · 当前刷新权益`, `今日免费剩余 ${free}/${limit} 次 · 刷新包 ${bought} 次`, daily, cost)}
 ${buyLink("refresh-buy-pack", "购买刷新包")}
 ${rule("刷", "每日免费次数按自然日重置，不叠加", "当天未使用的免费次数不会累积到次日；系统依次使用今日免费次数、刷新包，刷新不直接扣除悬赏钱包余额。")}
 ${tip("刷新成功后，任务会按本次刷新时间重新参与大厅排序，并同步写入刷新时间、消耗来源和操作记录。")}
-${dialogButtons(confirmButton(task, "refresh-confirm", isActive ? label : "请先开启任务", isActive && usable("refresh") > 0))}`;
+${obstacleNote(obstacle)}
+${dialogButtons(confirmButton(task, "refresh-confirm", task.status === "active" ? label : "请先开启任务", !obstacle && usable("refresh") > 0))}`;
 }
 
 export async function refreshTask(task: OwnTask) {
@@ -76,15 +80,17 @@ function topOffer(task: OwnTask) {
   const hours = Math.max(0, Math.trunc(typedHours()) || 0);
   const hasTime = usable("top") >= 1;
   const cost = hasTime && hours > 0 ? `-${hours}小时` : "0小时";
+  const obstacle = promotionProblem(task);
   const main = hasTime
-    ? confirmButton(task, "manual-top-confirm", `使用 ${hours} 小时置顶`)
+    ? confirmButton(task, "manual-top-confirm", `使用 ${hours} 小时置顶`, !obstacle)
     : confirmButton(task, "manual-top-buy", "购买置顶包");
   return html`${taskLine(task, hasTime ? (hours === 1 ? "置顶1小时" : cost) : "暂无置顶时长")}
 ${entitlement("当前置顶权益", `可用置顶 ${usableText("top")} 小时`, "置顶按实际小时扣减，到期后自动结束", cost)}
 ${buyLink("manual-top-buy", "购买置顶包")}
 ${hoursField("publisherManualTopHours", 1)}
 ${rule("顶", "置顶生效后同步提升曝光", "首页、大厅和任务详情同步显示置顶状态，并按置顶规则参与排序。")}
-${tip("确认后立即扣除对应置顶时长，并写入置顶状态、到期时间和操作记录。")}
+${tip(`确认后立即扣除对应置顶时长，并写入置顶状态、到期时间和操作记录。${TOP_TIME_RUNS_ON}`)}
+${obstacleNote(obstacle)}
 ${dialogButtons(main)}`;
 }
 
@@ -96,7 +102,8 @@ export async function topTask(task: OwnTask, durationHours: number) {
   try {
     await boostTask(task, { type: "top", durationHours });
   } catch (error) {
-    if (!isShortOfStock(error)) throw error;
+    // Hours that were spent elsewhere are still counted here until they are read.
+    if (!isShortOfStock(error) || usable("top") >= durationHours) throw error;
     throw new Error(`可用置顶仅 ${usable("top")} 小时，请缩短时长或先购买置顶包`);
   }
   notify(`任务已真实置顶 ${durationHours} 小时`);

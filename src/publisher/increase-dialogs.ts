@@ -21,7 +21,7 @@ import { html, type Markup } from "../common/markup";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
-import { confirmButton, figure } from "./parts";
+import { confirmButton, figure, topUpButton } from "./parts";
 import { onTask, openTaskDialog } from "./task-dialogs";
 import { operateTask } from "./task-writes";
 
@@ -117,7 +117,7 @@ function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Mar
   <div class="total"><dt>本次合计支付</dt><dd id="${ids}Total">${yuan(totalCents)}</dd></div>
 </dl>
 <div class="stats boxed publisher-payment ${isShort(quote) && "insufficient"}">
-  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<button type="button" class="link" data-mine-action="bounty-wallet">去充值</button>`}</span>
+  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<small>悬赏钱包余额不足</small>`}</span>
   <span><small>可用余额</small><b id="${ids}Wallet">¥${balanceText("bounty")}</b><small id="${ids}After">支付后 ${after}</small></span>
 </div>`;
 }
@@ -130,10 +130,9 @@ function frozenRate({ publisherBenefitPlanId, publisherServiceFeeBps }: OwnTask)
 }
 
 function payButtons(task: OwnTask, quote: Quote, action: string): Markup {
-  const obstacle = isShort(quote) ? "悬赏钱包余额不足" : quote.fault;
-  return dialogButtons(
-    confirmButton(task, action, obstacle ?? `确认支付 ${yuan(quote.charge.totalCents)}`, !obstacle),
-  );
+  const { fault, charge } = quote;
+  const pay = () => confirmButton(task, action, fault ?? `确认支付 ${yuan(charge.totalCents)}`, !fault);
+  return dialogButtons(isShort(quote) ? topUpButton() : pay());
 }
 
 export const increaseActions: Action[] = [

@@ -3,6 +3,7 @@ import type { SchedulePlan } from "../../contract/promotion";
 import type { TaskSettings } from "../../contract/publisher";
 import type { OwnTask, ServerTask, TaskStatus } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
+import { promotionObstacle } from "../../rules/promotion";
 import { api } from "../client/api";
 import { type Remote, remote } from "../client/remote";
 import { closest } from "../common/dom";
@@ -92,6 +93,9 @@ export const isHidden = ({ hiddenUntil }: Standing) => isAhead(hiddenUntil ?? nu
 
 /** "08:00 起展示": the hours begin within a day. */
 export const hiddenText = ({ hiddenUntil }: Standing) => `${dateTimeText(hiddenUntil).slice(11)} 起展示`;
+
+/** Why nobody would see what stock is spent on now */
+export const promotionProblem = (task: OwnTask) => promotionObstacle(task, !isHidden(task));
 
 export const statusText = (task: Standing) => (isHidden(task) ? "暂不展示" : statusTexts[task.status]);
 

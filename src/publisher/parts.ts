@@ -15,6 +15,10 @@ export function confirmButton({ id }: OwnTask, action: string, label: string, is
   return html`<button type="button" class="btn primary" data-publisher-dialog="${action}" data-task-id="${id}" ${!isEnabled && "disabled"}>${label}</button>`;
 }
 
+/** Takes the place of a button that would only be refused for want of money. */
+export const topUpButton = () =>
+  html`<button type="button" class="btn primary" data-mine-action="bounty-wallet">去充值</button>`;
+
 export function figure(label: string, value: MarkupValue, note?: string): Markup {
   return html`<span><small>${label}</small><b>${value}</b>${note && html`<small>${note}</small>`}</span>`;
 }

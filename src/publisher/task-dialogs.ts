@@ -38,10 +38,15 @@ export const delistableAt = ({ lastSignUpAt }: OwnTask) =>
   lastSignUpAt ? addHours(new Date(lastSignUpAt), HOURS_WITHOUT_SIGN_UPS) : null;
 
 export function delistDialog(task: OwnTask): Markup {
+  // It may have been ended by a press whose answer was lost, or on another device.
+  if (task.status === "ended") {
+    return html`<p>任务已下架，未使用的 ${yuan(task.refundedCents)} 已退回悬赏钱包。</p>
+<div class="actions"><button type="button" class="btn wide" data-publisher-dialog="close">知道了</button></div>`;
+  }
   const obstacles = endObstacles(task);
   const { totalCents, rewardCents, feeCents } = unusedFunds(task);
   // The money for a rejected task was refunded when it was rejected.
-  const isRefunded = totalCents === 0 && task.refundedCents > 0;
+  const isRefunded = task.status === "rejected" && task.refundedCents > 0;
   const retryAt = task.signUpsLastDay > 0 && shortTimeText(delistableAt(task)?.toISOString());
   const check = (name: string, count: number, unit: string) =>
     html`<li class="pill ${count === 0 ? "ok" : "bad"}"><i>${count === 0 ? "✓" : "!"}</i>${name} ${count} ${unit}</li>`;

@@ -21,8 +21,8 @@ interface Operation {
 }
 
 /**
- * A keyed write on a task as the user sees it. Its dialog closes when it has succeeded. After a refusal the task
- * is read anew, so that the next press rests on what holds now.
+ * A keyed write on a task as the user sees it. Its dialog closes when it has succeeded. After a refusal,
+ * which is told at once, the task is read anew: the next press rests on what holds then.
  */
 export async function operateTask<Reply extends object>(
   { id, version }: OwnTask,
@@ -45,7 +45,7 @@ export async function operateTask<Reply extends object>(
     void readAfterWrite();
     return reply;
   } catch (error) {
-    if (isRefusal(error)) await Promise.all([refresh(ownTaskSource(id)), readAfterWrite()]);
+    if (isRefusal(error)) void Promise.all([refresh(ownTaskSource(id)), readAfterWrite()]);
     throw error;
   }
 }

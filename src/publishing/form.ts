@@ -4,6 +4,7 @@ import type { Device, OwnTask, StepDetail } from "../../contract/tasks";
 import { plainYuan } from "../../rules/money";
 import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
+import { plainTexts } from "../../rules/task-texts";
 import { requestKey } from "../client/keyed-writes";
 import { randomHex } from "../common/random-hex";
 import { plainAmount } from "../common/typed-amounts";
@@ -211,7 +212,6 @@ export function bodyOf(form: PublishForm): TaskBody {
     proof,
     asset,
   }));
-  const proofSteps = stepDetails.filter(({ type }) => type === "screenshot" || type === "info");
   return {
     category,
     bountyName: form.bountyName.trim(),
@@ -219,8 +219,7 @@ export function bodyOf(form: PublishForm): TaskBody {
     description: form.description.trim(),
     taskUrl: form.entry.url,
     stepDetails,
-    steps: stepDetails.map(({ instruction, proof }) => instruction || proof).filter(Boolean),
-    proofRequirements: proofSteps.map(({ instruction }) => instruction).filter(Boolean),
+    ...plainTexts(stepDetails),
     unitReward: plainYuan(priceCents(form)),
     totalSlots: slotCount(form),
     submitLimitMinutes,

@@ -1,3 +1,4 @@
+import { MOST_APPROVED_AT_ONCE } from "../../contract/choices";
 import { api, type Sent } from "../client/api";
 import { type KeyedWrite, keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
@@ -31,13 +32,16 @@ export async function decideSubmission(submission: Submission, decision: Decisio
   return application;
 }
 
-/** Approves exactly these, all or none. */
+/** Approves exactly these. Of more than the server takes at once, each part is approved whole or not at all. */
 export async function approveAll(submissions: Submission[]) {
-  const items = submissions.map(({ id, revision }) => ({ id, expectedRevision: revision }));
-  await review({ prefix: "publisher-batch-review", scope: items }, (idempotencyKey) =>
-    api("POST /publisher/applications/batch-review", { body: { items, idempotencyKey } }),
-  );
-  dropFromLists(submissions);
+  for (let at = 0; at < submissions.length; at += MOST_APPROVED_AT_ONCE) {
+    const part = submissions.slice(at, at + MOST_APPROVED_AT_ONCE);
+    const items = part.map(({ id, revision }) => ({ id, expectedRevision: revision }));
+    await review({ prefix: "publisher-batch-review", scope: items }, (idempotencyKey) =>
+      api("POST /publisher/applications/batch-review", { body: { items, idempotencyKey } }),
+    );
+    dropFromLists(part);
+  }
   void readAfterWrite();
 }
 

@@ -31,9 +31,9 @@ ${dialogButtons(html`<button type="button" class="btn danger" data-publisher-dia
     confirm: async (dialog) => {
       const body = { reason: "发布者任务风控" };
       await writeOrCheck(api("PUT /blacklist/:id", { id, body }), barredMembers, () => isBarred(id));
-      notify("已加入真实黑名单");
-      await refresh(barredMembers);
       closeDialog(dialog);
+      notify("已加入真实黑名单");
+      void refresh(barredMembers);
     },
   });
 }

@@ -3,6 +3,7 @@ import { defaultPreferences, quietHoursFault } from "../../rules/preferences";
 import { api } from "../client/api";
 import { remote } from "../client/remote";
 import { holds, writeOrCheck } from "../client/unkeyed-writes";
+import { changedOnly } from "../common/changed-fields";
 import { byId, fieldOf, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";
@@ -56,16 +57,21 @@ function draw(saved: NotificationPreferences) {
 }
 
 export async function savePreferences(form: HTMLElement) {
-  const body = {
-    inAppEnabled: fieldOf(form, "inAppEnabled").checked,
-    smsEnabled: fieldOf(form, "smsEnabled").checked,
-    securitySmsEnabled: fieldOf(form, "securitySmsEnabled").checked,
-    quietHoursStart: fieldOf(form, "quietHoursStart").value || null,
-    quietHoursEnd: fieldOf(form, "quietHoursEnd").value || null,
-    timezone: fieldOf(form, "timezone").value,
+  const field = (name: keyof NotificationPreferences) => fieldOf(form, name);
+  const values = {
+    inAppEnabled: field("inAppEnabled").checked,
+    smsEnabled: field("smsEnabled").checked,
+    securitySmsEnabled: field("securitySmsEnabled").checked,
+    timezone: field("timezone").value,
   };
-  const fault = quietHoursFault(body);
+  const quietHours = {
+    quietHoursStart: field("quietHoursStart").value || null,
+    quietHoursEnd: field("quietHoursEnd").value || null,
+  };
+  const fault = quietHoursFault(quietHours);
   if (fault) return notify(fault);
+  const areHoursChanged = Object.keys(changedOnly(quietHours, field)).length > 0;
+  const body = { ...changedOnly(values, field), ...(areHoursChanged && quietHours) };
   const write = api("PUT /notification-preferences", { body }).then((saved) =>
     preferences.set(saved.preferences),
   );

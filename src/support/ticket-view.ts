@@ -12,12 +12,12 @@ import { redrawNow } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
 import { messageFields } from "./message-forms";
 import { categoryTexts, priorityTexts, ticketPill } from "./texts";
-import { type Conversation, close, rate, reply, type ShownTicket, ticketSource } from "./ticket";
+import { type Conversation, close, rate, reply, type ShownTicket, ticketToShow } from "./ticket";
 
 let shown: ShownTicket | undefined;
 
 export function openTicket(id: string, { replaces = false } = {}) {
-  const opened = shown?.id === id ? shown : { id, source: ticketSource(id) };
+  const opened = shown?.id === id ? shown : ticketToShow(id);
   const { source } = opened;
   const view = {
     kind: "support-ticket",
@@ -59,22 +59,37 @@ async function awaitAnswers() {
   setTimeout(awaitAnswers, READ_EVERY_MS);
 }
 
-export const ticketActions = Object.entries({ reply, close, rate }).map(
-  ([name, write]): Action => ({
-    control: `[data-phase6-support-${name}]`,
-    on: "submit",
-    run: (form) => shown && write(shown, form),
-  }),
-);
+/** Without a message, to the newest */
+async function turnTo(before: ShownTicket["before"]) {
+  const turned = shown;
+  if (!turned) return;
+  turned.before = before;
+  await turned.source.read();
+  if (shown === turned) showLatest();
+}
 
-function drawTicket({ ticket, messages }: Conversation): Markup {
+export const ticketActions: Action[] = [
+  ...Object.entries({ reply, close, rate }).map(
+    ([name, write]): Action => ({
+      control: `[data-phase6-support-${name}]`,
+      on: "submit",
+      run: (form) => shown && write(shown, form),
+    }),
+  ),
+  { control: "[data-support-earlier]", run: () => turnTo(shown?.source.value?.nextBefore ?? undefined) },
+  { control: "[data-support-newest]", run: () => turnTo(undefined) },
+];
+
+function drawTicket({ ticket, messages, nextBefore }: Conversation): Markup {
   return html`<section class="card stack">
   ${cardHead(ticket.subject || "客服工单", `${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}`, ticketPill(ticket))}
   <button type="button" class="btn small" data-phase6-support-back>返回工单列表</button>
 </section>
 <header class="head"><h2>沟通记录</h2></header>
+${nextBefore && html`<button type="button" class="btn quiet wide" data-support-earlier>查看更早的消息</button>`}
 <div class="stack" id="supportLog" role="log">${messages.length > 0 ? messages.map(drawMessage) : html`<p class="kvl-real-empty">暂无沟通记录</p>`}
 ${ticket.resolution && html`<p class="card lines">处理结果：${ticket.resolution}</p>`}</div>
+${shown?.before && html`<button type="button" class="btn quiet wide" data-support-newest>返回最新消息</button>`}
 ${ticket.status !== "closed" && replyForm(ticket)}
 ${isRunning(ticket.status) ? closeForm(ticket) : ticket.satisfactionRating === undefined && ratingForm(ticket)}`;
 }

@@ -1,3 +1,4 @@
+import type { Id } from "../../contract/common";
 import { api, type ReplyOf } from "../client/api";
 import { ApiError } from "../client/api-error";
 import { type Remote, refresh, remote } from "../client/remote";
@@ -13,16 +14,23 @@ export interface ShownTicket {
   source: Remote<Conversation | null>;
   /** The version when the user began to close or rate it: what came later they may not have read. */
   begunAt?: number | undefined;
+  /** Set while messages from before this one are on the screen, in place of the newest */
+  before?: Id<"message"> | undefined;
 }
 
 /** Well within the hour that a picture's address is good for */
 const SAME_ADDRESSES_MS = 1_800_000;
 
+export function ticketToShow(id: string): ShownTicket {
+  const shown: ShownTicket = { id, source: ticketSource(id, () => shown.before) };
+  return shown;
+}
+
 /** Every read names the pictures by new addresses. Those known are kept for a while, or all would load again. */
-export function ticketSource(id: string): ShownTicket["source"] {
+function ticketSource(id: string, before: () => ShownTicket["before"]): ShownTicket["source"] {
   let addressesAt = Date.now();
   const source: ShownTicket["source"] = remote<Conversation | null>(async () => {
-    const read = await api("GET /support/tickets/:id", { id });
+    const read = await api("GET /support/tickets/:id", { id, query: { before: before() } });
     if (Date.now() - addressesAt > SAME_ADDRESSES_MS) {
       addressesAt = Date.now();
       return read;
@@ -40,6 +48,7 @@ export async function reply(shown: ShownTicket, form: HTMLElement) {
       api("POST /support/tickets/:id/messages", { id, body }),
     );
     shown.begunAt = undefined;
+    shown.before = undefined;
   } finally {
     void refresh(source);
   }
@@ -82,7 +91,7 @@ async function writeAsSeen(
     // What was typed stays. Once the news is on the screen, a further press sends it.
     if (error instanceof ApiError && error.code === "SUPPORT_TICKET_VERSION_CONFLICT")
       shown.begunAt = undefined;
-    await refresh(source);
+    void refresh(source);
     throw error;
   }
   shown.begunAt = undefined;

@@ -3,6 +3,7 @@ import type { OwnTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
 import { ownCommerce } from "../client/account";
 import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
 import { refresh } from "../client/remote";
 import { writeOrCheck } from "../client/unkeyed-writes";
 import { stockOf } from "../commerce/holdings";
@@ -15,7 +16,7 @@ import { publisherPage } from "../publisher/publisher-page";
 import { operateTask } from "../publisher/task-writes";
 import { isInFront } from "../publisher/view-states";
 import { openCenter } from "../publisher/ways-in";
-import { closeDialog, dialogButtons, openDialog } from "../shell/dialog";
+import { closeDialog, type Dialog, dialogButtons, openDialog } from "../shell/dialog";
 import { inputOf, saveAndLeave, submitButton, switchRow } from "./tool-page";
 
 export function openRecommendation(id: string) {
@@ -56,7 +57,20 @@ export function saveRecommendation(task: OwnTask) {
     : ["停止推荐", "停止后剩余的推荐时长不会退回。", "确认停止"];
   const draw = () =>
     html`<p>当前推荐至 ${until}。${text}</p>${dialogButtons(confirmButton(task, "recommend-confirm", button))}`;
-  openDialog({ title, draw, confirm: (dialog) => save().then(() => closeDialog(dialog)) });
+  async function confirm(dialog: Dialog) {
+    try {
+      await save();
+    } catch (error) {
+      if (isRefusal(error) && error.code === "VERSION_CONFLICT") {
+        // What the dialog says has changed on another device.
+        closeDialog(dialog);
+        void refresh(ownTaskSource(task.id));
+      }
+      throw error;
+    }
+    closeDialog(dialog);
+  }
+  openDialog({ title, draw, confirm });
 }
 
 function recommend(task: OwnTask, days: (typeof recommendationDays)[number]) {
@@ -67,14 +81,18 @@ function recommend(task: OwnTask, days: (typeof recommendationDays)[number]) {
       task,
       { prefix: "recommend", scope: [days, task.recommendationUntil], name: `推荐（${days}天）`, tidyUp },
       ({ idempotencyKey }) =>
-        api("POST /publisher/tasks/:id/recommendation", { id: task.id, body: { days, idempotencyKey } }),
+        api("POST /publisher/tasks/:id/recommendation", {
+          id: task.id,
+          body: { days, expectedUntil: task.recommendationUntil, idempotencyKey },
+        }),
     );
   return saveAndLeave(write, `推荐位已真实开通 ${days} 天`);
 }
 
-function stopRecommending({ id }: OwnTask) {
+function stopRecommending({ id, recommendationUntil }: OwnTask) {
+  const query = { expectedUntil: recommendationUntil ?? undefined };
   const write = () =>
-    api("DELETE /publisher/tasks/:id/recommendation", { id }).then(({ task }) => takeOwnTask(task));
+    api("DELETE /publisher/tasks/:id/recommendation", { id, query }).then(({ task }) => takeOwnTask(task));
   const hasStopped = () => runsUntil(ownTask(id)) === "";
   return saveAndLeave(() => writeOrCheck(write(), ownTaskSource(id), hasStopped), "推荐展示已停止");
 }

@@ -1,12 +1,15 @@
-import { MOST_QUICK_REPLIES, SHORTEST_AUTO_REPLY } from "../../contract/choices";
+import { SHORTEST_AUTO_REPLY } from "../../contract/choices";
 import type { Body } from "../../contract/endpoint";
 import type { ChangeTaskSettings, TaskSettings } from "../../contract/publisher";
 import { addHours, addMinutes } from "../../rules/deadlines";
 import { displayPeriod } from "../../rules/display-hours";
+import { changedSettings } from "../../rules/task-settings";
 import { api } from "../client/api";
 import { type Remote, remote } from "../client/remote";
 import { holds, writeOrCheck } from "../client/unkeyed-writes";
-import { icon } from "../common/dom";
+import { changedOnly } from "../common/changed-fields";
+import { byId, fieldOf, icon } from "../common/dom";
+import { isChanged } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { fieldTimeText, shortTimeText, stampText, timeOfField } from "../common/time-text";
@@ -22,8 +25,8 @@ interface SettingsPage {
   id: string;
   settings: Remote<TaskSettings | undefined>;
   /** The display hours as they stand in the form */
-  hours?: Pick<TaskSettings["displaySchedule"], "mode" | "start" | "end">;
-  /** Quick replies that will not be saved again */
+  hours?: TaskSettings["displaySchedule"];
+  /** Quick replies that go when it is saved */
   removed: Set<string>;
 }
 
@@ -52,11 +55,15 @@ function openSettings(
 }
 
 function save({ id, settings }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
+  // Sent again, it would change nothing.
+  const hasArrived = () =>
+    settings.value !== undefined &&
+    holds(settings.value, { ...settings.value, ...body, ...changedSettings(settings.value, body) });
   const write = () =>
     writeOrCheck(
       api("PUT /publisher/tasks/:id/settings", { id, body }).then((reply) => keepToolData(id, reply)),
       settings,
-      () => holds(settings.value, body),
+      hasArrived,
     );
   const word = __DEMONSTRATION__ ? `${publisherPage.shown()?.title}已保存` : "设置已保存到真实后端";
   return saveAndLeave(write, word);
@@ -98,13 +105,15 @@ export function removeReply(position: number) {
 export function saveReplies() {
   const page = pages.shown();
   if (!page) return;
-  const replies = [...keptReplies(page), inputOf("publisherReplyInput").value].map((reply) => reply.trim());
-  const quickReplies = [...new Set(replies)].filter(Boolean);
-  if (quickReplies.length > MOST_QUICK_REPLIES) return notify(`最多保存 ${MOST_QUICK_REPLIES} 条快捷回复`);
-  const enabled = inputOf("publisherAutoReplyEnabled").checked;
+  const fields = {
+    enabled: inputOf("publisherAutoReplyEnabled"),
+    message: inputOf("publisherAutoReplyMessage"),
+  };
+  const autoReply = { enabled: fields.enabled.checked, message: fields.message.value.trim() };
   return save(page, {
-    quickReplies,
-    autoReply: { enabled, message: inputOf("publisherAutoReplyMessage").value.trim() },
+    addedReplies: [inputOf("publisherReplyInput").value.trim()].filter(Boolean),
+    removedReplies: [...page.removed],
+    autoReply: changedOnly(autoReply, (name) => fields[name]),
   });
 }
 
@@ -121,12 +130,21 @@ export function followTimes() {
   redraw();
 }
 
-function hoursInForm(): NonNullable<SettingsPage["hours"]> {
-  const isOnce = document.querySelector('[name="publisherTimeMode"][value="once"]:checked') !== null;
+const hourFields = () => ({
+  enabled: inputOf("publisherTimeEnabled"),
+  /** The first of the two, 循环模式 */
+  mode: fieldOf(byId("publisherPage"), "publisherTimeMode"),
+  start: inputOf("publisherTimeStart"),
+  end: inputOf("publisherTimeEnd"),
+});
+
+function hoursInForm(): TaskSettings["displaySchedule"] {
+  const { enabled, mode, start, end } = hourFields();
   return {
-    mode: isOnce ? "once" : "daily",
-    start: inputOf("publisherTimeStart").value || "00:00",
-    end: inputOf("publisherTimeEnd").value || "23:59",
+    enabled: enabled.checked,
+    mode: mode.checked ? "daily" : "once",
+    start: start.value || "00:00",
+    end: end.value || "23:59",
   };
 }
 
@@ -139,7 +157,7 @@ function onceText(hours: { start: string; end: string }): string {
 function drawTimes(
   { displaySchedule, expiryPauseAt, expiryPausedAt }: TaskSettings,
   tomorrow: Date,
-  hours: SettingsPage["hours"] = displaySchedule,
+  hours = displaySchedule,
 ): Markup {
   const { enabled, mode, start, end } = displaySchedule;
   const choice = (value: typeof mode, label: string, note: string) =>
@@ -155,7 +173,7 @@ function drawTimes(
     <label class="field">开始时间<input type="time" id="publisherTimeStart" value="${start}"></label>
     <label class="field">结束时间<input type="time" id="publisherTimeEnd" value="${end}"></label>
   </div>
-  ${hours.mode === "once" && html`<p class="note info"><span>${onceText(hours)}<br>之后任务自动暂停。</span></p>`}
+  ${hours.enabled && hours.mode === "once" && html`<p class="note info"><span>${onceText(hours)}<br>之后任务自动暂停。</span></p>`}
   <small>结束早于开始表示跨过午夜，两者相同表示全天。</small>
 </section>
 <section class="card stack workspace-form">
@@ -169,11 +187,10 @@ function drawTimes(
 export function saveTimes() {
   const page = pages.shown();
   if (!page) return;
-  const pauses = inputOf("publisherExpiryPauseEnabled").checked;
-  const pauseAt = timeOfField(inputOf("publisherExpiryPauseAt").value);
-  if (pauses && !pauseAt) return notify("请选择到期暂停时间");
-  return save(page, {
-    displaySchedule: { enabled: inputOf("publisherTimeEnabled").checked, ...hoursInForm() },
-    expiryPauseAt: (pauses && pauseAt) || null,
-  });
+  const [pauses, pauseAt] = [inputOf("publisherExpiryPauseEnabled"), inputOf("publisherExpiryPauseAt")];
+  const expiryPauseAt = pauses.checked ? timeOfField(pauseAt.value) : null;
+  if (expiryPauseAt === undefined) return notify("请选择到期暂停时间");
+  const isPauseChanged = isChanged(pauses) || (pauses.checked && isChanged(pauseAt));
+  const displaySchedule = changedOnly(hoursInForm(), (name) => hourFields()[name]);
+  return save(page, { displaySchedule, ...(isPauseChanged && { expiryPauseAt }) });
 }

@@ -62,6 +62,7 @@ function asking(context: APIRequestContext, base: string) {
     get: (path: string) => ask("GET", path),
     post: write("POST"),
     patch: write("PATCH"),
+    put: write("PUT"),
   };
 }
 

@@ -1,3 +1,4 @@
+import type { Id } from "../../../contract/common";
 import type { SupportMessage } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
 import { api, type ReplyOf, type Sent } from "../../client/api";
@@ -20,6 +21,8 @@ import { timeText } from "../frame/texts";
 import { supportPage } from "./support-page";
 
 let shown: ReturnType<typeof openTicket> | undefined;
+/** Set while messages from before this one are in the drawer, in place of the newest */
+let shownBefore: Id<"message"> | undefined;
 
 export function startTickets() {
   onConsole("click", "[data-phase6-admin-support-ticket]", ({ dataset }) => {
@@ -28,10 +31,11 @@ export function startTickets() {
 }
 
 function openTicket(id = "") {
+  shownBefore = undefined;
   return openDetailDrawer({
     title: "客服工单",
     titleOf: ({ ticket }) => `客服工单 ${ticket.ticketNo}`,
-    ask: () => api("GET /admin/support/tickets/:id", { id }),
+    ask: () => api("GET /admin/support/tickets/:id", { id, query: { before: shownBefore } }),
     draw: ticketDetail,
   });
 }
@@ -39,7 +43,7 @@ function openTicket(id = "") {
 const draftOf = (purpose: string, id: string) => `admin-support-${purpose} ${id}`;
 
 /** A reply belongs to the ticket, not to its version: what is typed stays when the user writes meanwhile. */
-function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
+function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /admin/support/tickets/:id">) {
   const { id, version, category, status, priority, assignee, satisfactionRating } = ticket;
   const formOf = (purpose: string) =>
     html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}"`;
@@ -51,13 +55,21 @@ function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/
   const stored = fieldsOf(`${id} v${version}`);
   const reason = (caption: string) =>
     fieldsOf(caption).text(caption, "reason", "", html`required minlength="2" maxlength="500"`);
-  const decided = events.filter(({ action }) => action === "support_ticket-status").length;
+  const decisions = events.filter(({ action }) => action === "support_ticket-status");
+  const decidedAt = Math.max(...decisions.map(({ createdAt }) => Date.parse(createdAt)), 1);
   return [
     card(
       { title: ticket.subject || "客服工单" },
       html`<p>${userText(ticket.user)}<br>${standing}${assigned}${rated}</p>`,
     ),
-    card({ title: "沟通与内部记录" }, listOr(messages, messageRow, "暂无消息")),
+    card(
+      { title: "沟通与内部记录" },
+      nextBefore &&
+        html`<button type="button" class="btn small" data-admin-ticket-earlier>查看更早的消息</button>`,
+      listOr(messages, messageRow, "暂无消息"),
+      shownBefore &&
+        html`<button type="button" class="btn small" data-admin-ticket-newest>返回最新消息</button>`,
+    ),
     actionForm(
       html`${formOf("message")} data-draft="${draftOf("message", id)}"`,
       "发送",
@@ -66,7 +78,7 @@ function ticketDetail({ ticket, messages, events }: ReplyOf<"GET /admin/support/
     ),
     actionForm(
       // The words of a solution count until a colleague has written another, and not only until the user writes.
-      html`${formOf("status")} data-draft="${draftOf("status", id)}" data-draft-version="${1 + decided}"`,
+      html`${formOf("status")} data-draft="${draftOf("status", id)}" data-draft-version="${decidedAt}"`,
       "保存状态",
       olderWords(draftOf("status", id)),
       stored.choice("工单状态", "status", ticketStatusTexts, status),
@@ -97,10 +109,17 @@ function messageRow({ type, content, attachments, createdAt }: SupportMessage) {
 }
 
 export const ticketDrawerActions: Action[] = [
+  { control: "[data-admin-ticket-earlier]", run: () => turnTo(shown?.value?.nextBefore ?? undefined) },
+  { control: "[data-admin-ticket-newest]", run: () => turnTo(undefined) },
   { control: "[data-phase6-admin-support-message]", on: "submit", run: answer },
   { control: "[data-phase6-admin-support-status]", on: "submit", run: setStatus },
   { control: "[data-phase6-admin-support-assign]", on: "submit", run: assign },
 ];
+
+async function turnTo(before: typeof shownBefore) {
+  shownBefore = before;
+  await shown?.read();
+}
 
 function answer(form: HTMLElement) {
   const texts = textsOf(form);
@@ -174,5 +193,6 @@ async function change(
     keyedWrite(write, (key, expectedVersion) => send(id, key, expectedVersion)),
   );
   notify(done);
+  shownBefore = undefined;
   await refresh(ticket, supportPage);
 }

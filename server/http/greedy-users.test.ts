@@ -1,0 +1,99 @@
+import { type AddressInfo, connect, type Socket } from "node:net";
+import { PassThrough } from "node:stream";
+import { eq } from "drizzle-orm";
+import { expect, test, vi } from "vitest";
+import { tasks } from "../database/schema";
+import { filledForm, newDraft } from "../testing/publisher";
+import { openTestServer, type TestUser } from "../testing/server";
+
+const server = await openTestServer();
+await server.app.listen({ port: 0, host: "127.0.0.1" });
+const { port } = server.app.server.address() as AddressInfo;
+
+function askOverNetwork({ token }: TestUser) {
+  const client = connect(port, "127.0.0.1").on("error", () => {});
+  client.write(`GET /api/v1/notifications HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${token}\r\n\r\n`);
+}
+
+test("a client that hangs up leaves no error in the log", async () => {
+  const told = vi.spyOn(server.app.log, "error");
+  const left = new Promise<void>((resolve) => {
+    server.app.server.once("request", ({ socket }, response) => {
+      socket.destroy();
+      vi.spyOn(response, "end").mockImplementation(() => {
+        resolve();
+        return response;
+      });
+    });
+  });
+  askOverNetwork(await server.newUser());
+  await left;
+  expect(told).not.toHaveBeenCalled();
+});
+
+test("whoever reads none of his replies waits for himself, and others do not", async () => {
+  const [deaf, other] = [await server.newUser(), await server.newUser()];
+  const full: Socket[] = [];
+  // What is written never leaves, as when the other end reads nothing.
+  const write = function (this: Socket) {
+    full.push(this);
+  };
+  server.app.server.on("connection", (socket) => Object.assign(socket, { _write: write, _writev: write }));
+  for (let asked = 0; asked < 10; asked++) askOverNetwork(deaf);
+  await expect.poll(() => full.length, { timeout: 10_000 }).toBe(10);
+
+  const replies: Awaited<ReturnType<TestUser["ask"]>>[] = [];
+  const waiting = Array.from({ length: 60 }, async () => replies.push(await deaf.ask("GET", "/auth/me")));
+  // Fifty wait in his line.
+  await expect.poll(() => replies.length, { timeout: 10_000 }).toBe(10);
+  for (const refused of replies) {
+    expect(refused.json().error).toMatchObject({ code: "RATE_LIMITED", message: /请等前面的操作完成后再试/ });
+  }
+  expect((await other.ask("GET", "/auth/me")).statusCode).toBe(200);
+
+  for (const socket of full) socket.destroy();
+  await Promise.all(waiting);
+  expect(replies.slice(10).every(({ statusCode }) => statusCode === 200)).toBe(true);
+});
+
+const copyStep = { type: "copy", instruction: "复制", proof: "长".repeat(500), asset: "" } as const;
+
+test("what one user stores is limited: the words of a task, its changes and his drafts", async () => {
+  const { publisher, id, create, edit, shown, operate } = await newDraft(server);
+  // A draft from before there was a limit
+  const content = { ...filledForm, stepDetails: Array(30).fill(copyStep), device: "all" as const };
+  await server.db.update(tasks).set({ content }).where(eq(tasks.id, id));
+  const [{ message }, { statusCode }] = [
+    (await edit({ title: "新标题" })).json().error,
+    await edit({ title: "新标题", stepDetails: Array(18).fill(copyStep) }),
+  ];
+  expect([message, statusCode]).toEqual(["任务的全部文字不能超过10000字，请精简步骤说明", 200]);
+
+  const changes = await Promise.all(Array.from({ length: 30 }, () => edit({ title: "又一个" })));
+  expect(changes.map((reply) => reply.statusCode)).toContain(429);
+
+  await server.db.update(tasks).set({ content, status: "active" }).where(eq(tasks.id, id));
+  expect((await shown()).stepDetails).toHaveLength(30);
+  expect((await operate("pause")).statusCode).toBe(200);
+  expect((await operate("end")).statusCode).toBe(200);
+
+  const draft = { publisherId: publisher.id, status: "draft" } as const;
+  for (let drafts = 0; drafts < 100; drafts++) await server.publish(draft);
+  expect((await create()).json().error.message).toMatch(/^草稿最多保留100个，请先/);
+});
+
+test("nobody downloads texts that no screen shows", async () => {
+  const { shown } = await newDraft(server, {
+    steps: ["长".repeat(500)],
+    proofRequirements: ["长".repeat(500)],
+  });
+  expect(await shown()).toMatchObject({ steps: ["上传截图"], proofRequirements: ["上传截图"] });
+});
+
+test("a video for a chat of others is refused before it has arrived", async () => {
+  const sender = await server.newUser();
+  const headers = { "Content-Type": "application/json", Authorization: `Bearer ${sender.token}` };
+  const url = `/api/v1/conversations/${sender.id}/messages`;
+  const payload = new PassThrough();
+  expect((await server.app.inject({ method: "POST", url, headers, payload })).statusCode).toBe(404);
+});
