@@ -97,7 +97,7 @@ test("a host is told of a task's tools what the app has read, and nothing of the
   await expect.poll(told).toEqual({ scheduleTopPlans: [] });
 
   await page.evaluate("korvelOpenPublisherTaskFilter()");
-  await press(page, "打开任务管理中心");
+  await press(page, /^打开任务管理中心/);
   await press(page, "时间设置");
   await page.getByLabel("启用展示时间").check();
   await press(page, "确认设置");

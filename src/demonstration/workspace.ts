@@ -27,7 +27,6 @@ import {
   submissionOf,
   submissionsOf,
 } from "./publisher";
-
 import { refuse } from "./publisher-center";
 
 type OfTask = SimulatedRequest<typeof ReadTaskSettings>;
@@ -92,8 +91,6 @@ function review({ id, body }: OfSubmission) {
     refuse(!body.reason.trim() && "驳回原因必填");
     refuse(body.reason.length < SHORTEST_REASON && REJECTION_TOO_SHORT);
     refuse(!moveSubmission(submission, "reject") && ONLY_PENDING);
-  }
-  if (body.decision === "reject") {
     Object.assign(submission, { rejectionReason: body.reason, rejectionEvidence: body.evidence });
     logOutcome(submission, "submission-rejected", body.reason);
     savePublished();

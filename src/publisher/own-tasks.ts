@@ -15,7 +15,7 @@ import { redraw } from "../shell/redraw";
 const known = new Map<string, { task: OwnTask; askedAt: number }>();
 const sources = new Map<string, Remote<null>>();
 
-/** What a task's tools have read of it. Each reads anew when it opens: this is kept for hosts. */
+/** What a task's tools have read or saved last. Each tool reads anew when it opens: this is kept for hosts. */
 export interface ToolData {
   settings?: TaskSettings;
   topPlans?: SchedulePlan[];

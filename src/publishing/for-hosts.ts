@@ -64,7 +64,7 @@ async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
   }
 }
 
-/** The form has a category, and without named regions takes everybody: a host that left them blank wanted neither. */
+/** The form always has a category, and blank regions mean everybody there: a host has to say so himself. */
 const asWished = ({ category, regionMode = "all" }: Input, form: PublishForm) => ({
   ...bodyOf(form),
   category: category?.trim() ? form.category : "",
