@@ -10,6 +10,7 @@ import { rememberBlankPage } from "./shell/blank-page";
 import { startBrowserBack } from "./shell/browser-back";
 import { startDialogs } from "./shell/dialog";
 import { startEntries } from "./shell/entries";
+import { startFieldFaults } from "./shell/field-fault";
 import { startLists } from "./shell/lists";
 import { startPictureForms } from "./shell/picture-form";
 import { startPictureViewer } from "./shell/picture-viewer";
@@ -37,6 +38,7 @@ export function startApp(areas: Area[]) {
   for (const area of areas) area.start?.();
   startEntries(Object.assign({}, ...areas.map(({ entries }) => entries)));
   startActions(areas.flatMap(({ actions = [] }) => actions));
+  startFieldFaults();
   publishHostInterface(areas);
 
   rememberBlankPage();

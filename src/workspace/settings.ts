@@ -168,7 +168,7 @@ function drawTimes(
   return html`<p class="workspace-note">展示时段与到期暂停分别控制，可以同时开启，互不覆盖。</p>
 <section class="card stack workspace-form">
   ${switchRow("publisherTimeEnabled", "启用展示时间", "开启后按下面的时间段自动展示", enabled)}
-  <div class="pair">${choice("daily", "循环模式", "每日重复")}${choice("once", "单次模式", "只展示一次")}</div>
+  <div class="pair">${choice("daily", "循环模式", "每日重复")}${choice("once", "单次模式", "指定日期")}</div>
   <div class="pair">
     <label class="field">开始时间<input type="time" id="publisherTimeStart" value="${start}"></label>
     <label class="field">结束时间<input type="time" id="publisherTimeEnd" value="${end}"></label>
