@@ -13,6 +13,7 @@ import { isChanged } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { fieldTimeText, shortTimeText, stampText, timeOfField } from "../common/time-text";
+import { keepToolData } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { whenRead } from "../shell/lists";
@@ -39,6 +40,7 @@ function openSettings(
   const settings = remote<TaskSettings | undefined>(
     async () => (await api("GET /publisher/tasks/:id/settings", { id })).settings,
     undefined,
+    { follow: (read) => keepToolData(id, { settings: read }) },
   );
   const page = { id, settings, removed: new Set<string>() };
   publisherPage.open(
@@ -58,7 +60,11 @@ function save({ id, settings }: SettingsPage, body: Body<typeof ChangeTaskSettin
     settings.value !== undefined &&
     holds(settings.value, { ...settings.value, ...body, ...changedSettings(settings.value, body) });
   const write = () =>
-    writeOrCheck(api("PUT /publisher/tasks/:id/settings", { id, body }), settings, hasArrived);
+    writeOrCheck(
+      api("PUT /publisher/tasks/:id/settings", { id, body }).then((reply) => keepToolData(id, reply)),
+      settings,
+      hasArrived,
+    );
   const word = __DEMONSTRATION__ ? `${publisherPage.shown()?.title}已保存` : "设置已保存到真实后端";
   return saveAndLeave(write, word);
 }
