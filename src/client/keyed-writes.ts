@@ -213,6 +213,11 @@ export async function settleDoubts() {
   const done: KeptWrite[] = [];
   const questions = Object.entries(keptWrites()).map(async ([id, write]) => {
     if (!id.startsWith(`${user}:`) || running.has(id)) return;
+    // Another tab has told it. What was asked for in vain after it stays as it is.
+    if (write.isDone && !write.refused && tidyUps.has(id)) {
+      tidyUp(id);
+      void readAnew();
+    }
     const isLastChance = isOld(write);
     const isNews = !write.isDone && (await api("GET /writes/:key", { key: write.key })).carriedOut;
     // Nothing is told if the user has pressed again, as that press gets its own answer, if another tab has told it, or if
@@ -250,7 +255,12 @@ function markDone(id: string, { instead, ...write }: KeptWrite) {
   dropSent(write.key);
   // If an earlier write was carried out in its place, the form still holds what was not: it stays open, unless both
   // would have led to the same.
-  if (!instead || (write.aim !== undefined && write.aim === instead.aim)) tidyUps.get(id)?.();
+  if (!instead || (write.aim !== undefined && write.aim === instead.aim)) tidyUp(id);
+  tidyUps.delete(id);
+}
+
+function tidyUp(id: string) {
+  tidyUps.get(id)?.();
   tidyUps.delete(id);
 }
 

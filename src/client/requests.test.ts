@@ -249,6 +249,17 @@ describe("a keyed write", () => {
     expect([await outcome, made.size]).toEqual([{ number: 1 }, 1]);
   });
 
+  test("whose success another tab has told is tidied up here too", async () => {
+    faults = [...allLost];
+    await press();
+    vi.resetModules();
+    const otherPage = await import("./keyed-writes");
+    await otherPage.settleDoubts();
+    expect(tidyUp).not.toHaveBeenCalled();
+    await settleDoubts();
+    expect(tidyUp).toHaveBeenCalledOnce();
+  });
+
   test("that waits for another is not sent for whoever has signed in meanwhile", async () => {
     faults = [...allLost];
     const pressed = [withdraw(10), withdraw(20)];
