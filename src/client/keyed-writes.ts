@@ -102,8 +102,12 @@ async function attempt<Reply>(
   checkRepetition(asked);
   const { prefix, version = 0, aim, name = "操作", draft, tidyUp } = asked;
   const fresh = { key: requestKey(prefix), token: version, wish, aim, name, at: Date.now() };
-  const write = begin(keptWrites()[id], fresh);
+  const earlier = keptWrites()[id];
+  const write = begin(earlier, fresh);
   const { key, token, instead } = write;
+  /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */
+  const isFirstAgain =
+    earlier?.name === null && earlier.instead?.wish === wish && earlier.instead.name === name;
   keep(id, write);
   if (tidyUp) tidyUps.set(id, tidyUp);
   if (draft) markSent(draft, key);
@@ -126,7 +130,7 @@ async function attempt<Reply>(
     if (draft && instead) markSent(draft, "");
     if (!isRefusal(error)) {
       askAgainSoon(settleDoubts);
-    } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name) {
+    } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name && !isFirstAgain) {
       // An earlier press was carried out. This one asks for something else, or was worked out from its result.
       markDone(id, write);
       void readAnew();
