@@ -264,8 +264,10 @@ function markDone(id: string, { instead, ...write }: KeptWrite) {
 }
 
 function tidyUp(id: string) {
-  tidyUps.get(id)?.();
+  const run = tidyUps.get(id);
+  // Forgotten first: it may read a screen that asks about writes in doubt again.
   tidyUps.delete(id);
+  run?.();
 }
 
 function keep(id: string, write: KeptWrite) {

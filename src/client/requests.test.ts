@@ -261,6 +261,8 @@ describe("a keyed write", () => {
     const otherPage = await import("./keyed-writes");
     await otherPage.settleDoubts();
     expect(tidyUp).not.toHaveBeenCalled();
+    // A screen that is tidied up may ask again itself.
+    tidyUp.mockImplementationOnce(() => void settleDoubts());
     await settleDoubts();
     expect(tidyUp).toHaveBeenCalledOnce();
   });
