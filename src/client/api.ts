@@ -91,7 +91,7 @@ export async function send(
   const sender = session();
   await checkSwitch(method, path, body);
   const token = sender?.token;
-  const proof = token && method !== "GET" && passwordProof();
+  const proof = token && passwordProof();
   const { response, payload } = await reach(
     apiBase + path,
     {
