@@ -120,7 +120,8 @@ test("strangers who ask for codes keep nobody from resetting his password", asyn
     newPassword: "another-2026",
     smsVerificationToken,
   });
-  advanceClock(60_000);
+  advanceClock(25 * 3_600_000);
+  await reset(ownerAway);
   await server.db.update(attempts).set({ count: 30 });
   expect(await reset(server.ask)).toBe("RATE_LIMITED");
   await server.db.delete(attempts);
@@ -226,6 +227,18 @@ test("a code that was talked out of somebody does not cost the account: the numb
   const thief = await server.signIn(account);
   const begin = async () => codeOf(await sendCode(thief.ask, newPhone(), "change_phone"));
   expect(await begin()).toBe("PHONE_HELD");
+
+  // Nor can the thief use up the codes until the day is over: the owner takes the account back.
+  await server.db.delete(attempts);
+  const askAgain = async (ask: Ask) => codeOf(await sendCode(ask, phone, "reset_password"));
+  expect(await askAgain(from("thief"))).toBeUndefined();
+  await server.db.update(attempts).set({ count: 30 });
+  expect([await askAgain(from("thief-elsewhere")), await askAgain(server.ask)]).toEqual([
+    "RATE_LIMITED",
+    undefined,
+  ]);
+  await server.db.delete(attempts);
+
   advanceClock(24 * 3_600_000);
   expect(await begin()).toBeUndefined();
 });

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, gte, isNull, lt, ne, or } from "drizzle-orm";
+import { and, eq, gt, gte, isNull, lt, ne, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -10,6 +10,7 @@ import type { AnyAsked } from "../http/asked";
 import { passwordProof } from "../http/recent-sign-in";
 import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
+import { PHONE_HELD_HOURS } from "./phone-hold";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 
@@ -44,19 +45,36 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
  * Whether the device has signed in to the account of this number, with the password that it has now. Strangers cannot
  * shut such a device out.
  */
-export async function isKnownDevice(db: Database | Tx, phone: string, { deviceId }: Pick<From, "deviceId">) {
+export function isKnownDevice(db: Database | Tx, phone: string, from: Pick<From, "deviceId">) {
+  const isSincePassword = or(
+    isNull(users.passwordChangedAt),
+    gte(sessions.createdAt, users.passwordChangedAt),
+  );
+  return hasSignedIn(db, phone, from, isSincePassword);
+}
+
+/**
+ * Whether the device had signed in before the reset for which the number is held. Whoever has reset the password with
+ * a code of the owner's cannot become such a device, nor use up the codes that these get.
+ */
+export function isFromBeforeReset(db: Database | Tx, phone: string, from: Pick<From, "deviceId">) {
+  const resetAt = sql`${users.phoneHeldUntil} - ${PHONE_HELD_HOURS} * interval '1 hour'`;
+  const isBefore = and(gt(users.phoneHeldUntil, clock.now()), lt(sessions.createdAt, resetAt));
+  return hasSignedIn(db, phone, from, isBefore);
+}
+
+async function hasSignedIn(
+  db: Database | Tx,
+  phone: string,
+  { deviceId }: Pick<From, "deviceId">,
+  when: SQL | undefined,
+) {
   if (!deviceId) return false;
   const [known] = await db
     .select({ id: sessions.id })
     .from(sessions)
     .innerJoin(users, eq(users.id, sessions.userId))
-    .where(
-      and(
-        eq(users.phone, phone),
-        eq(sessions.deviceId, deviceId),
-        or(isNull(users.passwordChangedAt), gte(sessions.createdAt, users.passwordChangedAt)),
-      ),
-    )
+    .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId), when))
     .limit(1);
   return known !== undefined;
 }
