@@ -28,10 +28,6 @@ type Check = typeof identityChecks.$inferSelect;
 /** Nobody may find out by trying which names and numbers belong together. */
 const TRIES_A_DAY = 10;
 
-const usedBefore = {
-  status: "pending",
-  reason: "核验一致，但该身份已用于停用的账号，需要人工审核。",
-} as const;
 const noAnswer = { status: "failed", reason: "认证服务没有返回结果，请稍后重新提交。" } as const;
 
 async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof VerifyRealName>) {
@@ -52,12 +48,15 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   };
   await countAttempt(tx, `real-name:${user.id}`, limit, settings);
   const identityDigest = digest(idNumber, settings);
-  const { fault, holder } = await readClaim(tx, user.id, identityDigest);
+  const { fault, doubt } = await readClaim(tx, user.id, identityDigest);
   if (fault) throw new Refusal("IDENTITY_IN_USE", fault, { keepsChanges: true });
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
   const answer = await provider.check({ name, idNumber }).catch(() => noAnswer);
-  const { status, reason } = holder && answer.status === "verified" ? usedBefore : answer;
+  const { status, reason } =
+    doubt && answer.status === "verified"
+      ? { status: "pending" as const, reason: `核验一致，但${doubt}` }
+      : answer;
   const asked = {
     userId: user.id,
     provider: provider.name,
