@@ -5,6 +5,7 @@ import { advanceClock, clock } from "../base/clock";
 import { digest } from "../base/secrets";
 import { only } from "../database/connection";
 import { attempts, notices, users } from "../database/schema";
+import { verify } from "../testing/identity";
 import { type Ask, codeOf, log, newPhone, prove, readLog, sendCode } from "../testing/phone-proof";
 import { openTestServer } from "../testing/server";
 import { openSession } from "./sessions";
@@ -217,7 +218,7 @@ test("captcha pictures: 60 a minute from one network", async () => {
   await server.db.delete(attempts);
 });
 
-test("a code that was talked out of somebody does not cost the account: the number stays for a day", async () => {
+test("a code that was talked out of somebody costs him nothing for good: his number, name and inviter stay for a day", async () => {
   const phone = await newAccount();
   const proof = await prove(server.ask, phone, "reset_password");
   expect(log.mock.lastCall?.[0]).toMatch(/重置登录密码.*索要.* \d{6}$/);
@@ -226,7 +227,10 @@ test("a code that was talked out of somebody does not cost the account: the numb
   const account = await only(server.db.select().from(users).where(eq(users.phone, phone)));
   const thief = await server.signIn(account);
   const begin = async () => codeOf(await sendCode(thief.ask, newPhone(), "change_phone"));
-  expect(await begin()).toBe("PHONE_HELD");
+  const inviterPublicId = (await server.newUser()).publicId;
+  const name = async () => codeOf(await verify(thief));
+  const invite = async () => codeOf(await thief.ask("POST", "/invites/bind", { inviterPublicId }));
+  expect([await begin(), await name(), await invite()]).toEqual(Array(3).fill("PHONE_HELD"));
 
   // Nor can the thief use up the codes until the day is over: the owner takes the account back.
   await server.db.delete(attempts);
@@ -240,5 +244,5 @@ test("a code that was talked out of somebody does not cost the account: the numb
   await server.db.delete(attempts);
 
   advanceClock(24 * 3_600_000);
-  expect(await begin()).toBeUndefined();
+  expect([await begin(), await name(), await invite()]).toEqual(Array(3).fill(undefined));
 });

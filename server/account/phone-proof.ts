@@ -20,7 +20,7 @@ import { checkSwitch } from "../records/configuration";
 import { notifyAdministrators } from "../records/notices";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
-import { checkPhoneFree } from "./phone-hold";
+import { checkNotJustReset } from "./phone-hold";
 import { isFromBeforeReset, isKnownDevice } from "./sessions";
 import { hasAccount } from "./users";
 
@@ -112,7 +112,7 @@ async function provingUser(
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
   checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
-  await checkPhoneFree(tx, user.id);
+  await checkNotJustReset(tx, user.id, "更换手机号");
   return user.id;
 }
 

@@ -18,6 +18,7 @@ import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
+import { checkNotJustReset } from "./phone-hold";
 
 export const realNameRoutes: Routes = async (app) => {
   answer(app, VerifyRealName, transact(verifyRealName));
@@ -39,6 +40,7 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   });
   if (open) return { verification: { id: open.id, status: open.status } };
   checkRecentSignIn(user, QUARTER_HOUR, `以 ${name} 的身份完成实名认证`);
+  await checkNotJustReset(tx, user.id, "进行实名认证");
 
   const provider = identityProvider(settings);
   const limit = {
