@@ -21,7 +21,7 @@ import { notifyAdministrators } from "../records/notices";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 import { checkNotJustReset } from "./phone-hold";
-import { isFromBeforeReset, isKnownDevice } from "./sessions";
+import { isFromBeforeReset, knownDevice } from "./sessions";
 import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
@@ -76,9 +76,9 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
     return { smsChallengeId: sent.id, retryAfterSeconds: Math.max(1, SECONDS_BETWEEN - secondsSince) };
   }
   const captchaId = await useCaptcha(tx, body, settings);
-  const owners = (await isKnownDevice(tx, phone, { deviceId }))
-    ? "own"
-    : (await isFromBeforeReset(tx, phone, { deviceId })) && "before-reset";
+  const owners =
+    (await knownDevice(tx, phone, { deviceId, networkAddress, settings })) ??
+    ((await isFromBeforeReset(tx, phone, { deviceId })) && "before-reset");
   await checkRhythm(tx, { phone, owners, device: deviceId ?? networkAddress, networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
@@ -131,7 +131,7 @@ const CODES_AN_HOUR = 3000;
 interface From {
   phone: string;
   /** Devices that have signed in to the number's account have counts of their own, which strangers cannot use up. */
-  owners: "own" | "before-reset" | false;
+  owners: "home" | "away" | "before-reset" | false;
   device: string;
   networkAddress: string;
 }

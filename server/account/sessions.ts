@@ -42,15 +42,17 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
 }
 
 /**
- * Whether the device has signed in to the account of this number, with the password that it has now. Strangers cannot
- * shut such a device out.
+ * Whether the device has signed in to the account of this number with the password that it has now: "home" from this
+ * very network, or "away". Strangers cannot shut such a device out, nor can who has copied its id, elsewhere.
  */
-export function isKnownDevice(db: Database | Tx, phone: string, from: Pick<From, "deviceId">) {
+export async function knownDevice(db: Database | Tx, phone: string, from: Omit<From, "userAgent">) {
   const isSincePassword = or(
     isNull(users.passwordChangedAt),
     gte(sessions.createdAt, users.passwordChangedAt),
   );
-  return hasSignedIn(db, phone, from, isSincePassword);
+  if (!(await hasSignedIn(db, phone, from, isSincePassword))) return null;
+  const isHere = eq(sessions.ipDigest, networkDigest(from.networkAddress, from.settings));
+  return (await hasSignedIn(db, phone, from, and(isSincePassword, isHere))) ? "home" : "away";
 }
 
 /**
