@@ -9,7 +9,7 @@ import type { AnyAsked } from "../http/asked";
 import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../http/attempts";
 import { findUser, lockUser } from "../records/users";
 import { inStrangersTurn, inTurn, isPassword } from "./passwords";
-import { knownDevice } from "./sessions";
+import { howDeviceIsKnown } from "./sessions";
 
 type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
 
@@ -29,7 +29,8 @@ export async function checkPassword(
   refusal = incorrect,
 ): Promise<Checked> {
   const { settings, networkAddress } = from;
-  const known = await knownDevice(db, phone, from);
+  const how = await howDeviceIsKnown(db, phone, from);
+  const known = how === "before" ? null : how;
   const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
   const wider = known ? [] : [ofAddress, ofAccount];
   await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));

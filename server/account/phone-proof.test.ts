@@ -113,18 +113,26 @@ test("strangers who ask for codes keep nobody from resetting his password", asyn
   ]);
   expect(await reset(server.ask)).toBe("RATE_LIMITED");
 
-  // Whoever had signed in with a password that was guessed is a stranger again once it is changed.
+  // A thief who has talked a code out of the owner may use up his own, but not those of the owner's old devices.
   advanceClock(60_000);
   const smsVerificationToken = await prove(server.ask, phone, "reset_password");
-  await server.ask("POST", "/auth/password/reset", {
-    phone,
-    newPassword: "another-2026",
-    smsVerificationToken,
-  });
-  advanceClock(25 * 3_600_000);
-  await reset(ownerAway);
+  const newPassword = "another-2026";
+  await server.ask("POST", "/auth/password/reset", { phone, newPassword, smsVerificationToken });
+  const thief = from("thief");
+  await thief("POST", "/auth/login", { phone, password: newPassword });
+  await server.db.delete(attempts);
+  for (const ask of [thief, stranger]) expect(await reset(ask)).toBeUndefined();
   await server.db.update(attempts).set({ count: 30 });
-  expect(await reset(server.ask)).toBe("RATE_LIMITED");
+  const replies = [await reset(thief), await reset(ownerAway), await reset(server.ask)];
+  expect(replies).toEqual(["RATE_LIMITED", "RATE_LIMITED", undefined]);
+
+  // Nor does he get at those by changing the password once more.
+  advanceClock(60_000);
+  await server.db.update(users).set({ passwordChangedAt: clock.now() }).where(eq(users.phone, phone));
+  await server.db.delete(attempts);
+  expect(await reset(thief)).toBeUndefined();
+  await server.db.update(attempts).set({ count: 30 });
+  expect(await reset(server.ask)).toBeUndefined();
   await server.db.delete(attempts);
 });
 
@@ -231,17 +239,6 @@ test("a code that was talked out of somebody costs him nothing for good: his num
   const name = async () => codeOf(await verify(thief));
   const invite = async () => codeOf(await thief.ask("POST", "/invites/bind", { inviterPublicId }));
   expect([await begin(), await name(), await invite()]).toEqual(Array(3).fill("PHONE_HELD"));
-
-  // Nor can the thief use up the codes until the day is over: the owner takes the account back.
-  await server.db.delete(attempts);
-  const askAgain = async (ask: Ask) => codeOf(await sendCode(ask, phone, "reset_password"));
-  expect(await askAgain(from("thief"))).toBeUndefined();
-  await server.db.update(attempts).set({ count: 30 });
-  expect([await askAgain(from("thief-elsewhere")), await askAgain(server.ask)]).toEqual([
-    "RATE_LIMITED",
-    undefined,
-  ]);
-  await server.db.delete(attempts);
 
   advanceClock(24 * 3_600_000);
   expect([await begin(), await name(), await invite()]).toEqual(Array(3).fill(undefined));

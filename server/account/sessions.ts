@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, gte, isNull, lt, ne, or, type SQL, sql } from "drizzle-orm";
+import { and, eq, gt, isNull, lt, lte, ne, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -43,42 +43,36 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
 
 /**
  * Whether the device has signed in to the account of this number with the password that it has now: "home" from this
- * very network, or "away". Strangers cannot shut such a device out, nor can who has copied its id, elsewhere.
+ * very network, or else "away", where a copied id may be used. Or only "before": after a change of the password the
+ * owner may be on either side, and a thief on the other. While the number is held after a reset by SMS, that means
+ * before the reset: whoever changes the password again cannot get there.
  */
-export async function knownDevice(db: Database | Tx, phone: string, from: Omit<From, "userAgent">) {
-  const isSincePassword = or(
-    isNull(users.passwordChangedAt),
-    gte(sessions.createdAt, users.passwordChangedAt),
-  );
-  if (!(await hasSignedIn(db, phone, from, isSincePassword))) return null;
-  const isHere = eq(sessions.ipDigest, networkDigest(from.networkAddress, from.settings));
-  return (await hasSignedIn(db, phone, from, and(isSincePassword, isHere))) ? "home" : "away";
-}
-
-/**
- * Whether the device had signed in before the reset for which the number is held. Whoever has reset the password with
- * a code of the owner's cannot become such a device, nor use up the codes that these get.
- */
-export function isFromBeforeReset(db: Database | Tx, phone: string, from: Pick<From, "deviceId">) {
-  const resetAt = sql`${users.phoneHeldUntil} - ${PHONE_HELD_HOURS} * interval '1 hour'`;
-  const isBefore = and(gt(users.phoneHeldUntil, clock.now()), lt(sessions.createdAt, resetAt));
-  return hasSignedIn(db, phone, from, isBefore);
-}
-
-async function hasSignedIn(
+export async function howDeviceIsKnown(
   db: Database | Tx,
   phone: string,
-  { deviceId }: Pick<From, "deviceId">,
-  when: SQL | undefined,
-) {
-  if (!deviceId) return false;
-  const [known] = await db
-    .select({ id: sessions.id })
-    .from(sessions)
-    .innerJoin(users, eq(users.id, sessions.userId))
-    .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId), when))
-    .limit(1);
-  return known !== undefined;
+  { deviceId, networkAddress, settings }: Omit<From, "userAgent">,
+): Promise<"home" | "away" | "before" | null> {
+  if (!deviceId) return null;
+  const isNow = sql`${sessions.createdAt} >= coalesce(${users.passwordChangedAt}, '-infinity')`;
+  const resetAt = sql`${users.phoneHeldUntil} - ${PHONE_HELD_HOURS} * interval '1 hour'`;
+  const isBefore = or(
+    isNull(users.phoneHeldUntil),
+    lte(users.phoneHeldUntil, clock.now()),
+    lt(sessions.createdAt, resetAt),
+  );
+  const isHere = eq(sessions.ipDigest, networkDigest(networkAddress, settings));
+  const known = await only(
+    db
+      .select({
+        home: sql<boolean | null>`bool_or(${isNow} AND ${isHere})`,
+        away: sql<boolean | null>`bool_or(${isNow})`,
+        before: sql<boolean | null>`bool_or(${isBefore})`,
+      })
+      .from(sessions)
+      .innerJoin(users, eq(users.id, sessions.userId))
+      .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId))),
+  );
+  return (["home", "away", "before"] as const).find((how) => known[how]) ?? null;
 }
 
 interface Ending {
