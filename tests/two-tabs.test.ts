@@ -1,7 +1,7 @@
 import { expect, type Page } from "@playwright/test";
 import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
-import { isTold, test as journey, openTab, press, signUp } from "./helpers/journey";
+import { button, isTold, test as journey, openTab, press, signUp } from "./helpers/journey";
 import { field, openMine } from "./helpers/money-steps";
 import { keepSession, type Person } from "./helpers/people";
 
@@ -63,6 +63,7 @@ test("a membership whose answer hangs in one tab is not bought again in the othe
   await arrived;
   await press(second, "确认钱包支付");
   await isTold(second, "购买成功");
+  await expect(button(first, "确认钱包支付")).toBeHidden();
   expect((await buyer.get("/wallet")).account.bounty_balance_cents).toBe(141_00);
 });
 

@@ -55,7 +55,8 @@ interface KeptWrite {
 }
 
 const running = new Map<string, { wish: string; result: Promise<unknown> }>();
-const tidyUps = new Map<string, () => void>();
+/** Of the writes that run or are in doubt here */
+const tidyUps = new Map<string, Pick<KeptWrite, "wish" | "aim"> & { run: () => void }>();
 
 /** After this time no request is still on its way, and nobody repeats a press by mistake. */
 const KEPT_MS = 600_000;
@@ -105,7 +106,7 @@ async function attempt<Reply>(
   const write = begin(keptWrites()[id], fresh);
   const { key, token, instead } = write;
   keep(id, write);
-  if (tidyUp) tidyUps.set(id, tidyUp);
+  if (tidyUp) tidyUps.set(id, { wish, aim, run: tidyUp });
   if (draft) markSent(draft, key);
   /** It may have waited, and a request goes out as whoever is signed in by then. */
   function sendAsOwner() {
@@ -119,6 +120,8 @@ async function attempt<Reply>(
       // server gives it the reply only if it is its own.
       return instead ? sendAsOwner() : stored;
     });
+    // Other tabs hear that it is done, and then that nobody need be asked about the next.
+    keep(id, { ...write, instead: undefined, isDone: true });
     release(id);
     dropSent(key);
     return reply;
@@ -173,7 +176,21 @@ export function checkRepetition(write: KeyedWrite) {
 export function tidyUpLater(write: KeyedWrite & Required<Pick<KeyedWrite, "tidyUp">>) {
   const id = idOf(write);
   if (keptWrites()[id]?.isDone) write.tidyUp();
-  else tidyUps.set(id, write.tidyUp);
+  else tidyUps.set(id, { wish: fingerprint(write.scope), aim: write.aim, run: write.tidyUp });
+}
+
+/** A press that was told as failed here may be repeated with success in another tab: what still offers it closes. */
+export function followOtherTabs() {
+  addEventListener("storage", ({ key, newValue }) => {
+    if (key !== KEPT_KEY || !newValue) return;
+    const writes: typeof kept = JSON.parse(newValue);
+    for (const [id, { wish, aim, run }] of [...tidyUps]) {
+      const write = writes[id];
+      if (!write?.isDone || (write.wish !== wish && (aim === undefined || write.aim !== aim))) continue;
+      tidyUps.delete(id);
+      run();
+    }
+  });
 }
 
 export function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
@@ -250,7 +267,7 @@ function markDone(id: string, { instead, ...write }: KeptWrite) {
   dropSent(write.key);
   // If an earlier write was carried out in its place, the form still holds what was not: it stays open, unless both
   // would have led to the same.
-  if (!instead || (write.aim !== undefined && write.aim === instead.aim)) tidyUps.get(id)?.();
+  if (!instead || (write.aim !== undefined && write.aim === instead.aim)) tidyUps.get(id)?.run();
   tidyUps.delete(id);
 }
 
