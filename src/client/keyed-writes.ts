@@ -3,7 +3,7 @@ import { readStored, readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
 import { api, type Sent } from "./api";
 import { isRefusal, isUnanswered } from "./api-error";
-import { dropSent, markSent } from "./form-drafts";
+import { dropSent, isSentAs, markSent } from "./form-drafts";
 import { session } from "./session";
 import { readAnew } from "./synchronise";
 
@@ -107,6 +107,8 @@ async function attempt<Reply>(
   const { key, token, instead } = write;
   keep(id, write);
   if (tidyUp) tidyUps.set(id, { wish, aim, run: tidyUp });
+  // Another tab uploads the pictures of a form anew: it asks for other files, and is the same form.
+  const isSameForm = draft !== undefined && isSentAs(draft, key);
   if (draft) markSent(draft, key);
   /** It may have waited, and a request goes out as whoever is signed in by then. */
   function sendAsOwner() {
@@ -126,7 +128,7 @@ async function attempt<Reply>(
     dropSent(key);
     return reply;
   } catch (error) {
-    if (draft && instead) markSent(draft, "");
+    if (draft && instead && !isSameForm) markSent(draft, "");
     if (!isRefusal(error)) {
       askAgainSoon(settleDoubts);
     } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name) {
