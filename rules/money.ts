@@ -56,7 +56,10 @@ export function withdrawalFeeCents(
 }
 
 /** 123456 → "1,234.56", to be read */
-export const yuanText = (cents: number) => plainYuan(cents).replace(/\B(?=(\d{3})+\.)/g, ",");
+export const yuanText = (cents: number) => inThousands(plainYuan(cents));
+
+/** "1234.567" → "1,234.567" */
+export const inThousands = (amount: string) => amount.replace(/\B(?=(\d{3})+\.)/g, ",");
 
 /** 123456 → "1234.56", as fields and requests hold it */
 export function plainYuan(cents: number): string {

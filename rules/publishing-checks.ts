@@ -75,10 +75,10 @@ export function basicsFault(task: CheckedTask): TaskFault | null {
 }
 
 const MOST_LINES = 15;
-const TOO_MANY_LINES = `内容最多${MOST_LINES}行，请减少换行`;
+export const TOO_MANY_LINES = `内容最多${MOST_LINES}行，请减少换行`;
 
 /** Blank lines could push the steps, or the platform's own words, out of sight. */
-const fitsCard = (text: string) => text.split("\n").length <= MOST_LINES;
+export const fitsCard = (text: string) => text.split("\n").length <= MOST_LINES;
 
 export const NO_SCREENSHOT_STEP = "任务步骤中至少要添加一步“收集截图”，才能提交发布";
 
@@ -179,7 +179,15 @@ function reaches(value: number | null, { least }: { least: number }) {
   return value !== null && Number.isInteger(value) && value >= least;
 }
 
-/** Without a user part, by which "https://known.example@other.example" looks like an address of the first. */
+/**
+ * Without a user part, by which "https://known.example@other.example" looks like an address of the first. Its host is
+ * looked at too, because a browser also takes what was written right behind it: "https://example.com，请用浏览器打开".
+ */
 export function isWebAddress(text: string): boolean {
-  return /^https?:\/\/[^\s/?#\\@]+([/?#\\]|$)/i.test(text);
+  if (!/^https?:\/\/[^\s/?#\\@]+([/?#\\]|$)/i.test(text)) return false;
+  try {
+    return /^([\w-]+\.)+[\w-]+\.?$/.test(new URL(text).hostname);
+  } catch {
+    return false;
+  }
 }

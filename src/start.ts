@@ -1,6 +1,6 @@
 import { startActions } from "./client/actions";
 import type { Area } from "./client/area";
-import { startSynchronisation, syncAll } from "./client/synchronise";
+import { readFirst, startSynchronisation, syncAll } from "./client/synchronise";
 import { byId, onInside } from "./common/dom";
 import { followInputMethod } from "./common/draw";
 import { followNumberFields } from "./common/typed-amounts";
@@ -10,6 +10,7 @@ import { rememberBlankPage } from "./shell/blank-page";
 import { startBrowserBack } from "./shell/browser-back";
 import { startDialogs } from "./shell/dialog";
 import { startEntries } from "./shell/entries";
+import { startFieldFaults } from "./shell/field-fault";
 import { startLists } from "./shell/lists";
 import { startPictureForms } from "./shell/picture-form";
 import { startPictureViewer } from "./shell/picture-viewer";
@@ -19,8 +20,10 @@ import { followTaps } from "./shell/second-tap";
 import { servicePage } from "./shell/service-page";
 import { startTabs } from "./shell/tabs";
 
-/** Starts the frame, then the areas in it, then reads what they show. */
+/** Starts the frame, then the areas in it. What they show is asked for before: an old phone is busy until it comes. */
 export function startApp(areas: Area[]) {
+  // In the demonstration nothing answers until its area has started.
+  if (!__DEMONSTRATION__) readFirst(areas);
   followInputMethod();
   followNumberFields();
   followTaps();
@@ -37,10 +40,12 @@ export function startApp(areas: Area[]) {
   for (const area of areas) area.start?.();
   startEntries(Object.assign({}, ...areas.map(({ entries }) => entries)));
   startActions(areas.flatMap(({ actions = [] }) => actions));
+  startFieldFaults();
   publishHostInterface(areas);
 
   rememberBlankPage();
   redraw();
-  startSynchronisation(areas);
+  startSynchronisation();
+  if (__DEMONSTRATION__) readFirst(areas);
   tellArrival();
 }

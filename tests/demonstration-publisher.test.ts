@@ -146,6 +146,40 @@ test("a host's member is held to the regions and the blacklist, and his appeal n
   await expect(signUp("浙江省杭州市")).rejects.toThrow("该会员已被当前悬赏主限制报名");
 });
 
+test("a host reads every sign-up, is refused in words, and finds in the log what was used", async ({
+  page,
+}) => {
+  const state = await page.evaluate<{ submissions: unknown[] }>("korvelGetPublisherState()");
+  expect(state.submissions).toHaveLength(51);
+  const decide = (id: string, body: object) =>
+    call(page, "korvelApi", `/publisher/applications/${id}/review`, { method: "POST", body });
+  const [closed, corrected] = ["S_DEMO_A25", { payload: { text: "已补交" } }];
+  for (const [refused, words] of [
+    [call(page, "korvelPublisherSubmit", { submissionId: closed, ...corrected }), "24小时补交期限已过"],
+    [call(page, "korvelPublisherReviewSubmission", { submissionId: "S_DEMO_A02" }), "驳回原因必填"],
+    [decide(closed, { decision: "approve" }), "该任务单名额已经释放，不能重新通过"],
+    [decide("S_DEMO_A01", { decision: "approve" }), "当前记录不是补交期内可重新通过的任务单"],
+  ] as const) {
+    await expect(refused).rejects.toThrow(words);
+  }
+
+  await call(page, "korvelSetMembershipState", { planId: "yearly", expiresAt: MORNING + 24 * HOUR_MS });
+  for (const [automation, refreshSource] of [
+    [true, "refresh-package"],
+    [false, "membership-daily"],
+  ]) {
+    const refreshed = await call(page, "korvelUseTaskRefresh", { taskId: BUSY, automation });
+    expect(refreshed).toMatchObject({ refreshSource });
+  }
+  await call(page, "korvelPublisherSetQuickReview", { taskId: BUSY, minutes: 30 });
+  const { operations } = await page.evaluate<{ operations: object[] }>("korvelGetPublisherState()");
+  expect(operations).toMatchObject([
+    { detail: expect.stringMatching(/ · 07:00–23:00 · 30分钟 · 仅新报名订单生效$/) },
+    { detail: expect.stringMatching(/ · 会员每日免费刷新$/) },
+    { type: "demo-seed" },
+  ]);
+});
+
 test("a host hears of every outcome, once", async ({ page }) => {
   expect(await readHostNames(page)).toEqual([...hostNames, ...demonstrationHostNames].sort());
   const [later, taskId] = [MORNING + 7.5 * HOUR_MS, "T_DEMO_REVIEW"];

@@ -68,11 +68,12 @@ test("the sample publisher pays for more slots, and a delisting gives back what 
   await page.reload();
   await page.locator('[data-page="mine"]').dispatchEvent("click");
   // 20,000.00 less 836.51 for the samples
-  await expect(page.locator(".bounty-wallet")).toContainText("¥19329.09");
+  await expect(page.locator(".bounty-wallet")).toContainText("¥19,329.09");
   await page.locator('[data-mine-action="bounty-wallet"]').click();
   await expect(records(page).locator(".row")).toContainText([
     /^任务下架退款.*合并退款¥200.10.*已退款$/s,
     /^任务加量支付增加10份.*-34.50元已支付$/s,
+    /^交互测试任务支付预置 7 个多状态任务.*已支付$/s,
   ]);
 });
 
@@ -104,7 +105,7 @@ test("the sample user is verified, and posts a task over a recharge and within t
   await isTold(page, "今日发布/修改次数已用完（5/5）");
   await page.clock.fastForward(DAY_MS);
   await press(page, "提交上架审核");
-  await expect(page.locator(".publisher-task").first()).toContainText("¥10000.00");
+  await expect(page.locator(".publisher-task").first()).toContainText("¥10,000.00");
   expect(await page.evaluate("korvelApi('/wallet')")).toMatchObject({ account: { bounty_balance_cents: 0 } });
   expect(await page.evaluate("korvelCheckPublishPermission()")).toMatchObject({ used: 1, remaining: 4 });
 });
@@ -143,7 +144,7 @@ test("both wallets pay out without a real name, never more than they hold, and o
   await page.reload();
   await openTab(page, "我的");
   await expect(page.locator(".task-wallet")).toContainText("¥0.40");
-  await expect(page.locator(".bounty-wallet")).toContainText("¥18925.99");
+  await expect(page.locator(".bounty-wallet")).toContainText("¥18,925.99");
 });
 
 test("a reload keeps favourites, nickname, picture, phone, real name and Alipay account", async ({
@@ -329,7 +330,7 @@ test("a host pays an order after a reload, and the member's packs cost less", as
   await expect(page.locator('[data-refresh-package="r10"]')).toHaveText("10次¥3.00平台售价省¥2.00");
   await press(page, "确认购买 · ¥3.00");
   await press(page, "确认扣款");
-  await expect(page.locator("#commercePage")).toContainText("悬赏钱包余额¥19133.49");
+  await expect(page.locator("#commercePage")).toContainText("悬赏钱包余额¥19,133.49");
 });
 
 test("what is claimed in the first days of a month is booked, and stays claimed", async ({ page }) => {

@@ -45,7 +45,7 @@ test("a yearly member gets the fee back once, and 我的收益 counts it or show
   page.once("dialog", (dialog) => dialog.accept());
   await press(page, "确认返还至悬赏余额");
   await isTold(page, "费用已返还至悬赏余额 ¥499.00");
-  await expect(page.getByText("当前悬赏余额 ¥1000.00")).toBeVisible();
+  await expect(page.getByText("当前悬赏余额 ¥1,000.00")).toBeVisible();
   await expect(button(page, "确认返还至悬赏余额")).toBeHidden();
 
   await page.route("**/api/v1/wallet*", (route) => route.abort());

@@ -2,7 +2,7 @@ import { expect } from "@playwright/test";
 import { displayTask } from "../server/starting-data/task";
 import { jpegAddress } from "../server/testing/pictures";
 import { hostNames, readHostNames } from "./helpers/host-names";
-import { goBack, submit, test } from "./helpers/journey";
+import { goBack, press, submit, test } from "./helpers/journey";
 
 test("a host sends, uploads and reads through the app's globals, and opens its pages", async ({
   db,
@@ -22,7 +22,7 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       ...booked,
       kind: "task_reward_freeze",
       amount_cents: -2000,
-      detail: { taskTitle: "问卷", quantity: 10 },
+      detail: { taskName: "问卷", slots: 10 },
     },
     { taskId: task.id, createdAt: booked.created_at, kind: "task_service_fee", amountCents: -300 },
   ]);
@@ -44,18 +44,31 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       `korvelMergeTaskPublishLedger(${ledger}).map(korvelWalletLedgerMeta)`,
       ["任务：问卷 · 份数：10份 · 悬赏单价：¥2.00 · 本次合并支付：¥23.00"],
     ],
-    ["korvelRealApi.getPlatform()", { blacklist: [], content: { rule: [] }, reports: [] }],
+    [
+      "korvelRealApi.getPlatform()",
+      {
+        blacklist: [],
+        content: { rule: [] },
+        reports: [],
+        systemConfig: { settings: { registrationEnabled: true } },
+      },
+    ],
+    [
+      "korvelGetCommercialState().state",
+      { orders: [], topBuckets: [], useRecords: [], ownedTasks: [{ id: task.id, topUntil: null }] },
+    ],
     ['korvelBuildApprovedExport("unknown")', { records: [], xml: expect.stringContaining("订单编号") }],
   ];
   for (const [call, result] of calls) expect([call, await page.evaluate(call)]).toMatchObject([call, result]);
 
   await page.evaluate(`korvelOpenPublisherSubmission("${first}")`);
   await expect(page.getByRole("button", { name: "下一条待审核记录" })).toBeVisible();
-  const moves = [];
-  for (const direction of ["prev", "next", "next"]) {
-    moves.push(await page.evaluate(`korvelNavigatePublisherReview("${direction}")`));
-  }
-  expect(moves).toEqual([false, true, false]);
+  const told = () => page.evaluate<unknown[]>("korvelGetPublisherState().submissions");
+  await expect.poll(told).toHaveLength(2);
+  const moves = `["prev", "next", "next"].map((direction) => korvelNavigatePublisherReview(direction))`;
+  expect(await page.evaluate(moves)).toEqual([false, true, false]);
+  const named = JSON.stringify({ submissionIds: [first, first, task.id] });
+  expect(await page.evaluate(`korvelPublisherBulkApprove(${named})`)).toMatchObject([{ id: first }]);
 
   await page.evaluate("korvelOpenPendingCenter()");
   await expect(page.getByRole("heading", { name: "待处理中心" })).toBeVisible();
@@ -65,4 +78,32 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
     await expect(page.getByRole("heading", { name: "消息中心" })).toBeVisible();
     await goBack(page);
   }
+});
+
+test("a host is told of a task's tools what the app has read, and nothing of the others", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const { id } = await db.transaction((tx) => displayTask(tx, { publisherId: publisher.session.user.id }));
+  const page = await openApp(publisher);
+  const told = () =>
+    page.evaluate<object>(`(({ displaySchedule, expiryPause, scheduleTopPlans, scheduleRefreshPlans }) =>
+      ({ displaySchedule, expiryPause, scheduleTopPlans, scheduleRefreshPlans }))(korvelGetPublisherState().tasks[0])`);
+  await page.evaluate("korvelRealApi.sync()");
+  expect(await told()).toEqual({});
+  await page.evaluate(`korvelOpenPublisherSchedulePlanner("${id}")`);
+  await expect.poll(told).toEqual({ scheduleTopPlans: [] });
+
+  await page.evaluate("korvelOpenPublisherTaskFilter()");
+  await press(page, /^打开任务管理中心/);
+  await press(page, "时间设置");
+  await page.getByLabel("启用展示时间").check();
+  await press(page, "确认设置");
+  await expect.poll(told).toEqual({
+    scheduleTopPlans: [],
+    displaySchedule: { enabled: true, mode: "daily", start: "00:00", end: "23:59" },
+    expiryPause: { enabled: false, at: 0, triggeredAt: null },
+  });
 });

@@ -110,7 +110,7 @@ test("price and slots are raised for the sum on the button, and the task is paus
 
   await press(page, "加量");
   await page.keyboard.type("1，000");
-  await expect(page.locator("#publisherIncreaseReward")).toHaveText("¥2500.00");
+  await expect(page.locator("#publisherIncreaseReward")).toHaveText("¥2,500.00");
   for (const [typed, label] of [
     ["", "请输入加量名额"],
     ["40", "去充值"],

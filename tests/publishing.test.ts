@@ -388,6 +388,8 @@ test("a host posts by the same requests, and hears a refusal", async ({ begin })
       `korvelPublisherCreateTask(${JSON.stringify({ ...filledForm, ...input })}, { submit: true })`,
     );
   await expect(post({ rulesAccepted: false })).rejects.toThrow("请先阅读并同意");
+  await expect(post({ regionMode: "specified", regions: " " })).rejects.toThrow("必须填写允许地区");
+  await expect(post({ category: "" })).rejects.toThrow("请选择悬赏类型");
   await expect(post({ quantity: 100 })).rejects.toThrow("余额不足");
   const posted = { status: "platform_review", unitReward: 2, frozenAmount: 23, recommendEnabled: false };
   expect([await post({ unitReward: 2 })]).toMatchObject(

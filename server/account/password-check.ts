@@ -9,7 +9,7 @@ import type { AnyAsked } from "../http/asked";
 import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../http/attempts";
 import { findUser, lockUser } from "../records/users";
 import { inStrangersTurn, inTurn, isPassword } from "./passwords";
-import { isKnownDevice } from "./sessions";
+import { howDeviceIsKnown } from "./sessions";
 
 type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
 
@@ -29,7 +29,7 @@ export async function checkPassword(
   refusal = incorrect,
 ): Promise<Checked> {
   const { settings, networkAddress } = from;
-  const isKnown = await isKnownDevice(db, phone, from);
+  const isKnown = (await howDeviceIsKnown(db, phone, from)) === "now";
   const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, isKnown);
   const wider = isKnown ? [] : [ofAddress, ofAccount];
   await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));

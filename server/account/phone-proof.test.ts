@@ -112,17 +112,18 @@ test("strangers who ask for codes keep nobody from resetting his password", asyn
   ]);
   expect(await reset(server.ask)).toBe("RATE_LIMITED");
 
-  // Whoever had signed in with a password that was guessed is a stranger again once it is changed.
+  // A thief who has talked a code out of the owner may use up his own, but not those of the owner's old devices.
   advanceClock(60_000);
   const smsVerificationToken = await prove(server.ask, phone, "reset_password");
-  await server.ask("POST", "/auth/password/reset", {
-    phone,
-    newPassword: "another-2026",
-    smsVerificationToken,
-  });
-  advanceClock(60_000);
+  const newPassword = "another-2026";
+  await server.ask("POST", "/auth/password/reset", { phone, newPassword, smsVerificationToken });
+  const thief = from("thief");
+  await thief("POST", "/auth/login", { phone, password: newPassword });
+  await server.db.delete(attempts);
+  for (const ask of [thief, stranger]) expect(await reset(ask)).toBeUndefined();
   await server.db.update(attempts).set({ count: 30 });
-  expect(await reset(server.ask)).toBe("RATE_LIMITED");
+  const replies = [await reset(thief), await reset(ownerAway), await reset(server.ask)];
+  expect(replies).toEqual(["RATE_LIMITED", "RATE_LIMITED", undefined]);
   await server.db.delete(attempts);
 });
 

@@ -21,7 +21,7 @@ import { notifyAdministrators } from "../records/notices";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 import { checkPhoneFree } from "./phone-hold";
-import { isKnownDevice } from "./sessions";
+import { howDeviceIsKnown } from "./sessions";
 import { hasAccount } from "./users";
 
 /** Whoever registers, resets a password or changes a phone proves the number: captcha, SMS code, token, use. */
@@ -76,8 +76,8 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
     return { smsChallengeId: sent.id, retryAfterSeconds: Math.max(1, SECONDS_BETWEEN - secondsSince) };
   }
   const captchaId = await useCaptcha(tx, body, settings);
-  const isKnown = await isKnownDevice(tx, phone, { deviceId });
-  await checkRhythm(tx, { phone, isKnown, device: deviceId ?? networkAddress, networkAddress }, settings);
+  const known = await howDeviceIsKnown(tx, phone, { deviceId });
+  await checkRhythm(tx, { phone, known, device: deviceId ?? networkAddress, networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
   const smsChallengeId = await openChallenge(
@@ -128,26 +128,29 @@ const CODES_AN_HOUR = 3000;
 
 interface From {
   phone: string;
-  /** The device has signed in to the number's account. It has counts of its own, which strangers cannot use up. */
-  isKnown: boolean;
+  /**
+   * Devices that have signed in to the number's account have counts of their own, which strangers cannot use up. Those
+   * from before the last password have others: a thief who has set that must not keep the owner from a code.
+   */
+  known: Awaited<ReturnType<typeof howDeviceIsKnown>>;
   device: string;
   networkAddress: string;
 }
 
-async function checkRhythm(tx: Tx, { phone, isKnown, device, networkAddress }: From, settings: Settings) {
+async function checkRhythm(tx: Tx, { phone, known, device, networkAddress }: From, settings: Settings) {
   const now = clock.now();
   const refusal = (seconds: number) => `请 ${seconds} 秒后再获取验证码`;
   const count = (what: string, count: number, until: Date) =>
     countAttempt(tx, `sms-${what}`, { count, until, refusal }, settings);
-  const number = isKnown ? `${phone}:own` : phone;
+  const number = known ? `${phone}:${known}` : phone;
   await count(`minute:${number}`, 1, addMinutes(now, SECONDS_BETWEEN / 60));
-  await count(`day:${number}:${isKnown ? device : networkAddress}`, 10, endOfToday());
+  await count(`day:${number}:${known ? device : networkAddress}`, 10, endOfToday());
   await count(`day:${number}`, 30, endOfToday());
   await count(`device:${device}`, 20, endOfToday());
   // A device can change its id, so the network is limited too. Many people share one, so its limit is higher.
-  if (!isKnown) await count(`address:${networkAddress}`, 100, addMinutes(now, 60));
+  if (!known) await count(`address:${networkAddress}`, 100, addMinutes(now, 60));
   const endOfHour = new Date(Math.floor(now.getTime() / 3_600_000 + 1) * 3_600_000);
-  const sent = await count(`hour:${isKnown ? "own" : "strangers"}`, CODES_AN_HOUR, endOfHour);
+  const sent = await count(`hour:${known ? "own" : "strangers"}`, CODES_AN_HOUR, endOfHour);
   if (sent === CODES_AN_HOUR * 0.8) await warnOfManyCodes(tx, sent);
 }
 

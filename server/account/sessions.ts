@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, gte, isNull, lt, ne, or } from "drizzle-orm";
+import { and, desc, eq, gt, isNull, lt, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -41,24 +41,24 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
 }
 
 /**
- * Whether the device has signed in to the account of this number, with the password that it has now. Strangers cannot
- * shut such a device out.
+ * Whether the device has signed in to the account of this number: with the password that it has now, or only with one
+ * before it. After a change of the password the owner may be on either side, and a thief on the other.
  */
-export async function isKnownDevice(db: Database | Tx, phone: string, { deviceId }: Pick<From, "deviceId">) {
-  if (!deviceId) return false;
-  const [known] = await db
-    .select({ id: sessions.id })
+export async function howDeviceIsKnown(
+  db: Database | Tx,
+  phone: string,
+  { deviceId }: Pick<From, "deviceId">,
+): Promise<"now" | "before" | null> {
+  if (!deviceId) return null;
+  const [last] = await db
+    .select({ signedInAt: sessions.createdAt, passwordChangedAt: users.passwordChangedAt })
     .from(sessions)
     .innerJoin(users, eq(users.id, sessions.userId))
-    .where(
-      and(
-        eq(users.phone, phone),
-        eq(sessions.deviceId, deviceId),
-        or(isNull(users.passwordChangedAt), gte(sessions.createdAt, users.passwordChangedAt)),
-      ),
-    )
+    .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId)))
+    .orderBy(desc(sessions.createdAt))
     .limit(1);
-  return known !== undefined;
+  if (!last) return null;
+  return last.passwordChangedAt && last.signedInAt < last.passwordChangedAt ? "before" : "now";
 }
 
 interface Ending {

@@ -1,6 +1,15 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdtempSync, rmSync, truncateSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -105,6 +114,24 @@ test("a full disk that cut off connection.json locks nobody out of the database,
   cutOff(0);
   await processOf((await ownDatabase(dataDir)).db);
 }, 60_000);
+
+test.runIf(existsSync("/proc/self/comm"))(
+  "it starts after a power cut, though another process has its number",
+  async () => {
+    const dataDir = openFolder();
+    const files = join(dataDir, "postgres/files");
+    const lockFile = join(files, "postmaster.pid");
+    const cutOff = await ownDatabase(dataDir);
+    const lock = readFileSync(lockFile, "utf8");
+    await cutOff.close();
+    const { uid, gid } = statSync(files);
+    const namesake = spawn("sleep", ["60"], { uid, gid });
+    onTestFinished(() => void namesake.kill());
+    writeFileSync(lockFile, lock.replace(/^\d+/, String(namesake.pid)));
+    await processOf((await ownDatabase(dataDir)).db);
+  },
+  60_000,
+);
 
 /** A temporary folder that the database's system user may enter. */
 function openFolder() {

@@ -57,6 +57,7 @@ export async function startLocalPostgres(dataDir: string, { joins = false } = {}
   const remembered = recall(place, memory);
   const url = () => `postgres://postgres:${remembered.password}@127.0.0.1:${remembered.port}/postgres`;
   leaveOriginal(files, remembered);
+  forgetNamesake(files);
 
   let hasStarted = false;
   async function startUnlessRunning() {
@@ -140,6 +141,17 @@ function leaveOriginal(files: string, remembered: Remembered) {
   if (remembered.folderId === original) return;
   rmSync(pidFile(files), { force: true });
   remembered.port = 0;
+}
+
+/**
+ * After a power cut, and whenever a container starts anew, some other process may have the number that the database
+ * had. `pg_ctl` would take that for the database, and never start it.
+ */
+function forgetNamesake(files: string) {
+  const [pid] = pidFileLines(files);
+  // Only Linux has such a file.
+  const name = `/proc/${pid}/comm`;
+  if (existsSync(name) && readFileSync(name, "utf8").trim() !== "postgres") rmSync(pidFile(files));
 }
 
 const pidFile = (files: string) => join(files, "postmaster.pid");

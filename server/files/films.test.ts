@@ -3,6 +3,8 @@ import { expect, test } from "vitest";
 import { users } from "../database/schema";
 import { openOrder } from "../testing/orders";
 import { openTestServer } from "../testing/server";
+import { emptyNotes } from "./film-metadata";
+import { videoType } from "./video-type";
 
 const server = await openTestServer();
 const { worker, publisher, task, signUp } = await openOrder(server);
@@ -52,6 +54,11 @@ test.each<[string, string, Buffer[]]>([
     ],
   ],
   [
+    "a film that was cut off",
+    "video/3gpp",
+    [box("ftyp", Buffer.from("3gp4")), box("moov", track()), box("mdat", PIXELS), note.subarray(0, -1)],
+  ],
+  [
     "a recording of a browser",
     "video/webm",
     [
@@ -84,4 +91,13 @@ test("a banned user's films are no longer served", async () => {
   expect(await answer()).toBe(200);
   await server.db.update(users).set({ status: "disabled" }).where(eq(users.id, worker.id));
   expect(await answer()).toBe(404);
+});
+
+test.each([
+  ["video/mp4", Buffer.concat([box("ftyp", Buffer.from("isom")), box("moov", track())]), box("free")],
+  ["video/webm", element("1a45dfa3", Buffer.from("V_VP9")), Buffer.from("ec80", "hex")],
+])("%s: millions of empty parts are refused before they halt the process", (type, beginning, part) => {
+  const film = Buffer.concat([beginning, Buffer.alloc(30 * 1024 ** 2, part)]);
+  expect(videoType(film)).toBe(type);
+  expect(emptyNotes(film, type)).toBe(false);
 });

@@ -56,10 +56,10 @@ interface Picture {
 async function recognise(bytes: Buffer): Promise<Picture | null> {
   const contentType = pictureType(bytes);
   if (!contentType) return null;
-  // The library overlooks a GIF's giant canvas around a small frame; a browser does not.
-  if (contentType === "image/gif" && bytes.readUInt16LE(6) * bytes.readUInt16LE(8) > PICTURE_PIXELS)
-    return null;
   try {
+    // The library overlooks a GIF's giant canvas around a small frame; a browser does not.
+    if (contentType === "image/gif" && bytes.readUInt16LE(6) * bytes.readUInt16LE(8) > PICTURE_PIXELS)
+      return null;
     const oriented = withoutMetadata(contentType, bytes, { keepExif: true });
     const { width, height, orientation = 1 } = await open(oriented).metadata();
     const isTurned = orientation > 1;

@@ -55,6 +55,8 @@ test.each([
 test("nothing passes for a picture that it is not", async () => {
   const script = await upload("image/png", Buffer.from("<script>alert(1)</script>"));
   expect((await script.confirm()).json().file.scanStatus).toBe("rejected");
+  const beginning = await upload("image/gif", Buffer.from("GIF89a"));
+  expect((await beginning.confirm()).json().file.scanStatus).toBe("rejected");
   const renamed = await upload("image/jpeg", bytesOf("image/png"));
   expect((await renamed.confirm()).json().file.scanStatus).toBe("rejected");
   // All its parts are in order, but the one for the pixels holds none.

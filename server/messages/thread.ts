@@ -110,8 +110,7 @@ async function mediaIn({ type, content }: Asked<typeof SendMessage>["body"]): Pr
   if (type === "video") {
     if (bytes.length > VIDEO_MEGABYTES * MEBIBYTE) throw invalid(`视频不能超过${VIDEO_MEGABYTES}MB`);
     const contentType = videoType(bytes);
-    if (!contentType) throw invalid("视频无法识别，请重新选择");
-    emptyNotes(bytes, contentType);
+    if (!contentType || !emptyNotes(bytes, contentType)) throw invalid("视频无法识别，请重新选择");
     return [{ purpose: "chat_media", contentType, bytes }];
   }
   if (bytes.length > PICTURE_BYTES) throw invalid(`图片不能超过${PICTURE_MEGABYTES}MB`);

@@ -22,8 +22,12 @@ export function folderStorage({ dataDir }: Pick<Settings, "dataDir">): Storage {
   const folder = join(dataDir, "files");
   const pathOf = (key: string) => join(folder, key.slice(-2), key);
   mkdirSync(folder, { recursive: true });
-  // Also where an earlier release made it: other users of the machine have no business in people's proofs.
-  chmodSync(folder, 0o700);
+  try {
+    // Also where an earlier release made it: other users of the machine have no business in people's proofs.
+    chmodSync(folder, 0o700);
+  } catch {
+    // A shared disk may belong to somebody else, who decides then.
+  }
   return {
     async write(key, content) {
       const path = pathOf(key);

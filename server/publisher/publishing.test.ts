@@ -31,7 +31,13 @@ test.each<[Partial<TaskBody>, field: string, message: string]>([
   [{ taskUrl: "https://app.rongfanji.com@evil.example" }, "taskUrl", "请填写完整的任务网址"],
   [{ description: "一\n一".repeat(15) }, "description", "内容最多15行，请减少换行"],
   [before({ type: "info", instruction: "一\n一".repeat(15) }), "stepDetails", "内容最多15行，请减少换行"],
-  [before({ type: "url", asset: "example.com" }), "stepDetails", "请填写第1步的完整网址"],
+  ...["example.com", "https://example.com：8080", "https://example.com，请用浏览器打开"].map(
+    (asset): [Partial<TaskBody>, string, string] => [
+      before({ type: "url", asset }),
+      "stepDetails",
+      "请填写第1步的完整网址",
+    ],
+  ),
   [before({ type: "qr" }), "stepDetails", "请上传第1步的二维码"],
   [before({ type: "copy" }), "stepDetails", "请填写第1步需要复制的数据"],
   [

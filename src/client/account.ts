@@ -20,7 +20,7 @@ export const account: Area = {
   hostState: () => {
     const { membership, inventory = [], ...others } = ownCommerce.value ?? {};
     return {
-      systemConfig: systemConfig.value,
+      systemConfig: systemConfig.value && { settings: systemConfig.value },
       profile: profile.value,
       membershipPlans: membershipPlans.value,
       commerce: {

@@ -1,10 +1,11 @@
 import { closest } from "../common/dom";
 import { selectorOf } from "../common/draw";
 import { statusMessage } from "../common/problem";
+import { markField } from "../shell/field-fault";
 import { drawsItself } from "../shell/redraw";
 import { secondTapCatcher } from "../shell/second-tap";
 import { notify } from "../shell/toast";
-import { isUnanswered } from "./api-error";
+import { ApiError, isUnanswered } from "./api-error";
 import type { Action } from "./area";
 import { readAnew } from "./synchronise";
 
@@ -65,6 +66,10 @@ async function carryOut(action: Action, control: HTMLElement) {
     await action.run(control);
   } catch (error) {
     notify(statusMessage(error));
+    if (error instanceof ApiError && error.code === "PASSWORD_INCORRECT") {
+      const field = control.querySelector<HTMLInputElement>('[autocomplete="current-password"]');
+      if (field) markField(field, error.message);
+    }
     // Without an answer, the write may have been carried out all the same: the screen has to show how things stand.
     if (isUnanswered(error)) void readAnew();
   } finally {

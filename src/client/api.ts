@@ -89,7 +89,8 @@ export async function send(
   // Read before the first `await`: the request is sent in the name of the user who asked, even if he signs out
   // meanwhile.
   const sender = session();
-  await checkSwitch(method, path, body);
+  // A read goes out at once, however long the script that asked for it goes on.
+  if (method === "POST") await checkSwitch(path, body);
   const token = sender?.token;
   const proof = token && method !== "GET" && passwordProof();
   const { response, payload } = await reach(
@@ -191,8 +192,8 @@ export async function syncSystemSettings(): Promise<SystemSettings | null> {
 }
 
 /** What the platform has switched off is refused here, before anything is sent. */
-async function checkSwitch(method: string, path: string, body: unknown) {
-  const name = switchOf(method, path, body);
+async function checkSwitch(path: string, body: unknown) {
+  const name = switchOf(path, body);
   if (!name) return;
   const settings = await syncSystemSettings();
   if (settings?.[name] !== false) return;
@@ -200,8 +201,7 @@ async function checkSwitch(method: string, path: string, body: unknown) {
   throw new ApiError(message, code, 503, { error: { code, message } });
 }
 
-function switchOf(method: string, path: string, body: unknown): Switch | null {
-  if (method !== "POST") return null;
+function switchOf(path: string, body: unknown): Switch | null {
   if (path === "/auth/register") return "registrationEnabled";
   if (path === "/auth/sms/send" || path === "/auth/sms/verify") {
     return (body as { purpose?: string } | undefined)?.purpose === "register" ? "registrationEnabled" : null;

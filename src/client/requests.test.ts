@@ -44,6 +44,12 @@ test("a write that the platform has switched off is refused before it is sent", 
   expect(fetch).toHaveBeenCalledTimes(2);
 });
 
+test("a read is on its way before the script that asked goes on", () => {
+  fetch.mockImplementation(async () => reply({}));
+  void send("/tasks");
+  expect(fetch).toHaveBeenCalledTimes(1);
+});
+
 const stored = () => JSON.parse(localStorage.getItem("korvel-real-auth-v1") ?? "null")?.token;
 const storeFromOtherPage = (signedIn: AuthSession) =>
   localStorage.setItem("korvel-real-auth-v1", JSON.stringify(signedIn));

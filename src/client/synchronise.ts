@@ -17,15 +17,17 @@ const NEWS_EVERY_MS = 30_000;
 const ABSENCE_MS = 60_000;
 
 /** What the app reads when it opens: everything for a user, the tasks on offer behind the gate for a visitor. */
-export function startSynchronisation(all: Area[]) {
+export function readFirst(all: Area[]) {
   areas = all;
+  void (session() ? syncAll() : syncPublic());
+}
+
+export function startSynchronisation() {
   removeDemonstrationState();
   readAfterAbsence();
   setInterval(() => document.hidden || readNews(), NEWS_EVERY_MS);
   whenTabOpens(readNews);
-  if (session()) return void syncAll();
-  askToSignIn();
-  void syncPublic();
+  if (!session()) askToSignIn();
 }
 
 /** Reloads the data when the page was in the background for long, or the network is back. */

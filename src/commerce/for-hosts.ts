@@ -1,12 +1,20 @@
 import type { BenefitSnapshot, CommerceState, MembershipPlan } from "../../contract/commerce";
+import type { OwnTask } from "../../contract/tasks";
+import { addHours } from "../../rules/deadlines";
 import { serviceFeeCents } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
+import { taskDisplayNo } from "../../rules/task-number";
+import { allows } from "../../rules/task-states";
 import { benefitsInForce, membershipPlans, ownCommerce } from "../client/account";
 import { copyOf } from "../common/copy-of";
+import { serverNow } from "../common/server-time";
+import { localDayKey } from "../common/time-text";
 import { dailyQuota, owned } from "../demonstration/owned";
+import { lastMembershipOrderId, ownedForHosts } from "../demonstration/owned-for-hosts";
 import { planTerms } from "../demonstration/plan-terms";
-import { usableBatches } from "../demonstration/top-time";
-import { balanceCents } from "../wallet/wallet";
+import { timeOf } from "../publisher/host-records";
+import { knownOwnTasks } from "../publisher/own-tasks";
+import { balanceCents, wallet } from "../wallet/wallet";
 import {
   activePlan,
   activePlanId,
@@ -34,10 +42,13 @@ export const readsForHosts = {
     },
     state: {
       version: 1,
+      walletBalance: wallet.isRead ? balanceCents("bounty") / 100 : null,
       membership: membership(),
       refreshInventory: refreshInventoryOf(ownCommerce.value),
-      ...(__DEMONSTRATION__ &&
-        copyOf({ orders: owned().orders, topBuckets: usableBatches(owned().topBatches) })),
+      ownedTasks: knownOwnTasks()
+        .filter((task) => allows(task, "adjust"))
+        .map(promotionTaskOf),
+      ...(__DEMONSTRATION__ ? ownedForHosts() : ownedThere()),
     },
     computed: {
       activePlan: planInForce(),
@@ -59,6 +70,30 @@ export const readsForHosts = {
   korvelCheckPublishPermission: publishQuota,
   korvelCalculateTaskServiceFee: quote,
 };
+
+/** The server tells orders and uses only to the page that lists them, and top time as one sum. */
+const ownedThere = () => ({
+  orders: [],
+  publishUsage: { date: localDayKey(), operationKeys: [] },
+  topBuckets: topSeconds() > 0 ? [{ id: "BACKEND_TOP", source: "backend", ...topTime() }] : [],
+  useRecords: [],
+});
+
+const topTime = () => ({
+  seconds: topSeconds(),
+  expiresAt: addHours(new Date(serverNow()), TOP_TIME_LASTS_DAYS * 24).getTime(),
+});
+
+const promotionTaskOf = ({ id, bountyName, title, status, refreshedAt, toppedUntil }: OwnTask) => ({
+  id,
+  taskNo: taskDisplayNo(id),
+  bountyName: bountyName || title,
+  title,
+  status,
+  lastRefreshedAt: timeOf(refreshedAt) || null,
+  topUntil: timeOf(toppedUntil) || null,
+  topAllocation: __DEMONSTRATION__ ? copyOf(owned().pins[id] ?? []) : [],
+});
 
 /** A server sets publishing no daily limit. */
 const NO_LIMIT = 999_999;
@@ -109,6 +144,7 @@ function membership() {
     productId: own?.productId ?? null,
     startedAt: Date.parse(own?.startsAt ?? "") || null,
     expiresAt: Date.parse(own?.expiresAt ?? "") || null,
+    lastOrderId: __DEMONSTRATION__ ? lastMembershipOrderId() : null,
     benefitSnapshot: { ...own?.benefitSnapshot },
     benefitConfigVersion: own?.benefitConfigVersion ?? null,
   };

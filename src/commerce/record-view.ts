@@ -40,7 +40,7 @@ function row({ title, createdAt, order, use }: CommerceRecord, type: Shelf) {
   return html`<div class="row"><span><b>${title}</b><small>${dotted(shortTimeText(createdAt), ...about)}</small></span><span class="end">${end}</span></div>`;
 }
 
-function deltaText(delta: number, type: Shelf): string {
+export function deltaText(delta: number, type: Shelf): string {
   const size = Math.abs(delta);
   return `${delta < 0 ? "-" : "+"}${type === "top" ? `${topHoursText(size)}小时` : `${size}次`}`;
 }

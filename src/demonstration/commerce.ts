@@ -100,6 +100,8 @@ export function readCommerce(): CommerceState {
   };
 }
 
+export const hasFreeRefresh = () => readCommerce().dailyBenefits.freeRefreshRemaining > 0;
+
 /** A task takes stock, or gives it back. False when there is too little. */
 export function moveStock(
   { id, title }: OwnTask,
@@ -107,7 +109,7 @@ export function moveStock(
   delta: number,
   what: string,
 ): boolean {
-  const isFree = what === "任务刷新" && readCommerce().dailyBenefits.freeRefreshRemaining > 0;
+  const isFree = what === "任务刷新" && hasFreeRefresh();
   if (isFree) owned().refreshedFreeOn = chinaDay(new Date());
   else if (!(type === "top" ? moveTopTime(id, delta) : moveCount(type, delta))) return false;
   if (type !== "recommend") addRecord(type, what, { use: { taskId: id, taskTitle: title, delta } });

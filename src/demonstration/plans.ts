@@ -1,10 +1,18 @@
 import type { Id } from "../../contract/common";
 import type { AddSchedulePlan, ChangeSchedulePlan, PlanFields } from "../../contract/promotion";
 import { type RunningPlan, runPlan } from "../../rules/plan-runs";
-import { firstRunAfter, planStates, roomFault, scheduleOf, TOO_LATE_TO_RESUME } from "../../rules/plans";
+import {
+  firstRunAfter,
+  planRuleText,
+  planStates,
+  roomFault,
+  scheduleOf,
+  TOO_LATE_TO_RESUME,
+} from "../../rules/plans";
 import { promotionObstacle } from "../../rules/promotion";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
+import { stampText } from "../common/time-text";
 import { pin, renew } from "./promotion";
 import { announce, logOperation, ownTaskOf, published, savePublished, showPublished } from "./publisher";
 import { refuse } from "./publisher-center";
@@ -123,7 +131,8 @@ function saved(taskId: string, type: Plan["type"], fields: PlanFields, edited?: 
       plansOf(taskId).filter((other) => other !== edited),
     ),
   );
-  logOperation(ownTaskOf(taskId), `task-schedule-${type}`);
+  const start = { id: taskId, title: stampText(schedule.startsAt.toISOString()) };
+  logOperation(start, `task-schedule-${type}`, planRuleText(schedule));
   return { ...schedule, ...planStates.scheduled, runs: 0 };
 }
 

@@ -7,6 +7,7 @@ import {
   MOST_REJECTIONS,
   ONLY_APPEAL_LEFT,
   TOO_EARLY_TO_APPEAL,
+  tooLateTexts,
 } from "../../rules/applications";
 import { chinaDay } from "../../rules/china-time";
 import { TAKEDOWN_APPEAL_HOURS } from "../../rules/deadlines";
@@ -32,7 +33,7 @@ import {
   submissionsOf,
 } from "./publisher";
 import { refuse, taskFor } from "./publisher-center";
-import { takedown } from "./sample-publisher";
+import { takedown, takedownNotes } from "./sample-publisher";
 import { memberSignUp } from "./sample-submissions";
 
 /** What a host page may do to the sample user's tasks in the place of the platform or of a member. */
@@ -95,8 +96,10 @@ function shownSubmission<Given extends unknown[]>(act: (...given: Given) => Serv
 
 export function startPublisherDeadlines() {
   applyDeadlines();
-  setInterval(() => applyDeadlines().length > 0 && showPublished(), 1000);
+  setInterval(applyAndShow, 1000);
 }
+
+const applyAndShow = () => applyDeadlines().length > 0 && showPublished();
 
 function applyDeadlines(now = new Date()) {
   const closed = published().submissions.filter((submission) => moveSubmission(submission, "run_out", now));
@@ -145,7 +148,10 @@ function isInRegions({ regionMode, regions }: OwnTask, region: string): boolean 
 
 function submit({ submissionId = "", payload: { text = "", evidence = [] as string[] } = {} }) {
   const payload = { note: text.trim(), stepValues: [], proofs: evidence.filter(Boolean) };
-  refuse(submissionOf(submissionId).rejectionCount === MOST_REJECTIONS && ONLY_APPEAL_LEFT);
+  applyAndShow();
+  const { status, rejectionCount } = submissionOf(submissionId);
+  refuse(status === "resubmit_expired" && tooLateTexts.resubmit_expired);
+  refuse(rejectionCount === MOST_REJECTIONS && ONLY_APPEAL_LEFT);
   refuse(!payload.note && payload.proofs.length === 0 && "提交内容或证据至少填写一项");
   return Object.assign(move(submissionId, "submit", "当前记录不能提交"), { payload });
 }
@@ -181,14 +187,15 @@ function review(taskId: string, approved: boolean, reason: string): OwnTask {
   return changeTask(task, { status: "rejected", platformReason: reason }, "platform-rejected", reason).task;
 }
 
-function takeDown(taskId: string, { reason = "", penalty = "", appealHours = 0 } = {}): OwnTask {
+function takeDown(taskId: string, { reason = "", code = "", penalty = "", appealHours = 0 } = {}): OwnTask {
   const task = taskFor(taskId, "take_down", "当前任务状态不能执行违规下架");
   refuse(!reason.trim() && "违规下架必须填写违规原因");
   const caseNo = `WG${chinaDay(new Date()).replace(/-/g, "")}${String(Date.now()).slice(-5)}`;
   const hours = Math.max(1, appealHours || TAKEDOWN_APPEAL_HOURS);
   const violation = takedown(caseNo, reason, hours, penalty || undefined);
-  return leaveOffer(task, { status: "violated", platformReason: reason, violation }, "task-violated", reason)
-    .task;
+  const changes = { status: "violated" as const, platformReason: reason, violation };
+  const notes = takedownNotes(task.status, code);
+  return leaveOffer(task, { ...changes, ...notes }, "task-violated", reason).task;
 }
 
 function rule(taskId: string, isRestored: boolean, note: string): OwnTask {
@@ -196,19 +203,24 @@ function rule(taskId: string, isRestored: boolean, note: string): OwnTask {
   const { violation } = task;
   if (violation?.case.status !== "open") throw new Error("任务不在违规下架状态");
   const resolution = note || (isRestored ? "平台复核通过，恢复任务展示" : "平台复核后维持违规下架");
+  const ruled = {
+    status: task.status,
+    violationResolution: resolution,
+    violationResolvedAt: Date.now(),
+  };
   for (const statement of violation.submissions.filter(({ status }) => status === "pending")) {
     Object.assign(statement, { status: isRestored ? "approved" : "rejected", resolution });
   }
   if (!isRestored) {
     violation.case.status = "upheld";
     refundUpheld(task);
-    return changeTask(task, {}, "task-violation-upheld", resolution).task;
+    return changeTask(task, ruled, "task-violation-upheld", resolution).task;
   }
   Object.assign(violation.case, { status: "restored", fundStatus: "in_use" });
   const before = !task.approvedAt ? "platform_review" : task.pausedAt ? "paused" : "active";
   changeTask(
     task,
-    { status: restoredStatus(before, task), platformReason: "" },
+    { ...ruled, status: restoredStatus(before, task), platformReason: "" },
     "task-violation-restored",
     resolution,
   );

@@ -1,6 +1,7 @@
 import { quickReviewLimits, TOP_HOURS_FAULT } from "../../contract/choices";
 import type { BoostTask, RecommendTask } from "../../contract/promotion";
 import type { OwnTask } from "../../contract/tasks";
+import { QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import {
   areTopHours,
   HOUR_SECONDS,
@@ -11,7 +12,7 @@ import {
 } from "../../rules/promotion";
 import type { SimulatedRequest } from "../client/demonstration";
 import { taskForHost } from "../publisher/host-records";
-import { moveStock } from "./commerce";
+import { hasFreeRefresh, moveStock } from "./commerce";
 import { shown } from "./platform";
 import { changeTask, ownTaskOf } from "./publisher";
 import { refuse, taskFor } from "./publisher-center";
@@ -33,7 +34,13 @@ export const promotionAnswers = {
 
 /** What a host page may do in the publisher's place */
 export const promotionOutcomes = {
-  korvelUseTaskRefresh: shown(({ taskId = "" }) => taskForHost(refreshByHand(taskId).task)),
+  korvelUseTaskRefresh: shown(({ taskId = "", automation = false }) => {
+    const task = taskOnOffer(taskId);
+    const refreshSource = !automation && hasFreeRefresh() ? "membership-daily" : "refresh-package";
+    if (automation) refuse(!renew(task, "自动刷新") && "自动刷新需要刷新包，请先购买刷新包");
+    else refreshByHand(taskId);
+    return { ...taskForHost(task), refreshSource, walletCost: 0 };
+  }),
   korvelUseTaskTop: shown(({ taskId = "", hours = 1 }) => taskForHost(topByHand(taskId, hours).task)),
   korvelPublisherSetQuickReview: shown(({ taskId = "", enabled = true, minutes = 60 }) =>
     taskForHost(setQuickReview(taskId, enabled, minutes).task),
@@ -64,8 +71,9 @@ export function renew(task: OwnTask, what: string): boolean {
 
 function refreshByHand(id: string) {
   const task = taskOnOffer(id);
+  const source = hasFreeRefresh() ? "会员每日免费刷新" : "使用刷新包";
   refuse(!renew(task, "任务刷新") && "刷新次数不足，请购买刷新包");
-  return changeTask(task, {}, "task-refresh");
+  return changeTask(task, {}, "task-refresh", source);
 }
 
 function topByHand(id: string, hours = 0) {
@@ -82,10 +90,16 @@ function setQuickReview(id: string, enabled = true, minutes = 60) {
       ownTaskOf(id),
       { expeditedReview: false, reviewMode: "standard" },
       "task-quick-review-disable",
+      "后续新报名订单恢复普通审核",
     );
   }
   const task = taskFor(id, "pause", ONLY_ACTIVE_TASKS);
   const quickReviewLimitMinutes = quickReviewLimits.find((offered) => offered === minutes) ?? 60;
   const operation = task.expeditedReview ? "task-quick-review-update" : "task-quick-review-enable";
-  return changeTask(task, { expeditedReview: true, reviewMode: "quick", quickReviewLimitMinutes }, operation);
+  return changeTask(
+    task,
+    { expeditedReview: true, reviewMode: "quick", quickReviewLimitMinutes },
+    operation,
+    `${QUICK_REVIEW_TIME} · ${quickReviewLimitMinutes}分钟 · 仅新报名订单生效`,
+  );
 }

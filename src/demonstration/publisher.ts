@@ -117,12 +117,12 @@ export function logOperation(
   operations.splice(LOG_LINES);
 }
 
-/** Moves a charge from the wallet into the task. `wording` says more of it than the usual line. */
+/** Moves a charge from the wallet into the task. */
 export function payForTask(
   task: OwnTask,
   kind: "task_publish_payment" | "task_adjust",
   charge: Charge,
-  wording?: ReturnType<typeof worded>,
+  wording: ReturnType<typeof worded>,
 ) {
   payFromBounty(kind, charge.totalCents, {
     task_id: task.id,

@@ -11,6 +11,7 @@ import { changeTask, logOperation, payForTask, published, savePublished } from "
 import { refuse, taskFor } from "./publisher-center";
 import { newOwnTask } from "./sample-publisher";
 import { tasksNow } from "./tasks";
+import { worded } from "./wallet";
 
 /** Posting a task without a server, by the server's rules. The page's host decides on it for the platform. */
 export const publishingAnswers = {
@@ -53,7 +54,8 @@ function submitForReview({ id }: SimulatedRequest<typeof SubmitTask>) {
   const { planId, benefits } = livePlan();
   const charge = slotsCharge(unitRewardCents(task), task.totalSlots, benefits.publisherServiceFeeBps);
   countPaidOperation(id, task.status === "draft" ? "publish" : "modify", charge.totalCents);
-  payForTask(task, "task_publish_payment", charge);
+  const parts = `赏金¥${yuanText(charge.rewardCents)}＋服务费¥${yuanText(charge.feeCents)}`;
+  payForTask(task, "task_publish_payment", charge, worded("发布任务支付资金", [parts], "已支付"));
   // What was paid for a rejected listing has come back: its funds begin anew.
   const funds = { rewardBudgetCents: charge.rewardCents, serviceFeeCents: charge.feeCents, refundedCents: 0 };
   const plan = { publisherBenefitPlanId: planId, publisherServiceFeeBps: benefits.publisherServiceFeeBps };

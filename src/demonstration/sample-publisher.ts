@@ -12,7 +12,7 @@ import { newId, type SEED_VERSION } from "../client/demonstration";
 import { sampleUser } from "./account";
 import { hoursAgo } from "./hours-ago";
 import { sampleSubmissions } from "./sample-submissions";
-import { payFromBounty } from "./wallet";
+import { payFromBounty, worded } from "./wallet";
 
 /** What the sample user has published, and what others have done with it. Every list has the newest first. */
 export interface Published {
@@ -109,7 +109,7 @@ const samples = (): Sample[] => [
   ["REJECTED", "rejected", "认证绑卡", "实名认证｜新户 稻穗记账", [400, 15, 0, 0, 30], "平台驳回，可以修改后重新提交", { approvedAt: null, refundedCents: 69_00, platformReason: "请写明参与条件，并删除诱导性表述" }],
   ["DRAFT", "draft", "游戏试玩", "游戏试玩｜草稿 云端棋社", [600, 25, 0, 0, 2], "尚未支付的草稿", { approvedAt: null, rewardBudgetCents: 0, serviceFeeCents: 0 }],
   ["ENDED", "ended", "简单帮忙", "问卷调查｜完成 小满问卷", [500, 10, 10, 148, 120], "名额已全部完成", { endedAt: hoursAgo(90) }],
-  ["VIOLATED", "violated", "网页注册", "注册领礼｜违规 蓝鲸商旅", [360, 20, 2, 126, 36], "违规下架，可以整改或申诉", { platformReason: OUTSIDE_CONTACT, violation: takedown("WG20260824001", OUTSIDE_CONTACT, 46) }],
+  ["VIOLATED", "violated", "网页注册", "注册领礼｜违规 蓝鲸商旅", [360, 20, 2, 126, 36], "违规下架，可以整改或申诉", { platformReason: OUTSIDE_CONTACT, violation: takedown("WG20260824001", OUTSIDE_CONTACT, 46), ...takedownNotes("active", "OUTSIDE_CONTACT", Date.parse(hoursAgo(2))) }],
 ];
 
 export function takedown(
@@ -125,12 +125,22 @@ export function takedown(
   };
 }
 
+/** Kept with the task for hosts: no screen shows them. */
+export const takedownNotes = (preViolationStatus: TaskStatus, code = "", violatedAt = Date.now()) => ({
+  preViolationStatus,
+  violationCode: code || "TASK_POLICY",
+  violatedAt,
+  violationResolution: "",
+  violationResolvedAt: 0,
+});
+
 export function fillSamplePublisher({ tasks, submissions }: Published) {
   tasks.push(...samples().map(sampleTask));
   submissions.push(...sampleSubmissions(tasks));
   tasks.sort((a, b) => b.createdAt.localeCompare(a.createdAt));
   try {
-    payFromBounty("task_publish_payment", SEED_PAYMENT_CENTS, { detail: "预置 7 个多状态任务" });
+    const line = worded("交互测试任务支付", ["预置 7 个多状态任务"], "已支付");
+    payFromBounty("task_publish_payment", SEED_PAYMENT_CENTS, line);
   } catch {
     // A wallet that was spent in an earlier visit does not keep the samples away.
   }

@@ -48,7 +48,10 @@ export function sampleWallet(): Wallet {
         wording: { title: "悬赏钱包提现", status: "已到账" },
       },
       entry(75, "task_end_refund", 115_00, { taskTitle: "问卷填写助力" }),
-      entry(98, "task_publish_payment", -115_00, { taskTitle: "问卷填写助力", quantity: 100 }),
+      {
+        ...entry(98, "task_publish_payment", -115_00, { taskTitle: "问卷填写助力", quantity: 100 }),
+        wording: { status: "已支付" },
+      },
       entry(99, "recharge_confirmed", 20_150_00, "支付宝充值"),
     ],
     withdrawals: [

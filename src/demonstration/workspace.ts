@@ -3,6 +3,7 @@ import { EXPORT_HOURS, REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contra
 import type { Id } from "../../contract/common";
 import type { ApplicationExport, CreateExport, PreviewExport } from "../../contract/exports";
 import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../contract/publisher";
+import { isOpenStatus } from "../../rules/applications";
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { changedSettings } from "../../rules/task-settings";
@@ -26,6 +27,7 @@ import {
   submissionOf,
   submissionsOf,
 } from "./publisher";
+import { refuse } from "./publisher-center";
 
 type OfTask = SimulatedRequest<typeof ReadTaskSettings>;
 type OfSubmission = SimulatedRequest<typeof ReviewSubmission>;
@@ -79,21 +81,31 @@ function listed(submissions: ServerApplication[], query: URLSearchParams) {
 /** Of any revision: the one that the app names is out of date only when a host has just handed in the next proof. */
 function review({ id, body }: OfSubmission) {
   const submission = submissionOf(id);
-  if (body.decision === "reject" && body.reason.length < SHORTEST_REASON) throw refusal(REJECTION_TOO_SHORT);
-  if (body.decision === "approve" && submission.status === "approved") {
-    return { application: withFiles(submission) };
-  }
   const wasPending = submission.status === "pending";
-  if (!moveSubmission(submission, body.decision)) {
-    throw refusal(body.decision === "approve" ? "当前提交不能审核通过" : "只有待审核提交可以驳回");
-  }
-  if (body.decision === "reject") {
+  if (body.decision === "approve") {
+    if (submission.status === "approved") return { application: withFiles(submission) };
+    const isLate = body.onlyIfPending && !wasPending;
+    if (isLate || !moveSubmission(submission, "approve")) throw refusal(approvalFault(submission, body));
+  } else {
+    refuse(!wasPending && ONLY_PENDING);
+    refuse(!body.reason.trim() && "驳回原因必填");
+    refuse(body.reason.length < SHORTEST_REASON && REJECTION_TOO_SHORT);
+    refuse(!moveSubmission(submission, "reject") && ONLY_PENDING);
     Object.assign(submission, { rejectionReason: body.reason, rejectionEvidence: body.evidence });
     logOutcome(submission, "submission-rejected", body.reason);
     savePublished();
   }
   if (wasPending) announce("publisher-submission-reviewed", submissionForHost(submission));
   return { application: withFiles(submission) };
+}
+
+const ONLY_PENDING = "只有待审核提交可以驳回";
+
+function approvalFault({ status }: ServerApplication, { onlyIfPending = false }) {
+  if (onlyIfPending) return "当前提交不能审核通过";
+  return isOpenStatus(status)
+    ? "当前记录不是补交期内可重新通过的任务单"
+    : "该任务单名额已经释放，不能重新通过";
 }
 
 function approveMany({ body: { items } }: SimulatedRequest<typeof ApproveSubmissions>) {

@@ -5,6 +5,7 @@ import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
+import { markField } from "../shell/field-fault";
 import { redrawNow } from "../shell/redraw";
 import { catchSecondTap } from "../shell/second-tap";
 import { showToast } from "../shell/toast";
@@ -118,19 +119,18 @@ export function isProofComplete(application: ServerApplication): boolean {
   if (!gap) return true;
   const lacksWhatWasSent = application.revision > 0 && !sentProofOf(application).isRead;
   showSteps(lacksWhatWasSent ? 0 : gap.step);
-  if (!lacksWhatWasSent) markField(gap.step);
+  if (!lacksWhatWasSent) markStep(gap.step);
   showToast(lacksWhatWasSent ? "原提交资料尚未加载，请稍后再试" : gap.message, { center: true });
   return false;
 }
 
-function markField(step: number) {
+function markStep(step: number) {
   const field = byId("detailSteps").querySelector<HTMLInputElement>(
     `[data-info-step="${step}"], [data-phone-step="${step}"]`,
   );
-  const line = field?.closest(".field");
-  line?.classList.add("bad");
-  field?.addEventListener("input", () => line?.classList.remove("bad"), { once: true });
-  field?.focus({ preventScroll: true });
+  if (!field) return;
+  markField(field);
+  field.focus({ preventScroll: true });
 }
 
 export function revise(application: ServerApplication) {

@@ -64,10 +64,11 @@ export function activityBar({ hasPrevious = true } = {}) {
   ]}</div>`;
 }
 
-/** Why the user has no rank although he has earned enough for one, if that is so */
-export function missingRank({ rank, gap, needsRealName }: RewardBoard["mine"]) {
-  if (needsRealName) return realNameNote("完成实名认证后才会进入榜单");
-  return rank === null && gap === 0 && html`<p>已达上榜门槛，榜单刷新后显示排名</p>`;
+/** How far the user is from the next rank, or why he has none although he has earned enough for one */
+export function standingNote({ rank, gap, needsRealName }: RewardBoard["mine"], distance: string) {
+  const isDue = rank === null && gap === 0;
+  const standing = isDue ? !needsRealName && "已达上榜门槛，榜单刷新后显示排名" : distance;
+  return html`${standing && html`<p>${standing}</p>`}${needsRealName && realNameNote("完成实名认证后才会进入榜单")}`;
 }
 
 const medals = ["🥇", "🥈", "🥉"];

@@ -10,8 +10,8 @@ import {
   boards,
   closedBoard,
   closedBoards,
-  missingRank,
   rankingTable,
+  standingNote,
   tabSwitch,
 } from "./boards";
 import { ofInvitations } from "./invitations";
@@ -54,7 +54,7 @@ function ranking({ growth, promotionReward: prize }: InviteProgramState) {
   <small>推广达标好友人数榜</small>
   <h2>本期推广达标好友 ${growth.completedLevel1Count} 人</h2>
   <strong>${rank ? `当前排名 第${rank}名` : "暂未进入榜单"}</strong>
-  ${(!obstacle && board && missingRank(board.mine)) || html`<p>${obstacle ?? standing}</p>`}
+  ${!obstacle && board ? standingNote(board.mine, standing) : html`<p>${obstacle ?? standing}</p>`}
   ${prizeButton(prize)}
 </section>
 ${holdNote(prize?.reason)}

@@ -7,11 +7,11 @@ import {
   boards,
   closedBoard,
   closedBoards,
-  missingRank,
   periodText,
   prizeRules,
   prizeRulesOf,
   rankingTable,
+  standingNote,
   tabSwitch,
 } from "./boards";
 import { redrawFromTop } from "./feature-page";
@@ -72,7 +72,7 @@ function runningBoard() {
   <small>${headline}</small>
   <h2>本期${metricName} ${yuanText(metric)}</h2>
   <strong>${rank ? `当前排名 第${rank}名` : "暂未进入榜单"}</strong>
-  ${missingRank(board.mine) || html`<p>${distance}</p>`}
+  ${standingNote(board.mine, distance)}
   ${actionButton("hall", "立即做任务")}
 </section>
 ${rankingTable(board, metricName)}`;

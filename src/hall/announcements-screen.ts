@@ -1,8 +1,7 @@
 import type { HomeAnnouncement } from "../../contract/home";
 import { firstAnnouncements } from "../../rules/home";
-import { byId, onInside, show } from "../common/dom";
+import { byId, icon, onInside, show } from "../common/dom";
 import { html } from "../common/markup";
-import { announcementCard, announcementText } from "../shell/announcement";
 import { drawsItself } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
 import { homeConfig } from "./home-configuration";
@@ -65,12 +64,17 @@ function drawNotice(fadeMs = 0) {
 function list() {
   const all = announcements();
   if (all.length === 0) return html`<p class="empty">暂无公告，平台发布后会显示在这里</p>`;
-  return html`${all.map((item, index) =>
-    announcementCard(item, html`data-announcement-index="${index}" aria-label="查看全文：${item.title}"`),
-  )}`;
+  const card = ({ date, title, summary }: HomeAnnouncement, index: number) =>
+    html`<button type="button" class="card announcement-card" data-announcement-index="${index}" aria-label="查看全文：${title}">${[
+      html`<small>${date}</small>`,
+      html`<b>${title}</b>`,
+      html`<span class="fine">${summary}</span>`,
+      html`<i class="link">查看全文${icon("next", "small")}</i>`,
+    ]}</button>`;
+  return html`${all.map(card)}`;
 }
 
-function fullText(announcement: HomeAnnouncement) {
-  return html`${announcementText(announcement)}
+function fullText({ date, title, content }: HomeAnnouncement) {
+  return html`<article class="card announcement-card"><small>${date}</small><h2>${title}</h2><p class="lines">${content}</p></article>
 <p class="note">请以平台页面及任务详情中的最新规则为准；如遇私下交易、索要验证码或转账要求，请立即停止并举报。</p>`;
 }

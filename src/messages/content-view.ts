@@ -1,10 +1,9 @@
 import type { ContentItem } from "../../contract/content";
 import { api } from "../client/api";
 import { paged } from "../client/paged";
-import { byId, onInside } from "../common/dom";
+import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { dateTimeText } from "../common/time-text";
-import { announcementCard, announcementText } from "../shell/announcement";
+import { secondText } from "../common/time-text";
 import { moreOf, whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { backToCenter } from "./parts";
@@ -51,14 +50,12 @@ export function openContentList(entry: Entry) {
 function drawList(entry: Entry): Markup {
   const { type, title, list } = shelves[entry];
   const card = (item: ContentItem, index: number) =>
-    announcementCard(
-      {
-        date: dateTimeText(item.publishedAt),
-        title: item.title || title,
-        summary: [...(item.summary || item.content)].slice(0, 100).join(""),
-      },
-      html`data-kvl-message-content="${type}" data-index="${index}" data-content-id="${item.id}"`,
-    );
+    html`<button type="button" class="card announcement-card" data-kvl-message-content="${type}" data-index="${index}" data-content-id="${item.id}">${[
+      html`<b>${item.title || title}</b>`,
+      html`<small>${secondText(item.publishedAt)}</small>`,
+      html`<span class="fine">${[...(item.summary || item.content)].slice(0, 100).join("")}</span>`,
+      html`<i class="link">查看全文${icon("next", "small")}</i>`,
+    ]}</button>`;
   return html`${whenRead(
     list,
     () =>
@@ -69,8 +66,12 @@ function drawList(entry: Entry): Markup {
   )}${backToCenter()}`;
 }
 
-function fullText(item: ContentItem, entry: Entry): Markup {
-  const title = item.title || shelves[entry].itemTitle;
-  return html`${announcementText({ ...item, title, date: dateTimeText(item.publishedAt) })}
+function fullText({ title, publishedAt, summary, content }: ContentItem, entry: Entry): Markup {
+  return html`<article class="card announcement-card">${[
+    html`<h2>${title || shelves[entry].itemTitle}</h2>`,
+    html`<small>${secondText(publishedAt)}</small>`,
+    summary && html`<p class="note info">${summary}</p>`,
+    html`<p class="lines">${content}</p>`,
+  ]}</article>
 <button type="button" class="btn quiet wide" data-kvl-message-entry="${entry}">返回列表</button>`;
 }

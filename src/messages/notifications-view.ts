@@ -105,7 +105,7 @@ function row(notification: Notification): Markup {
   return html`<li class="message-record" data-key="${id}">
   <button type="button" class="row ${!readAt && "unread"}" data-phase6-notification-id="${id}">
     <i class="glyph ${readAt && "plain"}">${icon(iconOf(notification))}${!readAt && html`<i class="badge dot" role="img" aria-label="未读"></i>`}</i>
-    <span><b>${titleOf(notification)}</b><span class="copy short fine">${body}</span></span>
+    <span><b>${titleOf(notification)}</b><span class="copy short fine">${body}</span></span>${icon("next", "small")}
   </button>
   <p><small>${dotted(typeLabel(type), secondText(createdAt))}</small>${destination && html`<button type="button" class="link" data-notification-lead="${id}">${destination.text}</button>`}</p>
 </li>`;

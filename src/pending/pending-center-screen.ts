@@ -27,9 +27,7 @@ export function startPendingCenter() {
   byId("pendingCenterBack").addEventListener("click", () => closeLayer(page));
   onInside(page, "click", '[data-pending-center="orders"]', openWaitingApplications);
   onInside(page, "click", '[data-pending-center="reviews"]', () => openEntry("publisher-reviews"));
-  onInside(page, "click", '[data-pending-center="news"]', () =>
-    openNotifications(unreadNotifications.value > 0 ? "unread" : "all"),
-  );
+  onInside(page, "click", '[data-pending-center="news"]', () => openNotifications("unread"));
 }
 
 /** The number counts what is open. A message or a rejection leaves it as it is, so a dot tells of those. */
@@ -46,12 +44,13 @@ export function openPendingCenter() {
 }
 
 function drawPendingCenter() {
+  const unread = unreadNotifications.value;
   draw(
     byId("pendingCenterBody"),
     html`<section class="card rows">
   ${way("orders", "hall", "我的接单", "进入我的报名", countBadge(openApplications().length))}
   ${way("reviews", "check", "任务审核", "进入发布/管理悬赏进行中", countBadge(ownTaskCounts.value.openCount))}
-  ${way("news", "bell", "消息通知", "审核结果、申诉与资金的新动态", unreadBadge(unreadNotifications.value))}
+  ${unread > 0 && way("news", "bell", "消息通知", "审核结果、申诉与资金的新动态", unreadBadge(unread))}
 </section>
 <section class="card rows pending-center-list-card kvl-task-conversation-card">
   <header class="head"><h2>任务会话</h2><small>${conversationCount()} 个会话</small></header>

@@ -1,11 +1,11 @@
 import { planIntervals } from "../../contract/choices";
-import type { PlanFields } from "../../contract/promotion";
+import type { PlanFields, SchedulePlan } from "../../contract/promotion";
 import { ownCommerce } from "../client/account";
 import { api } from "../client/api";
 import { refresh, remote } from "../client/remote";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
-import { ownTaskSource } from "../publisher/own-tasks";
+import { keepToolData, ownTaskSource } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { redrawNow } from "../shell/redraw";
@@ -17,10 +17,13 @@ const planners = viewStates<Planner>();
 export const shownPlanner = planners.shown;
 
 export function openPlanner(taskId: string, type: Planner["type"]) {
-  const plans = remote(async () => {
+  const ask = async () => {
     const { items } = await api("GET /publisher/tasks/:id/schedule-plans", { id: taskId });
     return items.filter((plan) => plan.type === type);
-  }, []);
+  };
+  const follow = (read: SchedulePlan[]) =>
+    keepToolData(taskId, type === "top" ? { topPlans: read } : { refreshPlans: read });
+  const plans = remote(ask, [], { follow });
   const view: View = {
     kind: type === "top" ? "schedule-multi" : "schedule-refresh",
     id: taskId,

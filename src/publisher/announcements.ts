@@ -4,8 +4,8 @@ import { paged } from "../client/paged";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { onSearch } from "../common/search-field";
-import { dateTimeText, secondText } from "../common/time-text";
-import { announcementCard, announcementText } from "../shell/announcement";
+import { secondText } from "../common/time-text";
+import { dotted } from "../shell/dotted";
 import { topLayer } from "../shell/layers";
 import { moreOf, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
@@ -50,10 +50,12 @@ const TICKER_MS = 4200;
 /** Counts up for ever: taken modulo the number of announcements. */
 let position = 0;
 
+/** In the center money is paid; the announcements' own page keeps their words. */
 function tickerText(): string {
   const { items, isRead, problem } = announcements;
   if (!isRead) return problem ? "点击查看" : "正在加载…";
-  return items[position % items.length]?.title ?? "暂无公告";
+  const title = items[position % items.length]?.title ?? "暂无公告";
+  return title.replace("资金冻结与退款", "支付与退款");
 }
 
 function startTicker() {
@@ -72,7 +74,8 @@ export function announcementBar(): Markup {
   ]}</button>`;
 }
 
-const dated = (item: ContentItem) => ({ ...item, date: dateTimeText(item.publishedAt) });
+/** "2026/8/18" */
+const dayText = (iso: string) => secondText(iso).split(" ")[0];
 
 function list(): Markup {
   const entry = (section: string, glyph: string, heading: string, text: string) =>
@@ -81,8 +84,13 @@ function list(): Markup {
       html`<span><b>${heading}</b><small>${text}</small></span>`,
       html`<i class="link">查看详情${icon("next", "small")}</i>`,
     ]}</button>`;
-  const card = (item: ContentItem, index: number) =>
-    announcementCard(dated(item), html`data-publisher-announcement-index="${index}"`, "查看更多");
+  const card = ({ publishedAt, title, summary }: ContentItem, index: number) =>
+    html`<button type="button" class="card announcement-card" data-publisher-announcement-index="${index}">${[
+      html`<small>${dayText(publishedAt)}</small>`,
+      html`<b>${title}</b>`,
+      html`<span class="fine">${summary}</span>`,
+      html`<i class="link">查看更多${icon("next", "small")}</i>`,
+    ]}</button>`;
   return html`<section class="card rows">
   ${entry("violations", "alert", "悬赏主违规公示", "查看违规ID、原因与店铺处罚状态")}
   ${entry("blacklist", "ban", "我的黑名单", "已拉黑会员不会再次报名你的悬赏")}
@@ -93,8 +101,14 @@ function list(): Markup {
   )}`;
 }
 
-function fullText(item: ContentItem): Markup {
-  return html`${announcementText(dated(item))}
+function fullText({ publishedAt, title, summary, content }: ContentItem): Markup {
+  const lines = (content || summary).split("\n").filter((line) => line);
+  return html`<article class="card announcement-card">${[
+    html`<h2>${title}</h2>`,
+    html`<small>${dotted("榕帆集运营团队", dayText(publishedAt))}</small>`,
+    summary && html`<p class="note info">${summary}</p>`,
+    lines.map((line, index) => html`<p>${index + 1}、${line}</p>`),
+  ]}</article>
 <p class="note">请以当前任务管理页显示的实时规则为准；如遇异常提交或私下交易，请及时保留证据。</p>`;
 }
 

@@ -57,7 +57,7 @@ function tasks(): Markup {
 function operations(): Markup {
   const rows = (figures.first?.operations ?? []).map(
     ({ operation, detail, createdAt }) =>
-      html`<div class="row"><span><b>${operationText(operation)}</b><small>${detail}</small></span><small class="end">${shortTimeText(createdAt)}</small></div>`,
+      html`<div class="row"><span><b>${operationText(operation)}</b><small>${dotted(...detail.split(" · "))}</small></span><small class="end">${shortTimeText(createdAt)}</small></div>`,
   );
   const empty = emptyState("receipt", "暂无操作记录", "发布、审核、暂停、加量和退款等动作会保留记录。");
   return section("操作记录", `最近 ${rows.length} 条`, rows, empty);

@@ -4,6 +4,7 @@ import { SEED_VERSION } from "../client/demonstration";
 import { refresh, remote } from "../client/remote";
 import { copyOf } from "../common/copy-of";
 import { serverNow } from "../common/server-time";
+import { published } from "../demonstration/publisher";
 import { tellHost } from "../host/host-hooks";
 import { drawsItself } from "../shell/redraw";
 import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
@@ -13,7 +14,7 @@ import { barredMembers, readmit } from "./barred-members";
 import { figures } from "./figures";
 import { submissionForHost, taskForHost, timeOf } from "./host-records";
 import { openMyTasks } from "./my-tasks";
-import { knownOwnTasks, ownTask, readOwnTask, readOwnTasks } from "./own-tasks";
+import { keptToolData, knownOwnTasks, ownTask, readOwnTask, readOwnTasks } from "./own-tasks";
 import { openRules } from "./rules";
 import { listedSubmissions } from "./submissions";
 import { changeStatus, endTask } from "./task-actions";
@@ -30,6 +31,7 @@ export const firstTasks = remote(
 /** What the app has read so far. There may be thousands of sign-ups: none is read for a host's sake. */
 const known = () => ({
   tasks: knownOwnTasks(),
+  toolData: keptToolData(),
   submissions: listedSubmissions(),
   counts: ownTaskCounts.value.listed,
   ledger: wallet.value?.ledger ?? [],
@@ -38,7 +40,9 @@ const known = () => ({
 });
 
 function publisherState() {
-  const { tasks, submissions, counts, ledger, operations } = known();
+  const { tasks, counts, ledger } = known();
+  // Without a server all of these are at hand, whatever lists have been opened.
+  const { submissions, operations } = __DEMONSTRATION__ ? published() : known();
   return copyOf({
     version: 1,
     demoSeedVersion: __DEMONSTRATION__ ? SEED_VERSION : 0,
@@ -108,6 +112,7 @@ async function accountOf(memberNo: string, before?: string): Promise<string> {
 }
 
 async function setBarred({ memberId = "", blocked = true, reason = "审核端加入黑名单" }) {
+  if (!memberId.trim()) throw new Error("会员编号不能为空");
   await barredMembers.read();
   const id = await accountOf(memberId);
   if (blocked) await api("PUT /blacklist/:id", { id, body: { reason } });

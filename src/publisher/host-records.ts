@@ -1,10 +1,14 @@
 import type { ApplicationStatus, ServerApplication } from "../../contract/applications";
+import type { ApplicationExport } from "../../contract/exports";
+import type { SchedulePlan } from "../../contract/promotion";
+import type { TaskSettings } from "../../contract/publisher";
 import type { OwnTask } from "../../contract/tasks";
 import type { Violation, ViolationSubmission } from "../../contract/violations";
 import { isAhead } from "../../rules/deadlines";
 import { submissionText } from "../../rules/submissions";
 import { unitRewardCents } from "../../rules/task-charges";
 import { serverNow } from "../common/server-time";
+import { type ToolData, toolDataOf } from "./own-tasks";
 import { proofsOf } from "./proofs";
 import { fundTexts } from "./violation";
 
@@ -32,26 +36,58 @@ export function taskForHost(task: OwnTask) {
     topUntil: timeOf(task.toppedUntil),
     recommendationUntil: timeOf(task.recommendationUntil),
     recommendEnabled: isAhead(task.recommendationUntil, serverNow()),
-    ...UNREAD,
+    // No task is published or ended by the clock.
+    scheduledPublishAt: 0,
+    scheduledEndAt: 0,
+    autoRefreshEnabled: task.enabledPlans.refresh > 0,
+    ...toolsForHost(toolDataOf(task.id)),
     ...(task.violation && takedownForHost(task.violation)),
   };
 }
 
-/** A task's settings, plans and exports are read only where they are shown. */
-const UNREAD = {
-  scheduledPublishAt: 0,
-  scheduledEndAt: 0,
-  autoRefreshEnabled: false,
-  autoRefreshIntervalMinutes: 0,
-  autoReview: { enabled: false, rule: "evidence_count_gte_1", action: "manual" },
-  quickReplies: [],
-  autoReply: { enabled: false, message: "" },
-  displaySchedule: { enabled: false, mode: "daily", start: "00:00", end: "23:59" },
-  expiryPause: { enabled: false, at: 0, triggeredAt: null },
-  scheduleTopPlans: [],
-  scheduleRefreshPlans: [],
-  approvedExportHistory: [],
-};
+/** A member stays away until a tool has read it: nobody may take "not known" for "off". */
+function toolsForHost({ settings, topPlans, refreshPlans, exports }: ToolData) {
+  return {
+    ...(settings && settingsForHost(settings)),
+    ...(topPlans && { scheduleTopPlans: topPlans.map(planForHost) }),
+    ...(refreshPlans && {
+      scheduleRefreshPlans: refreshPlans.map(planForHost),
+      autoRefreshIntervalMinutes: refreshPlans.find(({ enabled }) => enabled)?.intervalMinutes ?? 0,
+    }),
+    ...(exports && { approvedExportHistory: exports.map(exportForHost) }),
+  };
+}
+
+function settingsForHost(settings: TaskSettings) {
+  const { autoReview, quickReplies, autoReply, displaySchedule, expiryPauseAt, expiryPausedAt } = settings;
+  const expiryPause = {
+    enabled: expiryPauseAt !== null,
+    at: timeOf(expiryPauseAt),
+    triggeredAt: timeOf(expiryPausedAt) || null,
+  };
+  return { autoReview, quickReplies, autoReply, displaySchedule, expiryPause };
+}
+
+const planForHost = (plan: SchedulePlan) => ({
+  id: plan.id,
+  version: plan.version,
+  kind: plan.type,
+  startAt: timeOf(plan.startsAt),
+  nextRunAt: timeOf(plan.nextRunAt),
+  endAt: timeOf(plan.endsAt),
+  durationHours: plan.durationHours ?? 1,
+  frequencyMinutes: plan.intervalMinutes ?? 30,
+  repeatDaily: plan.repeatMode === "daily",
+  enabled: plan.enabled,
+  lastStatus: plan.lastStatus,
+  lastMessage: plan.lastMessage,
+});
+
+const exportForHost = ({ rowCount, createdAt, ...made }: ApplicationExport) => ({
+  ...made,
+  createdAt: timeOf(createdAt),
+  count: rowCount,
+});
 
 function takedownForHost({ case: takedown, submissions }: Violation) {
   const last = (type: ViolationSubmission["submissionType"]) =>
@@ -64,11 +100,14 @@ function takedownForHost({ case: takedown, submissions }: Violation) {
     violationFundStatus: fundTexts[takedown.fundStatus],
     violationCanRectify: takedown.canRectify,
     violationRemediationStatus: remediation?.status,
-    violationRemediation: remediation && { text: remediation.statement, status: remediation.status },
+    violationRemediation: remediation && { ...remediation, text: remediation.statement },
     violationAppealDeadline: timeOf(takedown.appealDeadline),
     violationAppealStatus: takedown.status === "restored" ? "approved" : (appeal?.status ?? "available"),
-    violationAppeal: appeal && { reason: appeal.statement, status: appeal.status },
-    violationResolution: submissions.find(({ resolution }) => resolution)?.resolution ?? "",
+    violationAppeal: appeal && { ...appeal, reason: appeal.statement },
+    // Without a server, a ruling keeps its note also when nothing had been handed in.
+    ...(!__DEMONSTRATION__ && {
+      violationResolution: submissions.find(({ resolution }) => resolution)?.resolution ?? "",
+    }),
   };
 }
 

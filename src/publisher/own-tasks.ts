@@ -1,3 +1,6 @@
+import type { ApplicationExport } from "../../contract/exports";
+import type { SchedulePlan } from "../../contract/promotion";
+import type { TaskSettings } from "../../contract/publisher";
 import type { OwnTask, ServerTask, TaskStatus } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
 import { promotionObstacle } from "../../rules/promotion";
@@ -11,6 +14,22 @@ import { redraw } from "../shell/redraw";
 /** The user's own tasks as last told, by whichever list or write. */
 const known = new Map<string, { task: OwnTask; askedAt: number }>();
 const sources = new Map<string, Remote<null>>();
+
+/** What a task's tools have read or saved last. Each tool reads anew when it opens: this is kept for hosts. */
+export interface ToolData {
+  settings?: TaskSettings;
+  topPlans?: SchedulePlan[];
+  refreshPlans?: SchedulePlan[];
+  exports?: ApplicationExport[];
+}
+
+const toolData = new Map<string, ToolData>();
+
+export const toolDataOf = (id: string): ToolData => toolData.get(id) ?? {};
+
+export const keptToolData = () => [...toolData.values()];
+
+export const keepToolData = (id: string, read: ToolData) => toolData.set(id, { ...toolDataOf(id), ...read });
 
 /** Replies overtake each other: of two words about a task, the one asked for later holds. */
 let clock = 0;
@@ -63,6 +82,7 @@ export function dropOwnTask(id: string) {
 export function forgetOwnTasks() {
   known.clear();
   sources.clear();
+  toolData.clear();
   forgottenAt = ++clock;
 }
 

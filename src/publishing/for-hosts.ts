@@ -1,5 +1,6 @@
 import { taskCategories } from "../../contract/choices";
 import type { StepDetail } from "../../contract/tasks";
+import { basicsFault } from "../../rules/publishing-checks";
 import { isRefusal } from "../client/api-error";
 import { taskForHost } from "../publisher/host-records";
 import { openMyTasks } from "../publisher/my-tasks";
@@ -50,7 +51,7 @@ type Input = Partial<NonNullable<ReturnType<typeof readForm>> & { totalSlots: nu
 async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
   const form: PublishForm = { ...formOfInput(input), taskId: id, mode: id ? "edit" : "create" };
   if (!submit) return taskForHost(await saveDraft({ ...form, title: form.title.trim() || "未命名草稿" }));
-  const fault = submissionFault(form);
+  const fault = basicsFault(asWished(input, form)) ?? submissionFault(form);
   if (fault) throw new Error(fault.message);
   try {
     const task = await submitForReview(form);
@@ -62,6 +63,13 @@ async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
     throw error;
   }
 }
+
+/** The form always has a category, and blank regions mean everybody there: a host has to say so himself. */
+const asWished = ({ category, regionMode = "all" }: Input, form: PublishForm) => ({
+  ...bodyOf(form),
+  category: category?.trim() ? form.category : "",
+  regionMode,
+});
 
 function formOfInput(input: Input): PublishForm {
   const { bountyName = "", title = "", description = "", device = "all", regions = "" } = input;

@@ -5,7 +5,7 @@ import {
   TOO_MANY_STEPS,
   taskLimits,
 } from "../../contract/choices";
-import { hasPicture, isWebAddress } from "../../rules/publishing-checks";
+import { fitsCard, hasPicture, isWebAddress, TOO_MANY_LINES } from "../../rules/publishing-checks";
 import { byId, icon, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
@@ -184,6 +184,7 @@ function saveStep(form: PublishForm, { instruction, proof, asset, ...others }: S
 
 function stepFault({ type, instruction, proof, asset }: Step): Fault | null {
   if (!instruction) return { field: "instruction", message: "请填写步骤说明" };
+  if (!fitsCard(instruction)) return { field: "instruction", message: TOO_MANY_LINES };
   if (type === "url" && !isWebAddress(asset)) {
     return { field: "asset", message: "请填写以 http:// 或 https:// 开头的完整网址" };
   }

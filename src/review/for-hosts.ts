@@ -1,8 +1,14 @@
+import { isRefusal } from "../client/api-error";
+import { byId } from "../common/dom";
+import { statusMessage } from "../common/problem";
+import { published } from "../demonstration/publisher";
 import { submissionForHost } from "../publisher/host-records";
 import { giveProofs } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
 import { groupNamed, listedSubmission, readSubmission, type Submission } from "../publisher/submissions";
+import { notify } from "../shell/toast";
 import { openAllReviews } from "./all-reviews";
+import { endSelecting, reviewBoards } from "./board";
 import { contactPages, openContactPage } from "./contact-page";
 import { askToApprove, askToReject } from "./decision-dialogs";
 import { approveAll, decideSubmission } from "./decisions";
@@ -13,6 +19,20 @@ import { openSubmission, shownSubmission, submissionPages } from "./submission-p
 const known = (id: string) => (shownSubmission()?.id === id ? shownSubmission() : listedSubmission(id));
 const knownOrRead = async (id: string) => known(id) ?? readSubmission(id);
 
+/** Sign-ups are read list by list, so an id that none has told yet is tried if it can be one. */
+const mayExist = (id: string) =>
+  __DEMONSTRATION__ ? published().submissions.some((one) => one.id === id) : /^[\da-f-]{16,36}$/.test(id);
+
+/** Nothing for an id that names no sign-up of the publisher's */
+async function found(id: string) {
+  try {
+    return await knownOrRead(id);
+  } catch (error) {
+    if (isRefusal(error)) return undefined;
+    throw error;
+  }
+}
+
 /** A dialog is asked only over the proofs that it decides on. */
 const onItsPage = (ask: (submission: Submission) => void) => async (id: string) => {
   const submission = await knownOrRead(id);
@@ -21,13 +41,17 @@ const onItsPage = (ask: (submission: Submission) => void) => async (id: string) 
 };
 
 export const reviewsForHosts = {
-  korvelOpenPublisherReviewFilter: (filter: string) => openAllReviews(groupNamed(filter)),
+  korvelOpenPublisherReviewFilter(filter: string) {
+    openAllReviews(groupNamed(filter));
+    const board = reviewBoards.shown();
+    if (board) endSelecting(board);
+    byId("publisherPageBody").scrollTop = 0;
+  },
   korvelGetPublisherSubmissionDetailId: () =>
     ((submissionPages.shown() ?? contactPages.shown()) && publisherPage.shown()?.id) ?? "",
-  /** Sign-ups are read list by list, so an id that none has told yet is tried if it can be one. */
   korvelOpenPublisherSubmission(id: string) {
     const submission = known(id);
-    if (!submission && !/^[\da-f-]{16,36}$/.test(id)) return false;
+    if (!submission && !mayExist(id)) return false;
     if (submission?.status === "doing") openContactPage(submission);
     else openSubmission(id);
     return true;
@@ -41,7 +65,12 @@ export const reviewsForHosts = {
     const reviewed = known(id) ?? shownSubmission();
     return reviewed ? openNext(reviewed) : null;
   },
-  korvelNavigatePublisherReview: turnPage,
+  /** Whether it has turned. When the queue has to be read first, the page turns only after this answer. */
+  korvelNavigatePublisherReview(direction: string): boolean {
+    const shownId = shownSubmission()?.id;
+    turnPage(direction).catch((error) => notify(statusMessage(error)));
+    return shownSubmission()?.id !== shownId;
+  },
   korvelOpenPublisherApproveDialog: onItsPage(askToApprove),
   korvelOpenPublisherRejectDialog: onItsPage(askToReject),
   korvelOpenPublisherMemberChat: async ({ id }: { id: string }) => chatWithMember(await knownOrRead(id)),
@@ -52,16 +81,19 @@ export const reviewsForHosts = {
     evidence?: string[];
   }) {
     const { submissionId, approved, reason = "", evidence = [] } = wish;
-    const decided = await decideSubmission(
-      await knownOrRead(submissionId),
-      approved ? { decision: "approve" } : { decision: "reject", reason, evidence },
-    );
+    const submission = await knownOrRead(submissionId);
+    const decided = await (approved
+      ? // Only the screen approves what has been rejected.
+        decideSubmission({ ...submission, status: "pending" }, { decision: "approve" })
+      : decideSubmission(submission, { decision: "reject", reason, evidence }));
     return submissionForHost(decided);
   },
   async korvelPublisherBulkApprove({ submissionIds = [] }: { submissionIds?: string[] }) {
-    if (submissionIds.length === 0) throw new Error("请选择待审核提交");
-    await approveAll(await Promise.all(submissionIds.map(knownOrRead)));
-    const decided = await Promise.all(submissionIds.map(readSubmission));
+    const named = await Promise.all([...new Set(submissionIds)].map(found));
+    const waiting = named.flatMap((submission) => (submission?.status === "pending" ? submission : []));
+    if (waiting.length === 0) throw new Error("请选择待审核提交");
+    await approveAll(waiting);
+    const decided = await Promise.all(waiting.map(({ id }) => readSubmission(id)));
     return decided.filter(({ status }) => status === "approved").map(submissionForHost);
   },
 };

@@ -8,6 +8,7 @@ import { dropOwnDrafts } from "../client/drafts";
 import { saveSession, session } from "../client/session";
 import { forgetUser, syncAll, syncPublic } from "../client/synchronise";
 import { statusMessage } from "../common/problem";
+import { markField } from "../shell/field-fault";
 import { notify } from "../shell/toast";
 import {
   gateField,
@@ -45,7 +46,11 @@ async function submit() {
     enter(registers ? await register(account) : await api("POST /auth/login", { body: account }));
   } catch (error) {
     if (error instanceof ApiError && error.code === "PHONE_REGISTERED") return leadToSignIn(error.message);
-    return setStatus(statusMessage(error));
+    setStatus(statusMessage(error));
+    if (error instanceof ApiError && error.code === "LOGIN_INVALID") {
+      markField(gateField("password"), error.message);
+    }
+    return;
   }
   if (registers) leaveInvitation();
   await syncAll();

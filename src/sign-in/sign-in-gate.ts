@@ -1,6 +1,7 @@
 import { whenSignInIsNeeded } from "../client/session";
 import { byId, fieldOf, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
+import { unmarkField } from "../shell/field-fault";
 import { closeLayer, openLayer } from "../shell/layers";
 import { legalSections, legalTexts } from "./agreements";
 import { phoneProof } from "./phone-proof";
@@ -47,6 +48,7 @@ export function hideAuth() {
 }
 
 export function setStatus(message: string, kind?: "problem" | "news") {
+  unmarkField();
   writeStatus(byId("kvlAuthStatus"), message, kind);
 }
 

@@ -1,17 +1,30 @@
-import type { LedgerEntry } from "../../contract/wallet";
+import type { LedgerDetail, LedgerEntry } from "../../contract/wallet";
 import { ledgerMeta } from "./ledger";
 import { mergeTaskPublishLedger } from "./publish-payments";
 
-/** Hosts write an entry's members as the server does, or in camel case. */
+/** Hosts write an entry's members as the server does, or in camel case, and have older names in its detail. */
 type GivenEntry = LedgerEntry & {
   amountCents?: number;
   createdAt?: string;
   taskId?: LedgerEntry["task_id"];
   taskTitle?: string;
 };
+type GivenDetail = LedgerDetail & { taskName?: string; bountyName?: string; slots?: number };
+
+/** The members keep their order, in which they are shown. */
+function detailAsSent(detail: LedgerEntry["detail"]): LedgerEntry["detail"] {
+  if (typeof detail !== "object" || !detail) return detail;
+  const { taskTitle, taskName, bountyName, quantity }: GivenDetail = detail;
+  const members = Object.entries(detail).map(([name, value]) => [
+    name === "slots" && !quantity ? "quantity" : name,
+    value,
+  ]);
+  return { ...Object.fromEntries(members), taskTitle: taskTitle || taskName || bountyName };
+}
 
 const asSent = (given: GivenEntry): GivenEntry => ({
   ...given,
+  detail: detailAsSent(given.detail),
   amount_cents: given.amount_cents ?? given.amountCents ?? 0,
   created_at: given.created_at ?? given.createdAt ?? "",
   task_id: given.task_id ?? given.taskId,

@@ -118,16 +118,16 @@ function toppedUp(
 async function withdraw(form: Form, amount: string) {
   const isStillHere = markPlace();
   const told = toldAs("提现申请", form);
-  const verifyFirst = () => {
+  const verifyFirst = (text = "请先完成实名认证") => {
     if (isStillHere()) verifyPerson();
-    showToast("请先完成实名认证");
+    showToast(text);
   };
   // The account may have been approved since the form was opened.
   if (!verifiedBinding(payoutMethod())) await Promise.all([refresh(profile), bindings.read()]);
   // If the profile could not be read, the server decides when the request arrives. The demonstration asks for no real
   // name.
   const realName = __DEMONSTRATION__ ? undefined : profile.value?.realNameStatus;
-  if (realName === "pending") return showToast("实名认证正在审核，通过后即可提现");
+  if (realName === "pending") return verifyFirst("实名认证正在审核，通过后即可提现");
   if (realName && realName !== "verified") return verifyFirst();
   const binding = verifiedBinding(payoutMethod());
   if (!binding) return showToast(whyNoPayout());

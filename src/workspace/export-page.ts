@@ -8,6 +8,7 @@ import { type Remote, refresh, remote } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { fieldTimeText, stampText, timeOfField } from "../common/time-text";
+import { keepToolData } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { dotted } from "../shell/dotted";
@@ -38,7 +39,9 @@ export function openExport(task: OwnTask) {
     isAgreed: false,
     isWorking: false,
     rowCount: remote(() => countRows(page), 0),
-    history: remote(async () => (await api("GET /publisher/application-exports", { query })).items, []),
+    history: remote(async () => (await api("GET /publisher/application-exports", { query })).items, [], {
+      follow: (exports) => keepToolData(task.id, { exports }),
+    }),
   };
   publisherPage.open(
     pages.with(page, {

@@ -13,6 +13,7 @@ import { isChanged } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { fieldTimeText, shortTimeText, stampText, timeOfField } from "../common/time-text";
+import { keepToolData } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { whenRead } from "../shell/lists";
@@ -39,6 +40,7 @@ function openSettings(
   const settings = remote<TaskSettings | undefined>(
     async () => (await api("GET /publisher/tasks/:id/settings", { id })).settings,
     undefined,
+    { follow: (read) => keepToolData(id, { settings: read }) },
   );
   const page = { id, settings, removed: new Set<string>() };
   publisherPage.open(
@@ -58,7 +60,11 @@ function save({ id, settings }: SettingsPage, body: Body<typeof ChangeTaskSettin
     settings.value !== undefined &&
     holds(settings.value, { ...settings.value, ...body, ...changedSettings(settings.value, body) });
   const write = () =>
-    writeOrCheck(api("PUT /publisher/tasks/:id/settings", { id, body }), settings, hasArrived);
+    writeOrCheck(
+      api("PUT /publisher/tasks/:id/settings", { id, body }).then((reply) => keepToolData(id, reply)),
+      settings,
+      hasArrived,
+    );
   const word = __DEMONSTRATION__ ? `${publisherPage.shown()?.title}已保存` : "设置已保存到真实后端";
   return saveAndLeave(write, word);
 }
@@ -162,7 +168,7 @@ function drawTimes(
   return html`<p class="workspace-note">展示时段与到期暂停分别控制，可以同时开启，互不覆盖。</p>
 <section class="card stack workspace-form">
   ${switchRow("publisherTimeEnabled", "启用展示时间", "开启后按下面的时间段自动展示", enabled)}
-  <div class="pair">${choice("daily", "循环模式", "每日重复")}${choice("once", "单次模式", "只展示一次")}</div>
+  <div class="pair">${choice("daily", "循环模式", "每日重复")}${choice("once", "单次模式", "指定日期")}</div>
   <div class="pair">
     <label class="field">开始时间<input type="time" id="publisherTimeStart" value="${start}"></label>
     <label class="field">结束时间<input type="time" id="publisherTimeEnd" value="${end}"></label>

@@ -6,4 +6,7 @@ CREATE INDEX "applications_paid_by_task" ON "applications" USING btree ("task_id
 ALTER TABLE "idempotency" ADD COLUMN "names" text[] DEFAULT '{"unread"}' NOT NULL;--> statement-breakpoint
 CREATE INDEX "idempotency_names" ON "idempotency" USING gin ("names") WITH (fastupdate=false);--> statement-breakpoint
 DROP INDEX "audit_entity_type_entity_id_id_index";--> statement-breakpoint
-DROP INDEX "notices_entity_id_index";
+DROP INDEX "notices_entity_id_index";--> statement-breakpoint
+-- Anybody can name a payout account, so only approved ones are taken.
+DROP INDEX "payout_bindings_one_owner";--> statement-breakpoint
+CREATE UNIQUE INDEX "payout_bindings_one_owner" ON "payout_bindings" USING btree ("type","account_digest") WHERE "payout_bindings"."status" = 'verified';

@@ -1,11 +1,14 @@
 import type { AdminUserRef, Period } from "../../../contract/admin/lists";
+import { inThousands } from "../../../rules/money";
 import { dotted } from "../../shell/dotted";
 
 /** From the digits alone, so that no sum is too large to be exact. */
 function exactYuan(value: number | string, decimals: number): string {
   const text = String(value);
   const digits = text.replace("-", "").padStart(decimals + 1, "0");
-  return `${text.startsWith("-") ? "-" : ""}¥${digits.slice(0, -decimals)}.${digits.slice(-decimals)}`;
+  return inThousands(
+    `${text.startsWith("-") ? "-" : ""}¥${digits.slice(0, -decimals)}.${digits.slice(-decimals)}`,
+  );
 }
 
 export const exactCents = (cents: number | string) => exactYuan(cents, 2);

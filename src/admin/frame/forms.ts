@@ -6,7 +6,11 @@ export function textsOf(form: HTMLElement): Partial<Record<string, string>> {
   return Object.fromEntries(fields.map(([name, value]) => [name, String(value).trim()]));
 }
 
-/** Sent on a page, it opens that page anew at its beginning; the fields become its state, empty ones undefined. */
+/** The fields of a filter; empty ones are undefined, and so are not sent. */
+export const filtersOf = (form: HTMLElement) =>
+  Object.fromEntries(Object.entries(textsOf(form)).map(([name, text]) => [name, text || undefined]));
+
+/** Sent on a page, it opens that page anew at its beginning; the fields become its state. */
 export function filterForm(attribute: string, ...fields: MarkupValue[]): Markup {
   return html`<form class="kvl-ops-filter" ${attribute}>${fields}<button type="submit" class="btn">筛选</button></form>`;
 }

@@ -6,7 +6,7 @@ import { draw, setAside } from "../../common/draw";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { drawsItself, redrawNow } from "../../shell/redraw";
 import { consoleElement, onConsole, showConsole, whenConsoleCloses } from "./console";
-import { textsOf } from "./forms";
+import { filtersOf } from "./forms";
 import { type Mode, modes, sidebarGroups } from "./modes";
 
 interface Plan<State, Value> {
@@ -114,8 +114,7 @@ export function startPages() {
     shown?.open({ offset: Number(dataset.offset) }),
   );
   onConsole("submit", "#kvlAdminBody .kvl-ops-filter", (form) => {
-    const filters = Object.entries(textsOf(form)).map(([name, text]) => [name, text || undefined]);
-    shown?.open({ ...Object.fromEntries(filters), offset: 0 });
+    shown?.open({ ...filtersOf(form), offset: 0 });
   });
   whenConsoleCloses(() => {
     shown = undefined;

@@ -1,4 +1,5 @@
 import { decisionTexts } from "../../../rules/decisions";
+import { inThousands } from "../../../rules/money";
 import { secondText } from "../../common/time-text";
 import { operationTexts } from "../../publisher/operation-texts";
 import { ledgerKinds } from "../../wallet/ledger";
@@ -72,7 +73,7 @@ export const timeText = (iso: string | null | undefined) => secondText(iso ?? ""
 /** Cut to two decimals, from the digits alone */
 export function yuanOfMicros(micros: string): string {
   const digits = micros.replace("-", "").padStart(7, "0");
-  return `¥${micros.startsWith("-") ? "-" : ""}${digits.slice(0, -6)}.${digits.slice(-6, -4)}`;
+  return inThousands(`¥${micros.startsWith("-") ? "-" : ""}${digits.slice(0, -6)}.${digits.slice(-6, -4)}`);
 }
 
 /** "陈予安 · 100286" */

@@ -13,7 +13,7 @@ import { notify } from "../../shell/toast";
 import { consoleElement, isConsoleShown, onConsole, whenConsoleCloses } from "../frame/console";
 import { openDrawer } from "../frame/drawer";
 import { choiceOf } from "../frame/editors";
-import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
+import { choiceFilter, filterForm, filtersOf, textFilter } from "../frame/forms";
 import { card, listOr, tabs } from "../frame/parts";
 import { codes, recordRow } from "../frame/records";
 import { timeText } from "../frame/texts";
@@ -28,7 +28,7 @@ export function startNotices() {
   onConsole("click", "[data-phase6-admin-notice-status]", ({ dataset }) =>
     openNotices({ status: choiceOf(statuses, dataset.phase6AdminNoticeStatus) ?? "all" }),
   );
-  onConsole("submit", "[data-phase6-admin-notice-filter]", (form) => openNotices(textsOf(form)));
+  onConsole("submit", "[data-phase6-admin-notice-filter]", (form) => openNotices(filtersOf(form)));
   onConsole("click", "[data-phase6-admin-notice-more]", () =>
     notices.readMore().catch((error) => notify(statusMessage(error))),
   );

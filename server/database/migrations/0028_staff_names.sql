@@ -1,6 +1,4 @@
--- Anybody can name a payout account, so only approved ones are taken. And more names speak as the platform: whoever has one is called like a newcomer, and told so.
-DROP INDEX "payout_bindings_one_owner";--> statement-breakpoint
-CREATE UNIQUE INDEX "payout_bindings_one_owner" ON "payout_bindings" USING btree ("type","account_digest") WHERE "payout_bindings"."status" = 'verified';--> statement-breakpoint
+-- More names speak as the platform: whoever has one is called like a newcomer, and told so.
 UPDATE "users" SET "display_name" = '榕帆用户_' || right("public_id", 4)
 WHERE "role" = 'user' AND lower(regexp_replace(
 	normalize("display_name", NFKC), '[^0-9A-Za-z\u4e00-\u9fff]|[丶丨丿灬]', '', 'g'
