@@ -21,7 +21,7 @@ import { answer, type Routes } from "../http/answer";
 import { type Asked, limitOf } from "../http/asked";
 import { read, transact } from "../http/transact";
 
-/** Notices of events, and messages from platform staff: the same rows in two channels. */
+/** Notices of events, and messages from platform staff: the same rows, apart by their channel. */
 export const notificationRoutes: Routes = async (app) => {
   const own = noticesIn("user");
   answer(app, ListNotifications, read(listNotifications));

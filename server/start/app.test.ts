@@ -22,15 +22,15 @@ test.each([
 });
 
 test.each([
-  ["POST", "/tasks"],
-  ["PUT", `/files/${user.id}/content`],
-] as const)("%s (%#) takes thirty large bodies a minute, and small ones beyond", async (method, path) => {
+  ["POST", "/tasks", 429], // small ones count too: each makes a draft
+  ["PUT", `/files/${user.id}/content`, 400],
+] as const)("%s (%#) takes thirty large bodies a minute", async (method, path, answerToSmallOne) => {
   // The size that a request announces is enough: it is counted before anything is read.
   const headers = { Authorization: `Bearer ${user.token}`, "Content-Length": "4000000" };
   const announce = () => server.app.inject({ method, url: `/api/v1${path}`, headers, payload: {} });
   const replies = await Promise.all(Array.from({ length: 31 }, announce));
   expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(1);
-  expect((await user.ask(method, path, {})).statusCode).toBe(400);
+  expect((await user.ask(method, path, {})).statusCode).toBe(answerToSmallOne);
 });
 
 test.each([42e6, 1e12])("a message of %i bytes counts as five of the thirty", async (size) => {

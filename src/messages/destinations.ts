@@ -9,7 +9,7 @@ interface Destination {
 const membership = { entry: "membership", text: "查看会员与权益" };
 
 /** Null where the notification says it all. */
-const destinations: Record<NoticeSubject, Destination | null> = {
+export const destinations: Record<NoticeSubject, Destination | null> = {
   application: { entry: "application", text: "查看报名" },
   submission: { entry: "submission", text: "去审核" },
   task: { entry: "own-task", text: "查看任务" },
