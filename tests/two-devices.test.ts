@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { giveStock } from "../server/holdings/stock";
-import { goBack, isTold, openTab, press, test } from "./helpers/journey";
+import { button, goBack, isTold, openTab, press, test } from "./helpers/journey";
 import { openMyTasks, tap, taskOf } from "./helpers/review-steps";
 
 /* The laptop has a form open while its user saves something on the phone. */
@@ -25,6 +25,12 @@ test("a form sends what was changed in it, and undoes nothing that was saved on 
   const autoReply = { enabled: true, message: "收到，稍后回复" };
   await expect(laptop.getByText("稍等")).toBeVisible();
   await publisher.put(settings, { addedReplies: ["请补一张主页截图"], autoReply });
+  // The answer is lost: the laptop has to see for itself that its changes have arrived.
+  await laptop.route("**/settings", (route) =>
+    route.request().postData()?.includes("addedReplies")
+      ? route.fetch().then(() => route.abort())
+      : route.fallback(),
+  );
   await laptop.getByRole("button", { name: "删除" }).first().click();
   await laptop.getByLabel("新增回复").fill("已通过");
   await press(laptop, "保存快捷回复和自动回复");
@@ -34,6 +40,7 @@ test("a form sends what was changed in it, and undoes nothing that was saved on 
   await publisher.put(settings, { displaySchedule: { enabled: true, start: "08:00" } });
   await laptop.getByLabel("结束时间").fill("22:00");
   await press(laptop, "确认设置");
+  await expect(button(laptop, "确认设置")).toBeHidden();
   await isTold(laptop, "设置已保存");
   expect((await publisher.get(settings)).settings).toMatchObject({
     quickReplies: ["稍等", "请补一张主页截图", "已通过"],

@@ -135,6 +135,7 @@ test("another amount after a lost reply is not withdrawn on top", async ({ payee
   await isTold(page, "刚才的提现申请（¥10.00）已成功，请核对后再操作");
   await expect(field(page, "提现金额")).toHaveValue("20");
   expect(await income()).toBe(90);
+  page.once("dialog", (question) => question.accept());
   await press(page, "确认提现");
   await isTold(page, "提现申请已提交");
   expect(await income()).toBe(70);

@@ -185,11 +185,12 @@ test("a changed password gives a new token and tells the user; other sessions st
   await server.ask("POST", "/auth/password/reset", { phone, newPassword: password, smsVerificationToken });
   const signIn = async () => (await server.ask("POST", "/auth/login", { phone, password })).json();
   const [one, two] = [await signIn(), await signIn()];
+  let proof = "";
   const asking = (token: string, method: "GET" | "POST" | "DELETE", path: string, payload?: object) =>
     server.app.inject({
       method,
       url: `/api/v1${path}`,
-      headers: { Authorization: `Bearer ${token}` },
+      headers: { Authorization: `Bearer ${token}`, "X-Password-Proof": proof },
       ...(payload && { payload }),
     });
 
@@ -199,7 +200,8 @@ test("a changed password gives a new token and tells the user; other sessions st
     ...change,
     currentPassword: password,
   });
-  const { token, session } = changed.json();
+  const { token, session, passwordProof } = changed.json();
+  proof = passwordProof;
   expect((await asking(one.token, "GET", "/auth/me")).statusCode).toBe(401);
   const { items } = (await asking(token, "GET", "/auth/sessions")).json();
   expect(items.map(({ id, current }: typeof session) => [id, current])).toEqual([

@@ -90,7 +90,7 @@ test("a holder who is restored meanwhile keeps his identity", async () => {
   expect(await statusOf(await server.signIn(holder))).toBe("verified");
 });
 
-test("an identity that a deletion has freed rests for 30 days, and never serves its holder's inviter or friend", async () => {
+test("an identity that a deletion has freed rests for 30 days, and goes to its holder's inviter or friend only by an administrator", async () => {
   const idNumber = newIdNumber();
   const [inviter, holder, friend, other] = [
     await server.newUser(),
@@ -107,8 +107,20 @@ test("an identity that a deletion has freed rests for 30 days, and never serves 
   advanceClock(29 * 24 * 3_600_000);
   expect(await refusal(other, "early")).toMatch(/\d{4}-\d{2}-\d{2}/);
   advanceClock(24 * 3_600_000 + 1);
-  for (const user of [inviter, friend]) expect(await refusal(user, "late")).toContain("邀请");
-  expect(await refusal(other, "late")).toBeUndefined();
+  // One person may have invited himself. Or a thief has named its owner as his inviter, to shut him out for ever.
+  const claims = [];
+  for (const user of [inviter, friend]) {
+    const reply = await verify(await server.signIn(user), { idNumber }, "late");
+    expect(reply.json().verification.status).toBe("pending");
+    claims.push(reply.json().verification.id);
+  }
+  const decider = await server.signIn(administrator);
+  const { items } = await decider.read("/admin/identity-verifications?status=pending");
+  const told = { providerMessage: expect.stringContaining(`用户 ${holder.publicId} `) };
+  expect(items.slice(-2)).toEqual(claims.map((id) => expect.objectContaining({ id, ...told })));
+  expect((await review(decider, `identity-verifications/${claims[0]}`, "approve")).statusCode).toBe(200);
+  expect(await statusOf(await server.signIn(inviter))).toBe("verified");
+  expect(await refusal(other, "late")).toBe("该身份信息已用于其他账号");
 });
 
 test("only a payout account that was approved, for a user who is not closed, is taken", async () => {

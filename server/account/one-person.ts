@@ -30,28 +30,40 @@ export async function withIdentity(tx: Tx, { id, personId }: Account, identityDi
 }
 
 /**
- * What stands against an identity being verified on an account: a fault, or else a holder whom the platform has
- * closed. He may have stolen it, so an administrator decides.
+ * What stands against an identity being verified on an account: a fault, or else a doubt that an administrator decides.
+ * Its closed holder may have stolen it, and loses it then.
  */
 export async function readClaim(tx: Tx, userId: Id<"user">, identityDigest: Buffer) {
   const others = await tx.query.users.findMany({
     where: and(eq(users.identityDigest, identityDigest), ne(users.id, userId)),
   });
   const holder = others.find(({ status }) => status !== "deleted");
-  if (holder?.status === "active") return { fault: "该身份信息已用于其他账号" };
+  if (holder?.status === "active") return { fault: "该身份信息已用于其他账号", doubt: null };
   const deleted = others.filter((other) => other !== holder).map(({ id }) => id);
-  return { fault: await faultOfDeleted(tx, userId, deleted), holder };
+  const doubt = holder ? "该身份已用于停用的账号，需要人工审核。" : await doubtOfPair(tx, userId, deleted);
+  return { fault: await faultOfResting(tx, deleted), doubt, holder };
 }
 
-/** Otherwise one person could earn on two accounts, or as his own inviter, and be paid for both under one name. */
-async function faultOfDeleted(tx: Tx, userId: Id<"user">, deleted: Id<"user">[]): Promise<string | null> {
+/**
+ * One person could earn as his own inviter, and be paid for both under one name. But a thief could also bind himself to
+ * the owner of the identity, and delete his account: a plain refusal would shut the owner out for ever.
+ */
+async function doubtOfPair(tx: Tx, userId: Id<"user">, deleted: Id<"user">[]): Promise<string | null> {
   const isPair = or(
-    and(eq(inviteRelations.userId, userId), inArray(inviteRelations.inviterId, deleted)),
-    and(eq(inviteRelations.inviterId, userId), inArray(inviteRelations.userId, deleted)),
+    and(eq(inviteRelations.userId, userId), eq(inviteRelations.inviterId, users.id)),
+    and(eq(inviteRelations.inviterId, userId), eq(inviteRelations.userId, users.id)),
   );
-  if ((await tx.$count(inviteRelations, isPair)) > 0) {
-    return "该身份信息曾用于你的邀请人或你邀请的好友，不能在本账号认证";
-  }
+  const [other] = await tx
+    .select({ publicId: users.publicId })
+    .from(users)
+    .innerJoin(inviteRelations, isPair)
+    .where(inArray(users.id, deleted))
+    .limit(1);
+  if (!other) return null;
+  return `该身份曾用于已注销的用户 ${other.publicId} ，双方是邀请人和好友：可能是同一人邀请自己，也可能是身份被盗用。`;
+}
+
+async function faultOfResting(tx: Tx, deleted: Id<"user">[]): Promise<string | null> {
   const isErased = and(inArray(deletions.userId, deleted), eq(deletions.status, "executed"));
   const { last } = await only(
     tx

@@ -29,12 +29,13 @@ export async function checkPassword(
   refusal = incorrect,
 ): Promise<Checked> {
   const { settings, networkAddress } = from;
-  const isKnown = (await howDeviceIsKnown(db, phone, from)) === "now";
-  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, isKnown);
-  const wider = isKnown ? [] : [ofAddress, ofAccount];
+  const how = await howDeviceIsKnown(db, phone, from);
+  const known = how === "before" ? null : how;
+  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
+  const wider = known ? [] : [ofAddress, ofAccount];
   await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));
   // Guesses are counted within the turn: many right passwords at once must not look like many guesses.
-  return isKnown ? inTurn(compare) : inStrangersTurn(networkAddress, compare);
+  return known ? inTurn(compare) : inStrangersTurn(networkAddress, compare);
 
   async function compare() {
     const account = await db.query.users.findFirst({
@@ -70,18 +71,18 @@ export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal
 
 /** Whoever has set a new password need not wait for the wrong ones before it. */
 export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddress, settings }: From) {
-  for (const isKnown of [false, true]) {
-    const { ofAny, ofBoth, ofAccount } = limitsOf(phone, networkAddress, isKnown);
+  for (const known of [null, "home", "away"] as const) {
+    const { ofAny, ofBoth, ofAccount } = limitsOf(phone, networkAddress, known);
     for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, settings);
   }
 }
 
 /**
  * How many passwords are compared: `ofAny` counts all, the others the wrong ones. The known devices of an account
- * count together, and apart from their neighbours.
+ * count together, and apart from their neighbours: those at home, and those away, where a copied id may be used.
  */
-function limitsOf(phone: string, networkAddress: string, isKnown: boolean) {
-  const asker = isKnown ? "own" : networkAddress;
+function limitsOf(phone: string, networkAddress: string, known: "home" | "away" | null) {
+  const asker = known ?? networkAddress;
   const quarterHour = {
     until: addMinutes(clock.now(), 15),
     refusal: (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`,

@@ -191,6 +191,14 @@ test("wrong passwords from a network keep no device out that is known", async ()
   expect(await fromHome(password, "own")).toBe("RATE_LIMITED");
 });
 
+test("whoever has copied a device's id with its token keeps its owner from no password", async () => {
+  const { phone } = await newAccount();
+  await logIn(phone, password, "203.0.113.80", "own");
+  for (let guess = 0; guess < 20; guess++) await logIn(phone, "wrong", `198.51.100.${guess}`, "own");
+  expect(await logIn(phone, password, "198.51.100.99", "own")).toBe("RATE_LIMITED");
+  expect(await logIn(phone, password, "203.0.113.80", "own")).toBe("signed in");
+});
+
 test("after 100 wrong passwords from anywhere only the account's own devices get in that day", async () => {
   const { phone } = await newAccount();
   await logIn(phone, password, "198.51.100.200", "own");

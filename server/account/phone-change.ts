@@ -14,7 +14,7 @@ import { record } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
-import { checkPhoneFree } from "./phone-hold";
+import { checkNotJustReset } from "./phone-hold";
 import { unusable, useProof } from "./phone-proof";
 import { endSessions } from "./sessions";
 import { hasAccount } from "./users";
@@ -46,7 +46,7 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
   if (!isFirstUse) throw unusable();
   await holdAccount(tx, user);
   checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
-  await checkPhoneFree(tx, user.id);
+  await checkNotJustReset(tx, user.id, "更换手机号");
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
   if (await hasAccount(tx, phone)) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
 

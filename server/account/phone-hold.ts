@@ -7,13 +7,13 @@ import { findUser } from "../records/users";
 /** So long whoever owns the card can take the account back from somebody who talked a code out of him. */
 export const PHONE_HELD_HOURS = 24;
 
-/** A number stays for a while after a reset by SMS. */
-export async function checkPhoneFree(tx: Tx, userId: Id<"user">) {
+/** What could not be put right afterwards waits for a while after a reset by SMS: the number, the name, the inviter. */
+export async function checkNotJustReset(tx: Tx, userId: Id<"user">, operation: string) {
   const { phoneHeldUntil } = await findUser(tx, userId);
   const hours = Math.ceil(((phoneHeldUntil?.getTime() ?? 0) - clock.now().getTime()) / 3_600_000);
   if (hours <= 0) return;
   throw new Refusal(
     "PHONE_HELD",
-    `通过短信重置密码后，${PHONE_HELD_HOURS}小时内不能更换手机号，请${hours}小时后再试`,
+    `通过短信重置密码后，${PHONE_HELD_HOURS}小时内不能${operation}，请${hours}小时后再试`,
   );
 }

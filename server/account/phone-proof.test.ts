@@ -5,6 +5,7 @@ import { advanceClock, clock } from "../base/clock";
 import { digest } from "../base/secrets";
 import { only } from "../database/connection";
 import { attempts, notices, users } from "../database/schema";
+import { verify } from "../testing/identity";
 import { type Ask, codeOf, log, newPhone, prove, readLog, sendCode } from "../testing/phone-proof";
 import { openTestServer } from "../testing/server";
 import { openSession } from "./sessions";
@@ -124,6 +125,14 @@ test("strangers who ask for codes keep nobody from resetting his password", asyn
   await server.db.update(attempts).set({ count: 30 });
   const replies = [await reset(thief), await reset(ownerAway), await reset(server.ask)];
   expect(replies).toEqual(["RATE_LIMITED", "RATE_LIMITED", undefined]);
+
+  // Nor does he get at those by changing the password once more.
+  advanceClock(60_000);
+  await server.db.update(users).set({ passwordChangedAt: clock.now() }).where(eq(users.phone, phone));
+  await server.db.delete(attempts);
+  expect(await reset(thief)).toBeUndefined();
+  await server.db.update(attempts).set({ count: 30 });
+  expect(await reset(server.ask)).toBeUndefined();
   await server.db.delete(attempts);
 });
 
@@ -217,7 +226,7 @@ test("captcha pictures: 60 a minute from one network", async () => {
   await server.db.delete(attempts);
 });
 
-test("a code that was talked out of somebody does not cost the account: the number stays for a day", async () => {
+test("a code that was talked out of somebody costs him nothing for good: his number, name and inviter stay for a day", async () => {
   const phone = await newAccount();
   const proof = await prove(server.ask, phone, "reset_password");
   expect(log.mock.lastCall?.[0]).toMatch(/重置登录密码.*索要.* \d{6}$/);
@@ -226,7 +235,11 @@ test("a code that was talked out of somebody does not cost the account: the numb
   const account = await only(server.db.select().from(users).where(eq(users.phone, phone)));
   const thief = await server.signIn(account);
   const begin = async () => codeOf(await sendCode(thief.ask, newPhone(), "change_phone"));
-  expect(await begin()).toBe("PHONE_HELD");
+  const inviterPublicId = (await server.newUser()).publicId;
+  const name = async () => codeOf(await verify(thief));
+  const invite = async () => codeOf(await thief.ask("POST", "/invites/bind", { inviterPublicId }));
+  expect([await begin(), await name(), await invite()]).toEqual(Array(3).fill("PHONE_HELD"));
+
   advanceClock(24 * 3_600_000);
-  expect(await begin()).toBeUndefined();
+  expect([await begin(), await name(), await invite()]).toEqual(Array(3).fill(undefined));
 });

@@ -20,7 +20,7 @@ import { checkSwitch } from "../records/configuration";
 import { notifyAdministrators } from "../records/notices";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
-import { checkPhoneFree } from "./phone-hold";
+import { checkNotJustReset } from "./phone-hold";
 import { howDeviceIsKnown } from "./sessions";
 import { hasAccount } from "./users";
 
@@ -76,7 +76,7 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
     return { smsChallengeId: sent.id, retryAfterSeconds: Math.max(1, SECONDS_BETWEEN - secondsSince) };
   }
   const captchaId = await useCaptcha(tx, body, settings);
-  const known = await howDeviceIsKnown(tx, phone, { deviceId });
+  const known = await howDeviceIsKnown(tx, phone, { deviceId, networkAddress, settings });
   await checkRhythm(tx, { phone, known, device: deviceId ?? networkAddress, networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
@@ -110,7 +110,7 @@ async function provingUser(
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
   checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
-  await checkPhoneFree(tx, user.id);
+  await checkNotJustReset(tx, user.id, "更换手机号");
   return user.id;
 }
 

@@ -18,6 +18,7 @@ import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
+import { checkNotJustReset } from "./phone-hold";
 
 export const realNameRoutes: Routes = async (app) => {
   answer(app, VerifyRealName, transact(verifyRealName));
@@ -28,10 +29,6 @@ type Check = typeof identityChecks.$inferSelect;
 /** Nobody may find out by trying which names and numbers belong together. */
 const TRIES_A_DAY = 10;
 
-const usedBefore = {
-  status: "pending",
-  reason: "核验一致，但该身份已用于停用的账号，需要人工审核。",
-} as const;
 const noAnswer = { status: "failed", reason: "认证服务没有返回结果，请稍后重新提交。" } as const;
 
 async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof VerifyRealName>) {
@@ -43,6 +40,7 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   });
   if (open) return { verification: { id: open.id, status: open.status } };
   checkRecentSignIn(user, QUARTER_HOUR, `以 ${name} 的身份完成实名认证`);
+  await checkNotJustReset(tx, user.id, "进行实名认证");
 
   const provider = identityProvider(settings);
   const limit = {
@@ -52,12 +50,15 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   };
   await countAttempt(tx, `real-name:${user.id}`, limit, settings);
   const identityDigest = digest(idNumber, settings);
-  const { fault, holder } = await readClaim(tx, user.id, identityDigest);
+  const { fault, doubt } = await readClaim(tx, user.id, identityDigest);
   if (fault) throw new Refusal("IDENTITY_IN_USE", fault, { keepsChanges: true });
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
   const answer = await provider.check({ name, idNumber }).catch(() => noAnswer);
-  const { status, reason } = holder && answer.status === "verified" ? usedBefore : answer;
+  const { status, reason } =
+    doubt && answer.status === "verified"
+      ? { status: "pending" as const, reason: `核验一致，但${doubt}` }
+      : answer;
   const asked = {
     userId: user.id,
     provider: provider.name,

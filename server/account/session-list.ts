@@ -6,7 +6,8 @@ import { notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { sessions } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
-import type { Asked } from "../http/asked";
+import type { Asked, SignedInUser } from "../http/asked";
+import { checkRecentSignIn, HALF_DAY } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { endSessions } from "./sessions";
 
@@ -36,16 +37,21 @@ export function loginSession(session: typeof sessions.$inferSelect, current: Id<
   };
 }
 
+/** With a copied token somebody could end each new session of its owner's before that one ends his. */
+const checkMayEndOthers = (user: SignedInUser) => checkRecentSignIn(user, HALF_DAY, "让其他设备退出登录");
+
 async function endSession(tx: Tx, { user, params }: Asked<typeof EndSession>) {
   const own = await tx.query.sessions.findFirst({
     columns: { id: true },
     where: and(eq(sessions.id, params.id), eq(sessions.userId, user.id)),
   });
   if (!own) throw notFound("登录设备不存在");
+  if (own.id !== user.sessionId) checkMayEndOthers(user);
   await endSessions(tx, user.id, { only: own.id });
   return {};
 }
 
 async function endOtherSessions(tx: Tx, { user }: Asked<typeof EndOtherSessions>) {
+  checkMayEndOthers(user);
   return { revokedCount: await endSessions(tx, user.id, { except: user.sessionId }) };
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, desc, eq, gt, isNull, lt, ne } from "drizzle-orm";
+import { and, eq, gt, isNull, lt, lte, ne, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -10,6 +10,7 @@ import type { AnyAsked } from "../http/asked";
 import { passwordProof } from "../http/recent-sign-in";
 import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
+import { PHONE_HELD_HOURS } from "./phone-hold";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 
@@ -41,24 +42,37 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
 }
 
 /**
- * Whether the device has signed in to the account of this number: with the password that it has now, or only with one
- * before it. After a change of the password the owner may be on either side, and a thief on the other.
+ * Whether the device has signed in to the account of this number with the password that it has now: "home" from this
+ * very network, or else "away", where a copied id may be used. Or only "before": after a change of the password the
+ * owner may be on either side, and a thief on the other. While the number is held after a reset by SMS, that means
+ * before the reset: whoever changes the password again cannot get there.
  */
 export async function howDeviceIsKnown(
   db: Database | Tx,
   phone: string,
-  { deviceId }: Pick<From, "deviceId">,
-): Promise<"now" | "before" | null> {
+  { deviceId, networkAddress, settings }: Omit<From, "userAgent">,
+): Promise<"home" | "away" | "before" | null> {
   if (!deviceId) return null;
-  const [last] = await db
-    .select({ signedInAt: sessions.createdAt, passwordChangedAt: users.passwordChangedAt })
-    .from(sessions)
-    .innerJoin(users, eq(users.id, sessions.userId))
-    .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId)))
-    .orderBy(desc(sessions.createdAt))
-    .limit(1);
-  if (!last) return null;
-  return last.passwordChangedAt && last.signedInAt < last.passwordChangedAt ? "before" : "now";
+  const isNow = sql`${sessions.createdAt} >= coalesce(${users.passwordChangedAt}, '-infinity')`;
+  const resetAt = sql`${users.phoneHeldUntil} - ${PHONE_HELD_HOURS} * interval '1 hour'`;
+  const isBefore = or(
+    isNull(users.phoneHeldUntil),
+    lte(users.phoneHeldUntil, clock.now()),
+    lt(sessions.createdAt, resetAt),
+  );
+  const isHere = eq(sessions.ipDigest, networkDigest(networkAddress, settings));
+  const known = await only(
+    db
+      .select({
+        home: sql<boolean | null>`bool_or(${isNow} AND ${isHere})`,
+        away: sql<boolean | null>`bool_or(${isNow})`,
+        before: sql<boolean | null>`bool_or(${isBefore})`,
+      })
+      .from(sessions)
+      .innerJoin(users, eq(users.id, sessions.userId))
+      .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId))),
+  );
+  return (["home", "away", "before"] as const).find((how) => known[how]) ?? null;
 }
 
 interface Ending {

@@ -1,6 +1,7 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AppealDeviceCase, BindInviter } from "../../contract/invites";
+import { checkNotJustReset } from "../account/phone-hold";
 import { Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, type inviteRelations, users } from "../database/schema";
@@ -24,6 +25,7 @@ const TRIES_A_DAY = 10;
 async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>) {
   // The inviter is paid for all that the user will ever do.
   checkRecentSignIn(user, QUARTER_HOUR, `把用户 ${body.inviterPublicId} 绑定为你的邀请人`);
+  await checkNotJustReset(tx, user.id, "绑定邀请人");
   const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
   await countAttempt(tx, `bind-inviter:${user.id}`, limit, settings);
   const inviter = await findInviter(tx, body.inviterPublicId);

@@ -1,5 +1,6 @@
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { PassThrough } from "node:stream";
+import { setTimeout } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import { tasks } from "../database/schema";
@@ -10,9 +11,10 @@ const server = await openTestServer();
 await server.app.listen({ port: 0, host: "127.0.0.1" });
 const { port } = server.app.server.address() as AddressInfo;
 
-function askOverNetwork({ token }: TestUser) {
+function askOverNetwork({ headers }: TestUser) {
   const client = connect(port, "127.0.0.1").on("error", () => {});
-  client.write(`GET /api/v1/notifications HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${token}\r\n\r\n`);
+  const lines = Object.entries({ Host: "x", ...headers }).map(([name, value]) => `${name}: ${value}\r\n`);
+  client.write(`GET /api/v1/notifications HTTP/1.1\r\n${lines.join("")}\r\n`);
 }
 
 test("a client that hangs up leaves no error in the log", async () => {
@@ -54,6 +56,22 @@ test("whoever reads none of his replies waits for himself, and others do not", a
   for (const socket of full) socket.destroy();
   await Promise.all(waiting);
   expect(replies.slice(10).every(({ statusCode }) => statusCode === 200)).toBe(true);
+});
+
+test("whoever has copied a token uses up neither the line nor the minute of its owner, who ends his session", async () => {
+  const owner = await server.newUser();
+  const copied = { Authorization: owner.headers.Authorization, "Content-Type": "application/json" };
+  const bodies = Array.from({ length: 61 }, () => new PassThrough());
+  const replies = bodies.map((payload) =>
+    server.app.inject({ method: "POST", url: "/api/v1/auth/password/prove", headers: copied, payload }),
+  );
+  expect((await Promise.race(replies)).statusCode).toBe(429);
+
+  const end = owner.ask("POST", "/auth/sessions/revoke-others", {});
+  const reply = await Promise.race([end, setTimeout(5000)]);
+  for (const payload of bodies) payload.end("{}");
+  await Promise.all([end, ...replies]);
+  expect([reply?.statusCode, reply?.headers["x-ratelimit-remaining"]]).toEqual([200, "1199"]);
 });
 
 const copyStep = { type: "copy", instruction: "复制", proof: "长".repeat(500), asset: "" } as const;

@@ -1,6 +1,7 @@
 import { setMaxListeners } from "node:events";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { ownTurns } from "../base/turns";
+import type { SignedInUser } from "./asked";
 
 declare module "fastify" {
   interface FastifyRequest {
@@ -16,13 +17,19 @@ const MOST_AT_WORK = 10;
 const MOST_WAITING = 50;
 
 /**
- * Each user has a line of his own: however much he asks for, most of the database's connections are free for others. A
- * request that waits holds neither a connection nor a body.
+ * By whom requests are counted. Whoever has typed the password is counted apart from a copy of his token, which could
+ * otherwise use up all that he may do, and with it his way to end its session.
+ */
+export const counted = ({ id, typedPasswordAt }: SignedInUser) => `${id}${typedPasswordAt ? " proved" : ""}`;
+
+/**
+ * Each user has a line of his own: however much he asks for, the database's connections are not all his. A request
+ * that waits holds neither a connection nor a body.
  */
 export function keepLines(app: FastifyInstance) {
   const connections = app.db.$client.options.max ?? MOST_AT_WORK;
   const inOwnTurn = ownTurns("同时进行的操作过多，请等前面的操作完成后再试", {
-    atOnce: Math.min(MOST_AT_WORK, Math.ceil(connections / 2)),
+    atOnce: Math.min(MOST_AT_WORK, Math.max(1, Math.floor(connections / 2))),
     mostWaiting: MOST_WAITING,
   });
   app.decorateRequest("handled", () => {});
@@ -47,7 +54,7 @@ export function turnOf(request: FastifyRequest, inOwnTurn: ReturnType<typeof own
       begin();
       return over;
     };
-    inOwnTurn(user?.id ?? "", work, () => !socket.destroyed).catch(refuse);
+    inOwnTurn(user ? counted(user) : "", work, () => !socket.destroyed).catch(refuse);
   });
 }
 

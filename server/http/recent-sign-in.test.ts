@@ -77,6 +77,21 @@ test("the password proves who typed it: a copy of the token stays weak", async (
   }
 });
 
+test("a copied token signs nobody out but itself", async () => {
+  const phone = newPhone();
+  const copied = await server.newUser({ phone, passwordHash });
+  const thief = asking({ Authorization: `Bearer ${copied.token}` });
+  const { token, passwordProof } = (await server.ask("POST", "/auth/login", { phone, password })).json();
+  const owner = asking({ Authorization: `Bearer ${token}`, "X-Password-Proof": passwordProof });
+  const { items } = (await thief("GET", "/auth/sessions")).json();
+  const idOf = (current: boolean) => items.find((item: { current: boolean }) => item.current === current).id;
+  expect([
+    await codeOf(thief("POST", "/auth/sessions/revoke-others")),
+    await codeOf(thief("DELETE", `/auth/sessions/${idOf(false)}`)),
+    (await owner("POST", "/auth/sessions/revoke-others")).json(),
+  ]).toEqual(["SIGN_IN_AGAIN", "SIGN_IN_AGAIN", { revokedCount: 1 }]);
+});
+
 test("an app that keeps no proof is asked once, and believed where the password was typed", async () => {
   const user = await server.newUser({
     phone: newPhone(),

@@ -28,7 +28,7 @@ export function checkRecentSignIn(
 }
 
 /**
- * What an app gets for the password that was typed into it, and sends along with its writes. It tells when that was,
+ * What an app gets for the password that was typed into it, and sends along with its requests. It tells when that was,
  * and counts with its own session only. Whoever has copied the token does not have it.
  */
 export function passwordProof(sessionId: Id<"session">, typedAt: Date, keys: Keys): string {

@@ -16,7 +16,7 @@ import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
 import { withoutValues } from "../database/faults";
 import { checkAccess } from "../http/access";
-import { keepLines } from "../http/own-line";
+import { counted, keepLines } from "../http/own-line";
 import { checkRequests } from "../http/validation";
 import { FRAMES } from "../outside/page";
 import { folderStorage } from "../outside/storage";
@@ -91,7 +91,7 @@ async function api(app: FastifyInstance) {
   await app.register(rateLimit, {
     timeWindow: "1 minute",
     max: (request) => (request.user ? 1200 : 600),
-    keyGenerator: (request) => request.user?.id ?? networkOf(request.ip ?? ""),
+    keyGenerator: ({ user, ip }) => (user ? counted(user) : networkOf(ip ?? "")),
     errorResponseBuilder: (_request, { ttl }) => {
       const seconds = Math.ceil(ttl / 1000);
       return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);

@@ -92,7 +92,7 @@ export async function send(
   // A read goes out at once, however long the script that asked for it goes on.
   if (method === "POST") await checkSwitch(path, body);
   const token = sender?.token;
-  const proof = token && method !== "GET" && passwordProof();
+  const proof = token && passwordProof();
   const { response, payload } = await reach(
     apiBase + path,
     {

@@ -103,8 +103,12 @@ async function attempt<Reply>(
   checkRepetition(asked);
   const { prefix, version = 0, aim, name = "操作", draft, tidyUp } = asked;
   const fresh = { key: requestKey(prefix), token: version, wish, aim, name, at: Date.now() };
-  const write = begin(keptWrites()[id], fresh);
+  const earlier = keptWrites()[id];
+  const write = begin(earlier, fresh);
   const { key, token, instead } = write;
+  /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */
+  const isFirstAgain =
+    earlier?.name === null && earlier.instead?.wish === wish && earlier.instead.name === name;
   keep(id, write);
   if (tidyUp) tidyUps.set(id, { wish, aim, run: tidyUp });
   // Another tab uploads the pictures of a form anew: it asks for other files, and is the same form.
@@ -131,7 +135,7 @@ async function attempt<Reply>(
     if (draft && instead && !isSameForm) markSent(draft, "");
     if (!isRefusal(error)) {
       askAgainSoon(settleDoubts);
-    } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name) {
+    } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name && !isFirstAgain) {
       // An earlier press was carried out. This one asks for something else, or was worked out from its result.
       markDone(id, write);
       void readAnew();
@@ -186,11 +190,10 @@ export function followOtherTabs() {
   addEventListener("storage", ({ key, newValue }) => {
     if (key !== KEPT_KEY || !newValue) return;
     const writes: typeof kept = JSON.parse(newValue);
-    for (const [id, { wish, aim, run }] of [...tidyUps]) {
+    for (const [id, { wish, aim }] of [...tidyUps]) {
       const write = writes[id];
       if (!write?.isDone || (write.wish !== wish && (aim === undefined || write.aim !== aim))) continue;
-      tidyUps.delete(id);
-      run();
+      tidyUp(id);
     }
   });
 }
@@ -232,6 +235,11 @@ export async function settleDoubts() {
   const done: KeptWrite[] = [];
   const questions = Object.entries(keptWrites()).map(async ([id, write]) => {
     if (!id.startsWith(`${user}:`) || running.has(id)) return;
+    // Another tab has told it. What was asked for in vain after it stays as it is.
+    if (write.isDone && !write.refused && tidyUps.has(id)) {
+      tidyUp(id);
+      void readAnew();
+    }
     const isLastChance = isOld(write);
     const isNews = !write.isDone && (await api("GET /writes/:key", { key: write.key })).carriedOut;
     // Nothing is told if the user has pressed again, as that press gets its own answer, if another tab has told it, or if
@@ -269,8 +277,15 @@ function markDone(id: string, { instead, ...write }: KeptWrite) {
   dropSent(write.key);
   // If an earlier write was carried out in its place, the form still holds what was not: it stays open, unless both
   // would have led to the same.
-  if (!instead || (write.aim !== undefined && write.aim === instead.aim)) tidyUps.get(id)?.run();
+  if (!instead || (write.aim !== undefined && write.aim === instead.aim)) tidyUp(id);
   tidyUps.delete(id);
+}
+
+function tidyUp(id: string) {
+  const waiting = tidyUps.get(id);
+  // Forgotten first: it may read a screen that asks about writes in doubt again.
+  tidyUps.delete(id);
+  waiting?.run();
 }
 
 function keep(id: string, write: KeptWrite) {

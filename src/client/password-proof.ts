@@ -1,9 +1,10 @@
 import { readStored, store } from "../common/storage";
 
 /*
- * What the server gave for the password, and wants to see before a payee is named or much is spent. It lives as long
- * as the tab and never lies beside the stored session, so that a copy of that is worth little. The other tabs of this
- * browser are told, and need not ask for the password again.
+ * What the server gave for the password, and wants to see before a payee is named or much is spent. Every request bears
+ * it, because who has it is counted apart from who has only copied the token. It lives as long as the tab and never
+ * lies beside the stored session, so that a copy of that is worth little. The other tabs of this browser are told, and
+ * need not ask for the password again.
  */
 
 const NAME = "kvl.password-proof.v1";

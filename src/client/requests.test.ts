@@ -213,24 +213,29 @@ describe("a keyed write", () => {
     },
   );
 
+  /** From the wallet, or by a payment that is only opened */
+  async function buy(method: string) {
+    const name = method === "wallet" ? "购买月度会员" : null;
+    const write = { prefix: "product", scope: ["purchase", method], aim: "monthly", name, tidyUp };
+    const outcome = keyedWrite(write, (idempotencyKey) =>
+      api("POST /tasks/:id/applications", {
+        id: "task",
+        body: { idempotencyKey, expectedTaskVersion: 1, wish: method } as never,
+      }),
+    ).catch((error) => error.message);
+    await vi.advanceTimersByTimeAsync(4000);
+    return outcome;
+  }
+
+  test("that never arrived is not told as bought because a payment was opened after it", async () => {
+    faults = ["cut", ...allLost.slice(1), ...allLost];
+    for (const method of ["wallet", "alipay"]) expect(await buy(method)).toContain("无法连接");
+    expect(await buy("wallet")).not.toContain("已成功");
+    expect(await buy("wallet")).toEqual({ number: 2 });
+    expect(confirm).not.toHaveBeenCalled();
+  });
+
   test("that buys the same in another way closes what still offers it, and is asked about too", async () => {
-    const buy = async (method: string) => {
-      const write = {
-        prefix: "product",
-        scope: ["purchase", method],
-        aim: "monthly",
-        name: "购买月度会员",
-        tidyUp,
-      };
-      const outcome = keyedWrite(write, (idempotencyKey) =>
-        api("POST /tasks/:id/applications", {
-          id: "task",
-          body: { idempotencyKey, expectedTaskVersion: 1, wish: method } as never,
-        }),
-      ).catch((error) => error.message);
-      await vi.advanceTimersByTimeAsync(4000);
-      return outcome;
-    };
     faults = [...allLost];
     await buy("wallet");
     expect(await buy("alipay")).toContain("已成功");
@@ -257,6 +262,19 @@ describe("a keyed write", () => {
     const otherPage = await import("./keyed-writes");
     const outcome = press(1, ["task"], otherPage.keyedWrite);
     expect([await outcome, made.size]).toEqual([{ number: 1 }, 1]);
+  });
+
+  test("whose success another tab has told is tidied up here too", async () => {
+    faults = [...allLost];
+    await press();
+    vi.resetModules();
+    const otherPage = await import("./keyed-writes");
+    await otherPage.settleDoubts();
+    expect(tidyUp).not.toHaveBeenCalled();
+    // A screen that is tidied up may ask again itself.
+    tidyUp.mockImplementationOnce(() => void settleDoubts());
+    await settleDoubts();
+    expect(tidyUp).toHaveBeenCalledOnce();
   });
 
   test("that waits for another is not sent for whoever has signed in meanwhile", async () => {

@@ -60,6 +60,8 @@ export interface PublishForm {
   draftKey: string;
   /** A request for that draft which has had no answer: it is repeated to the letter. */
   unanswered: { idempotencyKey: string; body: TaskBody } | null;
+  /** What was last written into that draft without an answer: its next version may hold just this. */
+  unheardEdit: TaskBody | null;
   /** A submission has gone out and may have been carried out. */
   isInDoubt: boolean;
   /** What that submission held. The form may have been changed since. */
@@ -121,6 +123,7 @@ export function newForm(category: TaskCategory): PublishForm {
     older: null,
     draftKey: newDraftKey(),
     unanswered: null,
+    unheardEdit: null,
     isInDoubt: false,
     sentBody: "",
   };

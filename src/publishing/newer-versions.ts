@@ -1,3 +1,4 @@
+import type { TaskBody } from "../../contract/publishing";
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
 import { offeredWords } from "../client/form-drafts";
@@ -10,11 +11,14 @@ import { change, keep } from "./kept-forms";
  * offers the words that were written here. True if there is something to look at anew.
  */
 export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
-  const { taskVersion, title, description, steps, entry, isChanged } = form;
-  if (task.version === taskVersion || !allows(task, "edit")) return false;
+  const { taskVersion, title, description, steps, entry, isChanged, unheardEdit } = form;
+  // A list may be older than the form.
+  if (task.version <= taskVersion || !allows(task, "edit")) return false;
   const newer = formOfTask(task, "edit");
+  const stored = bodyOf(newer);
+  const isOwn = unheardEdit !== null && textOf(unheardEdit) === textOf(stored);
   // Earlier releases did not note the version.
-  const isKnown = taskVersion === 0 || JSON.stringify(bodyOf(newer)) === JSON.stringify(bodyOf(form));
+  const isKnown = taskVersion === 0 || isOwn || JSON.stringify(stored) === JSON.stringify(bodyOf(form));
   if (isKnown) {
     keep(form, { taskVersion: task.version });
     return false;
@@ -23,6 +27,12 @@ export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
   const older = isChanged ? { title, description, steps, entry } : null;
   keep(form, { ...newer, name, mode, isOpen, stage, isChanged, older });
   return isChanged;
+}
+
+/** Pictures are left out: the server has given them other addresses. */
+function textOf({ stepDetails, ...body }: TaskBody): string {
+  const steps = stepDetails.map((step) => (step.type === "url" ? step : { ...step, asset: "" }));
+  return JSON.stringify([body, steps]);
 }
 
 type Words = Pick<PublishForm, "title" | "description" | "steps">;
@@ -34,8 +44,9 @@ const wordsOf = ({ title, description, steps }: Words) => [
 
 export function offerOlder(form: PublishForm): Markup | null {
   const shown = wordsOf(form);
-  const missing = form.older && wordsOf(form.older).filter((words) => !shown.includes(words));
-  return missing && html`<section class="card">${offeredWords(missing, "data-publisher-older")}</section>`;
+  const missing = form.older ? wordsOf(form.older).filter((words) => words && !shown.includes(words)) : [];
+  if (missing.length === 0) return null;
+  return html`<section class="card">${offeredWords(missing, "data-publisher-older")}</section>`;
 }
 
 export function putInOlder(form: PublishForm) {

@@ -125,6 +125,7 @@ async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: On
   const sent = bodyOf(form);
   const asSeen = { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
   const body = { ...(await withPictures(sent)), ...asSeen };
+  keep(form, { unheardEdit: sent });
   const { task } = await replyTo(
     body.idempotencyKey,
     api("PATCH /publisher/tasks/:id", { id, body, onProgress }),
@@ -146,7 +147,7 @@ function takeReply(form: PublishForm, sent: TaskBody, task: OwnTask): OwnTask {
     const position = sent.stepDetails.findIndex(({ asset }) => asset === step.asset);
     step.asset = task.stepDetails[position]?.asset ?? step.asset;
   }
-  keep(form, { taskId: task.id, taskVersion: task.version, unanswered: null });
+  keep(form, { taskId: task.id, taskVersion: task.version, unanswered: null, unheardEdit: null });
   takeOwnTask(task);
   return task;
 }

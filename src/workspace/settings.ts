@@ -56,9 +56,11 @@ function openSettings(
 
 function save({ id, settings }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
   // Sent again, it would change nothing.
-  const hasArrived = () =>
-    settings.value !== undefined &&
-    holds(settings.value, { ...settings.value, ...body, ...changedSettings(settings.value, body) });
+  function hasArrived() {
+    if (!settings.value) return false;
+    const { expiryPauseAt = settings.value.expiryPauseAt } = body;
+    return holds(settings.value, { ...changedSettings(settings.value, body), expiryPauseAt });
+  }
   const write = () =>
     writeOrCheck(
       api("PUT /publisher/tasks/:id/settings", { id, body }).then((reply) => keepToolData(id, reply)),

@@ -70,35 +70,42 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
       shownBefore &&
         html`<button type="button" class="btn small" data-admin-ticket-newest>返回最新消息</button>`,
     ),
-    actionForm(
-      html`${formOf("message")} data-draft="${draftOf("message", id)}"`,
-      "发送",
-      words.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
-      words.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
-    ),
-    actionForm(
-      // The words of a solution count until a colleague has written another, and not only until the user writes.
-      html`${formOf("status")} data-draft="${draftOf("status", id)}" data-draft-version="${decidedAt}"`,
-      "保存状态",
-      olderWords(draftOf("status", id)),
-      stored.choice("工单状态", "status", ticketStatusTexts, status),
-      stored.choice("优先级", "priority", priorityTexts, priority),
-      words.text("解决方案（解决时必填）", "resolution", ticket.resolution, html`maxlength="2000"`),
-      reason("变更原因"),
-    ),
-    actionForm(
-      formOf("assign"),
-      "保存指派",
-      stored.input(
-        "指派管理员UUID（留空取消指派）",
-        "assigneeId",
-        assignee?.id ?? "",
-        html`placeholder="也可填写6位用户号"`,
-      ),
-      html`<div class="field" data-draft="${draftOf("assign", id)}">${reason("指派原因")}</div>`,
-    ),
+    // The events of an earlier page do not tell which solution is in force.
+    ...(shownBefore ? [] : decisionForms()),
     card({ title: "不可变事件历史" }, json(events)),
   ];
+
+  function decisionForms() {
+    return [
+      actionForm(
+        html`${formOf("message")} data-draft="${draftOf("message", id)}"`,
+        "发送",
+        words.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
+        words.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
+      ),
+      actionForm(
+        // The words of a solution count until a colleague has written another, and not only until the user writes.
+        html`${formOf("status")} data-draft="${draftOf("status", id)}" data-draft-version="${decidedAt}"`,
+        "保存状态",
+        olderWords(draftOf("status", id)),
+        stored.choice("工单状态", "status", ticketStatusTexts, status),
+        stored.choice("优先级", "priority", priorityTexts, priority),
+        words.text("解决方案（解决时必填）", "resolution", ticket.resolution, html`maxlength="2000"`),
+        reason("变更原因"),
+      ),
+      actionForm(
+        formOf("assign"),
+        "保存指派",
+        stored.input(
+          "指派管理员UUID（留空取消指派）",
+          "assigneeId",
+          assignee?.id ?? "",
+          html`placeholder="也可填写6位用户号"`,
+        ),
+        html`<div class="field" data-draft="${draftOf("assign", id)}">${reason("指派原因")}</div>`,
+      ),
+    ];
+  }
 }
 
 const authors = { internal_note: "内部备注", admin_reply: "客服回复", user_message: "用户消息" };
