@@ -1,9 +1,10 @@
 import { expect, type Page } from "@playwright/test";
 import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
-import { isTold, test as journey, openTab, press, signUp } from "./helpers/journey";
+import { button, isTold, test as journey, loseReply, openTab, press, signUp } from "./helpers/journey";
 import { field, openMine } from "./helpers/money-steps";
 import { keepSession, type Person } from "./helpers/people";
+import { choose } from "./helpers/pictures";
 
 /** Two tabs of one browser */
 const test = journey.extend<{ openTabs: (person: Person) => Promise<[Page, Page]> }>({
@@ -17,17 +18,19 @@ const test = journey.extend<{ openTabs: (person: Person) => Promise<[Page, Page]
   },
 });
 
+async function openFeedback(tab: Page) {
+  await openTab(tab, "我的");
+  await press(tab, /^消息中心/);
+  await press(tab, /^意见反馈/);
+}
+
 test("what is typed in one tab is in the other, and what is sent is gone from both", async ({
   newMember,
   openTabs,
 }) => {
   const member = await newMember();
   const [first, second] = await openTabs(member);
-  for (const tab of [first, second]) {
-    await openTab(tab, "我的");
-    await press(tab, /^消息中心/);
-    await press(tab, /^意见反馈/);
-  }
+  for (const tab of [first, second]) await openFeedback(tab);
   await field(first, "反馈主题").fill("字有点太小");
   await field(first, "详细内容").fill("希望任务大厅的字更大。".repeat(20));
   const message = field(second, "详细内容");
@@ -38,6 +41,30 @@ test("what is typed in one tab is in the other, and what is sent is gone from bo
   await press(second, "提交意见反馈");
   await isTold(second, "意见反馈已提交");
   await expect(field(first, "详细内容")).toHaveValue("");
+  expect((await member.get("/support/tickets")).items).toHaveLength(1);
+});
+
+test("a form with a picture whose answer was lost in one tab is emptied in both by a press in the other", async ({
+  newMember,
+  openTabs,
+}) => {
+  const member = await newMember();
+  const [first, second] = await openTabs(member);
+  for (const tab of [first, second]) await openFeedback(tab);
+  await field(first, "反馈主题").fill("字有点太小");
+  await field(first, "详细内容").fill("希望任务大厅的字更大。");
+  await choose(button(first, /^添加图片/));
+  for (const tab of [first, second]) await expect(tab.getByAltText("工单图片1")).toBeVisible();
+  await first.route("**/writes/*", (route) => route.abort());
+  await loseReply(first, "**/support/tickets");
+  await press(first, "提交意见反馈");
+  await isTold(first, /无法连接/);
+  await press(second, "提交意见反馈");
+  await isTold(second, "刚才的消息发送已成功");
+  for (const tab of [first, second]) {
+    await expect(field(tab, "详细内容")).toHaveValue("");
+    await expect(tab.getByAltText("工单图片1")).toBeHidden();
+  }
   expect((await member.get("/support/tickets")).items).toHaveLength(1);
 });
 
@@ -63,6 +90,7 @@ test("a membership whose answer hangs in one tab is not bought again in the othe
   await arrived;
   await press(second, "确认钱包支付");
   await isTold(second, "购买成功");
+  await expect(button(first, "确认钱包支付")).toBeHidden();
   expect((await buyer.get("/wallet")).account.bounty_balance_cents).toBe(141_00);
 });
 

@@ -61,6 +61,8 @@ test("both sides speak twice, then the platform decides", async () => {
   const { worker, publisher, dispute, argue, appeal, own } = await openDispute();
   expect(dispute).toMatchObject({ status: "awaiting_defense", direction: "sent", reward: "¥1.80" });
   expect((await appeal()).json().dispute.id).toBe(dispute.id);
+  // What he has written on another device meanwhile must not seem to be part of it.
+  expect((await appeal("第二张截图里有完整的用户ID")).json().error.message).toContain("没有提交");
 
   // The member's own words do not give the publisher more time.
   hours(1);

@@ -52,6 +52,8 @@ async function checkParty(db: Database, { user, params }: Asked<typeof ArgueDisp
   if ((await db.$count(cases, isOwn)) === 0) throw notFound("申诉记录不存在");
 }
 
+const ALREADY_APPEALED = "该任务的申诉已经提交过，这次填写的内容没有提交；可在“申诉维权”中补充说明";
+
 const evidenceIn = ({ evidence }: { evidence: string[] }) => picturesIn(evidence);
 
 export async function openDispute(
@@ -67,6 +69,7 @@ export async function openDispute(
     .where(
       and(eq(cases.applicationId, application.id), eq(cases.type, "order_dispute"), isNull(cases.decidedAt)),
     );
+  if (running && running.reason !== body.reason) throw conflict(ALREADY_APPEALED);
   if (running) return { dispute: await replyTo(tx, running.id, user.id, origin) };
 
   const next = standingAfter("appeal", application, now);

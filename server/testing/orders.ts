@@ -73,10 +73,10 @@ export async function workerOn(
         ...body,
       }),
     cancel: () => write(worker, "/applications/:id/cancel", {}),
-    appeal: () =>
+    appeal: (words = "截图里能看到全部要求的内容") =>
       write(worker, "/applications/:id/disputes", {
         category: "审核结果有误",
-        reason: "审核结果有误：截图里能看到全部要求的内容",
+        reason: `审核结果有误：${words}`,
         evidence: [jpegAddress],
       }),
     approve: () => write(publisher, "/publisher/applications/:id/review", { decision: "approve" }),

@@ -2,14 +2,17 @@ import type { BenefitSnapshot } from "../../contract/commerce";
 import { serverNow } from "../common/server-time";
 import { api, syncSystemSettings } from "./api";
 import type { Area } from "./area";
-import { settleDoubts } from "./keyed-writes";
+import { followOtherTabs, settleDoubts } from "./keyed-writes";
 import { askAboutOutsideSteps, forgetOutsideSteps, startOutsideSteps } from "./outside-steps";
 import { refresh, remote } from "./remote";
 import { saveSession, session } from "./session";
 
 /** Facts about the signed-in user that every area asks for. */
 export const account: Area = {
-  start: startOutsideSteps,
+  start() {
+    startOutsideSteps();
+    followOtherTabs();
+  },
   readPublic: () => systemConfig.read(),
   read: () => Promise.all([syncOwnUser(), refresh(profile, ownCommerce, membershipPlans), settleDoubts()]),
   readNews: () => Promise.all([settleDoubts(), askAboutOutsideSteps()]),

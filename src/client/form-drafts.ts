@@ -102,6 +102,10 @@ export function markSent(draft: string, key: string) {
   typedAtPress.delete(draft);
 }
 
+/** Nothing has been typed or chosen in it since the write with this key has sent it. */
+export const isSentAs = (draft: string, key: string) =>
+  [...parts.values()].every((part) => part.draft !== draft || part.sentAs === key);
+
 /** The write with this key has been carried out. */
 export function dropSent(key: string) {
   for (const part of [...parts.values()]) {

@@ -3,7 +3,7 @@ import { readStored, readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
 import { api, type Sent } from "./api";
 import { isRefusal, isUnanswered } from "./api-error";
-import { dropSent, markSent } from "./form-drafts";
+import { dropSent, isSentAs, markSent } from "./form-drafts";
 import { session } from "./session";
 import { readAnew } from "./synchronise";
 
@@ -55,7 +55,8 @@ interface KeptWrite {
 }
 
 const running = new Map<string, { wish: string; result: Promise<unknown> }>();
-const tidyUps = new Map<string, () => void>();
+/** Of the writes that run or are in doubt here */
+const tidyUps = new Map<string, Pick<KeptWrite, "wish" | "aim"> & { run: () => void }>();
 
 /** After this time no request is still on its way, and nobody repeats a press by mistake. */
 const KEPT_MS = 600_000;
@@ -109,7 +110,9 @@ async function attempt<Reply>(
   const isFirstAgain =
     earlier?.name === null && earlier.instead?.wish === wish && earlier.instead.name === name;
   keep(id, write);
-  if (tidyUp) tidyUps.set(id, tidyUp);
+  if (tidyUp) tidyUps.set(id, { wish, aim, run: tidyUp });
+  // Another tab uploads the pictures of a form anew: it asks for other files, and is the same form.
+  const isSameForm = draft !== undefined && isSentAs(draft, key);
   if (draft) markSent(draft, key);
   /** It may have waited, and a request goes out as whoever is signed in by then. */
   function sendAsOwner() {
@@ -123,11 +126,13 @@ async function attempt<Reply>(
       // server gives it the reply only if it is its own.
       return instead ? sendAsOwner() : stored;
     });
+    // Other tabs hear that it is done, and then that nobody need be asked about the next.
+    keep(id, { ...write, instead: undefined, isDone: true });
     release(id);
     dropSent(key);
     return reply;
   } catch (error) {
-    if (draft && instead) markSent(draft, "");
+    if (draft && instead && !isSameForm) markSent(draft, "");
     if (!isRefusal(error)) {
       askAgainSoon(settleDoubts);
     } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name && !isFirstAgain) {
@@ -177,7 +182,20 @@ export function checkRepetition(write: KeyedWrite) {
 export function tidyUpLater(write: KeyedWrite & Required<Pick<KeyedWrite, "tidyUp">>) {
   const id = idOf(write);
   if (keptWrites()[id]?.isDone) write.tidyUp();
-  else tidyUps.set(id, write.tidyUp);
+  else tidyUps.set(id, { wish: fingerprint(write.scope), aim: write.aim, run: write.tidyUp });
+}
+
+/** A press that was told as failed here may be repeated with success in another tab: what still offers it closes. */
+export function followOtherTabs() {
+  addEventListener("storage", ({ key, newValue }) => {
+    if (key !== KEPT_KEY || !newValue) return;
+    const writes: typeof kept = JSON.parse(newValue);
+    for (const [id, { wish, aim }] of [...tidyUps]) {
+      const write = writes[id];
+      if (!write?.isDone || (write.wish !== wish && (aim === undefined || write.aim !== aim))) continue;
+      tidyUp(id);
+    }
+  });
 }
 
 export function storedReply<Reply>(key: string, failure: unknown): Promise<Reply> {
@@ -264,10 +282,10 @@ function markDone(id: string, { instead, ...write }: KeptWrite) {
 }
 
 function tidyUp(id: string) {
-  const run = tidyUps.get(id);
+  const waiting = tidyUps.get(id);
   // Forgotten first: it may read a screen that asks about writes in doubt again.
   tidyUps.delete(id);
-  run?.();
+  waiting?.run();
 }
 
 function keep(id: string, write: KeptWrite) {

@@ -71,6 +71,16 @@ test.each([
   expect([session()?.token, stored(), isAnswered]).toEqual([inUse, kept, inUse !== undefined]);
 });
 
+test.each([
+  ["her own", signedInWith("new"), undefined],
+  ["somebody else's", somebodyElse, "new"],
+])("signing out in one tab, while another has stored %s session, ends only hers", (_whose, other, kept) => {
+  saveSession(signedInWith("old"));
+  storeFromOtherPage(other);
+  saveSession(null);
+  expect([session(), stored()]).toEqual([null, kept]);
+});
+
 test("a server that is not on this device is not said to lack its port", () => {
   expect(unreachableText("http://127.0.0.1:3100/api/v1")).toContain("3100");
   expect(unreachableText("https://shop.example/api/v1")).toBe("无法连接服务器，请检查网络后重试");
