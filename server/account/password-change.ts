@@ -12,6 +12,7 @@ import type { Asked, Visitor } from "../http/asked";
 import { passwordProof } from "../http/recent-sign-in";
 import { transactAfter } from "../http/transact";
 import { notifyUser } from "../records/notices";
+import { PHONE_HELD_HOURS } from "../records/phone-hold";
 import { findUser } from "../records/users";
 import {
   type Checked,
@@ -22,7 +23,6 @@ import {
 } from "./password-check";
 import { checkNewPassword } from "./password-strength";
 import { hashPassword } from "./passwords";
-import { PHONE_HELD_HOURS } from "./phone-hold";
 import { lockProof, unusable, useProof } from "./phone-proof";
 import { loginSession } from "./session-list";
 import { endSessions, openSession } from "./sessions";

@@ -18,9 +18,9 @@ import { storedRefusal, transact, transactAfter, writeInSteps } from "../http/tr
 import { smsChannel } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
 import { notifyAdministrators } from "../records/notices";
+import { checkNotJustReset } from "../records/phone-hold";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
-import { checkNotJustReset } from "./phone-hold";
 import { howDeviceIsKnown } from "./sessions";
 import { hasAccount } from "./users";
 

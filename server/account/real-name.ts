@@ -15,10 +15,10 @@ import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
 import { identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
+import { checkNotJustReset } from "../records/phone-hold";
 import { lockUser } from "../records/users";
 import { readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
-import { checkNotJustReset } from "./phone-hold";
 
 export const realNameRoutes: Routes = async (app) => {
   answer(app, VerifyRealName, transact(verifyRealName));

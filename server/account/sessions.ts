@@ -8,9 +8,9 @@ import { sessions, users } from "../database/schema";
 import { networkDigest, sessionExpiry, tokenHash } from "../http/access";
 import type { AnyAsked } from "../http/asked";
 import { passwordProof } from "../http/recent-sign-in";
+import { PHONE_HELD_HOURS } from "../records/phone-hold";
 import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
-import { PHONE_HELD_HOURS } from "./phone-hold";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 

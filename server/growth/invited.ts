@@ -1,7 +1,6 @@
 import { and, eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AppealDeviceCase, BindInviter } from "../../contract/invites";
-import { checkNotJustReset } from "../account/phone-hold";
 import { Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { cases, type inviteRelations, users } from "../database/schema";
@@ -10,6 +9,7 @@ import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
+import { checkNotJustReset } from "../records/phone-hold";
 import { appealDeviceCase } from "./device-appeals";
 import { bindInviter, findInviter } from "./inviter";
 import { isInvitedBy, lockForBinding, lockRelation } from "./relation";

@@ -7,7 +7,7 @@ import { openTestServer } from "../testing/server";
 import { findMismatches, findMoneyMismatches } from "./invariants";
 
 const server = await openTestServer();
-const administrator = await server.newUser({ role: "admin" });
+const administrators = await Promise.all([1, 2, 3].map(() => server.newUser({ role: "admin" })));
 
 test("50 users at once, each request sent twice: the balances are the ledger's, and nothing is booked twice", async () => {
   const users = await Promise.all(
@@ -54,8 +54,9 @@ async function useTheWallet(user: Awaited<ReturnType<typeof newPayee>>, position
     left.frozenCents += 3_000;
     if (!decision) return;
     const address = `/admin/withdrawals/${reply.json().withdrawal.id}/review`;
-    const replies = await Promise.all([1, 2].map(() => administrator.ask("POST", address, decision)));
-    expect(replies.map(({ statusCode }) => statusCode)).toEqual([200, 200]);
+    const administrator = administrators[position % administrators.length];
+    const replies = await Promise.all([1, 2].map(() => administrator?.ask("POST", address, decision)));
+    expect(replies.map((reply) => reply?.statusCode)).toEqual([200, 200]);
     left.frozenCents -= 3_000;
     if ("reason" in decision) left[side] += 3_000;
   };

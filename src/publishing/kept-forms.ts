@@ -59,12 +59,13 @@ export function setOpenedForm(form: PublishForm | undefined) {
 }
 
 /** Stores and shows the form as it is now. */
-export function keep(form: PublishForm, changes: Partial<PublishForm> = {}) {
+export function keep(form: PublishForm, changes: Partial<PublishForm> = {}): Promise<unknown> {
   Object.assign(form, changes);
-  if (!isKept(form)) return;
-  void keepDraft(PREFIX + form.name, form, { isTold: form.isChanged });
+  if (!isKept(form)) return Promise.resolve();
+  const stored = keepDraft(PREFIX + form.name, form, { isTold: form.isChanged });
   dropUnusedPictures();
   redraw();
+  return inTime(stored);
 }
 
 /** The same for what the publisher has done himself. */

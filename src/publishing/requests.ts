@@ -45,7 +45,8 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
     if (earlier) return earlier;
     try {
       const { id, version } = await save(form, onProgress);
-      keep(form, { isInDoubt: true, sentBody: JSON.stringify(bodyOf(form)) });
+      // Stored before it is sent: after a reload in between, the next press would pay for a second task.
+      await keep(form, { isInDoubt: true, sentBody: JSON.stringify(bodyOf(form)) });
       const idempotencyKey = requestKey("publisher-task-submit-review");
       const body = { ...asCharged, expectedVersion: version, idempotencyKey };
       const { task } = await replyTo(idempotencyKey, api("POST /tasks/:id/submit-review", { id, body }));

@@ -2,7 +2,7 @@ import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Tx } from "../database/connection";
-import { findUser } from "../records/users";
+import { findUser } from "./users";
 
 /** So long whoever owns the card can take the account back from somebody who talked a code out of him. */
 export const PHONE_HELD_HOURS = 24;
