@@ -9,16 +9,18 @@ interface Waiting {
   isAwaited: () => boolean;
 }
 
+const noLongerAwaited = () => conflict("连接已断开，请重试");
+
 /**
  * A semaphore: runs at most `atOnce` jobs, queues the rest, and refuses when the queue is full. A job that nobody waits
- * for any more leaves the queue.
+ * for any more is skipped.
  */
 export function turns(atOnce: number, tooBusy: string, mostWaiting = MOST_WAITING) {
   let free = atOnce;
   let waiting: Waiting[] = [];
 
   function leaveOutUnawaited() {
-    for (const { leave, isAwaited } of waiting) if (!isAwaited()) leave(conflict("连接已断开，请重试"));
+    for (const { leave, isAwaited } of waiting) if (!isAwaited()) leave(noLongerAwaited());
     waiting = waiting.filter(({ isAwaited }) => isAwaited());
   }
 
@@ -30,9 +32,9 @@ export function turns(atOnce: number, tooBusy: string, mostWaiting = MOST_WAITIN
       await new Promise<void>((begin, leave) => waiting.push({ begin, leave, isAwaited }));
     }
     try {
+      if (!isAwaited()) throw noLongerAwaited();
       return await work();
     } finally {
-      if (waiting[0]?.isAwaited() === false) leaveOutUnawaited();
       const next = waiting.shift();
       if (next) next.begin();
       else free++;
