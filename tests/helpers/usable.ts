@@ -116,7 +116,9 @@ function findCutLargeText(): string[] {
   const all = [
     ...frame.querySelectorAll<HTMLElement>(":not([inert], [inert] *, [aria-hidden=true] *, svg, svg *)"),
   ];
-  const shown = all.filter((element) => element.checkVisibility({ opacityProperty: true }));
+  // Rows out of sight are laid out when they come into it.
+  const isSeen = { opacityProperty: true, contentVisibilityAuto: true };
+  const shown = all.filter((element) => element.checkVisibility(isSeen));
   const sizes = shown.map((element) => Number.parseFloat(getComputedStyle(element).fontSize));
   const styles = shown.map((element) => element.getAttribute("style"));
   for (const [position, element] of shown.entries())
