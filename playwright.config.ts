@@ -8,9 +8,10 @@ export default defineConfig({
   testDir: "tests",
   testMatch: "*.test.ts",
   outputDir: "test-results/journeys",
-  // A whole server with the sample data. Its log holds the codes that people would get by SMS.
+  // A whole server with a new database of sample data. Its log holds the codes that people would get by SMS.
   webServer: {
-    command: "mkdir -p test-results && exec node --import tsx server/main.ts > test-results/server.log 2>&1",
+    command:
+      "rm -rf test-results/journey-data && mkdir -p test-results && exec node --import tsx server/main.ts > test-results/server.log 2>&1",
     env: {
       PORT: String(port),
       DATA_DIR: "test-results/journey-data",
