@@ -71,6 +71,8 @@ export const users = pgTable(
     ...valueChecks(table),
     uniqueIndex("users_living_identity").on(table.identityDigest).where(sql`${table.status} <> 'deleted'`),
     index("users_disabled").on(table.id).where(sql`${table.status} = 'disabled'`),
+    // Every task that waits for the platform is told to all of them.
+    index("users_administrators").on(table.id).where(sql`${table.role} = 'admin'`),
     index().on(table.identityDigest),
     index().on(table.phoneDigest),
     index().on(table.personId),
@@ -257,5 +259,5 @@ export const downloadTokens = pgTable(
     downloadsLeft: integer(),
     createdAt: createdAt(),
   },
-  (table) => [index().on(table.fileId)],
+  (table) => [index().on(table.fileId), index().on(table.expiresAt)],
 );
