@@ -17,6 +17,9 @@ export function chinaClock(date: Date): string {
   return new Date(date.getTime() + OFFSET_MS).toISOString().slice(11, 16);
 }
 
+/** "2026-08-25 07:30" */
+export const chinaMinute = (date: Date) => chinaSecond(date).slice(0, 16);
+
 /** "2026-08-25 07:30:05" */
 export function chinaSecond(date: Date): string {
   return new Date(date.getTime() + OFFSET_MS).toISOString().slice(0, 19).replace("T", " ");

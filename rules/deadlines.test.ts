@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chinaClock, chinaDay } from "./china-time";
+import { chinaMinute } from "./china-time";
 import { reviewDeadline } from "./deadlines";
 
 test.each([
@@ -12,6 +12,6 @@ test.each([
   "proof of $submitted with $minutes minutes (quick: $quick) is due at $due",
   ({ submitted, minutes, quick, due }) => {
     const deadline = reviewDeadline(new Date(submitted), { quickReview: quick, reviewMinutes: minutes });
-    expect(`${chinaDay(deadline)} ${chinaClock(deadline)}`).toBe(due);
+    expect(`${chinaMinute(deadline)}`).toBe(due);
   },
 );

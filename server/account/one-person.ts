@@ -1,6 +1,6 @@
 import { and, asc, eq, inArray, isNotNull, max, ne, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { chinaClock, chinaDay } from "../../rules/china-time";
+import { chinaMinute } from "../../rules/china-time";
 import { addHours, IDENTITY_REST_DAYS } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { digest, type Keys } from "../base/secrets";
@@ -73,7 +73,7 @@ async function faultOfResting(tx: Tx, deleted: Id<"user">[]): Promise<string | n
   );
   const free = last && addHours(last, IDENTITY_REST_DAYS * 24);
   if (!free || free <= clock.now()) return null;
-  return `该身份信息的原账号已注销，${chinaDay(free)} ${chinaClock(free)} 起可以重新认证`;
+  return `该身份信息的原账号已注销，${chinaMinute(free)} 起可以重新认证`;
 }
 
 async function deletedPerson(tx: Tx, isMeant: SQL | undefined): Promise<Id<"user"> | undefined> {

@@ -1,5 +1,5 @@
 import { type HomeConfiguration, ReadHomeConfig } from "../../contract/home";
-import { chinaClock, chinaDay } from "../../rules/china-time";
+import { chinaMinute } from "../../rules/china-time";
 import type { Database } from "../database/connection";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -18,7 +18,7 @@ async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHome
     publishedTexts(db, "announcement", "member"),
   ]);
   const items = announcements.map(({ publishedAt, title, summary, content }) => ({
-    date: `${chinaDay(publishedAt)} ${chinaClock(publishedAt)}`,
+    date: `${chinaMinute(publishedAt)}`,
     title,
     summary,
     content,

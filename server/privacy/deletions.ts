@@ -1,7 +1,7 @@
 import { and, desc, eq, inArray, lte, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../contract/privacy";
-import { chinaClock, chinaDay } from "../../rules/china-time";
+import { chinaMinute } from "../../rules/china-time";
 import { addHours, COOLING_OFF_DAYS } from "../../rules/deadlines";
 import { type Checked, checkOwnPassword, lockChecked } from "../account/password-check";
 import { clock } from "../base/clock";
@@ -50,7 +50,7 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
     type: "security",
     severity: "warning",
     title: "账号注销申请已提交",
-    body: `账号最早将于 ${chinaDay(dueAt)} ${chinaClock(dueAt)} 注销。如非本人操作，请立即在设置中心的隐私政策页撤销申请并修改密码。`,
+    body: `账号最早将于 ${chinaMinute(dueAt)} 注销。如非本人操作，请立即在设置中心的隐私政策页撤销申请并修改密码。`,
   });
   return { deletion: deletionReply(deletion) };
 }

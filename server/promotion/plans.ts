@@ -8,7 +8,7 @@ import {
   RemoveSchedulePlan,
   type SchedulePlan,
 } from "../../contract/promotion";
-import { chinaClock, chinaDay } from "../../rules/china-time";
+import { chinaMinute } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import {
   firstRunAfter,
@@ -101,7 +101,7 @@ async function saved(
   if ("fault" in schedule) throw invalid(schedule.fault);
   checkRoom(task, schedule, others);
   const { type, startsAt } = schedule;
-  const line = `${task.title} · ${chinaDay(startsAt)} ${chinaClock(startsAt)} · ${planRuleText(schedule)}`;
+  const line = `${task.title} · ${chinaMinute(startsAt)} · ${planRuleText(schedule)}`;
   await recordTaskOperation(tx, task.id, `task-schedule-${type}`, line, task.publisherId);
   return { ...schedule, ...planStates.scheduled, runs: 0 };
 }

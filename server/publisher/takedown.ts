@@ -1,6 +1,6 @@
 import { and, eq, inArray, isNull, lte, notExists, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { chinaClock, chinaDay } from "../../rules/china-time";
+import { chinaDay, chinaMinute } from "../../rules/china-time";
 import { addHours, TAKEDOWN_APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus, STILL_PAID } from "../../rules/task-states";
 import { clock } from "../base/clock";
@@ -33,7 +33,7 @@ export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id
   await leaveOffer(tx, task, { status: "violated", statusBefore: task.status, platformReason: reason });
   await recordTaskOperation(tx, task.id, "task-violated", `${task.title} · ${reason}`, actorId);
   const answers = canRectify ? "提交整改或申诉" : "提交申诉";
-  const until = `${chinaDay(deadline)} ${chinaClock(deadline)}`;
+  const until = `${chinaMinute(deadline)}`;
   await tellPublisher(
     tx,
     task,

@@ -1,5 +1,5 @@
 import { and, desc, eq } from "drizzle-orm";
-import { chinaClock, chinaDay } from "../../rules/china-time";
+import { chinaMinute } from "../../rules/china-time";
 import { decisionTexts } from "../../rules/decisions";
 import { conflict } from "../base/refusal";
 import type { Tx } from "../database/connection";
@@ -20,7 +20,7 @@ export async function alreadyDecided(
   const { action, detail, at, by } = last;
   const what = decisionTexts[action.slice(`${entityType}-`.length)] ?? "处理";
   const reference = detail.providerReference ? `，流水号 ${detail.providerReference}` : "";
-  return conflict(`已由${by}于 ${chinaDay(at)} ${chinaClock(at)} ${what}${reference}`);
+  return conflict(`已由${by}于 ${chinaMinute(at)} ${what}${reference}`);
 }
 
 export async function lastDecision(tx: Tx, entityType: string, entityId: string) {

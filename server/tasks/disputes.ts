@@ -3,7 +3,7 @@ import { APPEAL_TOO_SHORT, LONGEST_APPEAL, SHORTEST_APPEAL } from "../../contrac
 import type { Id } from "../../contract/common";
 import { ArgueDispute, EndDispute, ListDisputes, OpenDispute, ReadDispute } from "../../contract/disputes";
 import { APPEAL_TIME_OVER, standingAfter, TOO_EARLY_TO_APPEAL } from "../../rules/applications";
-import { chinaClock, chinaDay } from "../../rules/china-time";
+import { chinaMinute } from "../../rules/china-time";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import {
   arguingStatuses,
@@ -162,7 +162,7 @@ function outlookOf(
   { status, deadline }: ReturnType<typeof disputeAfterStatement>,
   turnsUsed: number,
 ): string {
-  const end = `${chinaDay(deadline)} ${chinaClock(deadline)}`;
+  const end = `${chinaMinute(deadline)}`;
   if (status === "service_review") return "案件已交由客服处理。";
   if (status === "awaiting_defense") return `请在 ${end} 前答辩，逾期将自动审核通过。`;
   return turnsUsed < MOST_STATEMENTS

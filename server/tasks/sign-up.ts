@@ -17,7 +17,7 @@ import { barredAt } from "../records/marks";
 import { applicationReply } from "./application-reply";
 import { deadlinesFirst } from "./deadlines";
 import { isDisplayedAt } from "./on-offer";
-import { taskTerms } from "./task-reply";
+import { publicTerms } from "./task-reply";
 
 export const signUpRoutes: Routes = async (app) => {
   answer(app, SignUp, transact(signUp), deadlinesFirst);
@@ -64,7 +64,7 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
       projectKey: task.projectKey,
       taskVersion: task.version,
       // Addresses are stored without the host that this request happened to use.
-      taskSnapshot: { ...taskTerms(task, "", "shown"), taskUrl: task.content.taskUrl },
+      taskSnapshot: { ...publicTerms(task, "", "shown"), taskUrl: task.content.taskUrl },
       unitRewardMicros: task.unitRewardMicros,
       quickReview: task.quickReview,
       reviewMinutes: task.quickReview ? task.quickLimitMinutes : task.reviewLimitMinutes,

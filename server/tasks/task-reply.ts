@@ -41,9 +41,9 @@ export const taskColumns = {
   publisherAvatarId: users.avatarId,
 };
 
-type TaskTerms = Pick<typeof tasks.$inferSelect, keyof typeof termColumns>;
+type PublicTerms = Pick<typeof tasks.$inferSelect, keyof typeof termColumns>;
 
-export type TaskRow = TaskTerms & {
+export type TaskRow = PublicTerms & {
   projectKey: string;
   publisherPublicId: string;
   publisherDisplayName: string;
@@ -55,7 +55,7 @@ type QrPictures = "shown" | "hidden";
 
 export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures): TaskSnapshot {
   return {
-    ...taskTerms(task, origin, qrPictures),
+    ...publicTerms(task, origin, qrPictures),
     publisherPublicId: task.publisherPublicId,
     publisherDisplayName: task.publisherDisplayName,
     publisherAvatarUrl: avatarAddress(origin, task.publisherAvatarId),
@@ -63,7 +63,7 @@ export function taskReply(task: TaskRow, origin: string, qrPictures: QrPictures)
 }
 
 /** A task without its publisher's name and picture: what a sign-up keeps of it. */
-export function taskTerms(task: TaskTerms, origin: string, qrPictures: QrPictures) {
+export function publicTerms(task: PublicTerms, origin: string, qrPictures: QrPictures) {
   const { content } = task;
   return {
     id: task.id,

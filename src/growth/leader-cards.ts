@@ -1,5 +1,5 @@
 import type { InviteProgramState, LeaderApplication, LeaderSubsidyPeriod } from "../../contract/invites";
-import { chinaSecond } from "../../rules/china-time";
+import { chinaMinute } from "../../rules/china-time";
 import { yuanText } from "../../rules/money";
 import { CLAIM_WINDOW } from "../../rules/months";
 import { html } from "../common/markup";
@@ -72,7 +72,7 @@ function subsidyCard(period: LeaderSubsidyPeriod) {
   const { periodKey, status, amountCents, withdrawalCount, newcomerCount, availableAt, expiresAt } = period;
   // The window is days of China's calendar, wherever the phone is.
   const [from, to] = [Date.parse(availableAt), Date.parse(expiresAt) - 1000].map((time) =>
-    chinaSecond(new Date(time)).slice(0, 16),
+    chinaMinute(new Date(time)),
   );
   return html`<section class="card stack invite-leader-subsidies" data-claim-status="${status}">
   <header class="head"><span><small>${periodKey}月补贴</small><h3>${subsidyStates[status]}</h3></span><b class="money"><em>${yuanText(amountCents)}</em>元</b></header>

@@ -1,3 +1,4 @@
+import type { dispositions } from "../../../contract/choices";
 import { decisionTexts } from "../../../rules/decisions";
 import { inThousands } from "../../../rules/money";
 import { secondText } from "../../common/time-text";
@@ -29,6 +30,14 @@ export const statusLabel = (code: string) => statusLabels[code] ?? (code || "未
 
 export const membershipChanges = { extend: "延长会员", set_plan: "纠正档位", expire: "立即到期" };
 
+export const dispositionWords: Record<(typeof dispositions)[number], string> = {
+  warn: "警告",
+  suspend: "停用",
+  ban: "封禁",
+  restore: "恢复",
+  score_adjust: "调整信誉分",
+};
+
 /** What the codes of books and audit mean, beside those that users see too */
 const codeWords: Partial<Record<string, string>> = {
   ...ledgerKinds,
@@ -49,11 +58,7 @@ const codeWords: Partial<Record<string, string>> = {
   paid: "已支付",
   closed: "已关闭",
   refunded: "已退款",
-  warn: "警告",
-  suspend: "停用",
-  ban: "封禁",
-  restore: "恢复",
-  score_adjust: "调整信誉分",
+  ...dispositionWords,
 };
 
 export const wordOf = (code: string) =>
