@@ -333,6 +333,40 @@ test("a host pays an order after a reload, and the member's packs cost less", as
   await expect(page.locator("#commercePage")).toContainText("悬赏钱包余额¥19,133.49");
 });
 
+test("what is bought in one tab stays bought while an idle one counts on", async ({ page, context }) => {
+  const idle = await context.newPage();
+  await idle.goto(page.url());
+  await page.evaluate('korvelCreateMembershipOrder("yearly")');
+  const orders = () => idle.evaluate("korvelGetCommercialState().state.orders");
+  await expect.poll(orders).toHaveLength(1);
+  await idle.evaluate('korvelRecordPublishOperation({ operationId: "1", type: "publish" })');
+  await page.reload();
+  expect(await page.evaluate("korvelGetCommercialState().state.orders")).toHaveLength(1);
+  expect(await page.evaluate("korvelCheckPublishPermission().used")).toBe(1);
+});
+
+test("it starts over a dispute whose task is gone, and leaves the real app's user signed in", async ({
+  page,
+}) => {
+  const signedIn = JSON.stringify({ token: "real", user: { id: "1" } });
+  await page.evaluate(
+    ([user, dispute]) => {
+      localStorage.setItem("korvel-real-auth-v1", user);
+      localStorage.setItem("korvel-member-review-workflow-v1", dispute);
+    },
+    [
+      signedIn,
+      JSON.stringify({
+        applications: [],
+        disputes: [{ applicationId: "gone", status: "awaiting_defense", defenseDeadline: "2026-01-01" }],
+      }),
+    ] as const,
+  );
+  await page.reload();
+  await expect(page.locator("#home .task-row").first()).toBeVisible();
+  expect(await page.evaluate('localStorage.getItem("korvel-real-auth-v1")')).toBe(signedIn);
+});
+
 test("what is claimed in the first days of a month is booked, and stays claimed", async ({ page }) => {
   await page.clock.setSystemTime(new Date("2027-01-02T12:00:00+08:00"));
   await press(page, "推广奖励");

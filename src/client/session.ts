@@ -18,7 +18,8 @@ export function saveSession(next: AuthSession | null) {
   const isOthers = !next && current && stored && stored.user.id !== current.user.id;
   if (!next || next.passwordProof) keepPasswordProof(next?.passwordProof ?? "");
   current = next && withoutProof(next);
-  if (!isOthers) store(AUTH_KEY, current && JSON.stringify(current));
+  // The demonstration may be opened at the address at which somebody uses the real app.
+  if (!isOthers && !__DEMONSTRATION__) store(AUTH_KEY, current && JSON.stringify(current));
   if (isNewToken) store(CHANGE_KEY, null);
 }
 

@@ -14,7 +14,7 @@ import { nicknameFault } from "../../rules/nicknames";
 import { defaultPreferences } from "../../rules/preferences";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { saveSession } from "../client/session";
-import { readStoredJson, store } from "../common/storage";
+import { keep, readKept } from "./kept";
 import { sampleWallet, type Wallet } from "./sample-wallet";
 
 /** The sample user with whom the app opens when it runs without a server. */
@@ -63,7 +63,7 @@ let current: AccountRecord | undefined;
 
 export function accountRecord(): AccountRecord {
   if (current) return current;
-  const stored = readStoredJson(KEY) as AccountRecord | null;
+  const stored = readKept(KEY, forgetAccount) as AccountRecord | null;
   current = {
     displayName: sampleUser.displayName,
     avatarUrl: "./avatars/1.svg",
@@ -79,8 +79,12 @@ export function accountRecord(): AccountRecord {
   return current;
 }
 
+function forgetAccount() {
+  current = undefined;
+}
+
 export function saveAccount(changes: Partial<AccountRecord> = {}) {
-  store(KEY, JSON.stringify(Object.assign(accountRecord(), changes)));
+  keep(KEY, Object.assign(accountRecord(), changes));
   showInSession();
 }
 

@@ -10,6 +10,7 @@ import { discoverActions, discoverAnswers } from "./discover";
 import { disputeAnswers } from "./disputes";
 import { fileAnswers } from "./files";
 import { growthAnswers } from "./growth";
+import { followOtherTabs } from "./kept";
 import { pauseActions } from "./pause-dialogs";
 import { personalActions, personalAnswers } from "./personal";
 import { planAnswers, runScheduledTops, startPlans } from "./plans";
@@ -65,6 +66,7 @@ function startDemonstration() {
   addAnswers(planAnswers);
   addAnswers(publishingAnswers);
   addAnswers(growthAnswers);
+  followOtherTabs();
   signInSampleUser();
   showKeptRatings();
   startDeadlines();

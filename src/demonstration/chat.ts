@@ -16,10 +16,10 @@ import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden
 import { readOn, threadOf as shownThread } from "../chat/thread";
 import type { Action } from "../client/area";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
-import { readStoredJson, store } from "../common/storage";
 import { textOf } from "../personal/personal-actions";
 import { showToast } from "../shell/toast";
 import { sampleUser } from "./account";
+import { keep, readKept } from "./kept";
 import { logOperation, published, savePublished, submissionOf } from "./publisher";
 import { sampleMessages } from "./sample-submissions";
 import { storedTask } from "./tasks";
@@ -72,10 +72,14 @@ let current: Thread[] | null = null;
 /** The one last used first */
 function threads(): Thread[] {
   if (current) return current;
-  const stored = readStoredJson(THREADS_KEY);
+  const stored = readKept(THREADS_KEY, forgetThreads);
   current = Array.isArray(stored) ? stored : [];
   if (!Array.isArray(stored)) addSampleMessages();
   return current;
+}
+
+function forgetThreads() {
+  current = null;
 }
 
 function addSampleMessages() {
@@ -89,7 +93,7 @@ function addSampleMessages() {
 
 const unreadCount = () => threads().reduce((sum, { conversation }) => sum + conversation.unreadCount, 0);
 
-const save = () => store(THREADS_KEY, JSON.stringify(threads()));
+const save = () => keep(THREADS_KEY, threads());
 
 function threadOf(id: string): Thread {
   const thread = threads().find(({ conversation }) => conversation.id === id);

@@ -3,7 +3,7 @@ import { chinaDay } from "../../rules/china-time";
 import { newId } from "../client/demonstration";
 import type { PackKind } from "../commerce/holdings";
 import type { Shelf } from "../commerce/record-view";
-import { readStoredJson, store } from "../common/storage";
+import { keep, readKept } from "./kept";
 import { planTerms } from "./plan-terms";
 import { boughtTopTime, type TopBatch } from "./top-time";
 
@@ -46,7 +46,7 @@ let current: Owned | undefined;
 
 export function owned(): Owned {
   if (current) return current;
-  const stored = readStoredJson(KEY) as Owned | null;
+  const stored = readKept(KEY, forgetOwned) as Owned | null;
   current = Array.isArray(stored?.topBatches)
     ? stored
     : {
@@ -63,7 +63,11 @@ export function owned(): Owned {
   return current;
 }
 
-export const saveOwned = () => store(KEY, JSON.stringify(owned()));
+function forgetOwned() {
+  current = undefined;
+}
+
+export const saveOwned = () => keep(KEY, owned());
 
 export function addRecord(shelf: Shelf, title: string, about: Partial<CommerceRecord>) {
   owned().records.unshift({ id: newId(), shelf, title, createdAt: new Date().toISOString(), ...about });

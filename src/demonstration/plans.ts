@@ -11,8 +11,8 @@ import {
 } from "../../rules/plans";
 import { promotionObstacle } from "../../rules/promotion";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
-import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
+import { keep, readKept } from "./kept";
 import { pin, renew } from "./promotion";
 import { announce, logOperation, ownTaskOf, published, savePublished, showPublished } from "./publisher";
 import { refuse } from "./publisher-center";
@@ -54,14 +54,18 @@ const KEY = "korvel-schedule-plans-v1";
 let plans: Plan[] = [];
 
 export function startPlans() {
-  const stored = readStoredJson(KEY);
+  readPlans();
+  setInterval(() => runDuePlans(plans, new Date()), 1000);
+}
+
+function readPlans() {
+  const stored = readKept(KEY, readPlans);
   plans = (Array.isArray(stored) ? stored : []).map((plan: Plan) => ({
     ...plan,
     startsAt: new Date(plan.startsAt),
     endsAt: plan.endsAt && new Date(plan.endsAt),
     nextRunAt: new Date(plan.nextRunAt),
   }));
-  setInterval(() => runDuePlans(plans, new Date()), 1000);
 }
 
 /** For a host: carries out the top plans that are due at a time of its choice. */
@@ -110,7 +114,7 @@ function save() {
     task.enabledPlans = { top: enabled("top"), refresh: enabled("refresh") };
   }
   savePublished();
-  store(KEY, JSON.stringify(plans));
+  keep(KEY, plans);
 }
 
 const plansOf = (taskId: string) => plans.filter((plan) => plan.taskId === taskId);

@@ -9,10 +9,10 @@ import type { Charge } from "../../rules/task-charges";
 import { newId, refusal, SEED_VERSION } from "../client/demonstration";
 import { syncAll } from "../client/synchronise";
 import { copyOf } from "../common/copy-of";
-import { readStoredJson, store } from "../common/storage";
 import { tellHost } from "../host/host-hooks";
 import { advance } from "./application-steps";
 import { moveStock } from "./commerce";
+import { keep, readKept } from "./kept";
 import { fillSamplePublisher, newOwnTask, type Published } from "./sample-publisher";
 import { payFromBounty, worded } from "./wallet";
 
@@ -22,12 +22,13 @@ let current: Published | undefined;
 
 export function published(): Published {
   if (current) return current;
-  const stored = readStoredJson(KEY) as Partial<Published> | null;
+  const stored = readKept(KEY, forgetPublished) as Partial<Published> | null;
   const { demoSeedVersion, tasks, submissions, blacklist, operations } = stored ?? {};
   if (demoSeedVersion === SEED_VERSION && tasks && submissions && blacklist && operations) {
     // What an earlier release stored lacks the members that were added since.
     const whole = tasks.map((task) => newOwnTask(task));
-    current = { demoSeedVersion, tasks: whole, submissions, blacklist, operations };
+    const signUps = submissions.map((submission) => withSteps(submission, whole));
+    current = { demoSeedVersion, tasks: whole, submissions: signUps, blacklist, operations };
   } else {
     current = { demoSeedVersion: SEED_VERSION, tasks: [], submissions: [], blacklist: [], operations: [] };
     fillSamplePublisher(current);
@@ -38,10 +39,28 @@ export function published(): Published {
   return current;
 }
 
+function forgetPublished() {
+  current = undefined;
+}
+
+/** The steps never change once somebody has signed up, and their pictures would fill the device with every sign-up. */
+const withoutSteps = ({
+  taskSnapshot: { stepDetails: _steps, ...taskSnapshot },
+  ...submission
+}: ServerApplication) => ({
+  ...submission,
+  taskSnapshot,
+});
+
+function withSteps(submission: ServerApplication, tasks: OwnTask[]): ServerApplication {
+  const { stepDetails = [] } = tasks.find(({ id }) => id === submission.taskId) ?? {};
+  return { ...submission, taskSnapshot: { ...submission.taskSnapshot, stepDetails } };
+}
+
 /** After every change. What follows from the sign-ups is counted here, and nowhere kept by hand. */
 export function savePublished() {
   published().tasks.forEach(recount);
-  store(KEY, JSON.stringify(published()));
+  keep(KEY, { ...published(), submissions: published().submissions.map(withoutSteps) });
 }
 
 export const submissionsOf = ({ id }: OwnTask) =>

@@ -1,7 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { OrderDispute } from "../../contract/disputes";
 import { refusal } from "../client/demonstration";
-import { readStoredJson, store } from "../common/storage";
+import { keep, readKept } from "./kept";
+import { published } from "./publisher";
 import { sampleApplications } from "./sample-applications";
 import { demonstrationTasks } from "./sample-tasks";
 
@@ -24,20 +25,30 @@ export function workflow(): Workflow {
   return current;
 }
 
+function forgetWorkflow() {
+  current = null;
+}
+
 /** The tasks never change, so a sign-up is kept without its copy of one. */
 export function saveWorkflow() {
-  const withoutTask = (key: string, value: unknown) => (key === "taskSnapshot" ? undefined : value);
-  store(WORKFLOW_KEY, JSON.stringify(workflow(), withoutTask));
+  const { applications, disputes } = workflow();
+  keep(WORKFLOW_KEY, {
+    applications: applications.map(({ taskSnapshot: _task, ...application }) => application),
+    disputes,
+  });
 }
 
 function readWorkflow(): Workflow | null {
-  const stored = readStoredJson(WORKFLOW_KEY) as Partial<Workflow> | null;
+  const stored = readKept(WORKFLOW_KEY, forgetWorkflow) as Partial<Workflow> | null;
   if (!Array.isArray(stored?.applications) || !Array.isArray(stored.disputes)) return null;
+  const tasks = [...demonstrationTasks, ...published().tasks];
   const applications = stored.applications.flatMap((application) => {
-    const taskSnapshot = demonstrationTasks.find(({ id }) => id === application?.taskId);
+    const taskSnapshot = tasks.find(({ id }) => id === application?.taskId);
     return taskSnapshot ? [{ ...application, taskSnapshot }] : [];
   });
-  return { applications, disputes: stored.disputes };
+  // A dispute about a task that is gone can be neither shown nor decided.
+  const isKnown = (dispute: OrderDispute) => applications.some(({ id }) => id === dispute?.applicationId);
+  return { applications, disputes: stored.disputes.filter(isKnown) };
 }
 
 export function storedApplication(id: string): ServerApplication {

@@ -8,11 +8,11 @@ import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { changedSettings } from "../../rules/task-settings";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
-import { readStoredJson, store } from "../common/storage";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/host-records";
 import { statusTexts } from "../publisher/own-tasks";
 import { proofAddress } from "../publisher/proofs";
+import { keep, readKept } from "./kept";
 import {
   announce,
   changeTask,
@@ -124,11 +124,22 @@ interface Kept {
 }
 
 const KEY = "korvel-publisher-workspaces-v1";
-const allKept = (): Record<string, Kept | undefined> => Object(readStoredJson(KEY));
+let current: Record<string, Kept | undefined> | undefined;
+
+function allKept() {
+  current ??= Object(readKept(KEY, forgetKept)) as NonNullable<typeof current>;
+  return current;
+}
+
+function forgetKept() {
+  current = undefined;
+}
+
 const keptFor = (taskId: string): Kept => allKept()[taskId] ?? { settings: {}, exports: [] };
 
-function keep(taskId: string, changes: Partial<Kept>) {
-  store(KEY, JSON.stringify({ ...allKept(), [taskId]: { ...keptFor(taskId), ...changes } }));
+function keepFor(taskId: string, changes: Partial<Kept>) {
+  allKept()[taskId] = { ...keptFor(taskId), ...changes };
+  keep(KEY, allKept());
 }
 
 function settingsOf(id: string): TaskSettings {
@@ -152,7 +163,7 @@ function changeSettings({ id, body }: SimulatedRequest<typeof ChangeTaskSettings
     throw refusal("到期暂停时间必须晚于当前时间");
   const { expiryPauseAt = keptFor(id).settings.expiryPauseAt ?? null } = body;
   const changed = changedSettings(settingsOf(id), body);
-  keep(id, { settings: { ...keptFor(id).settings, ...changed, expiryPauseAt } });
+  keepFor(id, { settings: { ...keptFor(id).settings, ...changed, expiryPauseAt } });
   if (body.privateNote !== undefined) {
     task.privateNote = body.privateNote;
     logOperation(task, "task-note");
@@ -170,7 +181,9 @@ export function pauseExpiredTasks(processedAt = Date.now()) {
     if (!settings?.expiryPauseAt || settings.expiryPauseAt > now) return [];
     const { id: taskId, status: taskStatus } = task;
     const pauses = taskStatus === "active";
-    keep(taskId, { settings: { ...settings, expiryPauseAt: null, ...(pauses && { expiryPausedAt: now }) } });
+    keepFor(taskId, {
+      settings: { ...settings, expiryPauseAt: null, ...(pauses && { expiryPausedAt: now }) },
+    });
     if (pauses) leaveOffer(task, { status: "paused", pausedAt: now }, "task-expiry-pause", "到期自动暂停");
     else changeTask(task, {}, "task-expiry-pause-skip", `到期时任务状态为${statusTexts[taskStatus]}`);
     return pauses ? { taskId, status: "paused" } : { taskId, status: "skipped", taskStatus };
@@ -199,7 +212,7 @@ function recordExport({ id: taskId, body: { startAt, endAt } }: SimulatedRequest
     fileName: `审核通过数据-${taskDisplayNo(taskId)}-${stampText(createdAt).replace(/\D/g, "")}.xlsx`,
     expiresAt: addHours(new Date(), EXPORT_HOURS).toISOString(),
   };
-  keep(taskId, { exports: [made, ...keptFor(taskId).exports].slice(0, 8) });
+  keepFor(taskId, { exports: [made, ...keptFor(taskId).exports].slice(0, 8) });
   logOperation(ownTaskOf(taskId), "task-export-approved", `导出 ${rowCount} 条审核通过记录`);
   savePublished();
   return { export: made };
