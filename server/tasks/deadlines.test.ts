@@ -4,6 +4,7 @@ import { advanceClock } from "../base/clock";
 import { wallets } from "../database/schema";
 import { openOrder, workerOn } from "../testing/orders";
 import { openTestServer } from "../testing/server";
+import { applyDeadlines } from "./deadlines";
 
 const server = await openTestServer();
 afterEach(() => void vi.restoreAllMocks());
@@ -36,4 +37,26 @@ test("what came due together is applied before each of many reads, whatever one 
   expect(told.filter(({ title }: { title: string }) => title === "超时未审核，已自动通过")).toMatchObject([
     ofTask,
   ]);
+});
+
+test("whoever opens a task finds its free slots, and leaves the approvals to those they concern", async () => {
+  const first = await openOrder(server);
+  const { publisher, task } = first;
+  const [second, idle] = [
+    await workerOn(server, publisher, task.id),
+    await workerOn(server, publisher, task.id),
+  ];
+  for (const order of [first, second, idle]) await order.signUp();
+  for (const order of [first, second]) await order.submit();
+  advanceClock(3_600_000);
+  const stranger = await server.newUser();
+  const seen = async () => {
+    const { availableSlots, completedCount } = (await stranger.read(`/tasks/${task.id}`)).task;
+    return { availableSlots, completedCount };
+  };
+  expect(await seen()).toEqual({ availableSlots: 3, completedCount: 0 });
+  expect((await first.own()).status).toBe("approved");
+  expect(await seen()).toEqual({ availableSlots: 3, completedCount: 1 });
+  await applyDeadlines(server.db);
+  expect(await seen()).toEqual({ availableSlots: 3, completedCount: 2 });
 });

@@ -1,4 +1,4 @@
-import { and, eq, inArray, isNull, or, type Placeholder, type SQL, sql } from "drizzle-orm";
+import { and, eq, inArray, isNull, ne, or, type Placeholder, type SQL, sql } from "drizzle-orm";
 import type { PgColumn } from "drizzle-orm/pg-core";
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
@@ -17,8 +17,8 @@ import { approveAndPay, closeUnpaid } from "./order-endings";
 export const applyDeadlines: Sweep = async (db) => apply(db, await findDue(db, clock.now()));
 
 /**
- * Route option of what shows or changes sign-ups. What has come due for the asker, or for the record that the address
- * names, is applied in transactions of its own: it stays when the request itself is refused.
+ * Route option of what shows or changes sign-ups. What has come due for the asker, or gives the task in the address a
+ * slot back, is applied in transactions of its own: it stays when the request itself is refused.
  */
 export const deadlinesFirst = {
   preHandler: async ({ server: { db }, user, params }: FastifyRequest) => {
@@ -43,7 +43,8 @@ const dueForUser = prepared((db) => {
   const concerning = or(
     eq(applications.memberId, userId),
     eq(applications.publisherId, userId),
-    sql`${applications.taskId}::text = ${sql.placeholder("id")}`,
+    // An approval frees no slot. In the morning everybody who opens a popular task would approve a whole night's proofs.
+    and(sql`${applications.taskId}::text = ${sql.placeholder("id")}`, ne(applications.status, "pending")),
   );
   return findDue(db, sql.placeholder("now"), concerning).prepare("due_for_user");
 });
