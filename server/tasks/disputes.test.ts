@@ -170,6 +170,29 @@ test("a publisher who answers too late has lost", async () => {
   expect((await publisher.ask("POST", `/order-disputes/${dispute.id}/actions`, end)).statusCode).toBe(409);
 });
 
+test.each([
+  { disposition: "suspend", status: "service_review", order: "appealed", news: "交由客服处理" },
+  { disposition: "ban", status: "auto_resolved", order: "approved", news: "对方胜诉" },
+])(
+  "an appeal without an answer after a $disposition: $status",
+  async ({ disposition, status, order, news }) => {
+    const { worker, publisher, dispute, own } = await openDispute();
+    const about = {
+      userId: publisher.id,
+      action: disposition,
+      reason: "例行核查",
+      idempotencyKey: disposition,
+    };
+    await administrator.ask("POST", "/admin/violations", about);
+    hours(24);
+    expect((await own()).status).toBe(order);
+    expect((await worker.read(`/order-disputes/${dispute.id}`)).dispute.status).toBe(status);
+    expect((await noticesOf(worker))[0].body).toContain(news);
+    const { items } = await administrator.read("/admin/appeals");
+    expect(items.some(({ id }: { id: string }) => id === dispute.id)).toBe(status === "service_review");
+  },
+);
+
 test("a dispute exists for its parties only, and each ends it in their own way", async () => {
   const { worker, publisher, dispute } = await openDispute();
   const stranger = await server.newUser();
