@@ -1,4 +1,4 @@
-import { eq, sql } from "drizzle-orm";
+import { eq, inArray, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { chinaClock } from "../../rules/china-time";
 import { advanceClock } from "../base/clock";
@@ -155,6 +155,33 @@ test("a publisher cannot reject for ever: the second accepted appeal of an order
       expect.objectContaining({ title: "订单申诉已结束", body: news }),
     );
   }
+});
+
+test("an administrator does not rule that he has won himself while there is another", async () => {
+  const order = await openDispute();
+  const { worker, publisher, dispute, argue, own } = order;
+  await argue(publisher, "截图不是本次任务的");
+  hours(24);
+  expect((await own()).appeal?.status).toBe("service_review");
+  const promoted = { role: "admin" } as const;
+  await server.db
+    .update(users)
+    .set(promoted)
+    .where(inArray(users.id, [worker.id, publisher.id]));
+  const rule = async (user: TestUser, decision: string) =>
+    (
+      await user.ask("POST", `/admin/appeals/${dispute.id}/review`, { decision, resolution: "已核实" })
+    ).json();
+  for (const [winner, decision] of [
+    [worker, "approve"],
+    [publisher, "reject"],
+  ] as const) {
+    expect((await rule(winner, decision)).error.message).toContain("其他管理员");
+  }
+  await server.db.update(users).set({ role: "user" }).where(eq(users.id, publisher.id));
+  await server.db.update(users).set({ status: "disabled" }).where(eq(users.id, administrator.id));
+  expect(await rule(worker, "approve")).toEqual({});
+  await server.db.update(users).set({ status: "active" }).where(eq(users.id, administrator.id));
 });
 
 test("a publisher who answers too late has lost", async () => {
