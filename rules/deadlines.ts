@@ -6,6 +6,8 @@ const DAY_MS = 86_400_000;
 export const RESUBMIT_HOURS = 24;
 /** A worker's, against the last rejection */
 export const APPEAL_HOURS = 48;
+/** So long after a rejection an order waits for a worker who is suspended. */
+export const SUSPENDED_HOURS = 7 * 24;
 /** A publisher's, against a takedown */
 export const TAKEDOWN_APPEAL_HOURS = 48;
 export const DEFENSE_HOURS = 24;

@@ -237,6 +237,8 @@ export const ReviewAppeal = {
   body: Type.Object({
     decision: Type.Enum(["approve", "reject"]),
     resolution: Text,
+    /** The appeal's that is decided: a device case may have a later one, which the administrator has not read. */
+    createdAt: Type.Optional(Iso),
     idempotencyKey: Type.Optional(IdempotencyKey),
   }),
 } satisfies Endpoint;

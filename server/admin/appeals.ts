@@ -1,19 +1,20 @@
-import { eq } from "drizzle-orm";
+import { and, eq, ne } from "drizzle-orm";
 import { type Appeal, ListAppeals, ReviewAppeal } from "../../contract/admin/queues";
 import { payoutCents } from "../../rules/money";
-import { notFound } from "../base/refusal";
+import { conflict, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
-import { cases } from "../database/schema";
+import { cases, users } from "../database/schema";
 import { createDownloadLinks } from "../files/downloads";
 import { deviceAppeals } from "../growth/device-appeals";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
-import type { Asked } from "../http/asked";
+import type { Asked, SignedInUser } from "../http/asked";
 import { absoluteAddress } from "../http/picture-address";
 import { read, transact } from "../http/transact";
 import { latestSubmissions } from "../publisher/submission-reply";
 import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
+import type { Case } from "../records/cases";
 import { endDispute, lockDispute } from "../tasks/dispute-decisions";
 import { acceptedBefore, readDisputes } from "../tasks/dispute-reply";
 import { waitingIn } from "./waiting";
@@ -45,11 +46,25 @@ async function listAppeals(db: Database, { origin }: Asked<typeof ListAppeals>) 
 }
 
 async function reviewAppeal(tx: Tx, asked: Asked<typeof ReviewAppeal>) {
-  const [found] = await tx.select({ type: cases.type }).from(cases).where(eq(cases.id, asked.params.id));
+  const [found] = await tx.select().from(cases).where(eq(cases.id, asked.params.id));
   const kind = kinds.find(({ type }) => type === found?.type);
-  if (!kind) throw notFound("申诉记录不存在");
+  if (!found || !kind) throw notFound("申诉记录不存在");
+  if (winnersOf(found, asked.body.decision).includes(asked.user.id) && (await hasColleague(tx, asked.user))) {
+    throw conflict("你是本案当事人，请由其他管理员处理");
+  }
   await kind.decide(tx, asked);
   return {};
+}
+
+/** Of a device case both its user and the inviter, who is its target. Refusing it gives nobody anything. */
+function winnersOf({ type, userId, targetId }: Case, decision: "approve" | "reject") {
+  if (type === "device") return decision === "approve" ? [userId, targetId] : [];
+  return [decision === "approve" ? userId : targetId];
+}
+
+async function hasColleague(tx: Tx, { id }: SignedInUser): Promise<boolean> {
+  const isActive = and(eq(users.role, "admin"), eq(users.status, "active"));
+  return (await tx.$count(users, and(isActive, ne(users.id, id)))) > 0;
 }
 
 /** With all that is needed to decide: what was asked for, what was handed in, and what both have said. */

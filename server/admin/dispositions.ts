@@ -13,6 +13,7 @@ import { read, transact } from "../http/transact";
 import { record } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { whoColumns } from "../records/users";
+import { leaveTimeToAnswer } from "../tasks/deadlines";
 import { pagingOf } from "./list-parts";
 
 /** What administrators do to users. The audit is its only record. */
@@ -80,6 +81,8 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
   const { userId, action, reason, scoreDelta = 0 } = body;
   if ((action === "score_adjust") !== (scoreDelta !== 0))
     throw invalid("只有调整信誉分需要填写调整值，且不能为0");
+  // His sign-ups are locked before any user.
+  if (action === "restore") await leaveTimeToAnswer(tx, userId);
   // Both, in one order: of two administrators who shut each other out, one stays.
   const both = await tx
     .select()

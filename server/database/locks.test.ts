@@ -11,7 +11,7 @@ import { fund, newPayee } from "../testing/money";
 import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 import type { Tx } from "./connection";
 import { lockWallets } from "./locks";
-import { inviteRelations, payoutBindings, rewards } from "./schema";
+import { applications, inviteRelations, payoutBindings, rewards } from "./schema";
 
 const server = await openTestServer();
 const { db } = server;
@@ -87,6 +87,16 @@ const crossings: Record<string, (month: Awaited<ReturnType<typeof more.beginMont
     await more.withdraw(worker);
     const { approve } = await more.handIn(worker, 2_00, publisher);
     return { first: relationOf(worker), write: approve, second: relationOf(publisher) };
+  },
+  async "restoring a worker takes his rejected sign-ups before his account"() {
+    const worker = await newFriend();
+    await (await more.handIn(worker, 1_00)).reject();
+    await more.dispose(worker, "suspend");
+    const restoration = { userId: worker.id, action: "restore", reason: "核查无误" };
+    const first: Lock = (tx) =>
+      tx.select().from(applications).where(eq(applications.memberId, worker.id)).for("no key update");
+    const write = () => post(more.administrator, "/admin/violations", restoration);
+    return { first, write, second: (tx) => lockUser(tx, worker.id) };
   },
   async "WeChat's answer takes the user before its request"() {
     const user = await newFriend();

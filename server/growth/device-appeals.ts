@@ -113,12 +113,14 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
 }
 
 async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewAppeal>) {
-  const { decision, resolution } = body;
+  const { decision, resolution, createdAt } = body;
   const { device, latest } = await lockDeviceCase(tx, params.id);
+  // An old card must not decide the next appeal, which nobody has read.
+  const isNext = createdAt !== undefined && createdAt !== latest?.createdAt.toISOString();
   const status = decision === "approve" ? "approved" : "rejected";
   // The console repeats a decision whose reply was lost.
-  if (latest?.status === status && latest.resolution === resolution) return;
-  if (latest?.status !== "pending") throw await alreadyDecided(tx, "device_case", device.id);
+  if (!isNext && latest?.status === status && latest.resolution === resolution) return;
+  if (isNext || latest?.status !== "pending") throw await alreadyDecided(tx, "device_case", device.id);
 
   const now = clock.now();
   await tx

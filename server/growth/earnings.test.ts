@@ -4,16 +4,15 @@ import { beforeEach, expect, test } from "vitest";
 import { withIdentity } from "../account/one-person";
 import { advanceClock } from "../base/clock";
 import { users } from "../database/schema";
-import { record } from "../records/audit";
 import { lockUser } from "../records/users";
 import { growthOn } from "../testing/growth";
 import { fund } from "../testing/money";
 import { openTestServer, type TestUser } from "../testing/server";
 import { payDueRewards } from "./payouts";
-import { standingChanged } from "./standing";
 
 const server = await openTestServer();
-const { post, newFriend, prove, doTask, withdraw, stateOf, creditsOf, ...more } = await growthOn(server);
+const { post, newFriend, prove, doTask, withdraw, stateOf, creditsOf, dispose, ...more } =
+  await growthOn(server);
 beforeEach(async () => void (await more.beginMonth()));
 
 async function buy(user: TestUser, productId: string) {
@@ -25,15 +24,6 @@ async function line() {
   const top = await newFriend();
   const inviter = await newFriend(top);
   return { top, inviter, friend: await newFriend(inviter) };
-}
-
-function dispose({ id }: TestUser, action: "suspend" | "ban" | "restore") {
-  return server.db.transaction(async (tx) => {
-    const status = action === "restore" ? "active" : "disabled";
-    await tx.update(users).set({ status }).where(eq(users.id, id));
-    await record(tx, { source: "user_violation", action, entityType: "user", entityId: id });
-    await standingChanged(tx, id);
-  });
 }
 
 test("both levels earn to the cent: commission from eligibility on, what comes once as soon as it is there", async () => {
@@ -168,6 +158,28 @@ test.each([
     expect(await creditsOf(inviter)).toEqual(credits);
   },
 );
+
+test("what waits for a friend outlives a ban by mistake", async () => {
+  const { inviter, friend } = await line();
+  await buy(friend, "membership-yearly");
+  await dispose(inviter, "ban");
+  await payDueRewards(server.db);
+  await dispose(inviter, "restore");
+  await prove(friend);
+  expect(await creditsOf(inviter)).toEqual([449_10]);
+});
+
+test("a red packet whose friend is suspended is opened after his return", async () => {
+  const inviter = await newFriend();
+  const friend = await newFriend(inviter);
+  await more.bindAccount(friend, "wechat");
+  const packet = async () => (await stateOf(inviter)).loginRedPacket.packets[0];
+  const open = async () => post(inviter, `/invites/login-red-packets/${(await packet())?.id}/reveal`);
+  await dispose(friend, "suspend");
+  expect([await open(), (await packet())?.status]).toEqual([expect.stringContaining("停用"), "pending"]);
+  await dispose(friend, "restore");
+  expect(await open()).toBe(200);
+});
 
 test("a red packet keeps its amount to itself, is opened once, lapses after a day and freezes with its friend", async () => {
   const inviter = await newFriend();

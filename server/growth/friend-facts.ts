@@ -17,6 +17,13 @@ export const standingOf = sql<"active" | "suspended" | "banned" | "deleted">`CAS
     ORDER BY id DESC LIMIT 1
   ) THEN 'banned' ELSE 'suspended' END`;
 
+export async function readStanding(db: Database | Tx, userId: Id<"user">) {
+  const { standing } = await only(
+    db.select({ standing: standingOf }).from(users).where(eq(users.id, userId)),
+  );
+  return standing;
+}
+
 /** Of the query's `users`: a duplicate device is under review while an appeal waits for the platform. */
 export const deviceOf = sql<"own" | "duplicate" | "under_review">`coalesce((
   SELECT CASE WHEN EXISTS (SELECT FROM case_statements s WHERE s.case_id = c.id AND s.status = 'pending')
@@ -136,8 +143,8 @@ export function countFriends(db: Database | Tx, inviterId: Id<"user">, period: s
       .select({
         qualifiedCount: sql<number>`count(*) FILTER (WHERE NOT ${isHeld})`,
         pendingReviewCount: sql<number>`count(*) FILTER (WHERE ${isHeld})`,
-        /** The user number of one of the friends under review */
-        heldNumber: sql<string | null>`min(${users.publicId}) FILTER (WHERE ${isHeld})`,
+        /** The user number of one of the friends under review. Without one, all who are held are suspended. */
+        heldNumber: sql<string | null>`min(${users.publicId}) FILTER (WHERE ${users.status} = 'active')`,
       })
       .from(qualifiedFriends)
       .leftJoin(users, and(isHeld, eq(users.id, qualifiedFriends.friendId)))

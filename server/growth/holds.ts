@@ -10,6 +10,7 @@ import { subsidyCents } from "./subsidies";
 /* While the platform reviews a friend's device, the red packets, prizes and subsidies that rest on them are held. */
 
 export const underReview = (publicId: string) => `好友${publicId}的注册设备正在核验，通过后可领取`;
+export const FRIEND_SUSPENDED = "好友账号已停用，暂时不能领取";
 const refusedFor = (publicId: string) => `好友${publicId}的注册设备重复，这笔奖励不再补发`;
 
 export async function holdRewards(tx: Tx, friendId: Id<"user">) {

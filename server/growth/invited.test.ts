@@ -122,6 +122,26 @@ test("a device on which the inviter signs in is a duplicate, for friends of befo
   expect(await bind(await server.newUser({ deviceId }), inviter.publicId)).toBe("pending_review");
 });
 
+test("a card of an earlier appeal does not decide the next one, which nobody has read", async () => {
+  const { user } = await secondHandUser();
+  await bind(user, administrator.publicId);
+  await appeal(user, "first");
+  const { id, createdAt } = (await administrator.read("/admin/appeals")).items.at(-1);
+  const refuse = (seen: string, resolution: string) =>
+    administrator.ask("POST", `/admin/appeals/${id}/review`, {
+      decision: "reject",
+      resolution,
+      createdAt: seen,
+    });
+  expect((await refuse(createdAt, "证据不足")).statusCode).toBe(200);
+  expect((await refuse(createdAt, "证据不足")).statusCode).toBe(200);
+  await appeal(user, "second");
+  expect((await refuse(createdAt, "维持原审核结果")).json().error.message).toMatch(/^已由.*驳回$/);
+  expect(await relationOf(user)).toMatchObject({ appealStatus: "pending" });
+  const next = (await administrator.read("/admin/appeals")).items.at(-1);
+  expect((await refuse(next.createdAt, "维持原审核结果")).statusCode).toBe(200);
+});
+
 test("after the third refusal no appeal is left", async () => {
   const { user } = await secondHandUser();
   await bind(user, administrator.publicId);

@@ -6,7 +6,7 @@ import { chinaMonth } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { milestoneStatus } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
-import { monthSpan } from "../../rules/months";
+import { monthAfter, monthSpan } from "../../rules/months";
 import { clock } from "../base/clock";
 import { conflict } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
@@ -17,7 +17,7 @@ import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import type { ConfiguredGrowthTier } from "./configured-terms";
 import { countFriends, friendsOf } from "./friend-facts";
-import { underReview } from "./holds";
+import { FRIEND_SUSPENDED, underReview } from "./holds";
 import { growthTiers } from "./programme";
 import { addRewards, credit, type NewReward, tellOfReward } from "./rewards";
 
@@ -41,7 +41,8 @@ export async function readMilestones(
   const claimedTargets = claims.flatMap(({ detail }) => detail.targetCount ?? []).sort((a, b) => a - b);
   const tiers = configured.map((tier) => {
     const status = milestoneStatus({ ...tier, ...friends }, claimedTargets.includes(tier.targetCount));
-    const reason = status === "pending_review" && heldNumber ? underReview(heldNumber) : "";
+    const hold = heldNumber ? underReview(heldNumber) : FRIEND_SUSPENDED;
+    const reason = status === "pending_review" ? hold : "";
     return { ...tier, ...friends, status, reason };
   });
   return {
@@ -92,10 +93,29 @@ export async function tellOfMilestone(tx: Tx, userId: Id<"user">, month: string,
 
 /** A friend counts again. Where the hold has left less than a day to claim what they complete, the server pays it. */
 export async function makeUpMilestone(tx: Tx, userId: Id<"user">, month: string, heldAt: Date) {
-  const { end } = monthSpan(month);
-  if (heldAt >= end || addHours(clock.now(), 24) <= end) return;
-  const countedInMonth = or(isNull(qualifiedFriends.heldAt), gte(qualifiedFriends.heldAt, end));
-  const friends = await tx.$count(qualifiedFriends, and(friendsOf(userId, month), countedInMonth));
-  const tier = withTarget(await growthTiers(tx), friends);
+  if (heldAt >= monthSpan(month).end || !isAlmostOver(month)) return;
+  const tier = withTarget(await growthTiers(tx), await countedIn(tx, userId, month));
   if (tier) await addRewards(tx, [rewardOf(userId, month, tier)]);
+}
+
+/** Their owner comes back from a suspension, in which he could claim nothing. */
+export async function makeUpMilestones(tx: Tx, userId: Id<"user">, suspendedAt: Date) {
+  const tiers = (await growthTiers(tx)).filter(({ enabled }) => enabled);
+  for (let month = chinaMonth(suspendedAt); isAlmostOver(month); month = monthAfter(month)) {
+    const friends = await countedIn(tx, userId, month);
+    const reached = tiers.filter(({ targetCount }) => targetCount <= friends);
+    await addRewards(
+      tx,
+      reached.map((tier) => rewardOf(userId, month, tier)),
+    );
+  }
+}
+
+const isAlmostOver = (month: string) => monthSpan(month).end < addHours(clock.now(), 24);
+
+/** Friends who are held since the month's end were good for a claim in it. */
+function countedIn(tx: Tx, userId: Id<"user">, month: string) {
+  const { heldAt } = qualifiedFriends;
+  const counted = or(isNull(heldAt), gte(heldAt, monthSpan(month).end));
+  return tx.$count(qualifiedFriends, and(friendsOf(userId, month), counted));
 }

@@ -11,11 +11,13 @@ import { openTestServer, type TestUser } from "../testing/server";
 import { deviceAppeals } from "./device-appeals";
 import { earnByNewcomer } from "./earnings";
 import { closeMonths } from "./month-closing";
+import { endClaimWindows } from "./payouts";
 import { tidyRunningBoards } from "./rankings";
 
 const server = await openTestServer();
 const { db } = server;
-const { post, travel, beginMonth, newFriend, doTask, stateOf, creditsOf, ...more } = await growthOn(server);
+const { post, travel, beginMonth, newFriend, doTask, stateOf, creditsOf, dispose, ...more } =
+  await growthOn(server);
 
 async function boardsOf(
   user: TestUser,
@@ -272,4 +274,64 @@ test("the closing waits for a decision on a device, also of a friend who has nev
   });
   await closeMonths(db);
   expect(await post(leader, `/invites/leader-subsidies/${month}/claim`)).toBe(200);
+});
+
+test("a prize and a subsidy that lapse while their owner is suspended are paid after his return", async () => {
+  const { end } = await beginMonth();
+  const inviter = await newFriend();
+  const leading = { status: "active", target: 0, endsAt: clock.now(), activatedAt: clock.now() } as const;
+  await db.insert(leaderApplications).values({ userId: inviter.id, ...leading });
+  await more.qualifiedFriends(inviter, 3);
+  await closeAfter(end);
+  await dispose(inviter, "suspend");
+  await travel(addHours(end, 200));
+  await endClaimWindows(db);
+  await dispose(inviter, "restore");
+  const { promotionReward, leaderSubsidyPeriods } = await stateOf(inviter);
+  expect([promotionReward?.status, leaderSubsidyPeriods.length, await prizesOf(inviter)]).toEqual([
+    "claimed",
+    1,
+    [100, 3],
+  ]);
+});
+
+test.each([
+  { disposition: "suspend", paid: [10] },
+  { disposition: "ban", paid: [] },
+] as const)(
+  "milestones of a month that ended during a $disposition pay $paid yuan after it, once",
+  async ({ disposition, paid }) => {
+    const { end } = await beginMonth();
+    const inviter = await newFriend();
+    await more.qualifiedFriends(inviter, 3);
+    await dispose(inviter, disposition);
+    await closeAfter(addHours(end, 40 * 24));
+    // Pressed once more, as a reminder
+    await dispose(inviter, disposition);
+    await dispose(inviter, "restore");
+    expect(await prizesOf(inviter)).toEqual(paid);
+    await dispose(inviter, "suspend");
+    await dispose(inviter, "restore");
+    expect(await prizesOf(inviter)).toEqual(paid);
+  },
+);
+
+test("a suspended friend is missing from a milestone until he returns, be it after the month", async () => {
+  const { end } = await beginMonth();
+  const inviter = await newFriend();
+  const [friend] = (await more.qualifiedFriends(inviter, 3)) as [TestUser];
+  const tier = async () => (await stateOf(inviter)).growth.tiers[0];
+  await dispose(friend, "suspend");
+  expect(await tier()).toMatchObject({
+    status: "pending_review",
+    qualifiedCount: 2,
+    reason: expect.stringContaining("好友账号已停用"),
+  });
+  await dispose(friend, "restore");
+  expect(await tier()).toMatchObject({ status: "claimable", qualifiedCount: 3 });
+  await dispose(friend, "suspend");
+  await closeAfter(end);
+  expect(await prizesOf(inviter)).toEqual([]);
+  await dispose(friend, "restore");
+  expect(await prizesOf(inviter)).toEqual([10]);
 });

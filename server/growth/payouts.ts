@@ -81,10 +81,12 @@ async function lockSharedOrders(tx: Tx, ids: Id<"reward">[]) {
     .for("no key update");
 }
 
-/** What nobody has claimed in time lapses, unless a hold has taken that time from its owner. */
+/** What nobody has claimed in time lapses, unless a hold or a suspension has taken that time from its owner. */
 export async function endClaimWindows(db: Database, userId?: Id<"user">) {
   const now = clock.now();
   const isOpen = or(eq(rewards.status, "pending"), eq(rewards.status, "claimable"));
+  const isKept = sql`${rewards.detail} ->> 'creditsItself' = 'true'
+    OR (SELECT ${standingOf} FROM users WHERE users.id = ${rewards.userId}) = 'suspended'`;
   const ended = db
     .select({ id: rewards.id })
     .from(rewards)
@@ -93,7 +95,7 @@ export async function endClaimWindows(db: Database, userId?: Id<"user">) {
   await db
     .update(rewards)
     .set({
-      status: sql`CASE WHEN ${rewards.detail} ->> 'creditsItself' = 'true' THEN 'waiting' ELSE 'expired' END`,
+      status: sql`CASE WHEN ${isKept} THEN 'waiting' ELSE 'expired' END`,
       availableAt: now,
       updatedAt: sql`${rewards.expiresAt}`,
     })

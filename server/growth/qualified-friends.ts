@@ -100,7 +100,8 @@ async function updateRow(tx: Tx, friend: Friend, inviterId: Id<"user">, period: 
     ? lastingQualification(friend)
     : qualification(friend, period, (await withIncome(tx, [friendId], period)).has(friendId));
 
-  if (reason !== "QUALIFIED" && reason !== "DUPLICATE_DEVICE_COMMISSION_REVIEW") {
+  const isSuspended = reason === "INVITEE_ACCOUNT_NOT_ACTIVE" && friend.standing === "suspended";
+  if (reason !== "QUALIFIED" && reason !== "DUPLICATE_DEVICE_COMMISSION_REVIEW" && !isSuspended) {
     if (before) await tx.delete(qualifiedFriends).where(isMeant);
     return { before };
   }

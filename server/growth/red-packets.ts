@@ -5,14 +5,14 @@ import { type LoginRedPacket, RevealRedPacket } from "../../contract/invites";
 import { addHours } from "../../rules/deadlines";
 import { RED_PACKET_HOURS, redPacketCents } from "../../rules/growth";
 import { clock } from "../base/clock";
-import { notFound, Refusal } from "../base/refusal";
+import { conflict, notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { rewards } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { type Friend, readFriends } from "./friend-facts";
-import { holdIfReviewed } from "./holds";
+import { FRIEND_SUSPENDED, holdIfReviewed } from "./holds";
 import { inviteProgramme } from "./programme";
 import {
   addRewards,
@@ -101,7 +101,10 @@ async function reveal(tx: Tx, { user, params }: Asked<typeof RevealRedPacket>) {
 
   const obstacle = claimObstacle(packet, now);
   if (obstacle !== null) throw refusal(obstacle, packet);
-  if (!bringsPacket(await only(readFriends(tx, [packet.friendId])))) {
+  const friend = await only(readFriends(tx, [packet.friendId]));
+  // He may be back before the packet lapses.
+  if (friend.standing === "suspended") throw conflict(FRIEND_SUSPENDED);
+  if (!bringsPacket(friend)) {
     throw refusal(NO_LONGER_DESERVED, await reject(tx, packet));
   }
   return { packet: packetReply(await credit(tx, packet, now), now), walletCredited: true };
@@ -116,7 +119,7 @@ function reject(tx: Tx, packet: Reward) {
 
 /** The friend is banned. What was paid stays paid. */
 export async function withdrawRedPacket(tx: Tx, friendId: Id<"user">) {
-  const isAffected = inArray(rewards.status, ["pending", "pending_review", "claimed"]);
+  const isAffected = inArray(rewards.status, ["pending", "pending_review", "waiting", "claimed"]);
   const [packet] = await lockRewards(
     tx,
     and(eq(rewards.friendId, friendId), eq(rewards.type, "red_packet"), isAffected),

@@ -70,7 +70,8 @@ export async function credit(tx: Tx, reward: Reward, now = clock.now()): Promise
 export function claimStatus({ status, expiresAt, detail }: Reward, now: Date) {
   if (status === "frozen") return "claimed";
   if (status !== "pending" && status !== "claimable" && status !== "waiting") return status;
-  const hasLapsed = expiresAt !== null && expiresAt <= now && !detail.creditsItself;
+  const isKept = status === "waiting" || detail.creditsItself;
+  const hasLapsed = expiresAt !== null && expiresAt <= now && !isKept;
   return hasLapsed ? "expired" : "claimable";
 }
 

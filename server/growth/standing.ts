@@ -1,19 +1,44 @@
-import { and, eq } from "drizzle-orm";
+import { and, desc, eq, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { only, type Tx } from "../database/connection";
-import { rewards, users } from "../database/schema";
+import type { Tx } from "../database/connection";
+import { audit, rewards } from "../database/schema";
 import { updateEligibility } from "./eligibility";
-import { standingOf } from "./friend-facts";
+import { readStanding } from "./friend-facts";
+import { makeUpMilestones } from "./milestones";
 import { withdrawRedPacket } from "./red-packets";
 import { rejectRewards } from "./rewards";
 
 /** Follows every suspension, ban, restoration and deletion, once its status and its audit record are stored. */
 export async function standingChanged(tx: Tx, userId: Id<"user">) {
   await updateEligibility(tx, userId);
-  const { standing } = await only(
-    tx.select({ standing: standingOf }).from(users).where(eq(users.id, userId)),
-  );
+  const standing = await readStanding(tx, userId);
   if (standing === "banned") await withdrawRedPacket(tx, userId);
-  if (standing !== "banned" && standing !== "deleted") return;
-  await rejectRewards(tx, and(eq(rewards.userId, userId), eq(rewards.status, "waiting")));
+  // A ban may be taken back. Until then `payRewards` refuses only what falls due.
+  if (standing === "deleted") {
+    await rejectRewards(tx, and(eq(rewards.userId, userId), eq(rewards.status, "waiting")));
+  }
+  const suspendedAt = standing === "active" && (await lastSuspension(tx, userId));
+  if (suspendedAt) await makeUpMilestones(tx, userId, suspendedAt);
+}
+
+/** When the suspension began that has just been taken back. It may have been repeated meanwhile. */
+async function lastSuspension(tx: Tx, userId: Id<"user">) {
+  const [_restoration, ...earlier] = await tx
+    .select({ action: audit.action, at: audit.createdAt })
+    .from(audit)
+    .where(
+      and(
+        eq(audit.source, "user_violation"),
+        eq(audit.entityType, "user"),
+        eq(audit.entityId, userId),
+        inArray(audit.action, ["suspend", "ban", "restore"]),
+      ),
+    )
+    .orderBy(desc(audit.id));
+  let began: Date | undefined;
+  for (const { action, at } of earlier) {
+    if (action !== "suspend") break;
+    began = at;
+  }
+  return began;
 }

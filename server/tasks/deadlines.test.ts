@@ -1,12 +1,95 @@
+import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { afterEach, expect, test, vi } from "vitest";
 import { advanceClock } from "../base/clock";
 import { wallets } from "../database/schema";
 import { openOrder, workerOn } from "../testing/orders";
 import { openTestServer } from "../testing/server";
+import { applyDeadlines } from "./deadlines";
 
 const server = await openTestServer();
+const administrator = await server.newUser({ role: "admin" });
 afterEach(() => void vi.restoreAllMocks());
+
+test("whoever opens a task finds its free slots, and leaves the approvals to those they concern", async () => {
+  const first = await openOrder(server);
+  const { publisher, task } = first;
+  const [second, idle] = [
+    await workerOn(server, publisher, task.id),
+    await workerOn(server, publisher, task.id),
+  ];
+  for (const order of [first, second, idle]) await order.signUp();
+  for (const order of [first, second]) await order.submit();
+  advanceClock(3_600_000);
+  const stranger = await server.newUser();
+  const seen = async () => {
+    const { availableSlots, completedCount } = (await stranger.read(`/tasks/${task.id}`)).task;
+    return { availableSlots, completedCount };
+  };
+  expect(await seen()).toEqual({ availableSlots: 3, completedCount: 0 });
+  expect((await first.own()).status).toBe("approved");
+  expect(await seen()).toEqual({ availableSlots: 3, completedCount: 1 });
+  await applyDeadlines(server.db);
+  expect(await seen()).toEqual({ availableSlots: 3, completedCount: 2 });
+});
+
+async function rejectedOrder(rejections: number) {
+  const order = await openOrder(server);
+  await order.signUp();
+  for (let rejection = 0; rejection < rejections; rejection++) {
+    await order.submit();
+    await order.reject();
+  }
+  const dispose = (action: "suspend" | "ban" | "restore") =>
+    administrator.ask("POST", "/admin/violations", {
+      userId: order.worker.id,
+      action,
+      reason: "例行核查",
+      idempotencyKey: randomUUID(),
+    });
+  const freeSlots = async () => (await order.publisher.read("/publisher/tasks")).items[0].availableSlots;
+  return { ...order, dispose, freeSlots };
+}
+
+/** The sweep comes by all the time. */
+async function pass(hours: number) {
+  for (let hour = 0; hour < hours; hour++) {
+    advanceClock(3_600_000);
+    await applyDeadlines(server.db);
+  }
+}
+
+test.each([
+  { rejections: 1, answer: "submit" },
+  { rejections: 3, answer: "appeal" },
+] as const)(
+  "after rejection $rejections a suspended worker finds his order again, with a day to $answer",
+  async ({ rejections, answer }) => {
+    const { worker, dispose, ...order } = await rejectedOrder(rejections);
+    await dispose("suspend");
+    await pass(6 * 24 + 23);
+    await dispose("restore");
+    await pass(23);
+    Object.assign(worker.headers, (await server.signIn(worker)).headers);
+    expect((await order[answer]()).statusCode).toBe(200);
+  },
+);
+
+test.each([
+  { disposition: "suspend", rejections: 1, hours: 7 * 24 },
+  { disposition: "suspend", rejections: 3, hours: 7 * 24 },
+  { disposition: "ban", rejections: 1, hours: 24 },
+] as const)(
+  "after a $disposition an order rejected $rejections times holds its slot for $hours hours",
+  async ({ disposition, rejections, hours }) => {
+    const { dispose, freeSlots } = await rejectedOrder(rejections);
+    await dispose(disposition);
+    await pass(hours - 1);
+    expect(await freeSlots()).toBe(4);
+    await pass(1);
+    expect(await freeSlots()).toBe(5);
+  },
+);
 
 test("what came due together is applied before each of many reads, whatever one broken record does", async () => {
   const first = await openOrder(server);

@@ -1,13 +1,15 @@
-import { and, eq, inArray, isNull, or, type Placeholder, type SQL, sql } from "drizzle-orm";
+import { and, asc, eq, inArray, isNull, lt, ne, or, type Placeholder, type SQL, sql } from "drizzle-orm";
 import type { PgColumn } from "drizzle-orm/pg-core";
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { APPEAL_TIME_OVER, RESUBMIT_TIME_OVER, standingAfter } from "../../rules/applications";
+import { addHours, RESUBMIT_HOURS, SUSPENDED_HOURS } from "../../rules/deadlines";
 import { arguingStatuses } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { type Database, prepared, type Tx } from "../database/connection";
 import { type Application, applications, cases, type Order } from "../database/schema";
 import { inChunks, type Sweep } from "../database/sweep";
+import { readStanding } from "../growth/friend-facts";
 import { recordTaskOperation } from "../records/audit";
 import { notifyUser, notifyUsers, quoted } from "../records/notices";
 import { lockDispute, passDeadline } from "./dispute-decisions";
@@ -17,8 +19,8 @@ import { approveAndPay, closeUnpaid } from "./order-endings";
 export const applyDeadlines: Sweep = async (db) => apply(db, await findDue(db, clock.now()));
 
 /**
- * Route option of what shows or changes sign-ups. What has come due for the asker, or for the record that the address
- * names, is applied in transactions of its own: it stays when the request itself is refused.
+ * Route option of what shows or changes sign-ups. What has come due for the asker, or gives the task in the address a
+ * slot back, is applied in transactions of its own: it stays when the request itself is refused.
  */
 export const deadlinesFirst = {
   preHandler: async ({ server: { db }, user, params }: FastifyRequest) => {
@@ -43,7 +45,8 @@ const dueForUser = prepared((db) => {
   const concerning = or(
     eq(applications.memberId, userId),
     eq(applications.publisherId, userId),
-    sql`${applications.taskId}::text = ${sql.placeholder("id")}`,
+    // An approval frees no slot. In the morning everybody who opens a popular task would approve a whole night's proofs.
+    and(sql`${applications.taskId}::text = ${sql.placeholder("id")}`, ne(applications.status, "pending")),
   );
   return findDue(db, sql.placeholder("now"), concerning).prepare("due_for_user");
 });
@@ -139,7 +142,7 @@ async function runOut(tx: Tx, id: Id<"application">) {
   const order = await lockOrder(tx, id);
   const { task, application } = order;
   const next = standingAfter("run_out", application, clock.now());
-  if (!next || next.status === "approved") return;
+  if (!next || next.status === "approved" || (await waitForMember(tx, application))) return;
   await closeUnpaid(tx, order, next.status);
   if (next.status === "resubmit_expired") {
     await recordTaskOperation(tx, task.id, "submission-resubmit-expired", `${task.title} · 补交期限已过`);
@@ -152,6 +155,32 @@ async function runOut(tx: Tx, id: Id<"application">) {
     entityType: "application",
     entityId: id,
   });
+}
+
+/** Who is suspended can neither correct nor appeal. His order waits, but holds a slot, and so not for ever. */
+async function waitForMember(tx: Tx, { id, memberId, status, reviewedAt }: Application): Promise<boolean> {
+  const now = clock.now();
+  const end = addHours(reviewedAt ?? now, SUSPENDED_HOURS);
+  if (status !== "member_rejected" || end <= now) return false;
+  if ((await readStanding(tx, memberId)) !== "suspended") return false;
+  const dueAt = new Date(Math.min(addHours(now, RESUBMIT_HOURS).getTime(), end.getTime()));
+  await tx.update(applications).set({ dueAt }).where(eq(applications.id, id));
+  return true;
+}
+
+/** For a worker whose suspension is being taken back: what was rejected can be answered for a day at least. */
+export async function leaveTimeToAnswer(tx: Tx, memberId: Id<"user">) {
+  if ((await readStanding(tx, memberId)) !== "suspended") return;
+  const dueAt = addHours(clock.now(), RESUBMIT_HOURS);
+  const isShort = and(eq(applications.status, "member_rejected"), lt(applications.dueAt, dueAt));
+  const short = await tx
+    .select({ id: applications.id })
+    .from(applications)
+    .where(and(eq(applications.memberId, memberId), isShort))
+    .orderBy(asc(applications.id))
+    .for("no key update");
+  const ids = short.map(({ id }) => id);
+  await tx.update(applications).set({ dueAt }).where(inArray(applications.id, ids));
 }
 
 function whatRanOut({ status, locked }: Application) {

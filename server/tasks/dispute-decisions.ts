@@ -8,6 +8,7 @@ import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { applications, cases, type Order } from "../database/schema";
+import { readStanding } from "../growth/friend-facts";
 import { type Case, lockCase, updateCase } from "../records/cases";
 import { notifyAdministrators, notifyUser, quoted } from "../records/notices";
 import { lockOrder } from "./locks";
@@ -28,13 +29,18 @@ export async function lockDispute(tx: Tx, id: Id<"case">, partyId?: Id<"user">):
   return { ...order, dispute: await lockCase(tx, "order_dispute", id) };
 }
 
-/** The silent publisher loses; when only the exchange has gone quiet, the platform decides. */
+/** The silent publisher loses, unless he is suspended. Then the platform decides, as when the exchange goes quiet. */
 export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Case> {
   const { dispute } = locked;
   const now = clock.now();
   const isDue = arguingStatuses.includes(dispute.status) && dispute.deadline && dispute.deadline <= now;
   if (!isDue) return dispute;
   if (dispute.status === "defending") return handToPlatform(tx, dispute);
+  if ((await readStanding(tx, locked.task.publisherId)) === "suspended") {
+    const news = `任务${quoted(locked.task.title)}的悬赏主账号已停用，无法答辩，案件已交由客服处理。`;
+    await notifyParty(tx, dispute, dispute.userId, "订单申诉由平台处理", news);
+    return handToPlatform(tx, dispute);
+  }
   return endDispute(tx, locked, "win", {
     status: "auto_resolved",
     resolution: "悬赏主超时未答辩：对方胜诉，系统自动审核通过这笔订单",

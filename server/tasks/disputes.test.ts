@@ -1,4 +1,4 @@
-import { eq, sql } from "drizzle-orm";
+import { eq, inArray, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { chinaClock } from "../../rules/china-time";
 import { advanceClock } from "../base/clock";
@@ -157,6 +157,33 @@ test("a publisher cannot reject for ever: the second accepted appeal of an order
   }
 });
 
+test("an administrator does not rule that he has won himself while there is another", async () => {
+  const order = await openDispute();
+  const { worker, publisher, dispute, argue, own } = order;
+  await argue(publisher, "截图不是本次任务的");
+  hours(24);
+  expect((await own()).appeal?.status).toBe("service_review");
+  const promoted = { role: "admin" } as const;
+  await server.db
+    .update(users)
+    .set(promoted)
+    .where(inArray(users.id, [worker.id, publisher.id]));
+  const rule = async (user: TestUser, decision: string) =>
+    (
+      await user.ask("POST", `/admin/appeals/${dispute.id}/review`, { decision, resolution: "已核实" })
+    ).json();
+  for (const [winner, decision] of [
+    [worker, "approve"],
+    [publisher, "reject"],
+  ] as const) {
+    expect((await rule(winner, decision)).error.message).toContain("其他管理员");
+  }
+  await server.db.update(users).set({ role: "user" }).where(eq(users.id, publisher.id));
+  await server.db.update(users).set({ status: "disabled" }).where(eq(users.id, administrator.id));
+  expect(await rule(worker, "approve")).toEqual({});
+  await server.db.update(users).set({ status: "active" }).where(eq(users.id, administrator.id));
+});
+
 test("a publisher who answers too late has lost", async () => {
   const { publisher, dispute, argue, own } = await openDispute();
   hours(24);
@@ -169,6 +196,29 @@ test("a publisher who answers too late has lost", async () => {
   const end = { action: "publisher_approve", idempotencyKey: "end" };
   expect((await publisher.ask("POST", `/order-disputes/${dispute.id}/actions`, end)).statusCode).toBe(409);
 });
+
+test.each([
+  { disposition: "suspend", status: "service_review", order: "appealed", news: "交由客服处理" },
+  { disposition: "ban", status: "auto_resolved", order: "approved", news: "对方胜诉" },
+])(
+  "an appeal without an answer after a $disposition: $status",
+  async ({ disposition, status, order, news }) => {
+    const { worker, publisher, dispute, own } = await openDispute();
+    const about = {
+      userId: publisher.id,
+      action: disposition,
+      reason: "例行核查",
+      idempotencyKey: disposition,
+    };
+    await administrator.ask("POST", "/admin/violations", about);
+    hours(24);
+    expect((await own()).status).toBe(order);
+    expect((await worker.read(`/order-disputes/${dispute.id}`)).dispute.status).toBe(status);
+    expect((await noticesOf(worker))[0].body).toContain(news);
+    const { items } = await administrator.read("/admin/appeals");
+    expect(items.some(({ id }: { id: string }) => id === dispute.id)).toBe(status === "service_review");
+  },
+);
 
 test("a dispute exists for its parties only, and each ends it in their own way", async () => {
   const { worker, publisher, dispute } = await openDispute();

@@ -14,6 +14,8 @@ import { sessions, users, versions } from "../database/schema";
 import { reviewFriendsOn } from "../growth/duplicate-devices";
 import { bindInviter } from "../growth/inviter";
 import { inviteProgramme } from "../growth/programme";
+import { standingChanged } from "../growth/standing";
+import { record } from "../records/audit";
 import { workerOn } from "./orders";
 import type { TestServer, TestUser } from "./server";
 
@@ -139,6 +141,16 @@ export async function growthOn(server: TestServer) {
     expect(await post(administrator, path, { decision, resolution: "已核实" })).toBe(200);
   }
 
+  /** What an administrator's disposition does to rewards. His session outlives it. */
+  function dispose({ id }: TestUser, action: "suspend" | "ban" | "restore") {
+    return db.transaction(async (tx) => {
+      const status = action === "restore" ? "active" : "disabled";
+      await tx.update(users).set({ status }).where(eq(users.id, id));
+      await record(tx, { source: "user_violation", action, entityType: "user", entityId: id });
+      await standingChanged(tx, id);
+    });
+  }
+
   let version = 100;
   async function changeProgramme(changes: object) {
     const data = { ...(await inviteProgramme(db)), ...changes };
@@ -150,6 +162,15 @@ export async function growthOn(server: TestServer) {
   return {
     administrator,
     ...{ post, travel, beginMonth, newFriend, bindAccount, prove, handIn, doTask, askForPayout, withdraw },
-    ...{ qualifiedFriend, qualifiedFriends, stateOf, creditsOf, signInOn, decideDevice, changeProgramme },
+    ...{
+      qualifiedFriend,
+      qualifiedFriends,
+      stateOf,
+      creditsOf,
+      signInOn,
+      decideDevice,
+      dispose,
+      changeProgramme,
+    },
   };
 }

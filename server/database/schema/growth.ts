@@ -151,7 +151,7 @@ export const qualifiedFriends = pgTable(
     period: text().notNull(),
     inviterId: ofUser(),
     qualifiedAt: at().notNull(),
-    /** Since when the friend does not count, because a review of their device is open. */
+    /** Since when the friend does not count: their device is under review, or they are suspended. */
     heldAt: at(),
   },
   (table) => [

@@ -111,12 +111,13 @@ async function reviewAppeal(button: HTMLElement) {
   const proposed = decision === "approve" ? accepted : "维持原审核结果";
   const resolution = answerTo(button, "请输入申诉处理结论", proposed);
   if (!resolution) return;
+  const seen = appeal && { createdAt: appeal.createdAt };
   await decide(
     button,
     "appeals",
-    [id, decision, resolution],
+    [id, decision, resolution, seen],
     (idempotencyKey) =>
-      api("POST /admin/appeals/:id/review", { id, body: { decision, resolution, idempotencyKey } }),
+      api("POST /admin/appeals/:id/review", { id, body: { decision, resolution, ...seen, idempotencyKey } }),
     () => "申诉已完成真实复核",
   );
 }
