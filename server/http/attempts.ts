@@ -6,9 +6,11 @@ import { clock } from "../base/clock";
 import { rateLimited } from "../base/refusal";
 import { digest } from "../base/secrets";
 import type { Settings } from "../base/settings";
+import { noLongerAwaited } from "../base/turns";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction, only } from "../database/connection";
 import { attempts } from "../database/schema";
+import { counted } from "./own-line";
 
 interface Limit {
   count: number;
@@ -79,12 +81,14 @@ export function bodyBytes({ headers, routeOptions: { bodyLimit } }: FastifyReque
 const BYTES_A_REQUEST = 8_000_000;
 
 export async function countRequest(request: FastifyRequest) {
-  const { server, user, method, routeOptions } = request;
+  const { server, user, method, routeOptions, raw } = request;
   const weight = Math.max(1, Math.floor(bodyBytes(request) / BYTES_A_REQUEST));
   const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
   const limit = { count: 30, weight, until: addMinutes(clock.now(), 1), refusal };
-  const what = `${method} ${routeOptions.url} ${user?.id}`;
+  const what = `${method} ${routeOptions.url} ${user && counted(user)}`;
   await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
+  // Its client may have hung up meanwhile. Only a refusal then gives back the place in his line.
+  if (raw.destroyed) throw noLongerAwaited();
 }
 
 /** Route option of what people write to others: 30 a minute from each user, counted before the body is read. */

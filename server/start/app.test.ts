@@ -26,7 +26,7 @@ test.each([
   ["PUT", `/files/${user.id}/content`, 400],
 ] as const)("%s (%#) takes thirty large bodies a minute", async (method, path, answerToSmallOne) => {
   // The size that a request announces is enough: it is counted before anything is read.
-  const headers = { Authorization: `Bearer ${user.token}`, "Content-Length": "4000000" };
+  const headers = { ...user.headers, "Content-Length": "4000000" };
   const announce = () => server.app.inject({ method, url: `/api/v1${path}`, headers, payload: {} });
   const replies = await Promise.all(Array.from({ length: 31 }, announce));
   expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(1);
