@@ -4,7 +4,7 @@ import { PassThrough } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
-import { tasks } from "../database/schema";
+import { sessions, tasks } from "../database/schema";
 import { filledForm, newDraft } from "../testing/publisher";
 import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 
@@ -32,7 +32,10 @@ test("a client that hangs up leaves no error in the log", async () => {
       });
     });
   });
-  askOverNetwork(await server.newUser());
+  const user = await server.newUser();
+  // His app keeps no proof of the password, so his address is looked at.
+  await server.db.update(sessions).set({ provedAt: new Date() }).where(eq(sessions.userId, user.id));
+  askOverNetwork(user);
   await left;
   expect(told).not.toHaveBeenCalled();
 });

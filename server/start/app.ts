@@ -91,7 +91,7 @@ async function api(app: FastifyInstance) {
   await app.register(rateLimit, {
     timeWindow: "1 minute",
     max: (request) => (request.user ? 1200 : 600),
-    keyGenerator: ({ user, ip }) => (user ? counted(user) : networkOf(ip ?? "")),
+    keyGenerator: ({ user, ip }) => (user ? counted(user) : networkOf(ip)),
     errorResponseBuilder: (_request, { ttl }) => {
       const seconds = Math.ceil(ttl / 1000);
       return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
