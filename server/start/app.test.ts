@@ -108,7 +108,7 @@ test("the addresses of one IPv6 line share their requests", async () => {
   const addresses = ["2001:db8:1:2::1", "2001:db8:1:ff:a:b:c:d", "2001:db8:1:102::1"];
   const left = [];
   for (const address of addresses) left.push(Number(await leftAfter(address)));
-  expect(left).toEqual([599, 598, 599]);
+  expect(left).toEqual([2999, 2998, 2999]);
 });
 
 test("whoever is refused for a dead token counts for the rate limit too", async () => {
