@@ -5,6 +5,8 @@ import { advanceClock, clock } from "../base/clock";
 import { digest } from "../base/secrets";
 import { only } from "../database/connection";
 import { attempts, notices, users } from "../database/schema";
+import { sendTextMessages } from "../messages/text-messages";
+import { notifyUser } from "../records/notices";
 import { verify } from "../testing/identity";
 import {
   type Ask,
@@ -214,6 +216,16 @@ test.each([
   expect(replies.map((reply) => reply?.json())).toEqual(
     Array(2).fill({ smsChallengeId: expect.any(String), retryAfterSeconds: 60 }),
   );
+});
+
+test("no deadline waits for a provider that hangs: a message is given up after five seconds", async () => {
+  provider.take = () => setTimeout(60_000, undefined, { ref: false });
+  const complaint = vi.spyOn(console, "error").mockImplementation(() => {});
+  const { id } = await server.newUser();
+  await server.db.transaction((tx) => notifyUser(tx, id, { type: "security", title: "消息", body: "" }));
+  await Promise.race([sendTextMessages(server.settings)(server.db), setTimeout(10_000)]);
+  expect(complaint.mock.lastCall?.[0]).toMatch(/^1 text messages not sent/);
+  complaint.mockRestore();
 });
 
 test("all codes of an hour have a limit, and administrators hear when it is near", async () => {
