@@ -2,6 +2,7 @@ import { and, eq, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
 import { attempts, audit, cases, inviteRelations, notices, users, versions } from "../database/schema";
+import { sendTextMessages } from "../messages/text-messages";
 import { codeOf, log, newPhone, prove, readLog, registration, sendCode } from "../testing/phone-proof";
 import { openTestServer } from "../testing/server";
 
@@ -149,6 +150,7 @@ test("a new phone is proved by its user, replaces the old one and ends the other
   expect((await user.ask("POST", "/profile/phone", body)).statusCode).toBe(200);
   expect((await user.ask("GET", "/auth/me")).json().user.phone).toBe(`137****${phone.slice(-4)}`);
   expect((await elsewhere.ask("GET", "/auth/me")).statusCode).toBe(401);
+  await sendTextMessages(server.settings)(server.db);
   expect(log.mock.lastCall?.[0]).toContain(`安全提醒 137****${oldPhone.slice(-4)}`);
 
   // The reply may have been lost: the same again succeeds and is no second change.

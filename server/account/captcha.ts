@@ -7,22 +7,24 @@ import type { Settings } from "../base/settings";
 import { type Database, inTransaction, type Tx } from "../database/connection";
 import { challenges } from "../database/schema";
 import type { Asked, Visitor } from "../http/asked";
-import { countAttempt } from "../http/attempts";
+import { countAttempt, crowdedNetwork, tooOften } from "../http/attempts";
+import { counted } from "../http/own-line";
 import { captchaPicture, newCaptchaCode } from "./captcha-picture";
 import { type Challenge, isAnswer, isExpired, lockChallenge, openChallenge } from "./challenges";
 
 const LIFE_MINUTES = 5;
 
 /** Drawing one costs more than asking for it. */
-const DRAWN_A_MINUTE = 60;
+const DRAWN_A_MINUTE = 300;
 
 export async function drawCaptcha(
   db: Database,
   { user, networkAddress, settings }: Asked<typeof CreateCaptcha, Visitor>,
 ) {
-  const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
+  const refusal = user ? tooOften : crowdedNetwork("获取验证码");
   const limit = { count: DRAWN_A_MINUTE, until: addMinutes(clock.now(), 1), refusal };
-  await inTransaction(db, (tx) => countAttempt(tx, `captcha:${user?.id ?? networkAddress}`, limit, settings));
+  const asker = user ? counted(user) : networkAddress;
+  await inTransaction(db, (tx) => countAttempt(tx, `captcha:${asker}`, limit, settings));
   const secret = newCaptchaCode();
   return { secret, imageDataUrl: await captchaPicture(secret) };
 }

@@ -1,4 +1,4 @@
-import { and, eq, lt } from "drizzle-orm";
+import { and, eq, lt, or } from "drizzle-orm";
 import type { ProofPurpose } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { addHours, addMinutes } from "../../rules/deadlines";
@@ -71,5 +71,7 @@ export async function endWechatRequests(tx: Tx, userId: Id<"user">) {
 }
 
 export async function deleteOldChallenges(db: Database) {
-  await db.delete(challenges).where(lt(challenges.expiresAt, addHours(clock.now(), -24)));
+  const expiredFor = (hours: number) => lt(challenges.expiresAt, addHours(clock.now(), -hours));
+  // A crowd asks for hundreds of thousands of captchas a day.
+  await db.delete(challenges).where(or(expiredFor(24), and(eq(challenges.type, "captcha"), expiredFor(1))));
 }

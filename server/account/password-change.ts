@@ -54,7 +54,7 @@ async function prepareReset(db: Database, asked: Reset) {
 async function resetPassword(tx: Tx, asked: Reset, newHash: string | null) {
   if (newHash === null) return {};
   const { phone } = asked.body;
-  const isFirstUse = await useProof(tx, proofOf(asked), asked.settings);
+  const isFirstUse = await useProof(tx, proofOf(asked), asked);
   const user = await tx.query.users.findFirst({
     columns: { id: true },
     where: and(eq(users.phone, phone), ne(users.status, "deleted")),

@@ -6,7 +6,7 @@ import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
 import type { AnyAsked } from "../http/asked";
-import { checkAttempts, countAttempt, endOfToday, forgetAttempts } from "../http/attempts";
+import { checkAttempts, countAttempt, crowdedNetwork, endOfToday, forgetAttempts } from "../http/attempts";
 import { findUser, lockUser } from "../records/users";
 import { inStrangersTurn, inTurn, isPassword } from "./passwords";
 import { howDeviceIsKnown } from "./sessions";
@@ -32,7 +32,8 @@ export async function checkPassword(
   const how = await howDeviceIsKnown(db, phone, from);
   const known = how === "before" ? null : how;
   const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
-  const wider = known ? [] : [ofAddress, ofAccount];
+  // Whoever has just reset his password is no stranger on his own phone, whatever his neighbours type.
+  const wider = known ? [] : how ? [ofAccount] : [ofAddress, ofAccount];
   await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));
   // Guesses are counted within the turn: many right passwords at once must not look like many guesses.
   return known ? inTurn(compare) : inStrangersTurn(networkAddress, compare);
@@ -97,7 +98,12 @@ function limitsOf(phone: string, networkAddress: string, known: "home" | "away" 
     },
     ofBoth: { what: `password:${phone}:${asker}`, count: 10, ...quarterHour },
     // An address could try the same few passwords with every number there is.
-    ofAddress: { what: `passwords:${networkAddress}`, count: 200, ...quarterHour },
+    ofAddress: {
+      ...quarterHour,
+      what: `passwords:${networkAddress}`,
+      count: 200,
+      refusal: crowdedNetwork("输错密码"),
+    },
     // Many addresses could try one number. They cannot shut its owner out, whose devices are known.
     ofAccount: {
       what: `password-day:${phone}`,

@@ -1,9 +1,11 @@
 import { randomInt } from "node:crypto";
 import { setTimeout } from "node:timers/promises";
+import { eq } from "drizzle-orm";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
 import { advanceClock } from "../base/clock";
-import { idempotency } from "../database/schema";
+import { digest } from "../base/secrets";
+import { attempts, idempotency } from "../database/schema";
 import { openTestServer } from "../testing/server";
 import { openChallenge } from "./challenges";
 import { hashPassword } from "./passwords";
@@ -189,6 +191,19 @@ test("wrong passwords from a network keep no device out that is known", async ()
   // The guesses of a known device count all the same.
   for (let guess = 0; guess < 10; guess++) await fromHome("wrong", "own");
   expect(await fromHome(password, "own")).toBe("RATE_LIMITED");
+});
+
+test("whoever has just reset his password gets in on his own phone, whatever his neighbours have typed", async () => {
+  const { phone } = await newAccount();
+  const fromHome = (device: string) => logIn(phone, "another-2026", "203.0.113.78", device);
+  await logIn(phone, password, "203.0.113.78", "own");
+  const smsVerificationToken = await proofOf(phone, "reset_password");
+  const reset = { phone, newPassword: "another-2026", smsVerificationToken };
+  await server.ask("POST", "/auth/password/reset", reset);
+  await logIn(newPhone(), "wrong", "203.0.113.78", "neighbour");
+  const ofNetwork = eq(attempts.key, digest("passwords:203.0.113.78", server.settings));
+  await server.db.update(attempts).set({ count: 200 }).where(ofNetwork);
+  expect([await fromHome("neighbour"), await fromHome("own")]).toEqual(["RATE_LIMITED", "signed in"]);
 });
 
 test("whoever has copied a device's id with its token keeps its owner from no password", async () => {

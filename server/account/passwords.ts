@@ -26,7 +26,7 @@ const tooBusy = "当前登录人数较多，请稍后再试";
 export const inTurn = turns(2, tooBusy);
 
 const amongStrangers = turns(2, tooBusy);
-const inNetwork = ownTurns(tooBusy);
+const inNetwork = ownTurns("当前网络登录的人较多，请切换到其他网络，或1分钟后再试");
 
 /**
  * Strangers wait in lines of their own: one from each network, and two of all, stand in the line of those who are

@@ -1,15 +1,15 @@
 import { eq } from "drizzle-orm";
 import { ChangePhone } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
+import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
-import type { Database, Tx } from "../database/connection";
+import type { Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { users } from "../database/schema";
+import { textMessages, users } from "../database/schema";
 import { holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import { type Asked, askedOf } from "../http/asked";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
-import { smsChannel } from "../outside/sms";
 import { record } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { checkNotJustReset } from "../records/phone-hold";
@@ -20,29 +20,18 @@ import { endSessions } from "./sessions";
 import { hasAccount } from "./users";
 
 export const phoneChangeRoutes: Routes = async (app) => {
-  answer(app, ChangePhone, (request) => changeAndWarn(app.db, askedOf(request)));
+  answer(app, ChangePhone, (request) => inTransaction(app.db, (tx) => changePhone(tx, askedOf(request))));
 };
 
-/** The old number always hears of it, but only of a change that is stored; a message that fails undoes nothing. */
-async function changeAndWarn(db: Database, asked: Asked<typeof ChangePhone>) {
-  const sendSms = smsChannel(asked.settings);
-  const change = await inTransaction(db, (tx) => changePhone(tx, asked));
-  if (change?.oldPhone) {
-    await sendSms(change.oldPhone, "安全提醒", change.news).catch((error) =>
-      console.error("warning not sent:", error),
-    );
-  }
-  return {};
-}
-
-async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof ChangePhone>) {
+async function changePhone(tx: Tx, asked: Asked<typeof ChangePhone>) {
+  const { user, body, settings } = asked;
   const { phone, smsVerificationToken: token } = body;
   const proof = { token, purpose: "change_phone", phone, userId: user.id } as const;
-  const isFirstUse = await useProof(tx, proof, settings);
+  const isFirstUse = await useProof(tx, proof, asked);
   // Other tables may refer to a unique column, so changing the number needs this lock, and needs it from the start.
   const account = await lockUser(tx, user.id, "update");
   // The reply to this very change may have been lost.
-  if (!isFirstUse && account.phone === phone) return null;
+  if (!isFirstUse && account.phone === phone) return {};
   if (!isFirstUse) throw unusable();
   await holdAccount(tx, user);
   checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
@@ -70,5 +59,10 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
     title: "登录手机号变更提醒",
     body: news,
   });
-  return { oldPhone: account.phone, news };
+  // The old number always hears of it, whatever its owner has switched off.
+  if (account.phone) {
+    const warning = { phone: account.phone, subject: "安全提醒", text: news, sendAt: clock.now() } as const;
+    await tx.insert(textMessages).values({ userId: user.id, ...warning });
+  }
+  return {};
 }

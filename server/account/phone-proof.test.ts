@@ -5,8 +5,19 @@ import { advanceClock, clock } from "../base/clock";
 import { digest } from "../base/secrets";
 import { only } from "../database/connection";
 import { attempts, notices, users } from "../database/schema";
+import { sendTextMessages } from "../messages/text-messages";
+import { notifyUser } from "../records/notices";
 import { verify } from "../testing/identity";
-import { type Ask, codeOf, log, newPhone, prove, readLog, sendCode } from "../testing/phone-proof";
+import {
+  type Ask,
+  codeOf,
+  log,
+  newPhone,
+  prove,
+  readLog,
+  registration,
+  sendCode,
+} from "../testing/phone-proof";
 import { openTestServer } from "../testing/server";
 import { openSession } from "./sessions";
 
@@ -136,12 +147,21 @@ test("strangers who ask for codes keep nobody from resetting his password", asyn
   await server.db.delete(attempts);
 });
 
-test("a network address has its share of SMS, whatever its devices call themselves", async () => {
-  const send = (device: string) => sendCode(from(device, "203.0.113.9"), newPhone(), "register");
-  expect((await send("first-device")).statusCode).toBe(200);
+test("a network address has its share of SMS, whatever its devices call themselves, and what is used is not counted", async () => {
+  const [first, second] = ["first-device", "second-device"].map((device) => from(device, "203.0.113.9"));
+  const phone = newPhone();
+  const smsVerificationToken = await prove(first as Ask, phone, "register");
   const ofNetwork = eq(attempts.key, digest("sms-address:203.0.113.9", server.settings));
   await server.db.update(attempts).set({ count: 100 }).where(ofNetwork);
-  expect(codeOf(await send("second-device"))).toBe("RATE_LIMITED");
+  const send = async () => (await sendCode(second as Ask, newPhone(), "register")).json().error?.message;
+  const refusal = "当前网络获取验证码的人较多，请切换到其他网络，或60分钟后再试";
+  expect(await send()).toBe(refusal);
+
+  const body = registration(phone, smsVerificationToken);
+  for (const status of [200, 409]) {
+    expect((await (first as Ask)("POST", "/auth/register", body)).statusCode).toBe(status);
+  }
+  expect([await send(), await send()]).toEqual([undefined, refusal]);
   await server.db.delete(attempts);
 });
 
@@ -198,6 +218,16 @@ test.each([
   );
 });
 
+test("no deadline waits for a provider that hangs: a message is given up after five seconds", async () => {
+  provider.take = () => setTimeout(60_000, undefined, { ref: false });
+  const complaint = vi.spyOn(console, "error").mockImplementation(() => {});
+  const { id } = await server.newUser();
+  await server.db.transaction((tx) => notifyUser(tx, id, { type: "security", title: "消息", body: "" }));
+  await Promise.race([sendTextMessages(server.settings)(server.db), setTimeout(10_000)]);
+  expect(complaint.mock.lastCall?.[0]).toMatch(/^1 text messages not sent/);
+  complaint.mockRestore();
+});
+
 test("all codes of an hour have a limit, and administrators hear when it is near", async () => {
   const administrator = await server.newUser({ role: "admin" });
   const phone = await newAccount();
@@ -218,10 +248,10 @@ test("all codes of an hour have a limit, and administrators hear when it is near
   await server.db.delete(attempts);
 });
 
-test("captcha pictures: 60 a minute from one network", async () => {
+test("captcha pictures: 300 a minute from one network", async () => {
   const draw = async (ask: Ask) => codeOf(await ask("POST", "/auth/captcha", { purpose: "register" }));
   await draw(server.ask);
-  await server.db.update(attempts).set({ count: 60 });
+  await server.db.update(attempts).set({ count: 300 });
   expect([await draw(server.ask), await draw(from("another-network"))]).toEqual(["RATE_LIMITED", undefined]);
   await server.db.delete(attempts);
 });

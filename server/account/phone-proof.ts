@@ -12,7 +12,7 @@ import { challenges } from "../database/schema";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
-import { countAttempt, endOfToday } from "../http/attempts";
+import { countAttempt, crowdedNetwork, endOfToday, forgetOneAttempt } from "../http/attempts";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { storedRefusal, transact, transactAfter, writeInSteps } from "../http/transact";
 import { smsChannel } from "../outside/sms";
@@ -126,6 +126,9 @@ function isOpen(sms: Challenge | undefined, subject: Subject): sms is Challenge 
 /** All codes of an hour: each message costs money. Administrators are told at four fifths. */
 const CODES_AN_HOUR = 3000;
 
+/** Many people share a network address, so of its codes only those count that nobody uses. */
+const unusedFrom = (networkAddress: string) => `sms-address:${networkAddress}`;
+
 interface From {
   phone: string;
   /**
@@ -147,8 +150,11 @@ async function checkRhythm(tx: Tx, { phone, known, device, networkAddress }: Fro
   await count(`day:${number}:${known ? device : networkAddress}`, 10, endOfToday());
   await count(`day:${number}`, 30, endOfToday());
   await count(`device:${device}`, 20, endOfToday());
-  // A device can change its id, so the network is limited too. Many people share one, so its limit is higher.
-  if (!known) await count(`address:${networkAddress}`, 100, addMinutes(now, 60));
+  // A device can change its id, so the network is limited too.
+  if (!known) {
+    const limit = { count: 100, until: addMinutes(now, 60), refusal: crowdedNetwork("获取验证码") };
+    await countAttempt(tx, unusedFrom(networkAddress), limit, settings);
+  }
   const endOfHour = new Date(Math.floor(now.getTime() / 3_600_000 + 1) * 3_600_000);
   const sent = await count(`hour:${known ? "own" : "strangers"}`, CODES_AN_HOUR, endOfHour);
   if (sent === CODES_AN_HOUR * 0.8) await warnOfManyCodes(tx, sent);
@@ -196,10 +202,17 @@ interface Use {
  * transaction leaves them unspent. Gives false when the token was right but has been spent already: the reply to
  * its first use may have been lost.
  */
-export async function useProof(tx: Tx, use: Use, settings: Settings): Promise<boolean> {
+export async function useProof(
+  tx: Tx,
+  use: Use,
+  from: Pick<Request, "deviceId" | "networkAddress" | "settings">,
+): Promise<boolean> {
+  const { networkAddress, settings } = from;
   const sms = await lockProof(tx, use, settings);
   if (sms.usedAt) return false;
   await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, sms.id));
+  const wasCounted = !(await howDeviceIsKnown(tx, use.phone, from));
+  if (wasCounted) await forgetOneAttempt(tx, unusedFrom(networkAddress), settings);
   return true;
 }
 

@@ -54,16 +54,21 @@ test("what the clock causes twice is sent once, and without the words of other u
   expect(String(log.mock.calls)).not.toContain("thief");
 });
 
-test("ten security warnings a day come by SMS, and all of them in the app", async () => {
+test("ten a day of each title, and ten warnings of any, come by SMS, and all of them in the app", async () => {
   setClock(inChina("04T23:00"));
-  const user = await server.newUser();
-  const warn = () =>
-    server.db.transaction((tx) => notifyUser(tx, user.id, { ...warning, title: "消息", body: "" }));
-  for (let warned = 0; warned < 12; warned++) await warn();
-  expect((await user.ask("GET", "/notifications")).json().items).toHaveLength(12);
-  expect(await sentAt("05T00:01")).toBe(10);
-  await warn();
-  expect(await sentAt("05T00:02")).toBe(1);
+  const user = await server.newUser({ preferences: { ...defaultPreferences, smsEnabled: true } });
+  const tell = (event: typeof warning | typeof deadline, title: string) =>
+    server.db.transaction((tx) => notifyUser(tx, user.id, { ...event, title, body: "" }));
+  for (let told = 0; told < 12; told++) {
+    await tell(warning, told % 2 ? "密码变更" : "新设备登录");
+    await tell(deadline, "任务审核未通过");
+  }
+  await tell(deadline, "收到订单申诉");
+  expect((await user.ask("GET", "/notifications?limit=50")).json().items).toHaveLength(25);
+  expect(await sentAt("05T00:01")).toBe(10 + 10 + 1);
+  await tell(warning, "密码变更");
+  await tell(deadline, "任务审核未通过");
+  expect(await sentAt("05T00:02")).toBe(2);
 });
 
 test("an old sign-in changes every preference, but does not switch the security SMS off", async () => {

@@ -43,7 +43,7 @@ async function checkAndHash(db: Database, asked: Registration) {
 
 async function register(tx: Tx, asked: Registration, passwordHash: string) {
   const { phone, inviterPublicId, ...accepted } = asked.body;
-  const isFirstUse = await useProof(tx, proofOf(asked), asked.settings);
+  const isFirstUse = await useProof(tx, proofOf(asked), asked);
   if (!isFirstUse || (await hasAccount(tx, phone))) throw registered();
 
   const user = await createUser(tx, { phone, passwordHash, deviceId: asked.deviceId }, asked.settings);

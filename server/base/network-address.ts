@@ -1,7 +1,10 @@
 import { isIPv6 } from "node:net";
 
-/** The key for rate limits: an IPv4 address, or an IPv6 address's /56, because a household has all of that. */
-export function networkOf(address: string): string {
+/**
+ * The key for rate limits: an IPv4 address, or an IPv6 address's /56, because a household has all of that. A client who
+ * has hung up has no address.
+ */
+export function networkOf(address = ""): string {
   const plain = address.replace(/^::ffff:(?=\d+\.)|%.*/gi, "");
   if (!isIPv6(plain)) return plain;
   // The URL parser normalises it: lower case, no leading zeros.

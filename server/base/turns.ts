@@ -9,7 +9,7 @@ interface Waiting {
   isAwaited: () => boolean;
 }
 
-const noLongerAwaited = () => conflict("连接已断开，请重试");
+export const noLongerAwaited = () => conflict("连接已断开，请重试");
 
 /**
  * A semaphore: runs at most `atOnce` jobs, queues the rest, and refuses when the queue is full. A job that nobody waits

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
@@ -13,8 +14,8 @@ import {
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { openTestServer } from "../testing/server";
-import { type Database, only, openDatabase } from "./connection";
+import { openTestServer, waitingForLocks } from "../testing/server";
+import { type Database, migrateDatabase, only, openDatabase } from "./connection";
 import { startLocalPostgres } from "./local-postgres";
 
 const { db } = await openTestServer();
@@ -30,6 +31,24 @@ test("a connection that is lost in a transaction fails that one alone, and leave
 
   await db.transaction((tx) => tx.execute("SELECT 1"));
   expect(pool.idleCount).toBe(pool.totalCount);
+});
+
+test("an upgrade waits for the writes of an older instance before it takes anything that they want next", async () => {
+  const folder = openFolder();
+  mkdirSync(join(folder, "meta"));
+  writeFileSync(join(folder, "meta/_journal.json"), '{"entries":[{"tag":"later","when":4e12}]}');
+  const statements = ["CREATE INDEX later ON tasks (title)", "ALTER TABLE users ADD later text"];
+  writeFileSync(join(folder, "later.sql"), statements.join("--> statement-breakpoint"));
+
+  const upgrade = await db.transaction(async (write) => {
+    await write.execute("SELECT FROM users FOR KEY SHARE");
+    const migrated = migrateDatabase(db, folder).then(() => "migrated");
+    await expect.poll(() => waitingForLocks(db)).toBe(1);
+    await write.execute("LOCK TABLE tasks IN ROW EXCLUSIVE MODE NOWAIT");
+    return { migrated };
+  });
+  expect(await upgrade.migrated).toBe("migrated");
+  await db.execute("SELECT later FROM users");
 });
 
 test("the server's own PostgreSQL comes back after it was killed, by itself and at a start right after", async () => {

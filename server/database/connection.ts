@@ -92,19 +92,37 @@ function onceEach<Key extends object, Value>(make: (key: Key) => Value): (key: K
 const migrationsFolder = fileURLToPath(new URL("migrations", import.meta.url));
 
 /** The migrations of this release, the oldest first: their names, and when they were written. */
-export async function knownMigrations(): Promise<{ tag: string; when: number }[]> {
-  return JSON.parse(await readFile(`${migrationsFolder}/meta/_journal.json`, "utf8")).entries;
+export async function knownMigrations(folder = migrationsFolder): Promise<{ tag: string; when: number }[]> {
+  return JSON.parse(await readFile(`${folder}/meta/_journal.json`, "utf8")).entries;
+}
+
+async function isMigrated(db: Database, folder: string) {
+  if (!(await hasTable(db, "drizzle.__drizzle_migrations"))) return false;
+  const newest = (await knownMigrations(folder)).at(-1)?.when;
+  const found = await db.execute(
+    sql`SELECT FROM drizzle.__drizzle_migrations WHERE created_at >= ${newest} LIMIT 1`,
+  );
+  return found.rowCount === 1;
 }
 
 /** Safe while other server processes start on the same database: they wait for each other. */
-export async function migrateDatabase(db: Database) {
+export async function migrateDatabase(db: Database, folder = migrationsFolder) {
   // Not one of the pool's connections: a migration may take as long as it needs.
   const client = new pg.Client(db.$client.options.connectionString);
   await client.connect();
   try {
     await client.query("select pg_advisory_lock($1)", [advisoryLocks.migrating]);
-    // Beside a busy older instance it can lose many times against transactions that hold what it wants next.
-    await repeatOnConflict(() => migrate(drizzle({ client }), { migrationsFolder }), 100, [DEADLOCK]);
+    if (await isMigrated(db, folder)) return;
+    const own = drizzle({ client });
+    const isNew = !(await hasTable(db, "users"));
+    const run = () =>
+      own.transaction(async (tx) => {
+        // Nearly every write of an older instance takes this first. Otherwise each would hold what the other wants next.
+        if (!isNew) await tx.execute("LOCK TABLE users IN EXCLUSIVE MODE");
+        // On the same connection its own BEGIN changes nothing, and its COMMIT ends this transaction.
+        await migrate(own, { migrationsFolder: folder });
+      });
+    await repeatOnConflict(run, 100, [DEADLOCK]);
   } finally {
     // Closing the connection frees the lock, whatever happened.
     await client.end();

@@ -24,7 +24,8 @@ import { memberships, wallets } from "./schema";
  *  - A month's advisory lock. Writes share it; the closing only tries for it, and then takes none of the above.
  *  - Sweeps that change many rewards, scores or assessments in one statement. They skip locked rows.
  *  - The asker's own account, which every write holds first. Only an erasure and a change of phone wait for it.
- *  - Attempt counters. Each belongs to one kind of request, which always takes it at the same point.
+ *  - Attempt counters. Each belongs to one kind of request, which always takes it at the same point. That of a network's
+ *    SMS codes is taken before any user, also where a code is used.
  *
  * One write cannot keep the order: erasing an account locks the user against every new reference, and then visits
  * all tables. Where it crosses another write, `inTransaction` tries the loser again.

@@ -56,8 +56,7 @@ export function askedOf(request: FastifyRequest): AnyAsked {
     query: request.query,
     body: request.body,
     deviceId: deviceIdOf(request),
-    // A client who has hung up has no address.
-    networkAddress: networkOf(request.ip ?? ""),
+    networkAddress: networkOf(request.ip),
     userAgent: request.headers["user-agent"] ?? "",
     origin: settings.publicUrl ?? `${request.protocol}://${request.host}`,
     isAwaited: () => !request.raw.socket.destroyed,

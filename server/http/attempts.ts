@@ -6,9 +6,11 @@ import { clock } from "../base/clock";
 import { rateLimited } from "../base/refusal";
 import { digest } from "../base/secrets";
 import type { Settings } from "../base/settings";
+import { noLongerAwaited } from "../base/turns";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction, only } from "../database/connection";
 import { attempts } from "../database/schema";
+import { counted } from "./own-line";
 
 interface Limit {
   count: number;
@@ -50,6 +52,21 @@ export async function countAttempt(
   return row.count;
 }
 
+/** Takes one back that has turned out to be no abuse. */
+export async function forgetOneAttempt(tx: Tx, what: string, settings: Settings) {
+  const count = sql`greatest(${attempts.count} - 1, 0)`;
+  await tx
+    .update(attempts)
+    .set({ count })
+    .where(eq(attempts.key, digest(what, settings)));
+}
+
+export const tooOften = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
+
+/** For limits of a network address: carriers put thousands of phones behind one, and another network helps. */
+export const crowdedNetwork = (doing: string) => (seconds: number) =>
+  `当前网络${doing}的人较多，请切换到其他网络，或${Math.ceil(seconds / 60)}分钟后再试`;
+
 /** Checks the limit without counting, where only failures are counted afterwards. */
 export async function checkAttempts(
   tx: Tx,
@@ -79,12 +96,13 @@ export function bodyBytes({ headers, routeOptions: { bodyLimit } }: FastifyReque
 const BYTES_A_REQUEST = 8_000_000;
 
 export async function countRequest(request: FastifyRequest) {
-  const { server, user, method, routeOptions } = request;
+  const { server, user, method, routeOptions, raw } = request;
   const weight = Math.max(1, Math.floor(bodyBytes(request) / BYTES_A_REQUEST));
-  const refusal = (seconds: number) => `操作过于频繁，请${seconds}秒后再试`;
-  const limit = { count: 30, weight, until: addMinutes(clock.now(), 1), refusal };
-  const what = `${method} ${routeOptions.url} ${user?.id}`;
+  const limit = { count: 30, weight, until: addMinutes(clock.now(), 1), refusal: tooOften };
+  const what = `${method} ${routeOptions.url} ${user && counted(user)}`;
   await inTransaction(server.db, (tx) => countAttempt(tx, what, limit, server.settings));
+  // Its client may have hung up meanwhile. Only a refusal then gives back the place in his line.
+  if (raw.destroyed) throw noLongerAwaited();
 }
 
 /** Route option of what people write to others: 30 a minute from each user, counted before the body is read. */

@@ -1,20 +1,24 @@
+import { once } from "node:events";
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { PassThrough } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
-import { tasks } from "../database/schema";
+import { sessions, tasks } from "../database/schema";
 import { filledForm, newDraft } from "../testing/publisher";
-import { openTestServer, type TestUser } from "../testing/server";
+import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 
 const server = await openTestServer();
 await server.app.listen({ port: 0, host: "127.0.0.1" });
 const { port } = server.app.server.address() as AddressInfo;
 
-function askOverNetwork({ headers }: TestUser) {
+function askOverNetwork({ headers }: TestUser, route = "GET /notifications", body = "") {
   const client = connect(port, "127.0.0.1").on("error", () => {});
-  const lines = Object.entries({ Host: "x", ...headers }).map(([name, value]) => `${name}: ${value}\r\n`);
-  client.write(`GET /api/v1/notifications HTTP/1.1\r\n${lines.join("")}\r\n`);
+  const [method, path] = route.split(" ");
+  const all = { Host: "x", "Content-Type": "application/json", "Content-Length": body.length, ...headers };
+  const lines = Object.entries(all).map(([name, value]) => `${name}: ${value}\r\n`);
+  client.write(`${method} /api/v1${path} HTTP/1.1\r\n${lines.join("")}\r\n${body}`);
+  return client;
 }
 
 test("a client that hangs up leaves no error in the log", async () => {
@@ -28,7 +32,10 @@ test("a client that hangs up leaves no error in the log", async () => {
       });
     });
   });
-  askOverNetwork(await server.newUser());
+  const user = await server.newUser();
+  // His app keeps no proof of the password, so his address is looked at.
+  await server.db.update(sessions).set({ provedAt: new Date() }).where(eq(sessions.userId, user.id));
+  askOverNetwork(user);
   await left;
   expect(told).not.toHaveBeenCalled();
 });
@@ -58,6 +65,24 @@ test("whoever reads none of his replies waits for himself, and others do not", a
   expect(replies.slice(10).every(({ statusCode }) => statusCode === 200)).toBe(true);
 });
 
+test("whoever hangs up while the database stalls gets his places back", async () => {
+  const user = await server.newUser();
+  const clients: Socket[] = [];
+  await server.db.transaction(async (tx) => {
+    await tx.execute("LOCK TABLE attempts");
+    for (let pressed = 0; pressed < 10; pressed++) {
+      clients.push(askOverNetwork(user, "POST /support/tickets", "{}"));
+    }
+    await expect.poll(() => waitingForLocks(server.db), { timeout: 10_000 }).toBe(10);
+    const left = clients.map((client) => once(client, "close"));
+    for (const client of clients) client.destroy();
+    await Promise.all(left);
+    await setTimeout(200);
+  });
+  const reply = await Promise.race([user.ask("GET", "/auth/me"), setTimeout(5000)]);
+  expect(reply?.statusCode).toBe(200);
+});
+
 test("whoever has copied a token uses up neither the line nor the minute of its owner, who ends his session", async () => {
   const owner = await server.newUser();
   const copied = { Authorization: owner.headers.Authorization, "Content-Type": "application/json" };
@@ -72,6 +97,14 @@ test("whoever has copied a token uses up neither the line nor the minute of its 
   for (const payload of bodies) payload.end("{}");
   await Promise.all([end, ...replies]);
   expect([reply?.statusCode, reply?.headers["x-ratelimit-remaining"]]).toEqual([200, "1199"]);
+
+  const url = "/api/v1/support/tickets";
+  const write = () => server.app.inject({ method: "POST", url, headers: copied, payload: {} });
+  const statuses = (await Promise.all(Array.from({ length: 31 }, write))).map(({ statusCode }) => statusCode);
+  expect([statuses.includes(429), (await owner.ask("POST", "/support/tickets", {})).statusCode]).toEqual([
+    true,
+    400,
+  ]);
 });
 
 const copyStep = { type: "copy", instruction: "复制", proof: "长".repeat(500), asset: "" } as const;

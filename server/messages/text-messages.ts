@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { inArray, lte } from "drizzle-orm";
 import { clock } from "../base/clock";
 import type { Settings } from "../base/settings";
@@ -6,11 +7,15 @@ import { textMessages } from "../database/schema";
 import { smsChannel } from "../outside/sms";
 
 const AT_ONCE = 100;
+const GIVEN_UP_MS = 5000;
 
 /** Each is taken out before it is sent, so none comes twice. One that fails is lost: the app has the same news. */
 export function sendTextMessages(settings: Settings) {
   async function send({ phone, subject, text }: typeof textMessages.$inferSelect) {
-    await smsChannel(settings)(phone, subject, text);
+    const givenUp = sleep(GIVEN_UP_MS, undefined, { ref: false }).then(() => {
+      throw new Error("no answer");
+    });
+    await Promise.race([smsChannel(settings)(phone, subject, text), givenUp]);
   }
 
   return async function dueTextMessages(db: Database) {
@@ -24,7 +29,8 @@ export function sendTextMessages(settings: Settings) {
       const taken = await db.delete(textMessages).where(inArray(textMessages.id, due)).returning();
       const failed = (await Promise.allSettled(taken.map(send))).filter((sent) => sent.status === "rejected");
       if (failed[0]) console.error(`${failed.length} text messages not sent: ${failed[0].reason}`);
-      if (taken.length < AT_ONCE) return;
+      // Deadlines wait for the end of this: while nothing gets through, the rest is left to the next round.
+      if (taken.length < AT_ONCE || failed.length === taken.length) return;
     }
   };
 }

@@ -1,4 +1,4 @@
-import { and, count, eq, gt, gte, inArray, ne } from "drizzle-orm";
+import { and, count, eq, gt, gte, inArray, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { MessageType, NoticeSubject, Severity } from "../../contract/notifications";
 import { startOfChinaDay } from "../../rules/china-time";
@@ -73,22 +73,30 @@ async function writeNotices(tx: Tx, told: Told[]) {
 }
 
 async function writeTextMessages(tx: Tx, told: Told[]) {
-  const warned = told.filter(({ type }) => type === "security").map(({ userId }) => userId);
-  const warnedEnough = await warnedTooOften(tx, warned);
-  const texts = told
-    .filter(({ type, userId }) => type !== "security" || !warnedEnough.includes(userId))
-    .flatMap((event) => textMessageOf(event, event.reader) ?? []);
-  if (texts.length > 0) await tx.insert(textMessages).values(texts);
+  const texts = told.flatMap((event) => {
+    const text = textMessageOf(event, event.reader);
+    return text ? [{ ...text, kind: event.type === "security" ? event.type : event.title }] : [];
+  });
+  if (texts.length === 0) return;
+  const toldEnough = await toldTooOften(
+    tx,
+    texts.map(({ userId }) => userId),
+  );
+  const wanted = texts.filter(({ userId, kind }) => !toldEnough.has(userId + kind));
+  if (wanted.length > 0) await tx.insert(textMessages).values(wanted);
 }
 
-/** Anybody can cause warnings about an account of their own, and each SMS costs money. */
-const SECURITY_SMS_A_DAY = 10;
+/**
+ * Of each title, and of all warnings together: two accounts that play into each other's hands can cause any number of
+ * events, and each SMS costs money.
+ */
+const SMS_A_DAY = 10;
 
-async function warnedTooOften(tx: Tx, ids: Id<"user">[]) {
-  if (ids.length === 0) return [];
+async function toldTooOften(tx: Tx, ids: Id<"user">[]) {
   const today = startOfChinaDay(clock.now());
+  const kind = sql<string>`CASE ${notices.type} WHEN 'security' THEN 'security' ELSE ${notices.title} END`;
   const rows = await tx
-    .select({ userId: notices.userId })
+    .select({ userId: notices.userId, kind })
     .from(notices)
     .where(
       and(
@@ -96,12 +104,11 @@ async function warnedTooOften(tx: Tx, ids: Id<"user">[]) {
         eq(notices.channel, "user"),
         gte(notices.id, idsSince(today)),
         gte(notices.createdAt, today),
-        eq(notices.type, "security"),
       ),
     )
-    .groupBy(notices.userId)
-    .having(gt(count(), SECURITY_SMS_A_DAY));
-  return rows.map(({ userId }) => userId);
+    .groupBy(notices.userId, kind)
+    .having(gt(count(), SMS_A_DAY));
+  return new Set(rows.map(({ userId, kind }) => userId + kind));
 }
 
 function textMessageOf(notice: Notice, { id: userId, phone, preferences }: Reader) {

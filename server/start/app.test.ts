@@ -26,7 +26,7 @@ test.each([
   ["PUT", `/files/${user.id}/content`, 400],
 ] as const)("%s (%#) takes thirty large bodies a minute", async (method, path, answerToSmallOne) => {
   // The size that a request announces is enough: it is counted before anything is read.
-  const headers = { Authorization: `Bearer ${user.token}`, "Content-Length": "4000000" };
+  const headers = { ...user.headers, "Content-Length": "4000000" };
   const announce = () => server.app.inject({ method, url: `/api/v1${path}`, headers, payload: {} });
   const replies = await Promise.all(Array.from({ length: 31 }, announce));
   expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(1);
@@ -108,7 +108,7 @@ test("the addresses of one IPv6 line share their requests", async () => {
   const addresses = ["2001:db8:1:2::1", "2001:db8:1:ff:a:b:c:d", "2001:db8:1:102::1"];
   const left = [];
   for (const address of addresses) left.push(Number(await leftAfter(address)));
-  expect(left).toEqual([599, 598, 599]);
+  expect(left).toEqual([2999, 2998, 2999]);
 });
 
 test("whoever is refused for a dead token counts for the rate limit too", async () => {

@@ -16,6 +16,7 @@ import type { Settings } from "../base/settings";
 import type { Database } from "../database/connection";
 import { withoutValues } from "../database/faults";
 import { checkAccess } from "../http/access";
+import { crowdedNetwork, tooOften } from "../http/attempts";
 import { counted, keepLines } from "../http/own-line";
 import { checkRequests } from "../http/validation";
 import { FRAMES } from "../outside/page";
@@ -90,11 +91,12 @@ async function api(app: FastifyInstance) {
   checkRequests(app);
   await app.register(rateLimit, {
     timeWindow: "1 minute",
-    max: (request) => (request.user ? 1200 : 600),
-    keyGenerator: ({ user, ip }) => (user ? counted(user) : networkOf(ip ?? "")),
-    errorResponseBuilder: (_request, { ttl }) => {
+    max: (request) => (request.user ? 1200 : 3000),
+    keyGenerator: ({ user, ip }) => (user ? counted(user) : networkOf(ip)),
+    errorResponseBuilder: ({ user }, { ttl }) => {
       const seconds = Math.ceil(ttl / 1000);
-      return rateLimited(`操作过于频繁，请${seconds}秒后再试`, seconds);
+      const refusal = user ? tooOften : crowdedNetwork("访问");
+      return rateLimited(refusal(seconds), seconds);
     },
   });
   for (const part of Object.values(routes)) await app.register(part);

@@ -1,7 +1,10 @@
+import cluster from "node:cluster";
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { readSettings } from "../base/settings";
 import { openTestServer } from "../testing/server";
 import { prepareDatabase } from "./prepare";
+import { startProcesses } from "./processes";
 
 const server = await openTestServer();
 
@@ -25,6 +28,12 @@ test.each([
 ])("no server starts with %o", (environment) => {
   const [name = ""] = Object.keys(environment);
   expect(() => readSettings({ DATA_DIR: server.settings.dataDir, ...environment })).toThrow(name);
+});
+
+test("a server whose first process dies while it loads says so and ends", async () => {
+  const { serve } = startProcesses(1);
+  for (const started of Object.values(cluster.workers ?? {})) started?.process.kill("SIGKILL");
+  await expect(Promise.race([serve(""), setTimeout(5000)])).rejects.toThrow("while it loaded");
 });
 
 test("a database that production has used lets nobody in without NODE_ENV=production", async () => {

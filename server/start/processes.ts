@@ -1,6 +1,7 @@
 import cluster, { type Worker } from "node:cluster";
 import { once } from "node:events";
 import { fileURLToPath } from "node:url";
+import { CannotStart } from "../base/cannot-start";
 import { tellOutage } from "../base/outages";
 
 // Together 45 database connections, so that two servers fit into the 100 that PostgreSQL allows by default.
@@ -24,12 +25,17 @@ export function startProcesses(count: number) {
     /** False when not even the first one can answer. */
     async serve(databaseUrl: string): Promise<boolean> {
       const process = await first;
+      // Nothing else tells of it where the machine's memory ran out.
+      if (process.isDead()) throw new CannotStart("The first process died while it loaded.");
       const listens = once(process, "listening").then(() => true);
       const ends = once(process, "exit").then(() => false);
       process.send(databaseUrl);
       if (!(await Promise.race([listens, ends]))) return false;
 
-      const add = async () => (await load()).send(databaseUrl);
+      const add = async () => {
+        const another = await load();
+        if (!another.isDead()) another.send(databaseUrl);
+      };
       cluster.on("exit", ({ process }) => {
         if (stopping) return;
         console.error(`process ${process.pid} ended, another takes its place`);
@@ -48,8 +54,9 @@ export function startProcesses(count: number) {
   };
 }
 
+/** Waits until it has loaded or died. */
 async function load(): Promise<Worker> {
   const process = cluster.fork();
-  await once(process, "message");
+  await Promise.race([once(process, "message"), once(process, "exit")]);
   return process;
 }
