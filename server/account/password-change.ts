@@ -9,10 +9,10 @@ import { sessions, users } from "../database/schema";
 import { anyone, networkDigest } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
+import { PHONE_HELD_HOURS } from "../http/phone-hold";
 import { passwordProof } from "../http/recent-sign-in";
 import { transactAfter } from "../http/transact";
 import { notifyUser } from "../records/notices";
-import { PHONE_HELD_HOURS } from "../records/phone-hold";
 import { findUser } from "../records/users";
 import {
   type Checked,

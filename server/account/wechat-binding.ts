@@ -21,6 +21,7 @@ import { keepPictures, releaseReplacedAvatars, storeContent } from "../files/pic
 import { anyone, holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { type PageWords, sendPage } from "../outside/page";
@@ -85,6 +86,7 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   await holdAccount(tx, user);
   await endWechatRequests(tx, user.id);
   checkRecentSignIn(user, QUARTER_HOUR, "绑定用来收款的微信账户");
+  await checkNotJustReset(tx, user.id, "设置收款账户");
   const secret = randomBytes(24).toString("base64url");
   const id = await openChallenge(
     tx,
