@@ -1,4 +1,4 @@
-import { and, eq, ne } from "drizzle-orm";
+import { and, eq, inArray, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
@@ -143,10 +143,11 @@ const isVerifiedElsewhere = ({ userId, type, accountDigest }: Payee) =>
 
 /** Before an account is verified for its user: a closed one that bears it too has lost it, even when it is restored. */
 export async function takePayee(tx: Tx, payee: Payee) {
+  const closed = tx.select({ id: users.id }).from(users).where(ne(users.status, "active"));
   await tx
     .update(payoutBindings)
     .set({ status: "rejected", reason: "该账户已由其他账号绑定", updatedAt: clock.now() })
-    .where(isVerifiedElsewhere(payee));
+    .where(and(isVerifiedElsewhere(payee), inArray(payoutBindings.userId, closed)));
 }
 
 /**

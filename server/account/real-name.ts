@@ -55,10 +55,9 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
   const answer = await provider.check({ name, idNumber }).catch(() => noAnswer);
-  const { status, reason } =
-    doubt && answer.status === "verified"
-      ? { status: "pending" as const, reason: `核验一致，但${doubt}` }
-      : answer;
+  const isInDoubt = doubt && (answer.status === "verified" || answer.status === "pending");
+  const finding = answer.status === "verified" ? "核验一致，但" : answer.reason;
+  const { status, reason } = isInDoubt ? { status: "pending" as const, reason: finding + doubt } : answer;
   const asked = {
     userId: user.id,
     provider: provider.name,
