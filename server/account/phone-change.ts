@@ -12,6 +12,7 @@ import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { smsChannel } from "../outside/sms";
 import { record } from "../records/audit";
+import { systemSettings } from "../records/configuration";
 import { notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
@@ -63,7 +64,8 @@ async function changePhone(tx: Tx, { user, body, settings }: Asked<typeof Change
     actorId: user.id,
     detail: { sessionId: user.sessionId },
   });
-  const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系客服。`;
+  const { supportLabel } = await systemSettings(tx);
+  const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系${supportLabel}。`;
   await notifyUser(tx, user.id, {
     type: "security",
     severity: "warning",
