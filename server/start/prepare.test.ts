@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { readSettings } from "../base/settings";
+import { createFirstAdministrator } from "../starting-data/administrator";
 import { openTestServer } from "../testing/server";
 import { prepareDatabase } from "./prepare";
 
@@ -25,6 +26,22 @@ test.each([
 ])("no server starts with %o", (environment) => {
   const [name = ""] = Object.keys(environment);
   expect(() => readSettings({ DATA_DIR: server.settings.dataDir, ...environment })).toThrow(name);
+});
+
+test("the first administrator's password is no weaker than a user's; later starts read it no more", async () => {
+  const start = (password: string) =>
+    createFirstAdministrator(
+      server.db,
+      readSettings({
+        DATA_DIR: server.settings.dataDir,
+        ADMIN_PHONE: "13700000001",
+        ADMIN_PASSWORD: password,
+      }),
+    );
+  for (const weak of ["", "1234567", "admin123", "a13700000001", "x".repeat(129)])
+    await expect(start(weak), weak).rejects.toThrow("ADMIN_PASSWORD");
+  await start("rongfan-2026");
+  await start("");
 });
 
 test("a database that production has used lets nobody in without NODE_ENV=production", async () => {
