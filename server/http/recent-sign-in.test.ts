@@ -69,6 +69,10 @@ test("the password proves who typed it: a copy of the token stays weak", async (
   expect(await isAskedFor(owner(later))).toEqual([false, false]);
   expect(await isAskedFor(thief)).toEqual([true, true]);
 
+  // The other devices may stay signed in after a change of the password, but what the old one proved is over.
+  await server.db.update(users).set({ passwordChangedAt: clock.now() }).where(eq(users.phone, phone));
+  expect(await isAskedFor(owner(later))).toEqual([true, true]);
+
   // Neither a later time in it nor another session makes it count.
   advanceClock(13 * 3_600_000);
   const forged = later.replace(/^\d+/, String(clock.now().getTime()));
