@@ -160,7 +160,7 @@ test("an old session spends at most 100.00 of the bounty wallet a day, until it 
 
 /** Orders of 40.00 that wait for their publisher, and one of 40.00 whose worker has appealed */
 async function unpaidOrders() {
-  const { publisher, order } = await newListing(server, { unitReward: "40.00" }, 1000_00);
+  const { id, publisher, order, shown } = await newListing(server, { unitReward: "40.00" }, 1000_00);
   const waiting: ServerApplication[] = [];
   for (let made = 0; made < 4; made++) waiting.push(await (await order("submit")).own());
   const rejected = await order("submit", "reject", "submit", "reject", "submit", "reject");
@@ -181,12 +181,19 @@ async function unpaidOrders() {
       }),
     giveIn: (ask: TestUser["ask"]) =>
       post(ask, `/order-disputes/${dispute.id}/actions`, { action: "publisher_approve" }),
+    /** From then on the clock approves within minutes whoever signs up. */
+    hurry: async (ask: TestUser["ask"]) =>
+      post(ask, `/publisher/tasks/${id}/boosts`, {
+        type: "expedite",
+        quickReviewLimitMinutes: 5,
+        expectedVersion: (await shown()).version,
+      }),
   };
 }
 
 test("an old session pays workers at most 100.00 a day, until it has the password", async () => {
   setClock(addHours(startOfChinaDay(clock.now()), 36));
-  const { publisher, approve, approveAll, giveIn } = await unpaidOrders();
+  const { publisher, approve, approveAll, giveIn, hurry } = await unpaidOrders();
   const thief = await server.signIn(publisher, { minutesAgo: 780 });
   const asksFor = (operation: string) =>
     expect.objectContaining({ code: "SIGN_IN_AGAIN", details: { operation } });
@@ -197,13 +204,16 @@ test("an old session pays workers at most 100.00 a day, until it has the passwor
   );
   const one = asksFor("审核通过 1 笔订单，支付赏金 40.00 元");
   expect([await approve(thief.ask, 2), await giveIn(thief.ask)]).toEqual([one, one]);
+  expect(await hurry(thief.ask)).toEqual(asksFor("开启快审，到时未审核的订单自动通过并付款"));
   const owner = await prove(thief);
-  expect([await giveIn(owner), await approveAll(owner)]).toEqual([undefined, undefined]);
+  expect([await giveIn(owner), await approveAll(owner), await hurry(owner)]).toEqual(
+    Array(3).fill(undefined),
+  );
 });
 
 test("a password that was set by SMS names no payee for a day, and spends no more than an old session", async () => {
   setClock(addHours(startOfChinaDay(clock.now()), 36));
-  const { publisher, approve, approveAll, giveIn } = await unpaidOrders();
+  const { publisher, approve, approveAll, giveIn, hurry } = await unpaidOrders();
   const holdUntil = (phoneHeldUntil: Date) =>
     server.db.update(users).set({ phoneHeldUntil }).where(eq(users.id, publisher.id));
   const { ask } = publisher;
@@ -214,6 +224,7 @@ test("a password that was set by SMS names no payee for a day, and spends no mor
     () => codeOf(ask("POST", "/product-orders", order)),
     async () => (await approveAll(ask))?.code,
     async () => (await giveIn(ask))?.code,
+    async () => (await hurry(ask))?.code,
   ];
   await holdUntil(addHours(clock.now(), 24));
   expect([await approve(ask, 0), await approve(ask, 1)]).toEqual([undefined, undefined]);
