@@ -151,7 +151,9 @@ test("a new phone is proved by its user, replaces the old one and ends the other
   expect((await user.ask("GET", "/auth/me")).json().user.phone).toBe(`137****${phone.slice(-4)}`);
   expect((await elsewhere.ask("GET", "/auth/me")).statusCode).toBe(401);
   await sendTextMessages(server.settings)(server.db);
-  expect(log.mock.lastCall?.[0]).toContain(`安全提醒 137****${oldPhone.slice(-4)}`);
+  expect(log.mock.lastCall?.[0]).toMatch(
+    new RegExp(`安全提醒 137\\*{4}${oldPhone.slice(-4)}.*请立即联系榕帆客服`),
+  );
 
   // The reply may have been lost: the same again succeeds and is no second change.
   expect((await user.ask("POST", "/profile/phone", body)).statusCode).toBe(200);

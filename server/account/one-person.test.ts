@@ -6,6 +6,7 @@ import { carryOutDeletions } from "../privacy/deletions";
 import { findUser } from "../records/users";
 import { bindAlipay, newAlipay, newIdNumber, review, verify } from "../testing/identity";
 import { openTestServer, type TestUser } from "../testing/server";
+import { replaceBinding } from "./payout-bindings";
 
 const server = await openTestServer();
 const administrator = await server.newUser({ role: "admin" });
@@ -109,8 +110,12 @@ test("an identity that a deletion has freed rests for 30 days, and goes to its h
   advanceClock(24 * 3_600_000 + 1);
   // One person may have invited himself. Or a thief has named its owner as his inviter, to shut him out for ever.
   const claims = [];
-  for (const user of [inviter, friend]) {
-    const reply = await verify(await server.signIn(user), { idNumber }, "late");
+  // Also where the provider has a doubt of its own.
+  for (const [user, name] of [
+    [inviter, "张小明"],
+    [friend, "张待审"],
+  ] as const) {
+    const reply = await verify(await server.signIn(user), { name, idNumber }, "late");
     expect(reply.json().verification.status).toBe("pending");
     claims.push(reply.json().verification.id);
   }
@@ -142,4 +147,10 @@ test("only a payout account that was approved, for a user who is not closed, is 
   expect(await decide(late, "approve")).toBeUndefined();
   await dispose(owner, "restore");
   expect(await bindingsOf(await server.signIn(owner))).toMatchObject([{ status: "rejected" }]);
+
+  // Of two who have both found it free, the first keeps it.
+  const payee = { type: "alipay", status: "verified", account: alipayAccount } as const;
+  const take = db.transaction((tx) => replaceBinding(tx, owner.id, payee, server.settings));
+  await expect(take).rejects.toThrow();
+  expect(await bindingsOf(late)).toMatchObject([{ status: "verified" }]);
 });

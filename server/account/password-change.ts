@@ -1,18 +1,18 @@
-import { and, eq, ne } from "drizzle-orm";
+import { and, eq, inArray, ne } from "drizzle-orm";
 import { ChangePassword, ProvePassword, ResetPassword } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
-import { sessions, users } from "../database/schema";
+import { deletions, sessions, users } from "../database/schema";
 import { anyone, networkDigest } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
+import { PHONE_HELD_HOURS } from "../http/phone-hold";
 import { passwordProof } from "../http/recent-sign-in";
 import { transactAfter } from "../http/transact";
 import { notifyUser } from "../records/notices";
-import { PHONE_HELD_HOURS } from "../records/phone-hold";
 import { findUser } from "../records/users";
 import {
   type Checked,
@@ -106,12 +106,18 @@ async function provePassword(tx: Tx, asked: Asked<typeof ProvePassword>, checked
   return {};
 }
 
+/** Whoever knew the old password may have asked for the account's deletion with it. */
 async function setPassword(tx: Tx, id: Id<"user">, passwordHash: string, whatHappened: string) {
   await tx.update(users).set({ passwordHash, passwordChangedAt: clock.now() }).where(eq(users.id, id));
+  const withdrawn = await tx
+    .update(deletions)
+    .set({ status: "cancelled", blockers: [] })
+    .where(and(eq(deletions.userId, id), inArray(deletions.status, ["pending", "blocked"])));
+  const also = withdrawn.rowCount ? "账号注销申请已撤销，仍要注销请重新申请。" : "";
   await notifyUser(tx, id, {
     type: "security",
     severity: "warning",
     title: "登录密码变更提醒",
-    body: `${whatHappened}如非本人操作，请立即重置密码并联系客服。`,
+    body: `${whatHappened}${also}如非本人操作，请立即重置密码并联系客服。`,
   });
 }

@@ -253,6 +253,23 @@ test("a link that an intruder made binds his WeChat account no more once the pas
   );
 });
 
+test.each(["reset", "change"])(
+  "a %s of the password takes back a deletion that a thief has asked for",
+  async (way) => {
+    const { id, phone, ask } = await newAccount();
+    const wish = { password, reason: "", idempotencyKey: "delete" };
+    expect((await ask("POST", "/account/deletion", wish)).json().deletion.status).toBe("pending");
+    const body =
+      way === "reset"
+        ? { phone, newPassword: "another-2026", smsVerificationToken: await proofOf(phone, "reset_password") }
+        : { currentPassword: password, newPassword: "another-2026", logoutOtherSessions: true };
+    expect((await ask("POST", `/auth/password/${way}`, body)).statusCode).toBe(200);
+    const owner = await server.signIn({ id, publicId: "" });
+    expect((await owner.read("/account/privacy")).deletion.status).toBe("cancelled");
+    expect((await owner.read("/notifications")).items[0].body).toContain("注销申请已撤销");
+  },
+);
+
 test("neither the commonest passwords nor one's own number become a password", async () => {
   const { phone, ask } = await newAccount();
   for (const newPassword of [

@@ -1,4 +1,4 @@
-import { and, eq, ne } from "drizzle-orm";
+import { and, eq, inArray, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
 import { maskAccount } from "../../rules/masks";
@@ -12,6 +12,7 @@ import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
+import { checkNotJustReset } from "../http/phone-hold";
 import { avatarAddress } from "../http/picture-address";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
@@ -70,6 +71,7 @@ async function bindAlipay(tx: Tx, { user, body: { account }, settings }: Asked<t
   });
   if (current) return { binding: bindingReply(current) };
   checkRecentSignIn(user, QUARTER_HOUR, `把提现的支付宝账户换成 ${account}`);
+  await checkNotJustReset(tx, user.id, "设置收款账户");
   const limit = { count: TRIES_A_DAY, until: endOfToday(), refusal: () => "今日绑定次数已用完，请明天再试" };
   await countAttempt(tx, `bind-alipay:${user.id}`, limit, settings);
   await checkAlipayFree(tx, user.id, account, settings);
@@ -141,10 +143,11 @@ const isVerifiedElsewhere = ({ userId, type, accountDigest }: Payee) =>
 
 /** Before an account is verified for its user: a closed one that bears it too has lost it, even when it is restored. */
 export async function takePayee(tx: Tx, payee: Payee) {
+  const closed = tx.select({ id: users.id }).from(users).where(ne(users.status, "active"));
   await tx
     .update(payoutBindings)
     .set({ status: "rejected", reason: "该账户已由其他账号绑定", updatedAt: clock.now() })
-    .where(isVerifiedElsewhere(payee));
+    .where(and(isVerifiedElsewhere(payee), inArray(payoutBindings.userId, closed)));
 }
 
 /**

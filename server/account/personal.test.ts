@@ -177,6 +177,8 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
 
   // A payment to the old account has proved its name, but says nothing about the new account.
   await server.db.update(payoutBindings).set({ nameChecked: true }).where(eq(payoutBindings.id, binding.id));
+  await (await startWechat(user)).agree("晓风");
+  expect(await bindingsOf(user)).toMatchObject([{ id: binding.id, externalRealNameStatus: "verified" }]);
   await (await startWechat(user)).agree("晓风二号");
   expect(await bindingsOf(user)).toMatchObject([{ externalRealNameStatus: "unverified" }]);
 });
@@ -229,6 +231,8 @@ test("the owner hears of every new payout account; the same again is neither new
   await (await startWechat(user)).agree("本人");
   const told = await toldOf(user, "security");
   expect(told).toHaveLength(4);
+  await (await startWechat(user)).agree("本人");
+  expect(await toldOf(user, "security")).toHaveLength(4);
   // They go out by SMS too, under the platform's name.
   expect(JSON.stringify(told)).not.toContain("thief");
 });

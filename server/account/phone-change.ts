@@ -9,10 +9,11 @@ import { textMessages, users } from "../database/schema";
 import { holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import { type Asked, askedOf } from "../http/asked";
+import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { record } from "../records/audit";
+import { systemSettings } from "../records/configuration";
 import { notifyUser } from "../records/notices";
-import { checkNotJustReset } from "../records/phone-hold";
 import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
 import { unusable, useProof } from "./phone-proof";
@@ -52,7 +53,8 @@ async function changePhone(tx: Tx, asked: Asked<typeof ChangePhone>) {
     actorId: user.id,
     detail: { sessionId: user.sessionId },
   });
-  const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系客服。`;
+  const { supportLabel } = await systemSettings(tx);
+  const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系${supportLabel}。`;
   await notifyUser(tx, user.id, {
     type: "security",
     severity: "warning",

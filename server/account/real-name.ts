@@ -11,11 +11,11 @@ import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
+import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
 import { identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
-import { checkNotJustReset } from "../records/phone-hold";
 import { lockUser } from "../records/users";
 import { readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
@@ -55,10 +55,9 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
   const answer = await provider.check({ name, idNumber }).catch(() => noAnswer);
-  const { status, reason } =
-    doubt && answer.status === "verified"
-      ? { status: "pending" as const, reason: `核验一致，但${doubt}` }
-      : answer;
+  const isInDoubt = doubt && (answer.status === "verified" || answer.status === "pending");
+  const finding = answer.status === "verified" ? "核验一致，但" : answer.reason;
+  const { status, reason } = isInDoubt ? { status: "pending" as const, reason: finding + doubt } : answer;
   const asked = {
     userId: user.id,
     provider: provider.name,

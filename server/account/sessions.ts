@@ -7,8 +7,8 @@ import { type Database, only, type Tx } from "../database/connection";
 import { sessions, users } from "../database/schema";
 import { networkDigest, sessionExpiry, tokenHash } from "../http/access";
 import type { AnyAsked } from "../http/asked";
+import { PHONE_HELD_HOURS } from "../http/phone-hold";
 import { passwordProof } from "../http/recent-sign-in";
-import { PHONE_HELD_HOURS } from "../records/phone-hold";
 import { lockUser } from "../records/users";
 import { endWechatRequests } from "./challenges";
 

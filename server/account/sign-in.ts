@@ -1,16 +1,17 @@
-import { eq } from "drizzle-orm";
+import { and, desc, eq, inArray } from "drizzle-orm";
 import { type AuthUser, LogIn, LogOut, ReadOwnUser } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { maskAccount } from "../../rules/masks";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { memberships, sessions, users } from "../database/schema";
+import { audit, memberships, sessions, users } from "../database/schema";
 import { reviewFriendsOn } from "../growth/duplicate-devices";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { AnyAsked, Asked, Visitor } from "../http/asked";
 import { read, transact, transactAfter } from "../http/transact";
+import { systemSettings } from "../records/configuration";
 import { notifyUser } from "../records/notices";
 import { type Checked, checkPassword, lockChecked } from "./password-check";
 import { deviceNameOf, endSessions, openSession } from "./sessions";
@@ -29,10 +30,26 @@ function checkLogIn(db: Database, asked: Asked<typeof LogIn, Visitor>) {
 
 async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>, checked: Checked) {
   const user = await lockChecked(tx, checked, loginInvalid);
-  if (user.status !== "active") throw new Refusal("ACCOUNT_DISABLED", "账号已停用");
+  if (user.status !== "active") throw await disabled(tx, user.id);
 
   await noticeNewDevice(tx, user.id, asked);
   return newAuthSession(tx, user.id, asked);
+}
+
+/** He cannot get at his notices, nor at the app's support. */
+async function disabled(tx: Tx, userId: Id<"user">) {
+  const last = await tx.query.audit.findFirst({
+    columns: { reason: true },
+    where: and(
+      eq(audit.entityId, userId),
+      eq(audit.source, "user_violation"),
+      inArray(audit.action, ["suspend", "ban"]),
+    ),
+    orderBy: desc(audit.id),
+  });
+  const { supportLabel } = await systemSettings(tx);
+  const reason = last && `（原因：${last.reason}）`;
+  return new Refusal("ACCOUNT_DISABLED", `账号已停用${reason ?? ""}，如有疑问请联系${supportLabel}`);
 }
 
 export async function newAuthSession(tx: Tx, userId: Id<"user">, asked: AnyAsked) {

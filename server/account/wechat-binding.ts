@@ -21,11 +21,12 @@ import { keepPictures, releaseReplacedAvatars, storeContent } from "../files/pic
 import { anyone, holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { type PageWords, sendPage } from "../outside/page";
 import type { Storage } from "../outside/storage";
-import { standInPage, wechatChannel } from "../outside/wechat";
+import { standInPage, type WechatAccount, wechatChannel } from "../outside/wechat";
 import { findUser, lockUser } from "../records/users";
 import {
   type Challenge,
@@ -36,7 +37,7 @@ import {
   lockChallenge,
   openChallenge,
 } from "./challenges";
-import { isTaken, replaceBinding, warnOfNewPayee } from "./payout-bindings";
+import { accountDigest, isTaken, replaceBinding, warnOfNewPayee } from "./payout-bindings";
 
 const PATH = "/auth/wechat/official-account";
 
@@ -85,6 +86,7 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   await holdAccount(tx, user);
   await endWechatRequests(tx, user.id);
   checkRecentSignIn(user, QUARTER_HOUR, "绑定用来收款的微信账户");
+  await checkNotJustReset(tx, user.id, "设置收款账户");
   const secret = randomBytes(24).toString("base64url");
   const id = await openChallenge(
     tx,
@@ -118,7 +120,8 @@ type Status = "pending" | "completed" | "failed" | "expired";
 
 const endings: Record<Status, PageWords> = {
   pending: ["授权未完成", "请返回榕帆集重新发起"],
-  completed: ["微信绑定成功", "可以返回榕帆集继续操作"],
+  // Also for whoever comes second: a link that was forwarded binds the first.
+  completed: ["微信绑定成功", "请回到榕帆集，核对显示的微信昵称是不是你的；如果不是，请立即重新绑定"],
   failed: ["微信绑定未完成", "请返回榕帆集重新发起授权"],
   expired: ["授权链接已失效", "请返回榕帆集重新发起"],
 };
@@ -175,21 +178,39 @@ async function finish(
     await end("failed");
     return { words: endings.failed };
   }
-  const { openId, nickname, picture } = account;
-  if (await isTaken(tx, userId, "wechat", openId, settings)) {
+  if (await isTaken(tx, userId, "wechat", account.openId, settings)) {
     await end("failed");
     return { words: ["微信绑定未完成", "该微信已绑定其他榕帆集账号"] };
   }
-  const binding = await replaceBinding(
-    tx,
-    userId,
-    { type: "wechat", status: "verified", account: openId, nickname },
-    settings,
+  const binding =
+    (await renameBound(tx, userId, account, settings)) ?? (await bindNew(tx, userId, account, settings));
+  await end("completed");
+  return { words: endings.completed, bound: { binding, picture: account.picture } };
+}
+
+/** The same account again keeps what has been proved about it, on which its user's inviter depends. */
+async function renameBound(
+  tx: Tx,
+  userId: Id<"user">,
+  { openId, nickname }: WechatAccount,
+  settings: Settings,
+) {
+  const isSame = and(
+    eq(payoutBindings.userId, userId),
+    eq(payoutBindings.type, "wechat"),
+    eq(payoutBindings.status, "verified"),
+    eq(payoutBindings.accountDigest, accountDigest(openId, settings)),
   );
+  const [bound] = await tx.update(payoutBindings).set({ nickname }).where(isSame).returning();
+  return bound;
+}
+
+async function bindNew(tx: Tx, userId: Id<"user">, { openId, nickname }: WechatAccount, settings: Settings) {
+  const payee = { type: "wechat", status: "verified", account: openId, nickname } as const;
+  const binding = await replaceBinding(tx, userId, payee, settings);
   await releaseReplacedAvatars(tx, userId);
   await warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信收款账户");
-  await end("completed");
-  return { words: endings.completed, bound: { binding, picture } };
+  return binding;
 }
 
 const askWechat = (code: string, settings: Settings) =>
@@ -211,6 +232,8 @@ async function addAvatar(db: Database, storage: Storage, { id, userId }: Bound["
     await lockUser(tx, userId);
     const isStill = eq(payoutBindings.id, id);
     const { rowCount } = await tx.update(payoutBindings).set({ avatarId }).where(isStill);
-    if (rowCount) await keepPictures(tx, [avatarId], userId);
+    if (!rowCount) return;
+    await keepPictures(tx, [avatarId], userId);
+    await releaseReplacedAvatars(tx, userId);
   });
 }

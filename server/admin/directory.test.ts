@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
+import { hashPassword } from "../account/passwords";
 import { setClock } from "../base/clock";
 import { newPayee } from "../testing/money";
 import { newDraft, newListing } from "../testing/publisher";
@@ -78,8 +79,9 @@ test("the books name a task and a sign-up by their numbers, and find them by tho
 });
 
 test("a ban ends every session for good; nobody disposes of himself, and of two who ban each other one stays", async () => {
+  const [phone, password] = ["13700000001", "rongfan-2026"];
   const [user, colleague, rival] = [
-    await server.newUser(),
+    await server.newUser({ phone, passwordHash: await hashPassword(password) }),
     await server.newUser({ role: "admin" }),
     await server.newUser({ role: "admin" }),
   ];
@@ -91,6 +93,10 @@ test("a ban ends every session for good; nobody disposes of himself, and of two 
   expect((await user.ask("GET", "/auth/me")).json().error).toMatchObject({
     code: "UNAUTHORIZED",
     message: expect.stringContaining("账号已停用"),
+  });
+  expect((await server.ask("POST", "/auth/login", { phone, password })).json().error).toMatchObject({
+    code: "ACCOUNT_DISABLED",
+    message: "账号已停用（原因：多次违规），如有疑问请联系榕帆客服",
   });
   expect(await dispose(admin, user, "restore")).toBe(200);
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);

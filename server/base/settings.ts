@@ -98,7 +98,6 @@ function readProxies(text: string) {
 function readAdministrator({ ADMIN_PHONE: phone, ADMIN_PASSWORD: password = "" }: Environment) {
   if (!phone) return null;
   if (!/^1\d{10}$/.test(phone)) throw new CannotStart(`ADMIN_PHONE is not a mobile number: ${phone}`);
-  if (password.length < 8) throw new CannotStart("ADMIN_PASSWORD must have at least 8 characters");
   return { phone, password };
 }
 

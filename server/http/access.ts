@@ -81,6 +81,7 @@ const liveSession = prepared((db) =>
       sessionId: sessions.id,
       lastSeenAt: sessions.lastSeenAt,
       provedAt: sessions.provedAt,
+      passwordChangedAt: users.passwordChangedAt,
       ipDigest: sessions.ipDigest,
     })
     .from(sessions)
@@ -129,7 +130,7 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
   const now = clock.now();
   const [found] = await liveSession(db).execute({ tokenHash: tokenHash(token), now });
   if (!found) return null;
-  const { lastSeenAt, provedAt, ipDigest, ...user } = found;
+  const { lastSeenAt, provedAt, passwordChangedAt, ipDigest, ...user } = found;
   if (now.getTime() - lastSeenAt.getTime() > MARK_USE_EVERY_MS) {
     // The app sends many reads at once: only the first one writes.
     await db
@@ -141,13 +142,14 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
   const proof = headers["x-password-proof"];
   // An app from before there were proofs sends none. It is believed in the network where the password was typed.
   const isThere = provedAt && ipDigest === networkDigest(networkOf(ip), server.settings);
-  const typedPasswordAt =
+  const typedAt =
     typeof proof === "string"
       ? timeOfProof(proof, user.sessionId, server.settings)
       : isThere
         ? provedAt
         : null;
-  return { ...user, typedPasswordAt };
+  const isOfOldPassword = typedAt && passwordChangedAt && typedAt < passwordChangedAt;
+  return { ...user, typedPasswordAt: isOfOldPassword ? null : typedAt };
 }
 
 /** The database never learns from which address somebody came. */

@@ -1,6 +1,7 @@
 import { randomInt, randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
+import type { ServerApplication } from "../../contract/applications";
 import { startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { hashPassword } from "../account/passwords";
@@ -67,6 +68,10 @@ test("the password proves who typed it: a copy of the token stays weak", async (
     .passwordProof;
   expect(await isAskedFor(owner(later))).toEqual([false, false]);
   expect(await isAskedFor(thief)).toEqual([true, true]);
+
+  // The other devices may stay signed in after a change of the password, but what the old one proved is over.
+  await server.db.update(users).set({ passwordChangedAt: clock.now() }).where(eq(users.phone, phone));
+  expect(await isAskedFor(owner(later))).toEqual([true, true]);
 
   // Neither a later time in it nor another session makes it count.
   advanceClock(13 * 3_600_000);
@@ -151,6 +156,81 @@ test("an old session spends at most 100.00 of the bounty wallet a day, until it 
   ]);
   const owner = await prove(thief);
   expect([await buy(owner), await addSlots(25, owner)]).toEqual([undefined, undefined]);
+});
+
+/** Orders of 40.00 that wait for their publisher, and one of 40.00 whose worker has appealed */
+async function unpaidOrders() {
+  const { id, publisher, order, shown } = await newListing(server, { unitReward: "40.00" }, 1000_00);
+  const waiting: ServerApplication[] = [];
+  for (let made = 0; made < 4; made++) waiting.push(await (await order("submit")).own());
+  const rejected = await order("submit", "reject", "submit", "reject", "submit", "reject");
+  const { dispute } = (await rejected.appeal()).json();
+  await server.db.update(users).set({ passwordHash }).where(eq(users.id, publisher.id));
+  const post = async (ask: TestUser["ask"], path: string, body: object) =>
+    (await ask("POST", path, { idempotencyKey: randomUUID(), ...body })).json().error;
+  return {
+    publisher,
+    approve: (ask: TestUser["ask"], n: number) =>
+      post(ask, `/publisher/applications/${waiting[n]?.id}/review`, {
+        decision: "approve",
+        expectedRevision: 1,
+      }),
+    approveAll: (ask: TestUser["ask"]) =>
+      post(ask, "/publisher/applications/batch-review", {
+        items: waiting.map(({ id }) => ({ id, expectedRevision: 1 })),
+      }),
+    giveIn: (ask: TestUser["ask"]) =>
+      post(ask, `/order-disputes/${dispute.id}/actions`, { action: "publisher_approve" }),
+    /** From then on the clock approves within minutes whoever signs up. */
+    hurry: async (ask: TestUser["ask"]) =>
+      post(ask, `/publisher/tasks/${id}/boosts`, {
+        type: "expedite",
+        quickReviewLimitMinutes: 5,
+        expectedVersion: (await shown()).version,
+      }),
+  };
+}
+
+test("an old session pays workers at most 100.00 a day, until it has the password", async () => {
+  setClock(addHours(startOfChinaDay(clock.now()), 36));
+  const { publisher, approve, approveAll, giveIn, hurry } = await unpaidOrders();
+  const thief = await server.signIn(publisher, { minutesAgo: 780 });
+  const asksFor = (operation: string) =>
+    expect.objectContaining({ code: "SIGN_IN_AGAIN", details: { operation } });
+  // One question for all of them, and before the first is paid.
+  expect(await approveAll(thief.ask)).toEqual(asksFor("审核通过 4 笔订单，支付赏金 160.00 元"));
+  expect([await approve(thief.ask, 0), await approve(thief.ask, 1), await approve(thief.ask, 1)]).toEqual(
+    Array(3).fill(undefined),
+  );
+  const one = asksFor("审核通过 1 笔订单，支付赏金 40.00 元");
+  expect([await approve(thief.ask, 2), await giveIn(thief.ask)]).toEqual([one, one]);
+  expect(await hurry(thief.ask)).toEqual(asksFor("开启快审，到时未审核的订单自动通过并付款"));
+  const owner = await prove(thief);
+  expect([await giveIn(owner), await approveAll(owner), await hurry(owner)]).toEqual(
+    Array(3).fill(undefined),
+  );
+});
+
+test("a password that was set by SMS names no payee for a day, and spends no more than an old session", async () => {
+  setClock(addHours(startOfChinaDay(clock.now()), 36));
+  const { publisher, approve, approveAll, giveIn, hurry } = await unpaidOrders();
+  const holdUntil = (phoneHeldUntil: Date) =>
+    server.db.update(users).set({ phoneHeldUntil }).where(eq(users.id, publisher.id));
+  const { ask } = publisher;
+  const order = { productId: "membership-yearly", paymentMethod: "wallet", idempotencyKey: "join" };
+  const beyond = [
+    () => codeOf(ask("POST", "/auth/wechat/official-account/bind/start", {})),
+    () => codeOf(ask("PUT", "/profile/bindings/alipay", { account: `${randomUUID()}@example.com` })),
+    () => codeOf(ask("POST", "/product-orders", order)),
+    async () => (await approveAll(ask))?.code,
+    async () => (await giveIn(ask))?.code,
+    async () => (await hurry(ask))?.code,
+  ];
+  await holdUntil(addHours(clock.now(), 24));
+  expect([await approve(ask, 0), await approve(ask, 1)]).toEqual([undefined, undefined]);
+  for (const [n, deed] of beyond.entries()) expect([n, await deed()]).toEqual([n, "PHONE_HELD"]);
+  await holdUntil(clock.now());
+  for (const [n, deed] of beyond.entries()) expect([n, await deed()]).toEqual([n, undefined]);
 });
 
 test("an administrator's session reads for a month, and writes for twelve hours", async () => {

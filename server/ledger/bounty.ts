@@ -1,12 +1,14 @@
 import { and, eq, gte, inArray, sum } from "drizzle-orm";
 import { startOfChinaDay } from "../../rules/china-time";
-import { yuanText } from "../../rules/money";
+import { MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
 import { idsSince } from "../base/ids";
 import { Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
-import { ledger, wallets } from "../database/schema";
-import type { SignedInUser } from "../http/asked";
+import { ledger, type Order, wallets } from "../database/schema";
+import type { Asked, SignedInUser } from "../http/asked";
+import { countAttempt, endOfToday } from "../http/attempts";
+import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, HALF_DAY } from "../http/recent-sign-in";
 import { move } from "./move";
 
@@ -24,6 +26,13 @@ type Purchase = Omit<Parameters<typeof move>[2], "wallet" | "amountCents"> & {
 /** What all old sessions together may spend on a day: a task can carry the money to an accomplice. */
 const UNASKED_CENTS = 100_00;
 
+/** Beyond that an old session needs the password, and one that was just set by SMS is not enough. */
+async function checkSpender(tx: Tx, user: SignedInUser, centsToday: number, operation: string) {
+  if (centsToday <= UNASKED_CENTS) return;
+  checkRecentSignIn(user, HALF_DAY, operation);
+  await checkNotJustReset(tx, user.id, `累计支付超过${UNASKED_CENTS / 100}元`);
+}
+
 /** Pays for a task or a product. Who has too little is told how much is missing. */
 export async function payFromBounty(tx: Tx, user: SignedInUser, requiredCents: number, purchase: Purchase) {
   const { bountyCents } = await only(
@@ -35,12 +44,37 @@ export async function payFromBounty(tx: Tx, user: SignedInUser, requiredCents: n
       details: { requiredCents },
     });
   }
-  if ((await spentToday(tx, user)) + requiredCents > UNASKED_CENTS) {
-    const operation = `${purchases[purchase.kind]}，从悬赏钱包支付 ${yuanText(requiredCents)} 元`;
-    checkRecentSignIn(user, HALF_DAY, operation);
-  }
+  const operation = `${purchases[purchase.kind]}，从悬赏钱包支付 ${yuanText(requiredCents)} 元`;
+  await checkSpender(tx, user, (await spentToday(tx, user)) + requiredCents, operation);
   await move(tx, user.id, { ...purchase, wallet: "bounty", amountCents: -requiredCents });
 }
+
+/**
+ * Before a publisher approves, for all that he approves at once. It counts apart from what he puts into his tasks, as
+ * the same money does both. No deadline calls it, and no ruling of the platform.
+ */
+export async function checkPayout(tx: Tx, { user, settings }: Paying, orders: Order[]) {
+  if (orders.length === 0) return;
+  const micros = orders.reduce((sum, { application }) => sum + application.unitRewardMicros, 0);
+  const cents = Math.ceil(micros / MICROS_PER_CENT);
+  const paidToday = await countAttempt(
+    tx,
+    `payout:${user.id}`,
+    {
+      count: MOST_COUNTED,
+      weight: cents,
+      until: endOfToday(),
+      refusal: () => "今日支付的赏金过多，请明天再试",
+    },
+    settings,
+  );
+  const operation = `审核通过 ${orders.length} 笔订单，支付赏金 ${yuanText(cents)} 元`;
+  await checkSpender(tx, user, paidToday, operation);
+}
+
+type Paying = Pick<Asked, "user" | "settings">;
+/** Here it is no limit: all that a column holds. */
+const MOST_COUNTED = 2 ** 31 - 1;
 
 /** What came back from a task that has ended still counts: it could go out again and again. */
 async function spentToday(tx: Tx, { id }: SignedInUser): Promise<number> {

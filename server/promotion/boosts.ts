@@ -18,6 +18,8 @@ import { takeFreeRefresh } from "../holdings/free-refreshes";
 import { changeStock, type Stock } from "../holdings/stock";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { checkNotJustReset } from "../http/phone-hold";
+import { checkRecentSignIn, HALF_DAY } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
 import { ownDeadlinesFirst } from "../publisher/deadlines";
 import { recordTaskOperation } from "../records/audit";
@@ -47,6 +49,11 @@ export async function boost(tx: Tx, { user, params, body, origin }: Asked<typeof
   if (body.type !== "expedite") checkOnOffer(task, await isInDisplayHours(tx, task));
   else if (task.status !== "active" && !endsQuickReviewInPause) throw conflict(ONLY_ACTIVE_TASKS);
   checkVersion(task, body.expectedVersion);
+  // It pays whoever signs up within minutes, and so counts like an approval.
+  if (body.type === "expedite" && body.enabled !== false) {
+    checkRecentSignIn(user, HALF_DAY, "开启快审，到时未审核的订单自动通过并付款");
+    await checkNotJustReset(tx, user.id, "开启快审");
+  }
   const { changes, operation, detail } = await { refresh, top, expedite }[body.type](tx, task, body);
   await changeTask(tx, task, changes);
   await recordTaskOperation(tx, task.id, operation, `${task.title} · ${detail}`, user.id);

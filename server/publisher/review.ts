@@ -13,6 +13,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { absoluteAddress } from "../http/picture-address";
 import { transact } from "../http/transact";
+import { checkPayout } from "../ledger/bounty";
 import { recordTaskOperation } from "../records/audit";
 import { notifyUser, quoted } from "../records/notices";
 import { deadlinesFirst } from "../tasks/deadlines";
@@ -46,24 +47,25 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>, pict
   const { user, params, body, origin } = asked;
   const order = await lockOrder(tx, params.id);
   if (order.task.publisherId !== user.id) throw notFound("提交记录不存在");
-  if (body.decision === "approve") await approve(tx, order, { user, body });
-  else await reject(tx, order, { user, body }, pictures);
+  if (body.decision === "approve") await approve(tx, order, { ...asked, body });
+  else await reject(tx, order, { ...asked, body }, pictures);
   const rows = await tx.select().from(applications).where(eq(applications.id, params.id));
   return { application: await only(submissionReplies(tx, rows, origin)) };
 }
 
-type To<Decide extends "approve" | "reject"> = Pick<Asked, "user"> & {
+type To<Decide extends "approve" | "reject"> = Pick<Asked, "user" | "settings"> & {
   body: Extract<Asked<typeof ReviewSubmission>["body"], { decision: Decide }>;
 };
 
 /** What the clock or another window has approved while the publisher looked at it has come out as he wants it. */
-async function approve(tx: Tx, order: Order, { user, body }: To<"approve">) {
+async function approve(tx: Tx, order: Order, { user, body, settings }: To<"approve">) {
   const { application } = order;
   const isDone = application.status === "approved";
   if (!isDone && !standingAfter("approve", application, clock.now())) throw conflict("当前提交不能审核通过");
   checkRevision(application, body.expectedRevision);
   if (isDone) return;
   if (body.onlyIfPending && application.status !== "pending") throw conflict("该提交已被驳回，未发放赏金");
+  await checkPayout(tx, { user, settings }, [order]);
   await approveAndPay(tx, [order], user.id);
 }
 
@@ -105,7 +107,7 @@ async function reject(
   });
 }
 
-async function approveMany(tx: Tx, { user, body }: Asked<typeof ApproveSubmissions>) {
+async function approveMany(tx: Tx, { user, body, settings }: Asked<typeof ApproveSubmissions>) {
   const expected = new Map(body.items.map(({ id, expectedRevision }) => [id, expectedRevision]));
   const orders = await lockOrders(tx, [...expected.keys()]);
   const own = orders.filter(({ task }) => task.publisherId === user.id);
@@ -115,6 +117,7 @@ async function approveMany(tx: Tx, { user, body }: Asked<typeof ApproveSubmissio
     revision === expected.get(id) && (status === "pending" || status === "approved");
   if (!own.every(isAsSeen)) throw conflict("部分审核记录已变化，请刷新后重试");
   const waiting = own.filter(({ application }) => application.status === "pending");
+  await checkPayout(tx, { user, settings }, waiting);
   await approveAndPay(tx, waiting, user.id);
   return { updatedCount: own.length };
 }

@@ -2,6 +2,7 @@ import cluster from "node:cluster";
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { readSettings } from "../base/settings";
+import { createFirstAdministrator } from "../starting-data/administrator";
 import { openTestServer } from "../testing/server";
 import { prepareDatabase } from "./prepare";
 import { startProcesses } from "./processes";
@@ -34,6 +35,22 @@ test("a server whose first process dies while it loads says so and ends", async 
   const { serve } = startProcesses(1);
   for (const started of Object.values(cluster.workers ?? {})) started?.process.kill("SIGKILL");
   await expect(Promise.race([serve(""), setTimeout(5000)])).rejects.toThrow("while it loaded");
+});
+
+test("the first administrator's password is no weaker than a user's; later starts read it no more", async () => {
+  const start = (password: string) =>
+    createFirstAdministrator(
+      server.db,
+      readSettings({
+        DATA_DIR: server.settings.dataDir,
+        ADMIN_PHONE: "13700000001",
+        ADMIN_PASSWORD: password,
+      }),
+    );
+  for (const weak of ["", "1234567", "admin123", "a13700000001", "x".repeat(129)])
+    await expect(start(weak), weak).rejects.toThrow("ADMIN_PASSWORD");
+  await start("rongfan-2026");
+  await start("");
 });
 
 test("a database that production has used lets nobody in without NODE_ENV=production", async () => {

@@ -19,6 +19,7 @@ import { areSamePictures, keepPictures, picturesIn, transactWithPictures } from 
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
+import { checkPayout } from "../ledger/bounty";
 import { updateCase } from "../records/cases";
 import { quoted } from "../records/notices";
 import { deadlinesFirst } from "./deadlines";
@@ -170,7 +171,7 @@ function outlookOf(
     : `案件最迟于 ${end} 交由客服处理。`;
 }
 
-async function end(tx: Tx, { user, params, body, origin }: Asked<typeof EndDispute>) {
+async function end(tx: Tx, { user, params, body, origin, settings }: Asked<typeof EndDispute>) {
   const locked = await lockDispute(tx, params.id, user.id);
   const dispute = await passDeadline(tx, locked);
   if (dispute.decidedAt) throw conflict("该申诉已经结束");
@@ -180,6 +181,7 @@ async function end(tx: Tx, { user, params, body, origin }: Asked<typeof EndDispu
     throw new Refusal("FORBIDDEN", "没有权限进行此操作");
   }
   if (action === "publisher_approve") {
+    await checkPayout(tx, { user, settings }, [locked]);
     const resolution = "悬赏主同意申诉，这笔订单已审核通过";
     await endDispute(tx, locked, "win", { status: "resolved", resolution, actorId: user.id });
   } else {

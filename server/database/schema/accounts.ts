@@ -45,7 +45,7 @@ export const users = pgTable(
     passwordHash: text().notNull(),
     /** Devices that signed in before are strangers. Null: never changed */
     passwordChangedAt: at(),
-    /** After a reset by SMS number, name and inviter stay for a while: a code may have been talked out of its owner. */
+    /** After a reset by SMS `checkNotJustReset` refuses for a while: a code may have been talked out of its owner. */
     phoneHeldUntil: at(),
     displayName: text().notNull(),
     avatarId: id<"file">().references((): AnyPgColumn => files.id),

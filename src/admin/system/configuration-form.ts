@@ -39,6 +39,7 @@ export function configurationForm({ version, settings }: ReplyOf<"GET /admin/sys
     }),
     nameField("platformName"),
     nameField("supportLabel"),
+    html`<small>账号停用或手机号被换的用户凭它联系客服，请写上不用登录也能打通的电话，如“榕帆客服 400-000-0000”</small>`,
     fields.text(
       settingNames.announcementBanner,
       "announcementBanner",

@@ -1,15 +1,20 @@
+import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
-import type { Tx } from "../database/connection";
-import { findUser } from "./users";
+import { only, type Tx } from "../database/connection";
+import { users } from "../database/schema";
 
 /** So long whoever owns the card can take the account back from somebody who talked a code out of him. */
 export const PHONE_HELD_HOURS = 24;
 
-/** What could not be put right afterwards waits for a while after a reset by SMS: the number, the name, the inviter. */
+/**
+ * What could not be put right afterwards waits for a while after a reset by SMS: the number, the name, the inviter, the
+ * payee and large payments.
+ */
 export async function checkNotJustReset(tx: Tx, userId: Id<"user">, operation: string) {
-  const { phoneHeldUntil } = await findUser(tx, userId);
+  const account = tx.select({ phoneHeldUntil: users.phoneHeldUntil }).from(users).where(eq(users.id, userId));
+  const { phoneHeldUntil } = await only(account);
   const hours = Math.ceil(((phoneHeldUntil?.getTime() ?? 0) - clock.now().getTime()) / 3_600_000);
   if (hours <= 0) return;
   throw new Refusal(
