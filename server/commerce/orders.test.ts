@@ -123,6 +123,22 @@ test.each([
   expect(await told(buyer)).toContain("订单已失效");
 });
 
+test.each([
+  { paid: [0], planId: "free" },
+  { paid: [0, 1], planId: "monthly" },
+])("of one membership ordered twice, payments $paid are paid unheard: no money is lost", async (row) => {
+  const buyer = await newPromoter(server, 0);
+  const ids: string[] = [];
+  for (let order = 0; order < 2; order++)
+    ids.push((await buyer.buy("membership-monthly", outside)).payment.id);
+  const provider = vi.spyOn(paymentProvider(server.settings), "outcome");
+  provider.mockImplementation(async ({ id }) => (row.paid.includes(ids.indexOf(id)) ? "paid" : "pending"));
+  advanceClock(30 * 60_000);
+  await sweep();
+  provider.mockRestore();
+  expect(await buyer.mine()).toMatchObject({ planId: row.planId, bountyCents: 59_00 });
+});
+
 test("what costs nothing is delivered at once by either way", async () => {
   await changeProduct("refresh-25", { priceCents: 0 });
   const buyer = await newPromoter(server, 0);

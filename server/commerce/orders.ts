@@ -1,4 +1,4 @@
-import { and, eq, inArray, isNotNull } from "drizzle-orm";
+import { and, asc, eq, inArray, isNotNull } from "drizzle-orm";
 import { type BenefitSnapshot, BuyProduct } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
 import { DOWNGRADE_FAULT, planIdOf } from "../../rules/memberships";
@@ -26,7 +26,7 @@ type Buying = Asked<typeof BuyProduct>;
 export async function buyProduct(tx: Tx, { user, body, origin, settings }: Buying) {
   const { productId, paymentMethod } = body;
   const { product, benefits } = await offerAsSeen(tx, body);
-  if (benefits) await closeOpenMembershipPayments(tx, user.id);
+  if (benefits) await giveUpOpenMemberships(tx, user.id);
   const membership = await lockMembership(tx, user.id);
   if (benefits && (await isDowngrade(tx, membership, { id: productId, ...product }))) {
     throw new Refusal("MEMBERSHIP_DOWNGRADE", DOWNGRADE_FAULT);
@@ -82,24 +82,26 @@ async function offerAsSeen(tx: Tx, { productId, expectedVersion, expectedBenefit
   return { product, benefits };
 }
 
-/** A page left open at the provider must not switch the plan later. */
-async function closeOpenMembershipPayments(tx: Tx, userId: Id<"user">) {
-  const closed = await tx
-    .update(payments)
-    .set({ status: "closed" })
-    .from(productOrders)
+/**
+ * A page left open at the provider must not switch the plan later. Its payment stays open until it expires: perhaps it
+ * was paid, and then the money is the buyer's.
+ */
+async function giveUpOpenMemberships(tx: Tx, userId: Id<"user">) {
+  const open = await tx
+    .select({ orderId: productOrders.id })
+    .from(payments)
+    .innerJoin(productOrders, eq(productOrders.id, payments.orderId))
     .where(
       and(
         eq(payments.userId, userId),
         inArray(payments.status, ["created", "pending"]),
-        eq(productOrders.id, payments.orderId),
         isNotNull(productOrders.benefits),
       ),
     )
-    .returning({ id: productOrders.id });
-  if (closed.length > 0)
-    await giveUpOrders(
-      tx,
-      closed.map(({ id }) => id),
-    );
+    .orderBy(asc(payments.id))
+    .for("no key update", { of: payments });
+  await giveUpOrders(
+    tx,
+    open.map(({ orderId }) => orderId),
+  );
 }

@@ -64,7 +64,8 @@ export async function openPayment(
   const provider = paymentProvider(settings);
   const id = newId<"payment">();
   const payer = await only(tx.select().from(users).where(eq(users.id, values.userId)));
-  const order = { id, amountCents: values.amountCents, subject: beneficiary(values, payer) };
+  const expiresAt = addMinutes(clock.now(), OPEN_MINUTES);
+  const order = { id, amountCents: values.amountCents, subject: beneficiary(values, payer), expiresAt };
   const { providerOrderId, paymentUrl } = await provider.open(
     order,
     `${origin}/api/v1/payments/${id}/return`,
@@ -75,7 +76,7 @@ export async function openPayment(
     provider: provider.name,
     providerOrderId,
     status: "pending",
-    expiresAt: addMinutes(clock.now(), OPEN_MINUTES),
+    expiresAt,
   });
   return { id, status: "pending" as const, paymentUrl };
 }
