@@ -5,7 +5,7 @@ import { runSweeps } from "../database/sweep";
 import type { ConfiguredProduct } from "../holdings/configured-product";
 import { paymentProvider } from "../outside/payment";
 import { configuration } from "../records/configuration";
-import { sweeps } from "../sweeps";
+import { longSweeps, sweeps } from "../sweeps";
 import { newPromoter } from "../testing/promotion";
 import { newDraft } from "../testing/publisher";
 import { openTestServer } from "../testing/server";
@@ -13,7 +13,7 @@ import { openTestServer } from "../testing/server";
 const server = await openTestServer();
 
 const DAY_MS = 86_400_000;
-const sweep = () => runSweeps(server.db, sweeps(server.settings));
+const sweep = () => runSweeps(server.db, [...sweeps(server.settings), ...longSweeps(server.settings)]);
 const daysUntil = (iso: string | null) =>
   Math.round((Date.parse(iso ?? "") - clock.now().getTime()) / DAY_MS);
 const pay = (id: string) => server.ask("GET", `/payments/${id}/return?result=paid`);

@@ -11,14 +11,15 @@ import type { ConfiguredProduct } from "../holdings/configured-product";
 import { isDowngrade, lockMembership } from "../holdings/memberships";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
 import { transact } from "../http/transact";
 import { payFromBounty } from "../ledger/bounty";
 import { configuration } from "../records/configuration";
 import { deliver, giveUpOrders } from "./delivery";
-import { openPayment } from "./payments";
+import { inProvidersTurn, openPayment } from "./payments";
 
 export const orderRoutes: Routes = async (app) => {
-  answer(app, BuyProduct, transact(buyProduct));
+  answer(app, BuyProduct, inProvidersTurn(transact(buyProduct)), thirtyAMinute);
 };
 
 type Buying = Asked<typeof BuyProduct>;
