@@ -139,12 +139,18 @@ test.each([
   expect(await buyer.mine()).toMatchObject({ planId: row.planId, bountyCents: 59_00 });
 });
 
-test("what costs nothing is delivered at once by either way", async () => {
-  await changeProduct("refresh-25", { priceCents: 0 });
-  const buyer = await newPromoter(server, 0);
-  expect(await buyer.buy("refresh-25", outside)).toEqual({
-    order: { id: expect.any(String), status: "paid" },
-  });
-  await buyer.buy("refresh-25");
-  expect((await buyer.mine()).refresh).toBe(50);
-});
+test.each(["external", "wallet"])(
+  "what costs nothing is delivered at once (%s), and once to each account",
+  async (paymentMethod) => {
+    await changeProduct("refresh-25", { priceCents: 0 });
+    const buyer = await newPromoter(server, 10_00);
+    const take = () => buyer.buy("refresh-25", { paymentMethod });
+    const replies = await Promise.all([take(), take(), take()]);
+    expect(replies.flatMap(({ order }) => order ?? [])).toEqual([{ id: expect.any(String), status: "paid" }]);
+    await changeProduct("refresh-25", { priceCents: 0 });
+    expect((await take()).error.message).toBe("该免费商品每个账号限领一次，你已领取过");
+    await changeProduct("refresh-25", { priceCents: 10_00 });
+    await buyer.buy("refresh-25");
+    expect(await buyer.mine()).toMatchObject({ refresh: 50, bountyCents: 0 });
+  },
+);

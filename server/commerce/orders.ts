@@ -3,7 +3,7 @@ import { type BenefitSnapshot, BuyProduct } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
 import { DOWNGRADE_FAULT, planIdOf } from "../../rules/memberships";
 import { clock } from "../base/clock";
-import { Refusal } from "../base/refusal";
+import { conflict, Refusal } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
 import { newOrderNo } from "../database/order-numbers";
 import { payments, productOrders } from "../database/schema";
@@ -33,6 +33,9 @@ export async function buyProduct(tx: Tx, { user, body, origin, settings }: Buyin
     throw new Refusal("MEMBERSHIP_DOWNGRADE", DOWNGRADE_FAULT);
   }
   const { type, name, version, quantity, durationDays, priceCents: amountCents } = product;
+  if (amountCents === 0 && (await hasTakenFree(tx, user.id, productId))) {
+    throw conflict("该免费商品每个账号限领一次，你已领取过");
+  }
   const made = tx.insert(productOrders).values({
     orderNo: newOrderNo(clock.now()),
     userId: user.id,
@@ -60,6 +63,13 @@ export async function buyProduct(tx: Tx, { user, body, origin, settings }: Buyin
   }
   await deliver(tx, order);
   return { order: { id: order.id, status: "paid" as const } };
+}
+
+async function hasTakenFree(tx: Tx, userId: Id<"user">, product: string): Promise<boolean> {
+  const { userId: buyer, productId, amountCents } = productOrders;
+  return (
+    (await tx.$count(productOrders, and(eq(buyer, userId), eq(productId, product), eq(amountCents, 0)))) > 0
+  );
 }
 
 /** The product on sale, with its benefits if it is a membership, unless the buyer was shown others. */
