@@ -109,6 +109,20 @@ test("while the provider is slow, it holds a quarter of the connections, and one
   opened.mockRestore();
 });
 
+test("who comes back from paying gets a page that leads to the app, also where he is refused", async () => {
+  const { payment } = (await topUp(await server.newUser(), "20")).json();
+  vi.spyOn(paymentProvider(server.settings), "outcome").mockRejectedValueOnce(new Error("no answer"));
+  for (const [id, status] of [
+    [payment.id, 500],
+    [payment.id.replace(/.{4}$/, "0000"), 404],
+  ]) {
+    const url = `/api/v1/payments/${id}/return`;
+    const page = await server.app.inject({ url, headers: { Accept: "text/html,*/*;q=0.8" } });
+    expect([page.statusCode, page.headers["content-type"]]).toEqual([status, "text/html; charset=utf-8"]);
+    expect(page.body).toContain("返回榕帆集</a>");
+  }
+});
+
 test("who pays after his account was closed reads that it is closed, and whom to ask", async () => {
   const user = await server.newUser();
   const { payment } = (await topUp(user, "20")).json();
