@@ -62,7 +62,7 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
 ${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
 ${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
 ${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${balanceAfter(priceCents)}`}
-<div class="total">应付 ¥${yuanText(priceCents)}</div>${limitOfFree(priceCents)}</div>
+${limitOfFree(priceCents)}<div class="total">应付 ¥${yuanText(priceCents)}</div></div>
 ${dialogButtons(isShort ? topUpButton() : confirm, "取消", "commerce")}`;
 }
 
