@@ -112,7 +112,7 @@ function replyToError(error: FastifyError | Refusal, request: FastifyRequest, re
   reply.status(status);
   // The app asks for JSON. Only the browser itself asks for a page, as on the way back from paying.
   if (request.headers.accept?.includes("text/html")) {
-    const text = `${message}。如已付款，款项不受影响，请返回榕帆集查看结果`;
+    const text = `${message}。如刚完成支付或授权，请返回榕帆集查看结果`;
     return sendPage(reply, ["页面暂时无法打开", text]);
   }
   return reply.send({ error: { code, message, details } });
