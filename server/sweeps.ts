@@ -43,9 +43,11 @@ export const sweeps = (settings: Settings): Sweep[] => [
   closeLapsedTickets,
   addUpPastDays,
   deleteUnusedFiles(folderStorage(settings)),
-  settleExpiredPayments(settings),
   sendTextMessages(settings),
 ];
 
-/** Erasing a large publisher takes a minute, for which nobody's deadline shall wait. */
-export const longSweeps = (settings: Settings): Sweep[] => [carryOutDeletions(folderStorage(settings))];
+/** A payment provider may be slow, and erasing a large publisher takes a minute: nobody's deadline shall wait for it. */
+export const longSweeps = (settings: Settings): Sweep[] => [
+  settleExpiredPayments(settings),
+  carryOutDeletions(folderStorage(settings)),
+];

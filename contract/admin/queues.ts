@@ -31,7 +31,7 @@ const IdentityItem = Type.Object({
   createdAt: Iso,
   user: Type.Object({ ...Who.properties, realNameMasked: Type.String() }),
   /** a suspended or banned account with the same identity, which an approval takes from it */
-  holder: Type.Optional(Who),
+  holder: Type.Optional(Type.Object({ ...Who.properties, balanceCents: Cents })),
 });
 
 const BindingItem = Type.Object({

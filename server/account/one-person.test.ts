@@ -5,6 +5,7 @@ import { deletions, users } from "../database/schema";
 import { carryOutDeletions } from "../privacy/deletions";
 import { findUser } from "../records/users";
 import { bindAlipay, newAlipay, newIdNumber, review, verify } from "../testing/identity";
+import { fund } from "../testing/money";
 import { openTestServer, type TestUser } from "../testing/server";
 import { replaceBinding } from "./payout-bindings";
 
@@ -63,12 +64,13 @@ test("whose identity a banned thief has used is verified by an administrator, an
   const [thief, owner] = [await verifiedUser({ idNumber }), await server.newUser()];
   expect(codeOf(await verify(owner, { idNumber }))).toBe("IDENTITY_IN_USE");
   await dispose(thief, "ban");
+  await fund(server, thief, { incomeCents: 3_00, bountyCents: 20_00 });
 
   const { id, status } = (await verify(owner, { idNumber, alipayAccount }, "2")).json().verification;
   expect(status).toBe("pending");
   const { items } = await administrator.read("/admin/identity-verifications?status=pending");
   expect(items).toMatchObject([
-    { id, user: { publicId: owner.publicId }, holder: { publicId: thief.publicId } },
+    { id, user: { publicId: owner.publicId }, holder: { publicId: thief.publicId, balanceCents: 23_00 } },
   ]);
   expect((await review(administrator, `identity-verifications/${id}`, "approve")).statusCode).toBe(200);
   expect([await statusOf(owner), (await bindingsOf(owner))[0].status]).toEqual(["verified", "pending"]);

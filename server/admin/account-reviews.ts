@@ -1,4 +1,4 @@
-import { and, asc, eq, or } from "drizzle-orm";
+import { and, asc, eq, or, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import {
   ListBindingsToReview,
@@ -15,7 +15,7 @@ import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import { decrypt } from "../base/secrets";
 import type { Database, Tx } from "../database/connection";
-import { identityChecks, payoutBindings, users } from "../database/schema";
+import { identityChecks, payoutBindings, users, wallets } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -47,11 +47,16 @@ async function listChecks(db: Database, { query, settings }: Asked<typeof ListId
     .select({
       check: identityChecks,
       user: whoColumns,
-      holder: { publicId: holders.publicId, displayName: holders.displayName },
+      holder: {
+        publicId: holders.publicId,
+        displayName: holders.displayName,
+        balanceCents: sql<number>`${wallets.incomeCents} + ${wallets.bountyCents}`,
+      },
     })
     .from(identityChecks)
     .innerJoin(users, eq(users.id, identityChecks.userId))
     .leftJoin(holders, isHolder)
+    .leftJoin(wallets, eq(wallets.userId, holders.id))
     .where(wanted)
     .orderBy(asc(identityChecks.id));
   const [rows, total] = await Promise.all([

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { addHours } from "../../rules/deadlines";
-import { clock } from "../base/clock";
+import { advanceClock, clock } from "../base/clock";
 import { inviteRelations, memberships, users, versions } from "../database/schema";
 import { bindInviter } from "../growth/inviter";
 import { runningActivity } from "../starting-data/activities";
@@ -71,11 +71,39 @@ const expire = ({ user }: Member) =>
     .set({ expiresAt: addHours(clock.now(), -1) })
     .where(eq(memberships.userId, user.id));
 
+const WEEK = { action: "extend", days: 7 };
+
+/** By the console, so many days after the purchase */
+const adjusted =
+  (daysLater: number, ...steps: object[]) =>
+  async ({ user }: Member) => {
+    advanceClock(daysLater * 86_400_000);
+    Object.assign(user, await server.signIn(user));
+    const admin = await server.newUser({ role: "admin" });
+    for (const [position, step] of steps.entries()) {
+      const body = {
+        expectedRevision: position + 1,
+        reason: "人工更正",
+        idempotencyKey: randomUUID(),
+        ...step,
+      };
+      const reply = await admin.ask("POST", `/admin/memberships/${user.id}/adjustments`, body);
+      expect(reply.statusCode).toBe(200);
+    }
+  };
+
+test("a fee comes back also after the console has ended the membership by mistake", async () => {
+  const member = await newMember();
+  await adjusted(30, { action: "expire" }, WEEK)(member);
+  expect((await refund(member)).statusCode).toBe(200);
+});
+
 test.each([
   { activity: runningActivity.key, message: "活动尚未开始" },
   { plan: "halfyear", message: "未找到当前有效的年费会员权益" },
   { before: unverify, message: "完成实名认证后才能返还" },
   { before: expire, message: "未找到当前有效的年费会员权益" },
+  { before: adjusted(1000, WEEK), message: "未找到当前有效的年费会员权益" },
   { before: (member: Member) => refund(member, "another"), message: "该订单已在其他活动中返还" },
 ])("nothing is paid: $message", async ({ activity, plan, before, message }) => {
   const member = await newMember(plan);

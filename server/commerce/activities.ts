@@ -7,12 +7,13 @@ import {
   RefundYearlyFee,
 } from "../../contract/activities";
 import type { Id } from "../../contract/common";
+import { addHours } from "../../rules/deadlines";
 import { productIdOf } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
 import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { inviteRelations, memberships, productOrders, rewards, wallets } from "../database/schema";
+import { audit, inviteRelations, memberships, productOrders, rewards, wallets } from "../database/schema";
 import { isRefunded, refundKey } from "../holdings/refunded-orders";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -158,14 +159,27 @@ async function obstacleTo(
 ) {
   if (status !== "active") return status === "upcoming" ? "活动尚未开始" : "活动已结束";
   const isLive = and(eq(memberships.planId, PLAN), gt(memberships.expiresAt, clock.now()));
-  if (!order || !(await db.$count(memberships, and(eq(memberships.userId, order.userId), isLive)))) {
-    return "未找到当前有效的年费会员权益";
-  }
+  const isHeld =
+    order && (await db.$count(memberships, and(eq(memberships.userId, order.userId), isLive))) > 0;
+  if (!isHeld || (await isRevived(db, order))) return "未找到当前有效的年费会员权益";
   if (await isRefunded(db, order.id)) return "该订单已在其他活动中返还";
   if (inviterShare === "paid") return "该订单已产生推广奖励，不参与返还";
   // Once to each person, who may have many numbers, but only one verified account.
   const { identityStatus } = await findUser(db, order.userId);
   return identityStatus === "verified" ? undefined : NEEDS_REAL_NAME;
+}
+
+/** Whether the membership that an order began has ended since, and the console has given another. */
+async function isRevived(db: Database | Tx, { userId, paidAt, createdAt, product }: Order): Promise<boolean> {
+  const { source, entityId, before } = audit;
+  const hadNone = or(
+    sql`${before} ->> 'planId' <> ${PLAN}`,
+    sql`(${before} ->> 'expiresAt')::timestamptz <= ${audit.createdAt}`,
+  );
+  // Until then the console can only have put a mistake right.
+  const paidUntil = addHours(paidAt ?? createdAt, 24 * (product.durationDays ?? 0));
+  const isLater = and(eq(source, "membership_adjustment"), gt(audit.createdAt, paidUntil), hadNone);
+  return (await db.$count(audit, and(eq(entityId, userId), isLater))) > 0;
 }
 
 async function inviterShareOf(

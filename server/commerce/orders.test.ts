@@ -5,7 +5,7 @@ import { runSweeps } from "../database/sweep";
 import type { ConfiguredProduct } from "../holdings/configured-product";
 import { paymentProvider } from "../outside/payment";
 import { configuration } from "../records/configuration";
-import { sweeps } from "../sweeps";
+import { longSweeps, sweeps } from "../sweeps";
 import { newPromoter } from "../testing/promotion";
 import { newDraft } from "../testing/publisher";
 import { openTestServer } from "../testing/server";
@@ -13,7 +13,7 @@ import { openTestServer } from "../testing/server";
 const server = await openTestServer();
 
 const DAY_MS = 86_400_000;
-const sweep = () => runSweeps(server.db, sweeps(server.settings));
+const sweep = () => runSweeps(server.db, [...sweeps(server.settings), ...longSweeps(server.settings)]);
 const daysUntil = (iso: string | null) =>
   Math.round((Date.parse(iso ?? "") - clock.now().getTime()) / DAY_MS);
 const pay = (id: string) => server.ask("GET", `/payments/${id}/return?result=paid`);
@@ -123,12 +123,34 @@ test.each([
   expect(await told(buyer)).toContain("订单已失效");
 });
 
-test("what costs nothing is delivered at once by either way", async () => {
-  await changeProduct("refresh-25", { priceCents: 0 });
+test.each([
+  { paid: [0], planId: "free" },
+  { paid: [0, 1], planId: "monthly" },
+])("of one membership ordered twice, payments $paid are paid unheard: no money is lost", async (row) => {
   const buyer = await newPromoter(server, 0);
-  expect(await buyer.buy("refresh-25", outside)).toEqual({
-    order: { id: expect.any(String), status: "paid" },
-  });
-  await buyer.buy("refresh-25");
-  expect((await buyer.mine()).refresh).toBe(50);
+  const ids: string[] = [];
+  for (let order = 0; order < 2; order++)
+    ids.push((await buyer.buy("membership-monthly", outside)).payment.id);
+  const provider = vi.spyOn(paymentProvider(server.settings), "outcome");
+  provider.mockImplementation(async ({ id }) => (row.paid.includes(ids.indexOf(id)) ? "paid" : "pending"));
+  advanceClock(30 * 60_000);
+  await sweep();
+  provider.mockRestore();
+  expect(await buyer.mine()).toMatchObject({ planId: row.planId, bountyCents: 59_00 });
 });
+
+test.each(["external", "wallet"])(
+  "what costs nothing is delivered at once (%s), and once to each account",
+  async (paymentMethod) => {
+    await changeProduct("refresh-25", { priceCents: 0 });
+    const buyer = await newPromoter(server, 10_00);
+    const take = () => buyer.buy("refresh-25", { paymentMethod });
+    const replies = await Promise.all([take(), take(), take()]);
+    expect(replies.flatMap(({ order }) => order ?? [])).toEqual([{ id: expect.any(String), status: "paid" }]);
+    await changeProduct("refresh-25", { priceCents: 0 });
+    expect((await take()).error.message).toBe("该免费商品每个账号限领一次，你已领取过");
+    await changeProduct("refresh-25", { priceCents: 10_00 });
+    await buyer.buy("refresh-25");
+    expect(await buyer.mine()).toMatchObject({ refresh: 50, bountyCents: 0 });
+  },
+);

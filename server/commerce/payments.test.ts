@@ -83,6 +83,46 @@ test("a payment that cannot be settled holds up no other, and is tried again", a
   expect(await stored()).toEqual(["closed", "closed"]);
 });
 
+test("while the provider is slow, it holds a quarter of the connections, and one of each user", async () => {
+  const users = await Promise.all(Array.from({ length: 20 }, () => server.newUser()));
+  const opened = vi.spyOn(paymentProvider(server.settings), "open").mockClear();
+  let answer = () => {};
+  const slow = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  opened.mockImplementation(async (order, address) => {
+    await slow;
+    return { providerOrderId: order.id, paymentUrl: address };
+  });
+  const order = { productId: "membership-monthly", paymentMethod: "external", idempotencyKey: "buy" };
+  const replies = users.flatMap((user) => [
+    topUp(user, "10"),
+    topUp(user, "20"),
+    user.ask("POST", "/product-orders", order),
+  ]);
+  await expect.poll(() => opened.mock.calls.length).toBe(5);
+  await users[0]?.read("/wallet");
+  const payers = opened.mock.calls.map(([{ subject }]) => subject.replace(/.*账号/, ""));
+  expect([payers.length, new Set(payers).size]).toEqual([5, 5]);
+  answer();
+  expect((await Promise.all(replies)).map(({ statusCode }) => statusCode)).toEqual(Array(60).fill(200));
+  opened.mockRestore();
+});
+
+test("who comes back from paying gets a page that leads to the app, also where he is refused", async () => {
+  const { payment } = (await topUp(await server.newUser(), "20")).json();
+  vi.spyOn(paymentProvider(server.settings), "outcome").mockRejectedValueOnce(new Error("no answer"));
+  for (const [id, status] of [
+    [payment.id, 500],
+    [payment.id.replace(/.{4}$/, "0000"), 404],
+  ]) {
+    const url = `/api/v1/payments/${id}/return`;
+    const page = await server.app.inject({ url, headers: { Accept: "text/html,*/*;q=0.8" } });
+    expect([page.statusCode, page.headers["content-type"]]).toEqual([status, "text/html; charset=utf-8"]);
+    expect(page.body).toContain("返回榕帆集</a>");
+  }
+});
+
 test("who pays after his account was closed reads that it is closed, and whom to ask", async () => {
   const user = await server.newUser();
   const { payment } = (await topUp(user, "20")).json();

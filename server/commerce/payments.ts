@@ -9,13 +9,16 @@ import { clock } from "../base/clock";
 import { newId } from "../base/ids";
 import { notFound, Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
+import { ownTurns, turns } from "../base/turns";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { tellFault } from "../database/faults";
 import { payments, users } from "../database/schema";
 import type { Sweep } from "../database/sweep";
 import { anyone } from "../http/access";
-import { answer, type Routes } from "../http/answer";
-import type { Asked } from "../http/asked";
+import { answer, type Handler, type Routes } from "../http/answer";
+import { type Asked, askedOf } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
+import { counted } from "../http/own-line";
 import { transact, writeInSteps } from "../http/transact";
 import { move } from "../ledger/move";
 import { sendPage } from "../outside/page";
@@ -25,7 +28,7 @@ import { giveUpOrders, settleOrder } from "./delivery";
 import { beneficiary, paymentPage } from "./payment-page";
 
 export const paymentRoutes: Routes = async (app) => {
-  answer(app, TopUp, transact(topUp));
+  answer(app, TopUp, inProvidersTurn(transact(topUp)), thirtyAMinute);
   answer(app, ReconcilePayment, writeInSteps(reconcile));
   answer(
     app,
@@ -54,6 +57,25 @@ async function topUp(tx: Tx, { user, body, origin, settings }: Asked<typeof TopU
   };
 }
 
+const TOO_BUSY = "当前支付的人较多，请稍后再试";
+const inOwnTurn = ownTurns(TOO_BUSY);
+let inSharedTurn: ReturnType<typeof turns> | undefined;
+
+/**
+ * For a write that may open a payment. The provider is asked inside its transaction and can be slow: that keeps one
+ * connection for each user, and a quarter of all, from the others.
+ */
+export function inProvidersTurn(write: Handler): Handler {
+  return async (request, reply) => {
+    if ((request.body as { paymentMethod?: string }).paymentMethod === "wallet") return write(request, reply);
+    const { user, isAwaited } = askedOf(request);
+    const connections = request.server.db.$client.options.max ?? 0;
+    inSharedTurn ??= turns(Math.max(1, Math.floor(connections / 4)), TOO_BUSY);
+    const inTurn = inSharedTurn;
+    return inOwnTurn(counted(user), () => inTurn(() => write(request, reply), isAwaited), isAwaited);
+  };
+}
+
 /** Opens an outside payment. The user pays it on the provider's page, to which the reply leads. */
 export async function openPayment(
   tx: Tx,
@@ -64,7 +86,8 @@ export async function openPayment(
   const provider = paymentProvider(settings);
   const id = newId<"payment">();
   const payer = await only(tx.select().from(users).where(eq(users.id, values.userId)));
-  const order = { id, amountCents: values.amountCents, subject: beneficiary(values, payer) };
+  const expiresAt = addMinutes(clock.now(), OPEN_MINUTES);
+  const order = { id, amountCents: values.amountCents, subject: beneficiary(values, payer), expiresAt };
   const { providerOrderId, paymentUrl } = await provider.open(
     order,
     `${origin}/api/v1/payments/${id}/return`,
@@ -75,7 +98,7 @@ export async function openPayment(
     provider: provider.name,
     providerOrderId,
     status: "pending",
-    expiresAt: addMinutes(clock.now(), OPEN_MINUTES),
+    expiresAt,
   });
   return { id, status: "pending" as const, paymentUrl };
 }

@@ -12,9 +12,12 @@ interface Order {
 /** What the server needs of a payment provider. */
 interface PaymentProvider {
   name: string;
-  /** Opens an order there, and gives the page on which the user pays it. The page has to show the subject: whose it is. */
+  /**
+   * Opens an order there, and gives the page on which the user pays it. The page has to show the subject: whose it is.
+   * After `expiresAt` it must take no money: that is when the server asks for the outcome by itself, once.
+   */
   open: (
-    order: Order & { subject: string },
+    order: Order & { subject: string; expiresAt: Date },
     returnAddress: string,
   ) => Promise<{ providerOrderId: string; paymentUrl: string }>;
   /** The order's status at the provider. `chosen` comes from the stand-in's page: a real provider must ignore it. */

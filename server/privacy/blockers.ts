@@ -15,7 +15,7 @@ function canBeWithdrawn(wallet: "income" | "bounty", cents: number) {
 /** What a deletion has to wait for: whatever holds money, or keeps somebody else waiting. */
 export async function blockersOf(
   tx: Tx,
-  { id, role, status }: typeof users.$inferSelect,
+  { id, role }: typeof users.$inferSelect,
 ): Promise<DeletionBlocker[]> {
   const wallet = await only(tx.select().from(wallets).where(eq(wallets.userId, id)));
   const balances = [
@@ -69,7 +69,5 @@ export async function blockersOf(
     { code: "FROZEN_FUNDS", message: "有冻结资金", count: Number(wallet.frozenCents > 0) },
     { code: "WALLET_BALANCE", message: "钱包仍有余额，请先提现", count: balances.length },
     { code: "LAST_ADMINISTRATOR", message: "平台至少需要一名管理员", count: Number(isLast) },
-    // A deletion sets the phone number and the identity free, and with them whoever was banned.
-    { code: "ACCOUNT_DISABLED", message: "账号已停用", count: Number(status === "disabled") },
   ].filter(({ count }) => count > 0);
 }

@@ -190,19 +190,29 @@ test("a request needs the password, cools off, waits for money that came meanwhi
   expect(await standing()).toMatchObject({ status: "cancelled", blockers: [] });
 });
 
-test("a ban is not shaken off by a deletion asked for before it", async () => {
+const stand = (status: "disabled" | "active") => (user: TestUser) =>
+  db.update(users).set({ status }).where(eq(users.id, user.id));
+
+test.each([
+  { when: "it meets a closed account", days: 0, begin: stand("disabled"), end: stand("active") },
+  {
+    when: "money puts it off for a week",
+    days: 7,
+    begin: (user: TestUser) => fund(server, user, { incomeCents: 100 }),
+    // Too little to be paid out from there, it blocks no deletion.
+    end: (user: TestUser) =>
+      user.ask("POST", "/wallet/transfers/income-to-bounty", { amount: "1.00", idempotencyKey: "move" }),
+  },
+])("a request is withdrawn when $when, and nobody is erased later", async ({ days, begin, end }) => {
   const user = await server.newUser();
-  const account = eq(users.id, user.id);
-  const statusNow = async () => (await only(db.select().from(users).where(account))).status;
   expect(await askForDeletion(user)).toMatchObject({ deletion: { status: "pending" } });
-
-  await db.update(users).set({ status: "disabled" }).where(account);
+  await begin(user);
   await sweepAfter(7);
-  expect(await statusNow()).toBe("disabled");
-
-  await db.update(users).set({ status: "active" }).where(account);
+  for (let day = 0; day < days; day++) await sweepAfter(1);
+  await end(user);
   await sweepAfter(1);
-  expect(await statusNow()).toBe("deleted");
+  expect((await user.read("/account/privacy")).deletion).toMatchObject({ status: "cancelled", blockers: [] });
+  expect((await user.read("/notifications")).items[0].title).toBe("账号注销申请已撤销");
   setClock(null);
 });
 

@@ -28,6 +28,8 @@ export const deletionRoutes: Routes = async (app) => {
 
 type Deletion = typeof deletions.$inferSelect;
 
+const withdrawn = { status: "cancelled", blockers: [] } satisfies Partial<Deletion>;
+
 const isOpen = inArray(deletions.status, ["pending", "blocked"]);
 
 function proveOwner(db: Database, asked: Asked<typeof AskForDeletion>) {
@@ -58,12 +60,12 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
 async function withdraw(tx: Tx, { user, params }: Asked<typeof WithdrawDeletion>) {
   const isOwn = and(eq(deletions.id, params.id), eq(deletions.userId, user.id));
   // One that is withdrawn already counts too: the reply to the first press may have been lost.
-  const [withdrawn] = await tx
+  const [changed] = await tx
     .update(deletions)
-    .set({ status: "cancelled", blockers: [] })
+    .set(withdrawn)
     .where(and(isOwn, ne(deletions.status, "executed")))
     .returning();
-  if (withdrawn) return { deletion: deletionReply(withdrawn) };
+  if (changed) return { deletion: deletionReply(changed) };
   throw (await tx.$count(deletions, isOwn)) > 0 ? conflict("该注销申请已经结束") : notFound("注销申请不存在");
 }
 
@@ -107,6 +109,9 @@ export function carryOutDeletions(storage: Storage) {
   };
 }
 
+/** What blocks a deletion is looked at for a week. Later its owner may have come to live with the account. */
+const MOST_DAYS = COOLING_OFF_DAYS + 7;
+
 /** Gives the files that nothing holds any more. */
 async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> {
   // One deletion at a time: otherwise the last two administrators could both be deleted, each because the other is
@@ -125,6 +130,21 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
   const isPaying = and(eq(payments.userId, userId), inArray(payments.status, ["created", "pending"]));
   if ((await tx.$count(payments, isPaying)) > 0) return [];
 
+  // A deletion would set the phone number and the identity free, and with them whoever was banned.
+  const isClosed = account.status === "disabled";
+  const isLate = deletion.status === "blocked" && addHours(deletion.createdAt, MOST_DAYS * 24) <= clock.now();
+  if (isClosed || isLate) {
+    await tx.update(deletions).set(withdrawn).where(eq(deletions.id, id));
+    const why = isClosed ? "账号已停用" : "未了结的事项没有及时处理完毕";
+    const body = `${why}，注销申请已自动撤销，账号不会被注销。如仍需注销，请重新申请。`;
+    await notifyUser(tx, userId, {
+      type: "security",
+      severity: "warning",
+      title: "账号注销申请已撤销",
+      body,
+    });
+    return [];
+  }
   const blockers = await blockersOf(tx, account);
   const outcome: Partial<Deletion> =
     blockers.length > 0
@@ -137,7 +157,7 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
   if (blockers.length === 0) return eraseAccount(tx, account);
   if (deletion.status === "pending") {
     const reasons = blockers.map(({ message }) => message).join("；");
-    const body = `${reasons}。系统每天复查一次，处理完毕后账号将被注销；在此之前仍可撤销申请。`;
+    const body = `${reasons}。系统一周内每天复查，处理完毕后账号将被注销；在此之前仍可撤销申请。`;
     await notifyUser(tx, userId, { type: "security", severity: "warning", title: "账号注销暂缓执行", body });
   }
   return [];

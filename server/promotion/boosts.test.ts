@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { advanceClock, clock, setClock } from "../base/clock";
-import { stock } from "../database/schema";
+import { stock, type Task, tasks } from "../database/schema";
 import { changeStock, giveStock } from "../holdings/stock";
 import { pauseDueTasks } from "../publisher/timed-pauses";
 import { workerOn } from "../testing/orders";
@@ -178,3 +178,21 @@ test.each([
   await ann.operate("resume");
   expect(await isListedAt("11:05")).toBe(status === "paused");
 });
+
+test.each(["platform_review", "violated"] as const)(
+  "a timed pause that passes while its task is %s holds afterwards",
+  async (status) => {
+    setClock(inChina("09:59"));
+    const ann = await newPromoter(server);
+    await ann.settings({ expiryPauseAt: inChina("11:00").toISOString() });
+    const stand = (status: Task["status"]) =>
+      server.db.update(tasks).set({ status }).where(eq(tasks.id, ann.id));
+    await stand(status);
+    setClock(inChina("11:00"));
+    await pauseDueTasks(server.db);
+    await stand("active");
+    expect(await listed()).not.toContain(ann.id);
+    await pauseDueTasks(server.db);
+    expect((await ann.shown()).status).toBe("paused");
+  },
+);

@@ -7,6 +7,7 @@ import { schedulePlans, tasks } from "../database/schema";
 import { inChunks } from "../database/sweep";
 import { updateRows } from "../database/update-rows";
 import { changeStock, type Stock } from "../holdings/stock";
+import { notifyUsers, quoted } from "../records/notices";
 import { isOnOffer } from "../tasks/on-offer";
 import { causeOf, pin } from "../tasks/promotion-effects";
 
@@ -39,16 +40,17 @@ function needsLookingAt(now: Date) {
 }
 
 function lockTasks(tx: Tx, ids: Id<"task">[]) {
-  const { id, publisherId, refreshedAt, toppedUntil, topBatches } = tasks;
+  const { id, publisherId, title, refreshedAt, toppedUntil, topBatches } = tasks;
   const isListed = isOnOffer(clock.now());
   return tx
-    .select({ id, publisherId, refreshedAt, toppedUntil, topBatches, isListed })
+    .select({ id, publisherId, title, refreshedAt, toppedUntil, topBatches, isListed })
     .from(tasks)
     .where(inArray(id, ids))
     .orderBy(asc(id))
     .for("no key update");
 }
 
+type Plan = typeof schedulePlans.$inferSelect;
 type PlannedTask = Awaited<ReturnType<typeof lockTasks>>[number];
 
 /** A run leaves the task's version alone: its publisher's next press must not fail because of it. */
@@ -80,6 +82,31 @@ async function runPlansOf(tx: Tx, taskIds: Id<"task">[]) {
   );
   await updateRows(tx, tasks, ["refreshedAt", "toppedUntil", "topBatches"], listed);
   await updateRows(tx, schedulePlans, ["enabled", "nextRunAt", "lastStatus", "lastMessage", "runs"], plans);
+  await tellFailed(
+    tx,
+    locked,
+    plans.filter(({ lastStatus }) => lastStatus === "failed"),
+  );
+}
+
+/** Whoever relies on a plan does not look whether it still runs. One notice for each task. */
+async function tellFailed(tx: Tx, tasks: Map<Id<"task">, PlannedTask>, failed: Plan[]) {
+  const reasons = new Map(failed.map(({ taskId, lastMessage }) => [taskId, lastMessage]));
+  const notices = [...reasons].flatMap(([taskId, reason]) => {
+    const task = tasks.get(taskId);
+    if (!task) return [];
+    const body = `任务${quoted(task.title)}的执行计划已停用：${reason}。如需继续，请重新启用。`;
+    return {
+      userId: task.publisherId,
+      type: "task_status" as const,
+      severity: "warning" as const,
+      title: "执行计划已停用",
+      body,
+      entityType: "task" as const,
+      entityId: taskId,
+    };
+  });
+  if (notices.length > 0) await notifyUsers(tx, notices);
 }
 
 function run(plan: RunningPlan, task: PlannedTask, stock: Stock, now: Date) {

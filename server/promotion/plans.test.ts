@@ -112,6 +112,12 @@ test("short stock fails a plan and takes nothing; the plans beside it run", asyn
   expect((await rich.get("/commerce/records?type=top")).items).toMatchObject([
     { title: "定时置顶执行", use: { delta: -7200 } },
   ]);
+  const told = async ({ get }: typeof poor) => (await get("/notifications")).items[0];
+  expect(await told(poor)).toMatchObject({
+    title: "执行计划已停用",
+    data: { entityType: "task", entityId: poor.id },
+  });
+  expect((await told(rich)).title).toBe("购买成功");
 });
 
 test("plans wait while nobody sees the task, and a period that passes meanwhile fails", async () => {

@@ -101,7 +101,14 @@ export async function restore(tx: Tx, task: Task, takedown: Case, ruling: Ruling
   const restored = await changeTask(tx, task, { status, pausedAt, statusBefore: null, platformReason: "" });
   const line = `${task.title} · ${ruling.resolution}`;
   await recordTaskOperation(tx, task.id, "task-violation-restored", line, ruling.actorId);
-  await tellPublisher(tx, task, "success", "违规处置已解除", `的违规处置已解除：${ruling.resolution}`);
+  const again = status === "ended" ? "" : "。置顶、推荐和执行计划不会自动恢复，如需继续请重新开启。";
+  await tellPublisher(
+    tx,
+    task,
+    "success",
+    "违规处置已解除",
+    `的违规处置已解除：${ruling.resolution}${again}`,
+  );
   if (status === "ended") await endTask(tx, restored);
   if (status === "platform_review") await askForReview(tx, restored);
 }

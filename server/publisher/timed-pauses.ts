@@ -1,10 +1,10 @@
-import { and, eq, lte, or } from "drizzle-orm";
+import { and, eq, lte, notInArray, or } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { TaskSettings } from "../../contract/publisher";
 import { displayPeriod } from "../../rules/display-hours";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
-import { tasks } from "../database/schema";
+import { type Task, tasks } from "../database/schema";
 import { inChunks } from "../database/sweep";
 import { recordTaskOperation } from "../records/audit";
 import { lockAnyTask } from "../tasks/own-task";
@@ -17,6 +17,9 @@ export function displayColumns({ enabled, mode, start, end }: TaskSettings["disp
   return { displayFrom: start, displayTo: end, displayOnceAt };
 }
 
+/** Out of its publisher's hands. What comes due meanwhile is applied once the task is on offer again, or was refused. */
+const atPlatform: Task["status"][] = ["platform_review", "violated"];
+
 /** Tasks whose publisher has set a time to pause them, or one period to show them: of him, or as a sweep of all. */
 export async function pauseDueTasks(db: Database, publisherId?: Id<"user">) {
   const now = clock.now();
@@ -24,7 +27,9 @@ export async function pauseDueTasks(db: Database, publisherId?: Id<"user">) {
   const due = await db
     .select({ id: tasks.id })
     .from(tasks)
-    .where(and(isDue, publisherId && eq(tasks.publisherId, publisherId)));
+    .where(
+      and(isDue, notInArray(tasks.status, atPlatform), publisherId && eq(tasks.publisherId, publisherId)),
+    );
   // One at a time: each may lock its publisher's stock.
   await inChunks(db, due, (tx, [id]) => id && pauseIfDue(tx, id), 1);
 }
@@ -36,7 +41,7 @@ async function pauseIfDue(tx: Tx, id: Id<"task">) {
   const isActive = task.status === "active";
   const hasExpired = task.expiryPauseAt !== null && task.expiryPauseAt <= now;
   const wasShown = task.displayOnceAt !== null && task.displayOnceAt <= now;
-  if (!hasExpired && !wasShown) return;
+  if ((!hasExpired && !wasShown) || atPlatform.includes(task.status)) return;
   const displaySchedule = { ...task.settings.displaySchedule, enabled: false };
   await tx
     .update(tasks)

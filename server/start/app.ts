@@ -19,7 +19,7 @@ import { checkAccess } from "../http/access";
 import { crowdedNetwork, tooOften } from "../http/attempts";
 import { counted, keepLines } from "../http/own-line";
 import { checkRequests } from "../http/validation";
-import { FRAMES } from "../outside/page";
+import { FRAMES, sendPage } from "../outside/page";
 import { folderStorage } from "../outside/storage";
 import * as routes from "../routes";
 import { pageFiles } from "./page";
@@ -102,19 +102,22 @@ async function api(app: FastifyInstance) {
   for (const part of Object.values(routes)) await app.register(part);
 }
 
+const faulty = new Refusal("INTERNAL_ERROR", "服务暂时不可用，请稍后重试", { status: 500 });
+
 function replyToError(error: FastifyError | Refusal, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : refusalOf(error);
-  if (!refusal) {
-    tellRequestFault(error, request);
-    return reply
-      .status(500)
-      .send({ error: { code: "INTERNAL_ERROR", message: "服务暂时不可用，请稍后重试" } });
-  }
-  const { code, message, details, status } = refusal;
+  if (!refusal) tellRequestFault(error, request);
+  const { code, message, details, status } = refusal ?? faulty;
   if (code === "RATE_LIMITED") {
     reply.header("Retry-After", (details as { retryAfterSeconds: number }).retryAfterSeconds);
   }
-  return reply.status(status).send({ error: { code, message, details } });
+  reply.status(status);
+  // The app asks for JSON. Only the browser itself asks for a page, as on the way back from paying.
+  if (request.headers.accept?.includes("text/html")) {
+    const text = `${message}。如刚完成支付或授权，请返回榕帆集查看结果`;
+    return sendPage(reply, ["页面暂时无法打开", text]);
+  }
+  return reply.send({ error: { code, message, details } });
 }
 
 function tellRequestFault(error: Error, { log, method, url, user }: FastifyRequest) {

@@ -62,7 +62,7 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
 ${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
 ${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
 ${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${balanceAfter(priceCents)}`}
-<div class="total">应付 ¥${yuanText(priceCents)}</div></div>
+${limitOfFree(priceCents)}<div class="total">应付 ¥${yuanText(priceCents)}</div></div>
 ${dialogButtons(isShort ? topUpButton() : confirm, "取消", "commerce")}`;
 }
 
@@ -91,11 +91,13 @@ function packOffer(kind: PackKind, pack: Product) {
   const content = `${quantity}${unit}${verb}`;
   const confirm = html`<button type="button" class="btn primary" data-commerce-dialog="buy" data-kind="${kind}" data-id="${id}">确认扣款</button>`;
   return html`<p class="fine">将从悬赏钱包扣除，支付成功后${content}立即进入对应库存。</p>
-<div class="bill"><div class="total">${content} · ¥${yuanText(priceCents)}</div>
+<div class="bill"><div class="total">${content} · ¥${yuanText(priceCents)}</div>${limitOfFree(priceCents)}
 ${line("有效期", kind === "top" ? `到账起${TOP_TIME_LASTS_DAYS}天` : "长期有效")}${line("当前可用", `${usableText(kind)} ${unit}`)}
 ${line("当前悬赏钱包余额：", `¥${balanceText("bounty")}`)}${balanceAfter(priceCents)}</div>
 ${dialogButtons(missingCents(priceCents) > 0 ? topUpButton() : confirm, "暂不购买", "commerce")}`;
 }
+
+const limitOfFree = (priceCents: number) => priceCents === 0 && line("免费领取", "每个账号限一次");
 
 const line = (label: string, value: string) => html`<div><span>${label}</span><span>${value}</span></div>`;
 

@@ -85,6 +85,7 @@ let paying: { form: Form; wish: string } | undefined;
 async function recharge(form: Form, amount: string) {
   if (!(Number(amount) >= LEAST_TOP_UP_YUAN)) return showToast(TOP_UP_TOO_SMALL);
   if (!/^\d+(\.\d{1,2})?$/.test(amount)) return showToast("请输入正确的充值金额，最多两位小数");
+  if (!isMeantUnverified()) return;
   const returningToPublisher = publisherRecharge() !== null;
   let isOrdered = false;
   function order() {
@@ -104,6 +105,18 @@ async function recharge(form: Form, amount: string) {
     if (form !== shownForm() || !finishPublisherRecharge("failed", message)) throw error;
     notify(`充值未完成：${message}，已返回发布页面`);
   }
+}
+
+/** Somebody whose identity serves another account could neither spend the money here nor withdraw it. */
+function isMeantUnverified(): boolean {
+  const realName = __DEMONSTRATION__ ? undefined : profile.value?.realNameStatus;
+  return (
+    !realName ||
+    realName === "verified" ||
+    confirm(
+      "你还没有完成实名认证，充值的钱要在认证后才能用来发布任务或提现。\n\n如果你的身份已在其他账号认证，请登录那个账号充值。确定继续充值吗？",
+    )
+  );
 }
 
 function toppedUp(

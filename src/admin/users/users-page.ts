@@ -1,4 +1,5 @@
 import type { AdminUser } from "../../../contract/admin/users";
+import { yuan } from "../../../rules/money";
 import { api, type QueryOf, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
@@ -64,13 +65,13 @@ function identityQueue({ items, total }: ReplyOf<"GET /admin/identity-verificati
       ({ id, user, holder, provider, providerMessage, idNumberMasked, createdAt }) =>
         row(
           whoText(user),
-          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后归本账号<br>`}${timeText(createdAt)}`,
+          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后身份归本账号，余额 ${yuan(holder.balanceCents)} 留在原账号<br>`}${timeText(createdAt)}`,
           reviewButtons(
             "identity",
             id,
             user,
             `实名：${user.realNameMasked} · ${idNumberMasked}`,
-            holder && `停用账号：${whoText(holder)}，通过后失去该身份`,
+            holder && `停用账号：${whoText(holder)}，余额 ${yuan(holder.balanceCents)}，通过后失去该身份`,
           ),
         ),
       "暂无待复核实名认证",
