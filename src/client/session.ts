@@ -14,10 +14,11 @@ export function session(): AuthSession | null {
 export function saveSession(next: AuthSession | null) {
   const isNewToken = next && next.token !== current?.token;
   const stored = readSession();
-  // Whoever has signed in in another tab stays so when this one's user leaves.
-  const isOthers = !next && current && stored && stored.user.id !== current.user.id;
-  if (!next || next.passwordProof) keepPasswordProof(next?.passwordProof ?? "");
+  // Whoever has signed in in another tab stays so when this one's user leaves or changes.
+  const isSignIn = next && next.user.id !== current?.user.id;
+  const isOthers = !isSignIn && current && stored && stored.user.id !== current.user.id;
   current = next && withoutProof(next);
+  if (!next || next.passwordProof) keepPasswordProof(next?.passwordProof ?? "");
   if (!isOthers) store(AUTH_KEY, current && JSON.stringify(current));
   if (isNewToken) store(CHANGE_KEY, null);
 }
