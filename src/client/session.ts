@@ -83,13 +83,14 @@ export async function afterPasswordChange() {
  * can be sent again.
  */
 export function replaceRefused(refused: AuthSession | null, why = "登录已失效，请重新登录"): boolean {
-  if (current?.token === refused?.token) {
+  // What is still asked in nobody's name, such as a read that is tried again, must not replace the reason on the gate.
+  if (refused && current?.token === refused.token) {
     const stored = readSession();
     // A sign-in that another page has stored is not ours to end.
-    if (!stored || stored.token === refused?.token) saveSession(null);
-    else current = stored.user.id === refused?.user.id ? stored : null;
+    if (!stored || stored.token === refused.token) saveSession(null);
+    else current = stored.user.id === refused.user.id ? stored : null;
     if (!current) {
-      const other = stored?.token !== refused?.token && stored?.user.displayName;
+      const other = stored?.token !== refused.token && stored?.user.displayName;
       const reason = other ? `「${other}」已在这台设备上登录，你的登录已结束；请重新登录` : why;
       askToSignIn(isInDoubt() ? "登录已失效，新密码可能已经生效，请先用新密码登录" : reason);
     }
