@@ -34,6 +34,16 @@ test("a newcomer whose replies are lost registers with the SMS that came, and is
   await expect(page.locator("#kvlAuthGate")).toBeHidden();
 });
 
+test("who has begun the registration's picture can sign in all the same", async ({ page, newMember }) => {
+  const phone = newPhone();
+  await newMember({ phone });
+  await beginRegistration(page, phone);
+  await field(page, "图形验证码").pressSequentially("ab");
+  await page.locator('[data-auth-mode="login"]').click();
+  await page.locator(".kvl-auth-submit").click();
+  await expect(page.locator("#kvlAuthGate")).toBeHidden();
+});
+
 test("the phone is changed once the password is typed, also when the replies are lost", async ({
   newMember,
   openApp,

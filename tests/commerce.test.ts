@@ -54,6 +54,22 @@ test("a membership is bought from the balance and renewed by Alipay", async ({ d
   await expect(page.locator("#mineWallets")).toContainText("41.00");
 });
 
+test("a member reads his own terms where those on sale differ by now", async ({ db, newMember, openApp }) => {
+  const buyer = await newMember();
+  await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
+  await buyer.post("/product-orders", { productId: "membership-monthly", paymentMethod: "wallet" });
+  const page = await openMine(await openApp(buyer));
+  await page.route("**/membership-plans", async (route) => {
+    const { items } = await (await route.fetch()).json();
+    for (const { benefits } of items) benefits.publisherServiceFeeBps = 1900;
+    await route.fulfill({ json: { items } });
+  });
+  await walkThrough(page, [["发布服务费 19%", /会员生效中/]]);
+  await expect(
+    page.getByText("现有权益：发布服务费 13%。付款后立即改为：发布服务费 19%。", { exact: true }),
+  ).toBeVisible();
+});
+
 test("a pack is bought at the price that was shown, once, and used on a task", async ({
   db,
   newMember,

@@ -205,6 +205,9 @@ test("a notification leads to the packet, and one that has run out says so when 
   const phone = newPhone();
   await register(stranger, phone, `/register?inviteCode=${inviter.session.user.publicId}`);
   await expect(stranger).toHaveURL("/");
+  await stranger.evaluate("korvelRealApi.logout()");
+  await press(stranger, "注册");
+  await expect(stranger.getByLabel("邀请码（选填）")).toHaveValue("");
   await prove(db, await personAt(`${baseURL}`, phone));
 
   const page = await openApp(inviter);

@@ -1,4 +1,5 @@
 import { expect, type Page } from "@playwright/test";
+import sharp from "sharp";
 import type { TaskBody } from "../contract/publishing";
 import type { OwnTask } from "../contract/tasks";
 import { phones } from "../server/starting-data/sample";
@@ -345,6 +346,19 @@ test("a correction never comes back over a newer one from another device", async
   await press(page, "修改");
   await expect(named(page, "unitReward")).toHaveValue("0.60");
   await expect(page.getByText("电脑上写的")).toBeVisible();
+});
+
+test("a picture with too many details for a step is made narrower, not refused", async ({ begin }) => {
+  const { page } = await begin(0);
+  await openTypes(page);
+  await press(page, "其他");
+  await fillBasics(page, "2");
+  await press(page, "下一步：设置步骤");
+  await beginStep(page, "图文说明", "照图填写");
+  const noise = { type: "gaussian", mean: 128, sigma: 128 } as const;
+  const photo = sharp({ create: { width: 2400, height: 2400, channels: 3, background: "gray", noise } });
+  await choose(button(page, "选择图片"), { ...picture, buffer: await photo.jpeg().toBuffer() });
+  await expect(page.getByAltText("已上传图片")).toBeVisible();
 });
 
 test("the estimate follows the plan that is bought on the way", async ({ begin }) => {

@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import { expect, type Page, type Route } from "@playwright/test";
+import { eq } from "drizzle-orm";
 import { maskAccount } from "../rules/masks";
+import { users } from "../server/database/schema";
 import { PASSWORD } from "../server/starting-data/sample";
 import { fund } from "../server/testing/money";
 import { field, gateSays, nextCaptcha } from "./helpers/account-steps";
@@ -118,6 +120,19 @@ test("a device is signed out from the list, and a new password signs no open pag
   await gateSays(page, /^本机已退出，服务器会话撤销失败/);
   await sync(secondPage);
   await gateSays(secondPage, "登录已失效，请重新登录");
+});
+
+test("who is signed out can read why for as long as he likes", async ({ db, newMember, openApp }) => {
+  const member = await newMember();
+  const page = await openApp(member);
+  await openTab(page, "我的");
+  await press(page, /^收益余额/);
+  await expect(page.locator("#walletPage")).toContainText("¥0.00");
+  await db.update(users).set({ status: "disabled" }).where(eq(users.id, member.session.user.id));
+  await sync(page);
+  await gateSays(page, "账号已停用，已退出登录");
+  await page.waitForTimeout(2500);
+  await gateSays(page, "账号已停用，已退出登录");
 });
 
 test("after a change of the password without an answer, the gate names the new one", async ({

@@ -151,6 +151,42 @@ test("feedback becomes a ticket, a message whose reply is lost arrives once, and
   await expect(field(page, "追加说明")).toBeHidden();
 });
 
+test("what is being typed stays when the staff close the ticket; one sent elsewhere shows in the list", async ({
+  newMember,
+  openApp,
+  baseURL,
+}) => {
+  const member = await newMember();
+  const page = await openApp(member);
+  await openHub(page, /^联系客服/);
+  await expect(page.getByText("暂无客服工单")).toBeVisible();
+  const question = {
+    category: "other",
+    subject: "在另一处提交",
+    message: "请帮我看看",
+    clientRequestId: "else",
+  };
+  const { id } = (await member.post("/support/tickets", question)).ticket;
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await press(page, /^在另一处提交/);
+
+  await field(page, "追加说明").fill("还有一张截图");
+  const staff = await personAt(`${baseURL}`, phones.administrator);
+  await staff.post(`/admin/support/tickets/${id}/status`, {
+    expectedVersion: 1,
+    status: "closed",
+    priority: "normal",
+    reason: "重复工单",
+    resolution: "已处理",
+  });
+  await expect(button(page, "提交评价")).toBeVisible();
+  await expect(field(page, "追加说明")).toHaveValue("还有一张截图");
+  await expect(page.getByText("工单已关闭")).toBeVisible();
+  await expectUsable(page, "a reply to a closed ticket");
+  await field(page, "追加说明").fill("");
+  await expect(field(page, "追加说明")).toBeHidden();
+});
+
 test("a long ticket opens at its end, and user and staff can go back to its beginning", async ({
   newMember,
   openApp,

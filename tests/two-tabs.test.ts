@@ -3,7 +3,7 @@ import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
 import { button, isTold, test as journey, loseReply, openTab, press, signUp } from "./helpers/journey";
 import { field, openMine } from "./helpers/money-steps";
-import { keepSession, type Person } from "./helpers/people";
+import { enter, keepSession, newPhone, type Person, signIn } from "./helpers/people";
 import { choose } from "./helpers/pictures";
 
 /** Two tabs of one browser */
@@ -16,6 +16,28 @@ const test = journey.extend<{ openTabs: (person: Person) => Promise<[Page, Page]
       return tabs;
     });
   },
+});
+
+test("two people in two tabs keep their own accounts and their own word of the password", async ({
+  context,
+  newMember,
+}) => {
+  const phones = [newPhone(), newPhone()] as const;
+  const [she, he] = await Promise.all([newMember({ phone: phones[0] }), newMember({ phone: phones[1] })]);
+  const [hers, his] = [await context.newPage(), await context.newPage()];
+  await his.goto("/");
+  await signIn(hers, phones[0]);
+  await enter(his, phones[1]);
+
+  await she.patch("/profile", { displayName: "改了名字" });
+  await hers.evaluate("korvelRealApi.sync()");
+  const request = JSON.stringify({ method: "PUT", body: { account: newPhone() } });
+  expect(await hers.evaluate(`korvelApi("/profile/bindings/alipay", ${request}).then(() => "done")`)).toBe(
+    "done",
+  );
+  await his.reload();
+  await openTab(his, "我的");
+  await expect(his.locator("#mine")).toContainText(he.session.user.displayName);
 });
 
 async function openFeedback(tab: Page) {

@@ -166,6 +166,24 @@ test("a withdrawal whose reply is lost is seen in a second tab, and told in the 
   expect(await income()).toBe(90);
 });
 
+test("the keyboard's own key closes it, and moves no money", async ({ payee }) => {
+  const { page, income } = payee;
+  for (const { wallet, form, done } of moves) {
+    await press(page, wallet);
+    await press(page, form);
+    const amount = page.locator("#walletPage").getByRole("textbox");
+    await amount.pressSequentially("10");
+    await amount.press("Enter");
+    await expect(amount).not.toBeFocused();
+    await expect(amount).toHaveValue("10");
+    const before = await income();
+    await press(page, `确认${form}`);
+    await isTold(page, done);
+    expect([before, await income()]).toEqual(form === "提现" ? [100, 90] : [90, 80]);
+    await goBack(page);
+  }
+});
+
 test("a withdrawal keeps the whole yuan of what is typed or pasted", async ({ payee: { page } }) => {
   await press(page, /^收益余额/);
   await press(page, "提现");

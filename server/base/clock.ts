@@ -5,7 +5,10 @@ export const clock = {
   now: () => new Date(Date.now() + offset),
 };
 
-/** From the given time on the clock keeps running; null returns it to the real time. */
+/**
+ * From the given time on the clock keeps running; null returns it to the real time. Set past a session's end, it ends
+ * that session.
+ */
 export function setClock(date: Date | null) {
   offset = date ? date.getTime() - Date.now() : 0;
 }

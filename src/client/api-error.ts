@@ -38,3 +38,7 @@ interface ErrorReply {
 export function errorOf(payload: unknown): ErrorReply {
   return (payload as { error?: ErrorReply } | null)?.error ?? {};
 }
+
+/** A firewall, a gateway or a hotel's sign-in may answer in the server's place and say that all is well. */
+export const isForeignPage = ({ ok, headers }: Response) =>
+  ok && Boolean(headers.get("Content-Type")?.includes("text/html"));

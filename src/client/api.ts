@@ -5,7 +5,7 @@ import { type Switch, switches } from "../../rules/switches";
 import { randomHex } from "../common/random-hex";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
-import { ApiError, errorOf } from "./api-error";
+import { ApiError, errorOf, isForeignPage } from "./api-error";
 import { simulate } from "./demonstration";
 import { passwordProof } from "./password-proof";
 import { fetchWithProgress, type OnProgress } from "./progress";
@@ -137,7 +137,7 @@ const SLOWEST_BYTES_PER_MS = 15;
 /** Whether the last request was answered by a server in working order */
 export let isServerUp = true;
 
-/** `fetch` with a timeout. A reply that breaks off or comes too late is a `NETWORK_ERROR`. */
+/** `fetch` with a timeout. A reply that breaks off, comes too late or is not the server's is a `NETWORK_ERROR`. */
 async function reach(address: string, request: RequestInit & { body?: string }, onProgress?: OnProgress) {
   const sentAt = Date.now();
   const giveUp = new AbortController();
@@ -152,6 +152,7 @@ async function reach(address: string, request: RequestInit & { body?: string }, 
       : fetch(address, limited));
     followServerClock(response.headers.get("Date"), sentAt);
     const text = await response.text();
+    if (isForeignPage(response) || (response.ok && !text)) throw new Error("not the server's reply");
     isServerUp = response.status < 500;
     const isJson = response.headers.get("Content-Type")?.includes("application/json");
     return { response, payload: (isJson ? JSON.parse(text) : text) as unknown };

@@ -1,4 +1,4 @@
-import { ApiError, errorOf } from "./api-error";
+import { ApiError, errorOf, isForeignPage } from "./api-error";
 
 /** A file comes in one piece and may be large, so it gets more time than a request. */
 const PATIENCE_MS = 120_000;
@@ -9,6 +9,7 @@ export async function fetchFile(address: string, headers: Record<string, string>
   const timer = setTimeout(() => giveUp.abort(), PATIENCE_MS);
   try {
     const response = await fetch(address, { headers, signal: giveUp.signal });
+    if (isForeignPage(response)) throw new Error("a page in place of the file");
     if (response.ok) return await response.blob();
     const { code = "HTTP_ERROR", message } = errorOf(await response.json().catch(() => null));
     throw new ApiError(message ?? `文件下载失败（${response.status}）`, code, response.status);

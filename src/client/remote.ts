@@ -29,7 +29,10 @@ const FIRST_RETRY_MS = 1000;
 interface Options<Value> {
   /** Public data, which are kept when the user changes */
   isPublic?: boolean;
-  /** For what misleads when it is out of date, such as a balance: a failed update is tried again, ever more slowly. */
+  /**
+   * For what misleads when it is out of date, such as a balance: a failed update is tried again, ever more slowly. Not
+   * for a first read, whose screen offers to load it again.
+   */
   retries?: boolean;
   /** Called with each new value */
   follow?: (value: Value, before: Value) => void;

@@ -15,6 +15,22 @@ const fetch = vi.spyOn(globalThis, "fetch");
 const reply = (body: object, status = 200) => Response.json(body, { status });
 beforeEach(() => void fetch.mockReset());
 
+/** A gateway, or a hotel's sign-in, answers in the server's place and says that all is well. */
+const foreign = {
+  page: () =>
+    new Response("<h1>系统维护中</h1>", { headers: { "Content-Type": "text/html; charset=utf-8" } }),
+  empty: () => new Response(null, { status: 200 }),
+};
+
+test.each(["page", "empty"] as const)("a good status with a foreign %s is no reply", async (what) => {
+  fetch.mockImplementation(async () => foreign[what]());
+  const unanswered = { code: "NETWORK_ERROR" };
+  await expect(api("GET /profile")).rejects.toMatchObject(unanswered);
+  await expect(api("POST /auth/logout")).rejects.toMatchObject(unanswered);
+  fetch.mockImplementation(async () => new Response("订单号,金额"));
+  expect(await send("/a-host-s-own-table")).toBe("订单号,金额");
+});
+
 const signedInWith = (token: string) => ({ token, user: { id: "ann" } }) as AuthSession;
 
 test.each([
@@ -89,7 +105,7 @@ test("a server that is not on this device is not said to lack its port", () => {
 describe("a keyed write", () => {
   /** What the server has carried out, by key; and what the line does to each request, in turn */
   let made: Map<string, { number: number; wish: unknown }>;
-  let faults: ("lost" | "502" | "cut" | "stalled" | "refused")[];
+  let faults: ("lost" | "502" | "page" | "empty" | "cut" | "stalled" | "refused")[];
   let sent: { idempotencyKey: string; expectedTaskVersion: number; wish?: unknown }[];
   const tidyUp = vi.fn();
   const confirm = vi.fn();
@@ -113,6 +129,7 @@ describe("a keyed write", () => {
         made.set(key, { number: made.size + 1, wish: body.wish });
       if (fault === "stalled") return new Promise(() => {});
       if (fault === "502") return new Response("Bad Gateway", { status: 502 });
+      if (fault === "page" || fault === "empty") return foreign[fault]();
       if (fault)
         return new Response(new ReadableStream({ start: (stream) => stream.error(new Error("lost")) }));
       const { wish, ...first } = made.get(key) ?? {};
@@ -133,15 +150,17 @@ describe("a keyed write", () => {
     return outcome;
   }
 
-  test.each<[typeof faults]>([[["lost"]], [["502", "lost", "502"]], [["lost", "stalled"]]])(
-    "gets its stored reply after %j, is not sent again, and is a new write next time",
-    async (line) => {
-      faults = line;
-      expect([await press(), sent.length]).toEqual([{ number: 1 }, 1]);
-      expect(await press()).toEqual({ number: 2 });
-      expect([showToast, confirm].map((told) => vi.mocked(told).mock.calls)).toEqual([[], []]);
-    },
-  );
+  test.each<[typeof faults]>([
+    [["lost"]],
+    [["502", "lost", "502"]],
+    [["lost", "stalled"]],
+    [["page", "empty", "page"]],
+  ])("gets its stored reply after %j, is not sent again, and is a new write next time", async (line) => {
+    faults = line;
+    expect([await press(), sent.length]).toEqual([{ number: 1 }, 1]);
+    expect(await press()).toEqual({ number: 2 });
+    expect([showToast, confirm].map((told) => vi.mocked(told).mock.calls)).toEqual([[], []]);
+  });
 
   test("that has not arrived fails, and keeps its key and version until the server has decided", async () => {
     faults = ["cut"];

@@ -14,10 +14,11 @@ export function session(): AuthSession | null {
 export function saveSession(next: AuthSession | null) {
   const isNewToken = next && next.token !== current?.token;
   const stored = readSession();
-  // Whoever has signed in in another tab stays so when this one's user leaves.
-  const isOthers = !next && current && stored && stored.user.id !== current.user.id;
-  if (!next || next.passwordProof) keepPasswordProof(next?.passwordProof ?? "");
+  // Whoever has signed in in another tab stays so when this one's user leaves or changes.
+  const isSignIn = next && next.user.id !== current?.user.id;
+  const isOthers = !isSignIn && current && stored && stored.user.id !== current.user.id;
   current = next && withoutProof(next);
+  if (!next || next.passwordProof) keepPasswordProof(next?.passwordProof ?? "");
   // The demonstration may be opened at the address at which somebody uses the real app.
   if (!isOthers && !__DEMONSTRATION__) store(AUTH_KEY, current && JSON.stringify(current));
   if (isNewToken) store(CHANGE_KEY, null);
@@ -83,13 +84,14 @@ export async function afterPasswordChange() {
  * can be sent again.
  */
 export function replaceRefused(refused: AuthSession | null, why = "登录已失效，请重新登录"): boolean {
-  if (current?.token === refused?.token) {
+  // What is still asked in nobody's name, such as a read that is tried again, must not replace the reason on the gate.
+  if (refused && current?.token === refused.token) {
     const stored = readSession();
     // A sign-in that another page has stored is not ours to end.
-    if (!stored || stored.token === refused?.token) saveSession(null);
-    else current = stored.user.id === refused?.user.id ? stored : null;
+    if (!stored || stored.token === refused.token) saveSession(null);
+    else current = stored.user.id === refused.user.id ? stored : null;
     if (!current) {
-      const other = stored?.token !== refused?.token && stored?.user.displayName;
+      const other = stored?.token !== refused.token && stored?.user.displayName;
       const reason = other ? `「${other}」已在这台设备上登录，你的登录已结束；请重新登录` : why;
       askToSignIn(isInDoubt() ? "登录已失效，新密码可能已经生效，请先用新密码登录" : reason);
     }

@@ -27,7 +27,20 @@ function standing() {
   return html`<section class="card commerce-hero">${[
     html`<header class="head"><div><small>当前身份</small><b>${activePlanName()}</b></div><span class="pill">${live ? "生效中" : "尚未开通"}</span></header>`,
     html`<p>${line}</p>`,
+    live && changedTerms(live.benefitSnapshot),
   ]}</section>`;
+}
+
+/** A purchase puts the terms on sale also on the days that he has left of his own. */
+function changedTerms(own: Partial<BenefitSnapshot>) {
+  const onSale = chosenPlan()?.benefits;
+  if (!onSale) return;
+  const { giftedTopCount } = onSale;
+  const before = benefitTexts({ ...onSale, ...own, giftedTopCount }).map(([, title]) => title);
+  const after = benefitTexts(onSale).map(([, title]) => title);
+  const lost = before.filter((title) => !after.includes(title));
+  const gained = after.filter((title) => !before.includes(title));
+  return lost.length > 0 && html`<p>现有权益：${lost.join("、")}。付款后立即改为：${gained.join("、")}。</p>`;
 }
 
 function offer() {
@@ -35,7 +48,7 @@ function offer() {
   if (!shown) return html`<p class="empty">暂无在售的会员套餐</p>`;
   return html`<section class="card"><header class="head"><h2>选择会员套餐</h2><small>价格与权益支持后台配置</small></header>
 <div class="tiles">${paidPlans().map((plan) => planCard(plan, plan === shown))}</div></section>
-<section class="card rows"><header class="head"><h2>${shown.name}权益</h2><small>${shown.durationDays}天</small></header>${benefitRows(shown.benefits)}</section>
+<section class="card rows"><header class="head"><h2>${shown.name}权益</h2><small>${shown.durationDays}天</small></header>${benefitTexts(shown.benefits).map(benefitRow)}</section>
 <p class="fine">${offerNotices.membership} 会员到期后自动恢复普通用户权益，已购买的刷新和置顶库存不受影响。赠送的置顶时长在本次开通的会员期结束时失效，续费不顺延。</p>`;
 }
 
@@ -54,7 +67,12 @@ function planCard(
   ]}</button>`;
 }
 
-function benefitRows(benefits: BenefitSnapshot) {
+const benefitRow = ([mark, title, note]: BenefitText) =>
+  html`<div class="row"><i class="glyph" aria-hidden="true">${mark}</i><span><b>${title}</b><small>${note}</small></span></div>`;
+
+type BenefitText = [mark: string, title: string, note: string];
+
+function benefitTexts(benefits: BenefitSnapshot): BenefitText[] {
   const { priorityReview, dedicatedService, description } = benefits;
   return [
     [
@@ -79,10 +97,7 @@ function benefitRows(benefits: BenefitSnapshot) {
       `当前档位${priorityReview ? "享受" : "不包含"}优先审核权益`,
     ],
     ["服", dedicatedService ? "专属服务" : "标准服务", description || "权益以当前后台生效配置为准"],
-  ].map(
-    ([mark, title, note]) =>
-      html`<div class="row"><i class="glyph" aria-hidden="true">${mark}</i><span><b>${title}</b><small>${note}</small></span></div>`,
-  );
+  ];
 }
 
 function payButton() {

@@ -60,7 +60,10 @@ async function decoded(file: Blob): Promise<HTMLImageElement> {
   }
 }
 
-/** Scale factors, from the one at which the short edge stays readable down to the one at which the long edge fits. */
+/**
+ * Scale factors, from the one at which the short edge stays readable down to the one at which the long edge fits; below
+ * that for a picture so rich in detail that it would be refused.
+ */
 function factorsToTry(width: number, height: number, longEdge: number): number[] {
   const [short, long] = [Math.min(width, height), Math.max(width, height)];
   const fitting = Math.min(1, longEdge / long);
@@ -72,7 +75,7 @@ function factorsToTry(width: number, height: number, longEdge: number): number[]
   );
   const factors: number[] = [];
   for (let factor = readable; factor > fitting; factor *= 0.75) factors.push(factor);
-  return [...factors, fitting];
+  return [...factors, fitting, fitting * 0.75, fitting * 0.5];
 }
 
 function drawnSmaller(picture: HTMLImageElement, factor: number): HTMLCanvasElement {

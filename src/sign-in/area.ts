@@ -1,4 +1,5 @@
 import "./sign-in.css";
+import { ownUserId } from "../client/account";
 import type { Area } from "../client/area";
 import { startPasswordProof } from "../client/password-proof";
 import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
@@ -13,7 +14,7 @@ export const signIn: Area = {
     startSignInGate();
     startPasswordReset();
     startPasswordQuestion();
-    startPasswordProof();
+    startPasswordProof(ownUserId);
     followTabUser();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],

@@ -57,8 +57,9 @@ async function submit() {
   notify(registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步");
 }
 
-/** An address that is kept or shared from now on opens the app, not the invitation. */
+/** It was for one: an address that is kept or shared opens the app, and the next who registers here has no inviter. */
 function leaveInvitation() {
+  gateField("inviteCode").defaultValue = "";
   const page = location.pathname.replace(/register$/, "");
   if (page !== location.pathname) history.replaceState(history.state, "", page);
 }

@@ -3,7 +3,7 @@ import type { Area } from "../client/area";
 import { uploadForHost } from "../host/picture-upload";
 import { forgetPictures } from "./message-forms";
 import { createTicket, openFeedback, sendFeedback } from "./new-ticket";
-import { openTicketList, startTicketList } from "./ticket-list";
+import { openTicketList, readTicketNews, startTicketList } from "./ticket-list";
 import { openTicket, startTicketView, ticketActions } from "./ticket-view";
 
 /** 在线客服 and 意见反馈: the way to a human. */
@@ -22,6 +22,7 @@ export const support: Area = {
     feedback: openFeedback,
     "support-ticket": ({ id }) => (id ? openTicket(id) : openTicketList()),
   },
+  readNews: readTicketNews,
   forget: forgetPictures,
   host: {
     korvelUploadSupportAttachment: (source: Blob | string) =>

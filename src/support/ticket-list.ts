@@ -7,7 +7,7 @@ import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
-import { openService } from "../shell/service-page";
+import { openService, servicePage } from "../shell/service-page";
 import type { View } from "../shell/views";
 import { newTicketForm } from "./new-ticket";
 import { categoryTexts, priorityTexts, ticketPill } from "./texts";
@@ -44,6 +44,9 @@ const list: View = {
 };
 
 export const openTicketList = () => openService(list);
+
+/** What was sent in another tab, or answered, shows while he looks at the list. */
+export const readTicketNews = async () => servicePage.shown()?.kind === list.kind && refresh(tickets);
 
 export function startTicketList() {
   const page = byId("kvlRealServicePage");

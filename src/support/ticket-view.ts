@@ -1,6 +1,7 @@
 import type { SupportMessage, SupportTicket } from "../../contract/support";
 import { isRunning, REOPEN_DAYS } from "../../rules/tickets";
 import type { Action } from "../client/area";
+import { isBegun } from "../client/form-drafts";
 import { refresh } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -90,7 +91,7 @@ ${nextBefore && html`<button type="button" class="btn quiet wide" data-support-e
 <div class="stack" id="supportLog" role="log">${messages.length > 0 ? messages.map(drawMessage) : html`<p class="kvl-real-empty">暂无沟通记录</p>`}
 ${ticket.resolution && html`<p class="card lines">处理结果：${ticket.resolution}</p>`}</div>
 ${shown?.before && html`<button type="button" class="btn quiet wide" data-support-newest>返回最新消息</button>`}
-${ticket.status !== "closed" && replyForm(ticket)}
+${(ticket.status !== "closed" || isBegun(replyDraft(ticket))) && replyForm(ticket)}
 ${isRunning(ticket.status) ? closeForm(ticket) : ticket.satisfactionRating === undefined && ratingForm(ticket)}`;
 }
 
@@ -103,12 +104,17 @@ function drawMessage({ id, author, content, attachments, createdAt }: SupportMes
 </article>`;
 }
 
-function replyForm({ id, status }: SupportTicket): Markup {
+const replyDraft = ({ id }: SupportTicket) => `support-reply ${id}`;
+
+/** Once the staff have closed the ticket, it only keeps what was being written. */
+function replyForm(ticket: SupportTicket): Markup {
+  const { id, status } = ticket;
   const isResolved = status === "resolved";
-  const draft = `support-reply ${id}`;
+  const draft = replyDraft(ticket);
+  const send = html`<button type="submit" class="btn wide ${isResolved ? "soft" : "primary"}">${isResolved ? `回复并在${REOPEN_DAYS}天内重开` : "发送给客服"}</button>`;
   return html`<form class="card support-form" data-phase6-support-reply data-id="${id}" data-draft="${draft}">
   ${messageFields(draft, "追加说明", { least: 1 })}
-  <button type="submit" class="btn wide ${isResolved ? "soft" : "primary"}">${isResolved ? `回复并在${REOPEN_DAYS}天内重开` : "发送给客服"}</button>
+  ${status === "closed" ? html`<p class="note">工单已关闭，这条回复没有发出。如仍需处理，请复制文字后新建工单</p>` : send}
 </form>`;
 }
 

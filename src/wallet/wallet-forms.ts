@@ -49,7 +49,7 @@ function amountForm(
     <div class="field">${[
       html`<label for="${id}">${label}</label>`,
       html`<span class="control">${[
-        html`<input id="${id}" inputmode="${formKinds[kind].isPayout ? "numeric" : "decimal"}" placeholder="${placeholder}" value="${amount.text}">`,
+        html`<input id="${id}" inputmode="${formKinds[kind].isPayout ? "numeric" : "decimal"}" enterkeyhint="done" placeholder="${placeholder}" value="${amount.text}">`,
         all &&
           html`<button type="button" class="link" data-wallet-action="${all.action}">${all.label}</button>`,
       ]}</span>`,
@@ -58,7 +58,7 @@ function amountForm(
   </section>
   ${choice}
   <section class="card fine"><b>${rules.title}</b>${rules.lines.map((line) => html`<p>${line}</p>`)}</section>
-  <button type="submit" class="btn primary wide" data-wallet-action="submit-${kind}">${submit}</button>
+  <button type="button" class="btn primary wide" data-wallet-action="submit-${kind}">${submit}</button>
   <button type="button" class="btn quiet wide" data-wallet-action="${back.action}">${back.label}</button>
 </form>`;
 }

@@ -35,6 +35,11 @@ export function startWalletPage() {
   onInside(body, "change", "[data-wallet-method]", ({ dataset }) =>
     chooseMethod(dataset.walletMethod as PayoutMethod),
   );
+  // The keyboard covers the payee and the button: its own key only closes it.
+  onInside(body, "submit", "form", (_form, event) => {
+    event.preventDefault();
+    amountField().blur();
+  });
   onInside(body, "input", "input[inputmode]", (_field, event) => takeAmount((event as InputEvent).data));
 }
 

@@ -79,6 +79,11 @@ export const keepSession = (page: Page | BrowserContext, { passwordProof = "", .
 /** Signs in through the gate. */
 export async function signIn(page: Page, phone: string, address = "/") {
   await page.goto(address);
+  await enter(page, phone);
+}
+
+/** The same where the gate is open already */
+export async function enter(page: Page, phone: string) {
   await page.getByLabel("手机号", { exact: true }).fill(phone);
   await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
   await page.locator(".kvl-auth-submit").click();
