@@ -29,8 +29,12 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await send(editor, { priceYuan: "300", effectiveAt: "2099-01-01T09:30" }, "商品配置新版本已保存");
   await expect(editor).toHaveAttribute("data-version", "2");
   await editor.getByLabel("允许新购买").uncheck();
+  const change = page.waitForEvent("dialog");
   await send(editor, { sortOrder: "98" });
-  await expect(editor.locator("..")).toContainText(/最新 v3.*销售中.*当前生效 v1 · 立即生效未来版本1个/s);
+  expect((await change).message()).toMatch(/生效时间：2099.*\n原定 2099.*由本次修改取代/);
+  await expect(editor.locator("..")).toContainText(
+    /最新 v3.*销售中.*当前生效 v1 · ¥219.90 · 立即生效未来版本1个/s,
+  );
   expect((await member.get("/products")).items).toContainEqual(
     expect.objectContaining({ id: "refresh-999", priceCents: 21_990 }),
   );
@@ -142,9 +146,11 @@ test("a price comes into force only as it was asked about: not half-typed, by th
   await expect(field).toHaveValue("88.00");
   await send(editor, {}, "没有改动，未保存");
 
+  await send(editor, { priceYuan: "80", effectiveAt: "2020-01-01T00:00" }, /立即生效请留空/);
+
   await colleague.patch("/admin/products/refresh-88", { ...price(90_00), expectedVersion: 2 });
   const question = page.waitForEvent("dialog");
-  await send(editor, { priceYuan: "80" }, /请核对最新版本后重新保存/);
+  await send(editor, { priceYuan: "80", effectiveAt: "" }, /请核对最新版本后重新保存/);
   expect((await question).message()).toContain("价格（元）：88.00 → 80");
   await expect(field).toHaveValue("90.00");
 });
