@@ -65,9 +65,9 @@ function keep(part: Part) {
   void keepDraft(nameOf(part), part, { isTold: !isUnfinished(part) });
 }
 
-function drop(part: Named) {
+function drop(part: Named, telling?: Parameters<typeof dropDraft>[1]) {
   parts.delete(nameOf(part));
-  void dropDraft(nameOf(part));
+  void dropDraft(nameOf(part), telling);
 }
 
 export function draftPictures(draft: string): PictureDraft {
@@ -178,8 +178,9 @@ function beginFromNewer(form: HTMLElement): boolean {
   // The newer version may be the very one that he has saved.
   const missing = fieldsIn(form).filter((field) => isForWords(field) && differs(words[keyOf(field)], field));
   const older = Object.fromEntries(missing.map((field) => [keyOf(field), words[keyOf(field)] ?? ""]));
-  if (missing.length > 0) keep({ ...part, version, fields: {}, older });
-  else drop(part);
+  // Other tabs are not told: one may show the earlier version still, and its user be writing into it.
+  if (missing.length > 0) parts.set(nameOf(part), { ...part, version, fields: {}, older });
+  else drop(part, { isTold: false });
   return true;
 }
 
