@@ -59,11 +59,14 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   for (const entry of ["刷新数据", "会员权益", "内容与公告"]) await press(page, entry);
   await expect(writer.getByLabel("正文")).toHaveValue("今晚");
   await expect(writer.getByLabel("发布（未来时间则定时发布）")).toBeChecked();
+  const publication = page.waitForEvent("dialog");
+  const time = { scheduledPublishAt: "2020-01-01T00:00" };
   await send(
     writer,
-    { slug: "night-work", title: "夜间维护", content: "今晚维护", sortOrder: "9000" },
+    { slug: "night-work", title: "夜间维护", content: "今晚维护", sortOrder: "9000", ...time },
     "内容已创建",
   );
+  expect((await publication).message()).toContain("将立即公开");
   await expect(writer.getByLabel("标题")).toHaveValue("");
   await send(filter(page), { q: "night-work" });
   await expect(body(page)).toContainText("共 1 条");
@@ -75,6 +78,10 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await colleague.patch(`/admin/content/${item.id}`, { ...item, title: "今晚维护", expectedVersion: 1 });
   await send(text, { title: "夜间维护改期" }, /请核对最新版本后重新保存/);
   await expect(text.getByLabel("标题")).toHaveValue("今晚维护");
+  const save = page.waitForEvent("dialog");
+  await send(text, { sortOrder: "9001" }, "内容新版本已保存");
+  expect((await save).message()).toBe("确认保存“今晚维护”吗？\n\n排序：9000 → 9001");
+  await expect(text).toHaveAttribute("data-version", "3");
   await press(page, "填入之前的文字");
   await send(text, {}, "内容新版本已保存");
   await press(page, "版本");
@@ -95,6 +102,7 @@ test("a planned price stays planned through a later save; a tier, a text and a s
 
   await expectInAudit(page, administrator, [
     "system_config-update",
+    "content-update",
     "content-update",
     "content-create",
     "membership_benefit-update",
