@@ -235,9 +235,22 @@ test("stock and membership are corrected, and a reply survives the user's messag
     expectedVersion: ticket.version,
   };
   await member.post(`/support/tickets/${ticket.id}/messages`, more);
+  const status = page.locator("[data-phase6-admin-support-status]");
+  await status.getByLabel("优先级").selectOption("紧急");
+  const assignment = page.locator("[data-phase6-admin-support-assign]");
+  const assigneeId = administrator.session.user.publicId;
+  await fill(assignment, { assigneeId });
   await send(reply, {});
   await expect(drawer(page)).toContainText("还在等");
+  await expect(status.getByLabel("优先级")).toHaveValue("urgent");
   await expectUsable(page, "客服工单");
+  const note = reply.getByRole("checkbox");
+  await note.check();
+  await note.press("Enter");
+  await expect(reply).toContainText("仅管理员可见发送");
+  await note.uncheck();
+  await note.press("Escape");
+  await expect(reply).toContainText("将通知用户发送");
   await send(reply, {}, "客服回复已发送并通知用户");
   await expect(reply.locator("textarea")).toHaveValue("");
   expect(await member.get(`/support/tickets/${ticket.id}`)).toMatchObject({
@@ -245,14 +258,8 @@ test("stock and membership are corrected, and a reply survives the user's messag
     messages: [{}, {}, { content: "已为你补上" }],
   });
   await expect(drawer(page)).toContainText("客服回复已为你补上");
-  const assignment = page.locator("[data-phase6-admin-support-assign]");
-  await send(
-    assignment,
-    { assigneeId: administrator.session.user.publicId, reason: "我来跟进" },
-    "客服指派已保存",
-  );
-  await expect(drawer(page)).toContainText("指派给");
-  const status = page.locator("[data-phase6-admin-support-status]");
+  await send(assignment, { reason: "我来跟进" }, "客服指派已保存");
+  await expect(drawer(page)).toContainText(`指派给 ${administrator.session.user.displayName}`);
   await status.getByLabel("工单状态").selectOption("已解决");
   await send(status, { reason: "已补发" }, "解决工单必须填写解决方案");
   await send(status, { resolution: "会员已补上" }, "客服工单状态已更新");
