@@ -220,6 +220,10 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
 
   const payout = (sum: string) => cardsOf(page, publisher).filter({ hasText: `提现 ¥${sum}` });
   await expect(payout("247.50")).toContainText("林小满");
+  const theft = { userId: payee.session.user.id, action: "suspend", reason: "账号被盗" };
+  await colleague.post("/admin/violations", theft);
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await expect(cardsOf(page, payee)).toContainText("该账号已被停用");
   // What has been paid must not go on asking to be paid, whichever reply is lost.
   answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
@@ -237,6 +241,10 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await page.unroute("**/writes/*");
   await expect(page.getByText("刚才的审核已成功")).toBeVisible();
   await expect(payout("148.50").getByRole("button")).toHaveCount(0);
+  // Nothing has moved away under the finger.
+  await expect(cardsOf(page, publisher).getByRole("heading")).toHaveText([/247.50/, /148.50/, /99.00/]);
+  // A page in the background does not hear at once of what a colleague does.
+  await page.evaluate(() => Object.defineProperty(document, "hidden", { value: true }));
   const providerReference = newPhone();
   await colleague.post(`/admin/withdrawals/${withdrawal.id}/review`, {
     decision: "mark_paid",
