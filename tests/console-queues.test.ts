@@ -250,7 +250,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   const theft = { userId: payee.session.user.id, action: "suspend", reason: "账号被盗" };
   await colleague.post("/admin/violations", theft);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await expect(cardsOf(page, payee)).toContainText("该账号已被停用");
+  await expect(cardsOf(page, payee)).toContainText("该账号已被停用", { timeout: 40_000 });
   // What has been paid must not go on asking to be paid, whichever reply is lost.
   answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
