@@ -133,11 +133,30 @@ test("listings are refused and let through as they were seen; a reported one is 
   await press(page, "报名 / 申诉");
   await expect(card(first)).not.toContainText("已被停用");
   await send(page.locator("[data-admin-user-search]"), { q: publisher.session.user.publicId });
+  answers.push("封禁", "先看看");
+  const refusal = { error: { code: "SIGN_IN_AGAIN", details: { operation: "处置用户" } } };
+  await page.route("**/admin/violations", (route) => route.fulfill({ status: 403, json: refusal }), {
+    times: 1,
+  });
+  await press(page, "处置");
+  await page.getByRole("dialog").getByRole("button", { name: "取消" }).click();
+  // A ban that was thought better of is not proposed again.
+  const proposal = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
   answers.push("封禁", "多次引导站外交易");
   const question = page.waitForEvent("dialog", (dialog) => dialog.message().includes("处置原因"));
   await decide(body(page), "处置", "用户处置已写入真实后端");
+  expect((await proposal).defaultValue()).toBe("warn");
   expect((await question).message()).toContain("暂停展示");
   await expect(card(first)).toContainText("已被停用");
+  answers.push("score_adjust", "多次引导站外交易", "五");
+  await decide(body(page), "处置", "调整值“五”不是数字，请填写如 -5");
+  answers.push("score_adjust", "多次引导站外交易", "－５");
+  await decide(body(page), "处置", "用户处置已写入真实后端");
+  answers.push("恢复", "申诉属实");
+  const lifted = page.waitForEvent("dialog", (dialog) => dialog.message().includes("处置原因"));
+  await press(page, "处置");
+  expect((await lifted).message()).toMatch(/将解除封禁（.*）：多次引导站外交易/);
+  await expect(card(first)).not.toContainText("已被停用");
 });
 
 test("a user is found and warned; a dispute, a real name and a withdrawal are decided, and none twice", async ({
@@ -215,11 +234,23 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
 
   await press(page, "报名 / 申诉");
   await expect(cardsOf(page, worker)).toContainText(/会员提交.*截图不完整.*悬赏主第2次辩诉/s);
+  // The words of a rejection that failed are not proposed for the acceptance.
+  answers.push("证据不足");
+  await page.route("**/review", (route) => route.abort(), { times: 1 });
+  const refusal = cardsOf(page, worker).getByRole("button", { name: "驳回" });
+  await refusal.click();
+  await expect(refusal).not.toHaveClass(/busy/);
+  const resolution = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
   await loseReply(page, "**/review");
   await decide(cardsOf(page, worker), "接受并退回复核", "申诉已完成真实复核");
+  expect((await resolution).defaultValue()).toContain("接受申诉");
 
   const payout = (sum: string) => cardsOf(page, publisher).filter({ hasText: `提现 ¥${sum}` });
   await expect(payout("247.50")).toContainText("林小满");
+  const theft = { userId: payee.session.user.id, action: "suspend", reason: "账号被盗" };
+  await colleague.post("/admin/violations", theft);
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await expect(cardsOf(page, payee)).toContainText("该账号已被停用", { timeout: 40_000 });
   // What has been paid must not go on asking to be paid, whichever reply is lost.
   answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
@@ -237,6 +268,10 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await page.unroute("**/writes/*");
   await expect(page.getByText("刚才的审核已成功")).toBeVisible();
   await expect(payout("148.50").getByRole("button")).toHaveCount(0);
+  // Nothing has moved away under the finger.
+  await expect(cardsOf(page, publisher).getByRole("heading")).toHaveText([/247.50/, /148.50/, /99.00/]);
+  // A page in the background does not hear at once of what a colleague does.
+  await page.evaluate(() => Object.defineProperty(document, "hidden", { value: true }));
   const providerReference = newPhone();
   await colleague.post(`/admin/withdrawals/${withdrawal.id}/review`, {
     decision: "mark_paid",

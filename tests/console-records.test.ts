@@ -29,8 +29,12 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await send(editor, { priceYuan: "300", effectiveAt: "2099-01-01T09:30" }, "商品配置新版本已保存");
   await expect(editor).toHaveAttribute("data-version", "2");
   await editor.getByLabel("允许新购买").uncheck();
+  const change = page.waitForEvent("dialog");
   await send(editor, { sortOrder: "98" });
-  await expect(editor.locator("..")).toContainText(/最新 v3.*销售中.*当前生效 v1 · 立即生效未来版本1个/s);
+  expect((await change).message()).toMatch(/生效时间：2099.*\n原定 2099.*由本次修改取代/);
+  await expect(editor.locator("..")).toContainText(
+    /最新 v3.*销售中.*当前生效 v1 · ¥219.90 · 立即生效未来版本1个/s,
+  );
   expect((await member.get("/products")).items).toContainEqual(
     expect.objectContaining({ id: "refresh-999", priceCents: 21_990 }),
   );
@@ -55,11 +59,14 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   for (const entry of ["刷新数据", "会员权益", "内容与公告"]) await press(page, entry);
   await expect(writer.getByLabel("正文")).toHaveValue("今晚");
   await expect(writer.getByLabel("发布（未来时间则定时发布）")).toBeChecked();
+  const publication = page.waitForEvent("dialog");
+  const time = { scheduledPublishAt: "2020-01-01T00:00" };
   await send(
     writer,
-    { slug: "night-work", title: "夜间维护", content: "今晚维护", sortOrder: "9000" },
+    { slug: "night-work", title: "夜间维护", content: "今晚维护", sortOrder: "9000", ...time },
     "内容已创建",
   );
+  expect((await publication).message()).toContain("将立即公开");
   await expect(writer.getByLabel("标题")).toHaveValue("");
   await send(filter(page), { q: "night-work" });
   await expect(body(page)).toContainText("共 1 条");
@@ -71,6 +78,10 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await colleague.patch(`/admin/content/${item.id}`, { ...item, title: "今晚维护", expectedVersion: 1 });
   await send(text, { title: "夜间维护改期" }, /请核对最新版本后重新保存/);
   await expect(text.getByLabel("标题")).toHaveValue("今晚维护");
+  const save = page.waitForEvent("dialog");
+  await send(text, { sortOrder: "9001" }, "内容新版本已保存");
+  expect((await save).message()).toBe("确认保存“今晚维护”吗？\n\n排序：9000 → 9001");
+  await expect(text).toHaveAttribute("data-version", "3");
   await press(page, "填入之前的文字");
   await send(text, {}, "内容新版本已保存");
   await press(page, "版本");
@@ -91,6 +102,7 @@ test("a planned price stays planned through a later save; a tier, a text and a s
 
   await expectInAudit(page, administrator, [
     "system_config-update",
+    "content-update",
     "content-update",
     "content-create",
     "membership_benefit-update",
@@ -142,9 +154,11 @@ test("a price comes into force only as it was asked about: not half-typed, by th
   await expect(field).toHaveValue("88.00");
   await send(editor, {}, "没有改动，未保存");
 
+  await send(editor, { priceYuan: "80", effectiveAt: "2020-01-01T00:00" }, /立即生效请留空/);
+
   await colleague.patch("/admin/products/refresh-88", { ...price(90_00), expectedVersion: 2 });
   const question = page.waitForEvent("dialog");
-  await send(editor, { priceYuan: "80" }, /请核对最新版本后重新保存/);
+  await send(editor, { priceYuan: "80", effectiveAt: "" }, /请核对最新版本后重新保存/);
   expect((await question).message()).toContain("价格（元）：88.00 → 80");
   await expect(field).toHaveValue("90.00");
 });
@@ -221,9 +235,22 @@ test("stock and membership are corrected, and a reply survives the user's messag
     expectedVersion: ticket.version,
   };
   await member.post(`/support/tickets/${ticket.id}/messages`, more);
+  const status = page.locator("[data-phase6-admin-support-status]");
+  await status.getByLabel("优先级").selectOption("紧急");
+  const assignment = page.locator("[data-phase6-admin-support-assign]");
+  const assigneeId = administrator.session.user.publicId;
+  await fill(assignment, { assigneeId });
   await send(reply, {});
   await expect(drawer(page)).toContainText("还在等");
+  await expect(status.getByLabel("优先级")).toHaveValue("urgent");
   await expectUsable(page, "客服工单");
+  const note = reply.getByRole("checkbox");
+  await note.check();
+  await note.press("Enter");
+  await expect(reply).toContainText("仅管理员可见发送");
+  await note.uncheck();
+  await note.press("Escape");
+  await expect(reply).toContainText("将通知用户发送");
   await send(reply, {}, "客服回复已发送并通知用户");
   await expect(reply.locator("textarea")).toHaveValue("");
   expect(await member.get(`/support/tickets/${ticket.id}`)).toMatchObject({
@@ -231,14 +258,8 @@ test("stock and membership are corrected, and a reply survives the user's messag
     messages: [{}, {}, { content: "已为你补上" }],
   });
   await expect(drawer(page)).toContainText("客服回复已为你补上");
-  const assignment = page.locator("[data-phase6-admin-support-assign]");
-  await send(
-    assignment,
-    { assigneeId: administrator.session.user.publicId, reason: "我来跟进" },
-    "客服指派已保存",
-  );
-  await expect(drawer(page)).toContainText("指派给");
-  const status = page.locator("[data-phase6-admin-support-status]");
+  await send(assignment, { reason: "我来跟进" }, "客服指派已保存");
+  await expect(drawer(page)).toContainText(`指派给 ${administrator.session.user.displayName}`);
   await status.getByLabel("工单状态").selectOption("已解决");
   await send(status, { reason: "已补发" }, "解决工单必须填写解决方案");
   await send(status, { resolution: "会员已补上" }, "客服工单状态已更新");

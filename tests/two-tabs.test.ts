@@ -1,6 +1,7 @@
 import { expect, type Page } from "@playwright/test";
 import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
+import { filter, openConsole, send } from "./helpers/console-steps";
 import { button, isTold, test as journey, loseReply, openTab, press, signUp } from "./helpers/journey";
 import { field, openMine } from "./helpers/money-steps";
 import { enter, keepSession, newPhone, type Person, signIn } from "./helpers/people";
@@ -114,6 +115,38 @@ test("a membership whose answer hangs in one tab is not bought again in the othe
   await isTold(second, "购买成功");
   await expect(button(first, "确认钱包支付")).toBeHidden();
   expect((await buyer.get("/wallet")).account.bounty_balance_cents).toBe(141_00);
+});
+
+test("what an administrator writes stays while another tab shows a colleague's newer version", async ({
+  newMember,
+  openTabs,
+}) => {
+  const [administrator, colleague] = await Promise.all([
+    newMember({ role: "admin" }),
+    newMember({ role: "admin" }),
+  ]);
+  const text = {
+    ...{ slug: "two-tabs", title: "夜间维护", summary: "", content: "今晚维护" },
+    ...{ audience: "all", published: false, sortOrder: 0, scheduledPublishAt: null },
+  };
+  await colleague.post("/admin/content", { ...text, type: "announcement" });
+  const [{ id }] = (await colleague.get("/admin/content?q=two-tabs")).items;
+  const [first, second] = await openTabs(administrator);
+  const open = async (tab: Page) => {
+    await openConsole(tab, "内容与公告");
+    await send(filter(tab), { q: "two-tabs" });
+    await press(tab, "编辑");
+    return tab.locator("[data-phase6-content-editor] form");
+  };
+  const older = await open(first);
+  await colleague.patch(`/admin/content/${id}`, { ...text, title: "今晚维护", expectedVersion: 1 });
+  const newer = await open(second);
+  const title = older.getByLabel("标题");
+  await title.press("End");
+  await title.pressSequentially("改到本周日凌晨两点至四点", { delay: 40 });
+  await expect(newer.locator(".older-words")).toContainText("凌晨两点至四点");
+  await expect(title).toHaveValue("夜间维护改到本周日凌晨两点至四点");
+  await expect(newer.getByLabel("标题")).toHaveValue("今晚维护");
 });
 
 test("a message that failed and a half typed one outlast a reload, and are sent once", async ({

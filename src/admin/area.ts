@@ -20,6 +20,7 @@ import { startSearch } from "./overview/search-page";
 import { openMode, startNavigation } from "./pages";
 import { complaintActions } from "./queues/complaints";
 import { listingActions } from "./queues/listings";
+import { refreshWithdrawals } from "./queues/queues";
 import { startQueues } from "./queues/queues-page";
 import { takedownActions } from "./queues/takedowns";
 import { withdrawalActions } from "./queues/withdrawals";
@@ -74,5 +75,7 @@ export const admin: Area = {
     ...configurationActions,
   ],
   entries: { admin: () => openMode("overview") },
+  read: refreshWithdrawals,
+  readNews: refreshWithdrawals,
   forget: closeConsole,
 };

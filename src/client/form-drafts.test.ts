@@ -40,12 +40,13 @@ function editor() {
       draw(screen, html``);
       return shown();
     },
-    putIn: () => (screen.querySelector("[data-older-words]") as HTMLElement).click(),
+    press: (name: string) =>
+      [...screen.querySelectorAll("button")].find(({ textContent }) => textContent === name)?.click(),
   };
 }
 
 test("words for an earlier version are offered, and never sent with a newer one", () => {
-  const { shown, type, save, reopen, putIn } = editor();
+  const { shown, type, save, reopen, press } = editor();
   expect(shown()).toEqual(["旧标题", "1", undefined]);
   type("title", "我的标题");
   type("order", "5");
@@ -54,7 +55,11 @@ test("words for an earlier version are offered, and never sent with a newer one"
   type("order", "5");
   expect(save("同事的标题", "2")).toEqual(["同事的标题", "2", "我的标题"]);
   expect(reopen()).toEqual(["同事的标题", "2", "我的标题"]);
-  putIn();
+  press("填入之前的文字");
   expect(shown()).toEqual(["我的标题", "2", undefined]);
   expect(save("我的标题", "2")).toEqual(["我的标题", "2", undefined]);
+  type("title", "又改一次");
+  expect(save("同事的标题", "2")).toEqual(["同事的标题", "2", "又改一次"]);
+  press("不用了");
+  expect(reopen()).toEqual(["同事的标题", "2", undefined]);
 });

@@ -65,9 +65,9 @@ function keep(part: Part) {
   void keepDraft(nameOf(part), part, { isTold: !isUnfinished(part) });
 }
 
-function drop(part: Named) {
+function drop(part: Named, telling?: Parameters<typeof dropDraft>[1]) {
   parts.delete(nameOf(part));
-  void dropDraft(nameOf(part));
+  void dropDraft(nameOf(part), telling);
 }
 
 export function draftPictures(draft: string): PictureDraft {
@@ -123,9 +123,12 @@ function showAnew(name: string) {
   redraw();
 }
 
-/** For a form that goes on showing what it has saved */
+/** For a form that goes on showing what it has saved. Older words that were not put in stay on offer. */
 export function forgetTyped(form: HTMLElement) {
-  drop({ draft: draftOf(form) });
+  const draft = draftOf(form);
+  const part = typedIn(draft);
+  if (part?.older) keep({ ...part, fields: {} });
+  else drop({ draft });
 }
 
 /** Whether something is typed in it */
@@ -178,32 +181,37 @@ function beginFromNewer(form: HTMLElement): boolean {
   // The newer version may be the very one that he has saved.
   const missing = fieldsIn(form).filter((field) => isForWords(field) && differs(words[keyOf(field)], field));
   const older = Object.fromEntries(missing.map((field) => [keyOf(field), words[keyOf(field)] ?? ""]));
-  if (missing.length > 0) keep({ ...part, version, fields: {}, older });
-  else drop(part);
+  // Other tabs are not told: one may show the earlier version still, and its user be writing into it.
+  if (missing.length > 0) parts.set(nameOf(part), { ...part, version, fields: {}, older });
+  else drop(part, { isTold: false });
   return true;
 }
 
 const differs = (words: Contents[string] | undefined, field: HTMLInputElement | HTMLTextAreaElement) =>
   Boolean(words) && words !== field.defaultValue;
 
-/** Offers what was typed into an earlier version of the record. Its place is in the form. */
+/**
+ * Offers what was typed into an earlier version of the record, until it is put in or not wanted. Its place is in the
+ * form, before the button that has just been pressed.
+ */
 export function olderWords(draft: string): Markup | undefined {
   const { older } = typedIn(draft) ?? {};
-  return older && offeredWords(Object.values(older).map(String), "data-older-words");
+  const refusal = html`<button type="button" class="btn quiet" data-older-words="unwanted">不用了</button>`;
+  return older && offeredWords(Object.values(older).map(String), "data-older-words", refusal);
 }
 
 /** `attribute`: marks the button that puts them in */
-export const offeredWords = (words: string[], attribute: `data-${string}`): Markup =>
+export const offeredWords = (words: string[], attribute: `data-${string}`, refusal?: Markup): Markup =>
   html`<div class="stack older-words">
   <p class="note">内容已有新版本，现在显示的是新版本。您之前填写的文字：</p>
   <p class="boxed lines">${words.filter(Boolean).join("\n")}</p>
-  <button type="button" class="btn" ${attribute}>填入之前的文字</button>
+  <button type="button" class="btn" ${attribute}>填入之前的文字</button>${refusal}
 </div>`;
 
-function putInOlderWords(form: HTMLElement) {
+function endOffer(form: HTMLElement, isWanted: boolean) {
   const part = typedIn(draftOf(form));
   if (!part?.older) return;
-  fillIn(form, part.older);
+  if (isWanted) fillIn(form, part.older);
   keep({ ...part, older: undefined });
   keepTyped(form);
   redraw();
@@ -252,7 +260,7 @@ export const formDrafts: Area = {
     document.body.addEventListener("input", follow, { capture: true });
     onInside(document.body, "click", "[data-older-words]", (button) => {
       const form = closest(button, "[data-draft]");
-      if (form) putInOlderWords(form);
+      if (form) endOffer(form, button.dataset.olderWords !== "unwanted");
     });
     drawsItself(document.body, fillInForms);
     followDrafts(BEGINNING, {

@@ -17,7 +17,7 @@ import { consolePage } from "../frame/page";
 import { cardHead } from "../frame/parts";
 import { warning } from "../frame/records";
 import { membershipsEntry } from "../holdings/memberships-page";
-import { changesCard, readChanges, timeField, versionLine, wishedTime } from "./versions";
+import { changesCard, planLines, readChanges, timeField, versionLine, wishedTime } from "./versions";
 
 type Tier = ReplyOf<"GET /admin/membership-benefits">["items"][number];
 
@@ -49,8 +49,11 @@ const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFi
 
 const nameOf = (id: string) => membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id;
 
+const termsOf = (version: NonNullable<Tier["current"]>) =>
+  `v${version.configVersion} · 接单收益 ${percentText(version.memberPayoutRateBps)}% · 服务费 ${percentText(version.publisherServiceFeeBps)}%`;
+
 function editor(tier: Tier) {
-  const { id, latest, current } = tier;
+  const { id, latest } = tier;
   const version = latest?.configVersion ?? 0;
   const fields = fieldsOf(`${id} v${version}`);
   const percent = html`type="number" min="0" max="100" step="0.01" required`;
@@ -78,14 +81,13 @@ function editor(tier: Tier) {
     ]}</div>`,
     saveButton("保存权益新版本"),
   ]}</form>
-${versionLine(tier, current?.configVersion, "已报名任务仍按报名快照结算")}</section>`;
+${versionLine(tier, termsOf, "已报名任务仍按报名快照结算")}</section>`;
 }
 
 export const benefitActions: Action[] = [{ control: "[data-admin-benefit-form]", on: "submit", run: save }];
 
 async function save(form: HTMLElement) {
   const { planId: id = "", version } = form.dataset;
-  if (!areChangesMeant(form, nameOf(id))) return;
   const tier = benefitsPage.value?.[0].items.find((tier) => tier.id === id);
   const texts = textsOf(form);
   const wish = {
@@ -99,6 +101,7 @@ async function save(form: HTMLElement) {
     expectedVersion: Number(version),
     ...wishedTime(texts.effectiveAt, tier),
   };
+  if (!areChangesMeant(form, nameOf(id), ...planLines(wish, tier))) return;
   await readAgainIfRefused(
     benefitsPage,
     keyedWrite({ prefix: "benefit-update", scope: [id, wish] }, (idempotencyKey) =>

@@ -1,6 +1,6 @@
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
-import { plainYuan } from "../../../rules/money";
+import { plainYuan, yuan } from "../../../rules/money";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
@@ -23,7 +23,15 @@ import { consolePage } from "../frame/page";
 import { cardHead, listOr } from "../frame/parts";
 import { warning } from "../frame/records";
 import { benefitsPage } from "./benefits-page";
-import { changesCard, openChange, readChanges, timeField, versionLine, wishedTime } from "./versions";
+import {
+  changesCard,
+  openChange,
+  planLines,
+  readChanges,
+  timeField,
+  versionLine,
+  wishedTime,
+} from "./versions";
 
 type Product = ReplyOf<"GET /admin/products">["items"][number];
 
@@ -126,7 +134,7 @@ ${lacksTier && warning("用户还不能购买：该档位没有生效的权益�
     timeField(fields, product),
     fields.text("扩展配置 JSON", "metadata", JSON.stringify(latest.metadata)),
   ]}<div class="checks">${fields.tick("允许新购买", "enabled", enabled)}</div>${saveButton("保存为新版本")}</form>
-${versionLine(product, current?.version, "历史订单不会随本次修改改变")}</section>`;
+${versionLine(product, ({ version, priceCents }) => `v${version} · ${yuan(priceCents)}`, "历史订单不会随本次修改改变")}</section>`;
 }
 
 export function startCatalog() {
@@ -160,7 +168,7 @@ async function save(form: HTMLElement) {
   if (!product?.latest) return;
   const { id, latest } = product;
   const wish = { ...termsOf(form, latest.type, product), expectedVersion: Number(form.dataset.version) };
-  if (!areChangesMeant(form, latest.name)) return;
+  if (!areChangesMeant(form, latest.name, ...planLines(wish, product))) return;
   await readAgainIfRefused(
     productsPage,
     keyedWrite({ prefix: "product-update", scope: [id, wish] }, (idempotencyKey) =>

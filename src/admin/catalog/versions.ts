@@ -1,6 +1,8 @@
 import type { CatalogType } from "../../../contract/admin/catalog";
+import { isAhead } from "../../../rules/deadlines";
 import { api, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
+import { serverNow } from "../../common/server-time";
 import { openDrawer } from "../frame/drawer";
 import { dateAndTime, type fieldsOf } from "../frame/editors";
 import { instantOf, localMinute } from "../frame/exact-texts";
@@ -12,21 +14,22 @@ interface Timed {
   effectiveAt: string | null;
 }
 
-interface Versions {
-  latest?: Timed;
-  current?: Timed;
-  scheduled: Timed[];
+interface Versions<Version extends Timed = Timed> {
+  latest?: Version;
+  current?: Version;
+  scheduled: Version[];
 }
 
 const effectiveText = ({ effectiveAt }: Timed) => (effectiveAt ? timeText(effectiveAt) : "立即生效");
 
-export function versionLine(
-  { current, scheduled }: Versions,
-  numberInForce: number | undefined,
+/** `termsOf` says what is in force: the editor above shows the newest version, which may only be planned. */
+export function versionLine<Version extends Timed>(
+  { current, scheduled }: Versions<Version>,
+  termsOf: (version: Version) => string,
   promise: string,
 ) {
   return html`<p class="kvl-admin-version-line">${[
-    html`<span>当前生效 ${current ? `v${numberInForce} · ${effectiveText(current)}` : "尚未生效"}</span>`,
+    html`<span>当前生效 ${current ? `${termsOf(current)} · ${effectiveText(current)}` : "尚未生效"}</span>`,
     scheduled.length > 0 && html`<b>未来版本${scheduled.length}个</b>`,
     html`<span>${promise}</span>`,
   ]}</p>`;
@@ -41,8 +44,28 @@ function plannedTime(versions?: Versions) {
 export const timeField = (fields: ReturnType<typeof fieldsOf>, versions?: Versions) =>
   fields.input("定时生效（留空立即）", "effectiveAt", localMinute(plannedTime(versions)), dateAndTime());
 
-export const wishedTime = (typed: string | undefined, versions?: Versions) =>
-  typed ? { effectiveAt: instantOf(typed, plannedTime(versions)) } : {};
+export function wishedTime(typed: string | undefined, versions?: Versions) {
+  if (!typed) return {};
+  const planned = plannedTime(versions);
+  const effectiveAt = instantOf(typed, planned);
+  // The server takes a time that has passed for at once. That of a plan may pass while its editor is open.
+  if (effectiveAt !== planned && !isAhead(effectiveAt, serverNow()))
+    throw new Error("定时生效的时间已过：立即生效请留空");
+  return { effectiveAt };
+}
+
+/** While something is planned, the question says from when on the new version holds, and what becomes of the plan. */
+export function planLines({ effectiveAt }: ReturnType<typeof wishedTime>, versions?: Versions): string[] {
+  const planned = versions?.scheduled.flatMap((version) => version.effectiveAt ?? []) ?? [];
+  if (planned.length === 0) return [];
+  const from = effectiveAt && isAhead(effectiveAt, serverNow()) ? effectiveAt : "";
+  return [
+    `生效时间：${from ? timeText(from) : "立即"}`,
+    ...planned.map(
+      (time) => `原定 ${timeText(time)} 生效的版本：${time < from ? "照常生效" : "由本次修改取代"}`,
+    ),
+  ];
+}
 
 type Change = ReplyOf<"GET /admin/config-audit">["items"][number];
 

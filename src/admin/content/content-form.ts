@@ -1,6 +1,8 @@
 import type { AdminContent } from "../../../contract/admin/content";
+import { isAhead } from "../../../rules/deadlines";
 import { olderWords } from "../../client/form-drafts";
 import { html } from "../../common/markup";
+import { serverNow } from "../../common/server-time";
 import { choiceOf, dateAndTime, fieldsOf, saveButton, wholeNumber } from "../frame/editors";
 import { instantOf, localMinute } from "../frame/exact-texts";
 import { textsOf } from "../frame/forms";
@@ -15,7 +17,6 @@ export function contentForm(item?: AdminContent) {
   const fields = fieldsOf(item?.id ?? "new");
   const draft = contentDraft(item?.id);
   return html`<form class="kvl-admin-form-grid" data-phase6-admin-content-form data-draft="${draft}" ${item && html`data-id="${item.id}" data-version="${item.version}" data-draft-version="${item.version}"`}>${[
-    olderWords(draft),
     fields.choice("内容类型", "type", typeNames, item?.type, item && html`disabled`),
     fields.choice("展示对象", "audience", audienceNames, item?.audience),
     fields.input(
@@ -29,7 +30,16 @@ export function contentForm(item?: AdminContent) {
     fields.input("摘要", "summary", item?.summary ?? "", html`maxlength="500"`, "wide"),
     fields.text("正文", "content", item?.content ?? "", html`required rows="6" maxlength="20000"`),
     fields.input("计划发布时间", "scheduledPublishAt", localMinute(item?.scheduledPublishAt), dateAndTime()),
-  ]}<div class="checks">${fields.tick("发布（未来时间则定时发布）", "published", item?.published ?? false)}</div>${saveButton(item ? "保存新版本" : "创建内容")}</form>`;
+  ]}<div class="checks">${fields.tick("发布（未来时间则定时发布）", "published", item?.published ?? false)}</div>${olderWords(draft)}${saveButton(item ? "保存新版本" : "创建内容")}</form>`;
+}
+
+/** Asked when a time was typed that has passed. One that has come since it was stored has done its work. */
+export function atOnceText(
+  { published, scheduledPublishAt: time }: ReturnType<typeof contentOf>,
+  item?: AdminContent,
+): string | false {
+  const isTyped = time !== null && time !== item?.scheduledPublishAt;
+  return published && isTyped && !isAhead(time, serverNow()) && "计划发布时间已过：内容将立即公开";
 }
 
 export function contentOf(form: HTMLElement, item?: AdminContent) {

@@ -1,18 +1,27 @@
 import type { AdminContent } from "../../../contract/admin/content";
 import { api, type QueryOf } from "../../client/api";
 import type { Action } from "../../client/area";
+import { isBegun } from "../../client/form-drafts";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer, openDrawer } from "../frame/drawer";
-import { choiceOf, isUnfolded, readAfterSaving, readAgainIfRefused, unfold } from "../frame/editors";
+import {
+  areChangesMeant,
+  choiceOf,
+  isUnfolded,
+  readAfterSaving,
+  readAgainIfRefused,
+  unfold,
+} from "../frame/editors";
 import { choiceFilter, filterForm, textFilter, textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, pager, row, rowButton } from "../frame/parts";
+import { withConcern } from "../frame/questions";
 import { json } from "../frame/records";
 import { statusLabel, timeText, whoText } from "../frame/texts";
-import { audienceNames, contentDraft, contentForm, contentOf, typeNames } from "./content-form";
+import { atOnceText, audienceNames, contentDraft, contentForm, contentOf, typeNames } from "./content-form";
 
 type Filters = QueryOf<"GET /admin/content">;
 
@@ -106,7 +115,9 @@ export const contentActions: Action[] = [
 async function save(form: HTMLElement) {
   const { id = "", version } = form.dataset;
   const item = contentPage.value?.items.find((item) => item.id === id);
+  if (!item) return;
   const wish = { ...contentOf(form, item), expectedVersion: Number(version) };
+  if (!areChangesMeant(form, item.title, atOnceText(wish, item))) return;
   await readAgainIfRefused(
     contentPage,
     keyedWrite({ prefix: "content-update", scope: [id, wish] }, (idempotencyKey) =>
@@ -114,12 +125,16 @@ async function save(form: HTMLElement) {
     ),
   );
   notify("内容新版本已保存");
-  unfold(contentPage.state, contentDraft(id), false);
-  await readAfterSaving(contentPage, form);
+  const reading = readAfterSaving(contentPage, form);
+  // Words that are still on offer stay in sight.
+  unfold(contentPage.state, contentDraft(id), isBegun(contentDraft(id)));
+  await reading;
 }
 
 async function create(form: HTMLElement) {
   const wish = { ...contentOf(form), type: choiceOf(typeNames, textsOf(form).type) ?? "announcement" };
+  const atOnce = atOnceText(wish);
+  if (atOnce && !confirm(withConcern(`确认创建“${wish.title}”吗？`, atOnce))) return;
   await keyedWrite(
     { prefix: "content-create", scope: ["new", wish], draft: contentDraft() },
     (idempotencyKey) => api("POST /admin/content", { body: { ...wish, idempotencyKey } }),

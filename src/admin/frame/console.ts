@@ -1,5 +1,5 @@
 import { session } from "../../client/session";
-import { byId, icon, isShown, onInside } from "../../common/dom";
+import { byId, closest, icon, isShown, onInside } from "../../common/dom";
 import { draw, setAside } from "../../common/draw";
 import { html } from "../../common/markup";
 import { closeLayer, closesBy, openLayer } from "../../shell/layers";
@@ -39,9 +39,16 @@ export function startConsole() {
   draw(consoleElement(), frame());
   onConsole("click", "[data-admin-close]", closeConsole);
   onConsole("click", "[data-admin-picture]", enlarge);
+  consoleElement().addEventListener("keydown", keepKeyInField);
   drawsItself(consoleElement(), () =>
     session() ? draw(byId("kvlAdminAccount"), account()) : closeConsole(),
   );
+}
+
+/** Enter on a tick would send its whole form, and Escape, which only closes a list or a calendar, all that is open. */
+function keepKeyInField(event: KeyboardEvent) {
+  if (event.key === "Enter" && closest(event.target, '[type="checkbox"]')) event.preventDefault();
+  if (event.key === "Escape" && closest(event.target, "input, textarea, select")) event.stopPropagation();
 }
 
 export const isConsoleShown = () => isShown(consoleElement());

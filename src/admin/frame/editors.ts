@@ -43,12 +43,12 @@ export const saveButton = (text: string) =>
 
 /**
  * One question names all that a save would change, as a key or the wheel may have changed it too. `subject` is the
- * record's name.
+ * record's name; `effects` is what the fields do not say.
  */
-export function areChangesMeant(form: HTMLElement, subject: string): boolean {
+export function areChangesMeant(form: HTMLElement, subject: string, ...effects: (string | false)[]): boolean {
   const changes = changesIn(form);
   if (changes.length === 0) notify("没有改动，未保存");
-  return changes.length > 0 && confirm(withConcern(`确认保存“${subject}”吗？`, ...changes));
+  return changes.length > 0 && confirm(withConcern(`确认保存“${subject}”吗？`, ...changes, ...effects));
 }
 
 /** "价格（元）：88.00 → 80", a line for each field that differs from what is stored */

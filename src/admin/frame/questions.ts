@@ -32,7 +32,10 @@ export function isMeant(control: HTMLElement, concern = aboutOf(control)): boole
   return true;
 }
 
-/** By what they are about. They are offered again until the decision has arrived, or a question is cancelled. */
+/**
+ * By what they are about, and by the whole question: the words of a rejection are none for an approval. They are offered
+ * again until the decision has arrived, or a question is cancelled.
+ */
 const answers = new Map<string, Map<string, string>>();
 
 export function startQuestions() {
@@ -48,8 +51,8 @@ export function answerTo(
 ): string {
   const given = answers.get(concern) ?? new Map<string, string>();
   const asked = withConcern(begunBy(button, question), concern);
-  const answer = (prompt(asked, given.get(question) ?? proposed) ?? "").trim();
-  if (answer) answers.set(concern, given.set(question, answer));
+  const answer = (prompt(asked, given.get(asked) ?? proposed) ?? "").trim();
+  if (answer) answers.set(concern, given.set(asked, answer));
   else answers.delete(concern);
   return answer;
 }

@@ -1,3 +1,4 @@
+import type { AdminWithdrawal } from "../../../contract/admin/queues";
 import { api, type Sent } from "../../client/api";
 import { type KeyedWrite, keyedWrite } from "../../client/keyed-writes";
 import { type Remote, refresh, remote } from "../../client/remote";
@@ -21,7 +22,7 @@ function emptyQueues() {
     takedowns: queue(() => api("GET /admin/task-violations")),
     appeals: queue(() => api("GET /admin/appeals")),
     reports: queue(() => api("GET /admin/reports")),
-    withdrawals: queue(() => api("GET /admin/withdrawals")),
+    withdrawals: queue(readWithdrawals),
     dispositions: queue(() => api("GET /admin/violations", { query: { limit: 30 } })),
   };
 }
@@ -30,6 +31,24 @@ export let queues = emptyQueues();
 
 export function forgetQueues() {
   queues = emptyQueues();
+}
+
+/**
+ * Read again, each card keeps its place, decided or not: the next one's button may be under the finger. New ones follow
+ * those that wait.
+ */
+async function readWithdrawals(): Promise<Queue<AdminWithdrawal>> {
+  const { items, waiting } = await api("GET /admin/withdrawals");
+  const shown = queues.withdrawals.value.items;
+  const lastWaiting = shown.map(({ status }) => status).lastIndexOf("pending");
+  const places = new Map(shown.map(({ id }, place) => [id, place]));
+  const placeOf = ({ id }: AdminWithdrawal) => places.get(id) ?? lastWaiting + 0.5;
+  return { items: items.sort((a, b) => placeOf(a) - placeOf(b)), waiting };
+}
+
+/** Only for who has them open: a colleague may have paid meanwhile, or suspended the payee's account as stolen. */
+export async function refreshWithdrawals() {
+  if (queues.withdrawals.isRead) await refresh(queues.withdrawals);
 }
 
 export const readQueues = () => Promise.all(Object.values(queues).map((queue) => queue.read()));

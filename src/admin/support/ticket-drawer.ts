@@ -7,6 +7,7 @@ import { olderWords } from "../../client/form-drafts";
 import { keyedWrite } from "../../client/keyed-writes";
 import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
+import { redrawNow } from "../../shell/redraw";
 import { notify } from "../../shell/toast";
 import { categoryTexts, priorityTexts } from "../../support/texts";
 import { onConsole } from "../frame/console";
@@ -28,7 +29,12 @@ export function startTickets() {
   onConsole("click", "[data-phase6-admin-support-ticket]", ({ dataset }) => {
     shown = openTicket(dataset.phase6AdminSupportTicket);
   });
+  onConsole("change", "[data-phase6-admin-support-message]", redrawNow);
 }
+
+/** Known to the form alone, until it is sent */
+const isNote = () =>
+  document.querySelector('[data-phase6-admin-support-message] [name="internal"]:checked') !== null;
 
 function openTicket(id = "") {
   shownBefore = undefined;
@@ -48,19 +54,20 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
   const formOf = (purpose: string) =>
     html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}"`;
   const standing = `${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priorityTexts[priority]} · v${version}`;
-  const assigned = assignee && html`<br>指派给 ${actorText(assignee)}`;
+  const assignment = assignee && html`<br>指派给 ${actorText(assignee)}`;
   const rated =
     satisfactionRating !== undefined && html`<br>用户评分 ${satisfactionRating} ${ticket.ratingComment}`;
   const words = fieldsOf(id);
-  const stored = fieldsOf(`${id} v${version}`);
   const reason = (caption: string) =>
     fieldsOf(caption).text(caption, "reason", "", html`required minlength="2" maxlength="500"`);
   const decisions = events.filter(({ action }) => action === "support_ticket-status");
   const decidedAt = Math.max(...decisions.map(({ createdAt }) => Date.parse(createdAt)), 1);
+  // What is chosen counts until a colleague has decided otherwise, like the words of a solution.
+  const [decided, assigned] = [fieldsOf(`${id} ${decidedAt}`), fieldsOf(`${id} ${assignee?.id}`)];
   return [
     card(
       { title: ticket.subject || "客服工单" },
-      html`<p>${userText(ticket.user)}<br>${standing}${assigned}${rated}</p>`,
+      html`<p>${userText(ticket.user)}<br>${standing}${assignment}${rated}</p>`,
     ),
     card(
       { title: "沟通与内部记录" },
@@ -82,21 +89,22 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
         "发送",
         words.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
         words.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
+        html`<p class="fine">${isNote() ? "仅管理员可见" : "将通知用户"}</p>`,
       ),
       actionForm(
         // The words of a solution count until a colleague has written another, and not only until the user writes.
         html`${formOf("status")} data-draft="${draftOf("status", id)}" data-draft-version="${decidedAt}"`,
         "保存状态",
-        olderWords(draftOf("status", id)),
-        stored.choice("工单状态", "status", ticketStatusTexts, status),
-        stored.choice("优先级", "priority", priorityTexts, priority),
+        decided.choice("工单状态", "status", ticketStatusTexts, status),
+        decided.choice("优先级", "priority", priorityTexts, priority),
         words.text("解决方案（解决时必填）", "resolution", ticket.resolution, html`maxlength="2000"`),
         reason("变更原因"),
+        olderWords(draftOf("status", id)),
       ),
       actionForm(
         formOf("assign"),
         "保存指派",
-        stored.input(
+        assigned.input(
           "指派管理员UUID（留空取消指派）",
           "assigneeId",
           assignee?.id ?? "",

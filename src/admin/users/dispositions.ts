@@ -2,9 +2,11 @@ import type { AdminUser, Disposition } from "../../../contract/admin/users";
 import { dispositions } from "../../../contract/choices";
 import type { Id } from "../../../contract/common";
 import { api } from "../../client/api";
+import { isUnanswered } from "../../client/api-error";
 import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html, type MarkupValue } from "../../common/markup";
+import { plainAmount } from "../../common/typed-amounts";
 import { notify } from "../../shell/toast";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
@@ -54,20 +56,36 @@ async function dispose(button: HTMLElement) {
   if (!typed) return;
   const action = dispositions.find((name) => [name, wordOf(name)].includes(typed.toLowerCase()));
   if (!action) return notify(`没有处置类型“${typed}”`);
-  const effect = action === "ban" || action === "suspend" ? TASKS_PAUSE : "";
+  const userId = (button.dataset.adminViolationUser ?? "") as Id<"user">;
+  const effect = action === "restore" ? await liftedText(userId) : shutsOut(action) ? TASKS_PAUSE : "";
   const reason = answerTo(button, `${effect}请输入处置原因（${wordOf(action)}）`);
   if (!reason) return;
-  const score =
-    action === "score_adjust"
-      ? { scoreDelta: Number.parseFloat(answerTo(button, "信誉分调整值，可为负数", "-5")) }
-      : undefined;
-  if (score && !Number.isFinite(score.scoreDelta)) return;
-  const wish = { userId: (button.dataset.adminViolationUser ?? "") as Id<"user">, action, reason, ...score };
-  await keyedWrite({ prefix: "violation", scope: [wish.userId, wish], name: "用户处置" }, (idempotencyKey) =>
-    api("POST /admin/violations", { body: { ...wish, idempotencyKey } }),
-  );
-  forgetAnswers(button);
+  const score = action === "score_adjust" ? answerTo(button, "信誉分调整值，可为负数", "-5") : undefined;
+  if (score === "") return;
+  const wish = { userId, action, reason, ...(score && { scoreDelta: Number(plainAmount(score)) }) };
+  if (Number.isNaN(wish.scoreDelta)) return notify(`调整值“${score}”不是数字，请填写如 -5`);
+  const forget = () => forgetAnswers(button);
+  const write = { prefix: "violation", scope: [userId, wish], name: "用户处置", tidyUp: forget };
+  try {
+    await keyedWrite(write, (idempotencyKey) =>
+      api("POST /admin/violations", { body: { ...wish, idempotencyKey } }),
+    );
+  } catch (error) {
+    // Proposed again, a ban that was thought better of would be three times Enter away.
+    if (!isUnanswered(error)) forget();
+    throw error;
+  }
+  forget();
   notify("用户处置已写入真实后端");
   // The user's listings and withdrawals on the same page now carry a warning.
   void readShownPage();
+}
+
+const shutsOut = (action: string) => action === "suspend" || action === "ban";
+
+/** A colleague may have banned him since, for another reason than the one that is settled. */
+async function liftedText(userId: string) {
+  const { items } = await api("GET /admin/violations", { query: { userId, limit: 200 } });
+  const last = items.find(({ action }) => shutsOut(action));
+  return last ? `将解除${wordOf(last.action)}（${timeText(last.createdAt)}）：${last.reason}\n` : "";
 }
