@@ -186,7 +186,7 @@ test("a proof without its picture, with a broken one or after the deadline is re
 });
 
 test("a proof can be stopped and corrected while its pictures are on their way", async ({ begin }) => {
-  const { page, worker } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
+  const { page, worker, publisher } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
   await takeTask(page);
   await choosePicture(page, 1);
   const orderNo = page.getByLabel("第2步需要填写的信息");
@@ -229,8 +229,19 @@ test("a proof can be stopped and corrected while its pictures are on their way",
   await orderNo.fill("1003");
   await press(page, /^提交任务/);
   await expect(page.getByText(SUBMITTED)).toBeVisible();
-  const { submission } = await worker.get(`/applications/${(await ownApplication(worker)).id}`);
+  const { id } = await ownApplication(worker);
+  const { submission } = await worker.get(`/applications/${id}`);
   expect(submission).toMatchObject({ stepValues: [{ value: "1003" }], proofs: { length: 1 } });
+
+  // Rejected, the same proof does not go out again by one tap where the button changes under the finger.
+  await review(publisher, id, { decision: "reject", reason: "没有这个订单", evidence: [] });
+  await page.evaluate("korvelRealApi.sync()");
+  await press(page, /^查看原因并修改/);
+  await press(page, /提交任务$/);
+  await page.locator("#submitConfirm").getByRole("button", { name: "取消" }).click();
+  await orderNo.fill("1004");
+  await press(page, /提交任务$/);
+  await expect.poll(async () => (await ownApplication(worker)).revision).toBe(2);
 });
 
 test("a task that has ended meanwhile takes nobody", async ({ db, begin }) => {
