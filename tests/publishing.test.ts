@@ -164,6 +164,18 @@ test("nothing typed or chosen is lost, and every fault is named at its field", a
   await expectUsable(page, "address step");
   await page.getByLabel("填写网址").fill("https://example.com");
   await press(page, "保存步骤");
+  // The sheet would show the corrected address, and the old one would be published.
+  await cards(page).click();
+  await page.getByLabel("填写网址").fill("https://example.com/new");
+  await goBack(page);
+  const unsaved = "第1步的修改尚未保存，请打开该步骤保存或取消";
+  await isTold(page, unsaved);
+  await press(page, "提交上架审核");
+  await expect(fault(page)).toHaveText(unsaved);
+  await expectUsable(page, "unsaved step");
+  await press(page, "添加步骤");
+  await expect(page.getByLabel("填写网址")).toHaveValue("https://example.com/new");
+  await press(page, "保存步骤");
   await beginStep(page, "传二维码", "扫码进入");
   await choose(button(page, "选择图片"), { ...picture, buffer: Buffer.from("no picture") });
   await expect(fault(page)).toHaveText("图片解析失败");
