@@ -11,14 +11,15 @@ import { change, keep } from "./kept-forms";
  * offers the words that were written here. True if there is something to look at anew.
  */
 export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
-  const { taskVersion, title, description, steps, entry, isChanged, unheardEdit } = form;
+  const { taskVersion, title, description, steps, entry, isChanged, unheardEdit, sentBody } = form;
   // A list may be older than the form.
   if (task.version <= taskVersion || !allows(task, "edit")) return false;
   const newer = formOfTask(task, "edit");
   const stored = bodyOf(newer);
   const isOwn = unheardEdit !== null && textOf(unheardEdit) === textOf(stored);
   // Earlier releases did not note the version.
-  const isKnown = taskVersion === 0 || isOwn || JSON.stringify(stored) === JSON.stringify(bodyOf(form));
+  const known = [JSON.stringify(bodyOf(form)), sentBody];
+  const isKnown = taskVersion === 0 || isOwn || known.includes(JSON.stringify(stored));
   if (isKnown) {
     keep(form, { taskVersion: task.version });
     return false;
