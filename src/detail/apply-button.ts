@@ -67,6 +67,12 @@ function whyDone(task: ServerTask) {
   return task.repeatMode === "daily" && !hasDoneAllDays(task) ? "today" : "limit";
 }
 
+/** The open task can be done once more tomorrow. */
+export function isDoneForToday(): boolean {
+  const task = openTask();
+  return task !== undefined && whyDone(task) === "today";
+}
+
 export function drawApplyButton() {
   const task = openTask();
   const button = document.querySelector<HTMLButtonElement>("#detail .detail-apply");
