@@ -29,14 +29,17 @@ async function restore(own: typeof forms) {
   const [stored] = await Promise.all([readDrafts(PREFIX), restorePictures(() => own === forms)]);
   for (const kept of stored.filter(isForm)) {
     const form = { ...newForm(kept.category), ...kept };
-    for (const step of [...form.steps, form.editedStep, form.leftStep])
-      if (step && !shownAddress(step.asset)) step.asset = "";
+    for (const step of stepsIn(form)) if (!shownAddress(step.asset)) step.asset = "";
     const begun = own.get(form.name);
     if (!begun) own.set(form.name, form);
     else if (!begun.isChanged && !begun.editedStep) giveWay(begun, form);
   }
   if (own === forms) isRestored = true;
 }
+
+/** Wherever a picture that is held here may be named */
+const stepsIn = ({ steps, editedStep, leftStep, older }: PublishForm) =>
+  [...steps, editedStep, leftStep, ...(older?.steps ?? [])].flatMap((step) => step ?? []);
 
 /** Opened while the device was slow: the step that was being written is kept for when it is opened again. */
 function giveWay(begun: PublishForm, { editedStep, ...kept }: PublishForm) {
@@ -121,19 +124,17 @@ async function takeOver(newer: PublishForm, own: PublishForm) {
   const { isOpen, stage, editedStep } = own;
   forms.set(newer.name, Object.assign(own, newer, { isOpen, stage, editedStep }));
   const isMissing = (name: string) =>
-    isKept(own) && isHeld(name) && !shownAddress(name) && own.steps.some(({ asset }) => asset === name);
-  if (own.steps.some(({ asset }) => isMissing(asset))) await restorePictures(isMissing);
+    isKept(own) && isHeld(name) && !shownAddress(name) && stepsIn(own).some(({ asset }) => asset === name);
+  if (stepsIn(own).some(({ asset }) => isMissing(asset))) await restorePictures(isMissing);
   redraw();
 }
 
 function dropUnusedPictures() {
-  const steps = [...forms.values()].flatMap(({ steps, editedStep, leftStep, unanswered }) => [
-    editedStep,
-    leftStep,
-    ...steps,
-    ...(unanswered?.body.stepDetails ?? []),
+  const steps = [...forms.values()].flatMap((form) => [
+    ...stepsIn(form),
+    ...(form.unanswered?.body.stepDetails ?? []),
   ]);
-  dropPicturesBut((name) => steps.some((step) => step?.asset === name));
+  dropPicturesBut((name) => steps.some(({ asset }) => asset === name));
 }
 
 export function forgetForms() {

@@ -26,7 +26,8 @@ export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
   }
   const { name, mode, isOpen, stage } = form;
   const older = isChanged ? { title, description, steps, entry } : null;
-  keep(form, { ...newer, name, mode, isOpen, stage, isChanged, older });
+  // What he has agreed to was another version.
+  keep(form, { ...newer, name, mode, isOpen, stage, isChanged, older, rulesAccepted: !isChanged });
   return isChanged;
 }
 
