@@ -1,4 +1,7 @@
 import { expect, type Page } from "@playwright/test";
+import { eq } from "drizzle-orm";
+import type { Id } from "../contract/common";
+import { cases } from "../server/database/schema";
 import { phones } from "../server/starting-data/sample";
 import {
   goBack as back,
@@ -8,6 +11,7 @@ import {
   openDispute,
   openTab,
   press,
+  review,
   test,
 } from "./helpers/journey";
 import { field } from "./helpers/money-steps";
@@ -108,4 +112,39 @@ test("a begun statement is kept; a publisher who gives in is asked first, and th
   await press(page, "重新审核通过订单");
   await isTold(page, "这笔订单已重新审核通过");
   expect(await income()).toBeGreaterThan(0);
+});
+
+test("an accepted appeal is told to the publisher as one, and his change of mind to who appeals again", async ({
+  db,
+  newMember,
+  openApp,
+  baseURL,
+}) => {
+  const [publisher, worker] = [await newMember(), await newMember()];
+  const id = await openDispute(db, publisher, worker);
+  await db
+    .update(cases)
+    .set({ status: "service_review" })
+    .where(eq(cases.id, id as Id<"case">));
+  const staff = await personAt(`${baseURL}`, phones.administrator);
+  await staff.post(`/admin/appeals/${id}/review`, { decision: "approve", resolution: "截图完整" });
+  const page = await openApp(publisher);
+  await page.evaluate('korvelOpenPublisherCenter("reviews")');
+  await press(page, "审核提交");
+  await expect(page.getByText("平台认定会员申诉成立，请重新审核")).toBeVisible();
+  await expectUsable(page, "an order that has come back");
+
+  const [order] = (await worker.get("/applications/mine")).items;
+  const decide = (decision: object) => review(publisher, order.id, { ...decision, expectedRevision: 3 });
+  await decide({ decision: "reject", reason: "截图不完整", evidence: [] });
+  const member = await openApp(worker);
+  await member.locator("#homePendingOrders").click();
+  await press(member, /^我的接单/);
+  await press(member, "发起申诉");
+  await member.getByLabel("申诉说明").fill("截图里能看到");
+  await decide({ decision: "approve" });
+  await member.evaluate("korvelRealApi.sync()");
+  await expect(member.getByText("该任务已审核通过，¥1.80 已存入收益钱包")).toBeVisible();
+  await expect(button(member, "已审核通过，无需申诉")).toBeDisabled();
+  await expectUsable(member, "an appeal that is not needed any more");
 });

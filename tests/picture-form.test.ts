@@ -36,19 +36,22 @@ test("a report waits for its pictures and carries those that it shows", async ({
   const held = new Promise<void>((resolve) => (letThrough = resolve));
   await page.route("**/files/*/confirm", (route) => held.then(() => route.continue()));
 
-  // What was chosen for a report that is closed stays out of the next.
+  // One step back loses nothing of it.
   await openReport(page);
   await picker.setInputFiles(small);
+  await page.getByText("虚假或欺诈").click();
+  await page.locator("#taskReportDescription").fill("要求先私下转账");
   await expect(previews).toHaveCount(1);
   await goBack(page);
   await openReport(page);
+  await expect(page.getByLabel("虚假或欺诈")).toBeChecked();
+  await expect(page.locator("#taskReportDescription")).toHaveValue("要求先私下转账");
+  await expect(previews).toHaveCount(1);
 
   const tooLarge = { ...small, buffer: Buffer.alloc(8 * 1024 * 1024 + 1) };
-  await picker.setInputFiles([small, tooLarge, await screenshot(1080, 7800, "orange")]);
+  await picker.setInputFiles([tooLarge, await screenshot(1080, 7800, "orange")]);
   await expect(page.locator("#taskInfoToast")).toHaveText("单张截图不能超过8MB");
   await expect(page.getByRole("progressbar")).toHaveText(["100%", "100%"]);
-  await page.getByText("虚假或欺诈").click();
-  await page.locator("#taskReportDescription").fill("要求先私下转账");
   await expectUsable(page, "a report with pictures on their way");
   await press(page, "删除第1张截图");
   await expect(previews).toHaveCount(1);

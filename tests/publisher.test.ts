@@ -109,6 +109,7 @@ test("price and slots are raised for the sum on the button, and the task is paus
   await expect(cards(page)).toContainText("（¥2.50）");
 
   await press(page, "加量");
+  await expect(dialog(page)).toContainText("现有总名额10 个");
   await page.keyboard.type("1，000");
   await expect(page.locator("#publisherIncreaseReward")).toHaveText("¥2,500.00");
   for (const [typed, label] of [

@@ -165,6 +165,18 @@ test("nothing typed or chosen is lost, and every fault is named at its field", a
   await expectUsable(page, "address step");
   await page.getByLabel("填写网址").fill("https://example.com");
   await press(page, "保存步骤");
+  // The sheet would show the corrected address, and the old one would be published.
+  await cards(page).click();
+  await page.getByLabel("填写网址").fill("https://example.com/new");
+  await goBack(page);
+  const unsaved = "第1步的修改尚未保存，请打开该步骤保存或取消";
+  await isTold(page, unsaved);
+  await press(page, "提交上架审核");
+  await expect(fault(page)).toHaveText(unsaved);
+  await expectUsable(page, "unsaved step");
+  await press(page, "添加步骤");
+  await expect(page.getByLabel("填写网址")).toHaveValue("https://example.com/new");
+  await press(page, "保存步骤");
   await beginStep(page, "传二维码", "扫码进入");
   await choose(button(page, "选择图片"), { ...picture, buffer: Buffer.from("no picture") });
   await expect(fault(page)).toHaveText("图片解析失败");
@@ -269,6 +281,34 @@ test("lost replies make neither a second draft nor a second charge", async ({ be
   expect(await balanceOf(publisher)).toBe(65_50);
 });
 
+test("a listing that is rejected before its publisher hears that it went out says so, once", async ({
+  begin,
+}) => {
+  const { page, publisher, decide } = await begin(100_00);
+  await openTypes(page);
+  await press(page, "其他");
+  await fillBasics(page, "1");
+  await press(page, "下一步：设置步骤");
+  await addPictureStep(page, "收集截图", "上传完成页面");
+  const goOffline = () => page.route("**/api/v1/**", (route) => route.abort());
+  await page.route("**/submit-review", (route) =>
+    route
+      .fetch()
+      .then(goOffline)
+      .then(() => route.abort()),
+  );
+  await press(page, "提交上架审核");
+  await isTold(page, "无法连接后端");
+  for (const task of await tasksOf(publisher)) await decide(task, "reject");
+  await page.unrouteAll();
+  await press(page, "提交上架审核");
+  await isTold(page, "上次提交的内容未通过平台审核：步骤不清楚");
+  expect(await balanceOf(publisher)).toBe(100_00);
+  await press(page, "提交上架审核");
+  await isTold(page, SUBMITTED);
+  expect(await tasksOf(publisher)).toMatchObject([{ status: "platform_review" }]);
+});
+
 test("a rejected listing is corrected and sent again; ended, it is published anew", async ({ begin }) => {
   const { page, publisher, decide } = await begin(10_00);
   const terms = { title: "六个字的标题", device: "ios", submitLimitMinutes: 30 } as const;
@@ -308,6 +348,12 @@ test("a rejected listing is corrected and sent again; ended, it is published ane
     headers: { Authorization: `Bearer ${publisher.session.token}` },
     failOnStatusCode: true,
   });
+  const question = page.waitForEvent("dialog").then(async (dialog) => {
+    await dialog.dismiss();
+    return dialog.message();
+  });
+  await press(page, "删除记录");
+  expect(await question).toContain("尚未提交的“重新发布”内容也会一并丢失");
   await press(page, "重新发布");
   await press(page, "下一步：设置步骤");
   await press(page, "提交上架审核");

@@ -56,21 +56,22 @@ test("a publisher works through a task's submissions, and the member sees each d
   await choose(button(page, "上传图片"));
   await page.touchscreen.tap(4, 400);
   await expect(page.locator("#publisherRejectEvidenceCount")).toHaveText("1/3");
+  // A quick reason takes the place of another, and not of what was typed.
+  await page.getByLabel("不通过理由").fill("账号不对");
+  await press(page, "内容不符");
   await press(page, "图片不清晰");
   await page.touchscreen.tap(4, 400);
   await goBack(page);
   await expect(dialog(page)).toBeHidden();
   await press(page, "不通过");
-  await expect(page.getByLabel("不通过理由")).toHaveValue("资料不清晰，请重新提交");
+  const reason = "账号不对\n资料不清晰，请重新提交";
+  await expect(page.getByLabel("不通过理由")).toHaveValue(reason);
   await expect(page.locator("#publisherRejectEvidenceCount")).toHaveText("1/3");
   await expectUsable(page, "the rejection");
   await press(page, "确认不通过");
   await isTold(page, "已驳回并写入真实审核记录，已自动进入下一条");
   const [rejected] = (await member.get("/applications/mine")).items;
-  expect([rejected.rejectionReason, rejected.rejectionEvidence.length]).toEqual([
-    "资料不清晰，请重新提交",
-    1,
-  ]);
+  expect([rejected.rejectionReason, rejected.rejectionEvidence.length]).toEqual([reason, 1]);
 
   await expect(button(page, /^加载失败/)).toHaveCount(2);
   await page.unroute("**/files/downloads/*");

@@ -1,6 +1,7 @@
 import { expect, type Page, type Route } from "@playwright/test";
 import { eq } from "drizzle-orm";
 import type { ServerApplication } from "../contract/applications";
+import type { Id } from "../contract/common";
 import type { OrderDispute } from "../contract/disputes";
 import type { StepDetail } from "../contract/tasks";
 import { maskAccount } from "../rules/masks";
@@ -15,12 +16,14 @@ import { jpegAddress } from "../server/testing/pictures";
 import {
   button,
   goBack,
+  isTold,
   test as journey,
   loseReply,
   openTab,
   press,
   review,
   signUp,
+  submit,
 } from "./helpers/journey";
 import { beginRegistration, codeFor, newPhone, type Person, personAt, register } from "./helpers/people";
 import { choose, choosePicture, picture } from "./helpers/pictures";
@@ -34,13 +37,15 @@ interface Begun {
   page: Page;
 }
 
-const test = journey.extend<{ begin: (steps?: StepDetail[]) => Promise<Begun> }>({
+type Terms = Partial<Parameters<typeof displayTask>[1]>;
+
+const test = journey.extend<{ begin: (steps?: StepDetail[], terms?: Terms) => Promise<Begun> }>({
   begin: async ({ db, newMember, openApp }, use) => {
-    await use(async (steps) => {
+    await use(async (steps, terms) => {
       const [worker, publisher] = await Promise.all([newMember(), newMember()]);
       const title = `旅程${newPhone()}`;
       // Once its only slot is taken, the hall does not show it to other journeys.
-      const values = { publisherId: publisher.session.user.id, title, totalSlots: 1, steps };
+      const values = { publisherId: publisher.session.user.id, title, totalSlots: 1, steps, ...terms };
       const task = await db.transaction((tx) => displayTask(tx, values));
       const page = await openApp(worker);
       await openTask(page, title);
@@ -94,6 +99,7 @@ test("a rejected proof is corrected with what was kept of it, and paid", async (
   await openRejected(page);
   await press(page, "修改并提交 复审（1/2）");
   await expect(page.getByText("驳回原因：「订单号与截图不符」")).toBeVisible();
+  await expect(page.getByText(/^请在 \d\d\/\d\d \d\d:\d\d 前修改并重新提交/)).toBeVisible();
   await press(page, "放大查看驳回凭证1");
   await expect(page.getByRole("dialog", { name: "驳回凭证" }).getByRole("img")).toBeVisible();
   await press(page, "关闭图片查看");
@@ -170,7 +176,7 @@ test("a proof without its picture, with a broken one or after the deadline is re
   await letDeadlinePass(db, worker);
   await press(page, /^提交任务/);
   await press(page, "确认提交");
-  await expect(page.getByText("提交时限已过，报名已取消，名额已退回")).toBeVisible();
+  await isTold(page, "提交时限已过，报名已取消，名额已退回");
   expect(await ownApplication(worker)).toMatchObject({ status: "expired", submittedAt: null });
 
   // The app may learn of it first, while its question is open.
@@ -182,11 +188,29 @@ test("a proof without its picture, with a broken one or after the deadline is re
   await page.evaluate("korvelRealApi.sync()");
   await expect(page.locator(".detail-apply")).toContainText("重新报名");
   await press(page, "确认提交");
-  await expect(page.getByText("提交时限已过，报名已取消，名额已退回")).toBeVisible();
+  await isTold(page, "提交时限已过，报名已取消，名额已退回");
+  await expect(page.locator("#detailRejection")).toHaveText("提交时限已过，报名已取消，名额已退回");
+});
+
+test("a daily task opens again at midnight for the worker who looks at it", async ({ db, begin }) => {
+  const daily = { repeatMode: "daily", repeatMax: 2, totalSlots: 2 } as const;
+  const { page, worker, publisher, task } = await begin(undefined, daily);
+  const id = await submit(db, worker, task);
+  await review(publisher, id, { decision: "approve" });
+  await page.evaluate("korvelRealApi.sync()");
+  await expect(page.locator(".detail-apply")).toContainText("今日已完成");
+  const yesterday = new Date(Date.now() - 86_400_000);
+  await db
+    .update(applications)
+    .set({ createdAt: yesterday })
+    .where(eq(applications.id, id as Id<"application">));
+  // Who comes back to the page reads the news, which are read each half minute anyway.
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await expect(page.locator(".detail-apply")).toContainText("立即报名");
 });
 
 test("a proof can be stopped and corrected while its pictures are on their way", async ({ begin }) => {
-  const { page, worker } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
+  const { page, worker, publisher } = await begin([screenshot("上传首页截图"), info("填写订单号")]);
   await takeTask(page);
   await choosePicture(page, 1);
   const orderNo = page.getByLabel("第2步需要填写的信息");
@@ -229,8 +253,19 @@ test("a proof can be stopped and corrected while its pictures are on their way",
   await orderNo.fill("1003");
   await press(page, /^提交任务/);
   await expect(page.getByText(SUBMITTED)).toBeVisible();
-  const { submission } = await worker.get(`/applications/${(await ownApplication(worker)).id}`);
+  const { id } = await ownApplication(worker);
+  const { submission } = await worker.get(`/applications/${id}`);
   expect(submission).toMatchObject({ stepValues: [{ value: "1003" }], proofs: { length: 1 } });
+
+  // Rejected, the same proof does not go out again by one tap where the button changes under the finger.
+  await review(publisher, id, { decision: "reject", reason: "没有这个订单", evidence: [] });
+  await page.evaluate("korvelRealApi.sync()");
+  await press(page, /^查看原因并修改/);
+  await press(page, /提交任务$/);
+  await page.locator("#submitConfirm").getByRole("button", { name: "取消" }).click();
+  await orderNo.fill("1004");
+  await press(page, /提交任务$/);
+  await expect.poll(async () => (await ownApplication(worker)).revision).toBe(2);
 });
 
 test("a task that has ended meanwhile takes nobody", async ({ db, begin }) => {

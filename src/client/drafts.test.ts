@@ -14,6 +14,7 @@ const answer = <Result>(result: Result) => {
 const store = {
   put: (draft: unknown, key: string) => answer(kept.set(key, draft)),
   getAll: () => answer([...kept.values()]),
+  delete: (key: string) => answer(kept.delete(key)),
 };
 const open = vi.fn(() =>
   answer({
@@ -49,6 +50,28 @@ test("a database that is silent holds nothing up for long, and what it gives lat
   await vi.advanceTimersByTimeAsync(0);
   expect(isBegun("late")).toBe(true);
 });
+
+test.each([
+  ["left open", false],
+  ["closed again", true],
+])(
+  "a task that arrives late is not lost to the empty form that was opened meanwhile and %s",
+  async (_how, isClosed) => {
+    let answers = () => {};
+    silence = new Promise((resolve) => (answers = resolve));
+    const { newForm } = await import("../publishing/form");
+    kept.set(" publish-form:create:其他", { ...newForm("其他"), title: "写了一半", isChanged: true });
+    const { dropForm, keep, keptForms, keptOr } = await import("../publishing/kept-forms");
+    const opened = keptOr(newForm("其他"));
+    await vi.advanceTimersByTimeAsync(2000);
+    void keep(await opened, { isOpen: true });
+    if (isClosed) dropForm(await opened);
+    answers();
+    await vi.advanceTimersByTimeAsync(0);
+    const written = { title: "写了一半" };
+    expect([await keptForms(), [...kept.values()]]).toMatchObject([[written], [written]]);
+  },
+);
 
 test("the first thing kept after the phone has closed the database is kept", async () => {
   const { keepDraft, readDrafts } = await import("./drafts");

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import { MOST_APPEAL_PICTURES, SHORTEST_APPEAL } from "../../contract/choices";
-import { APPEAL_TIME_OVER } from "../../rules/applications";
+import { APPEAL_TIME_OVER, paidText } from "../../rules/applications";
 import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
 import { quoted } from "../../rules/quotation";
@@ -142,13 +142,18 @@ ${timeLeft(application) && html`<p class="countdown" id="appealCountdown">${time
   byId("appealFormCard").dataset.draft = canWrite ? draftOf(application) : "";
   if (isFiled(application)) fillIn(...filedReason(application));
   countDescription();
-  draw(byId("appealSubmit"), html`${isFiled(application) ? "申诉已提交" : "提交申诉"}`);
+  const submitText = isFiled(application) ? "申诉已提交" : "提交申诉";
+  draw(
+    byId("appealSubmit"),
+    html`${application.status === "approved" ? "已审核通过，无需申诉" : submitText}`,
+  );
   for (const control of [...reasonChoices(), descriptionField(), byId<HTMLButtonElement>("appealSubmit")]) {
     control.disabled = !canWrite;
   }
 }
 
-function timeLeft({ status, appealDeadline }: ServerApplication) {
+function timeLeft({ status, appealDeadline, payoutCents: paidCents }: ServerApplication) {
+  if (status === "approved") return paidText(paidCents);
   if (status === "final_rejected") return APPEAL_TIME_OVER;
   return appealDeadline && appealTimeText(appealDeadline, serverNow());
 }

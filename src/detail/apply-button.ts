@@ -20,7 +20,7 @@ import {
 import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
 import { isOwnTask } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
-import { applyState } from "./apply-state";
+import { type ApplyState, applyState, stateOf } from "./apply-state";
 import { stepBeingShrunk } from "./detail-steps";
 import { openTask, shownPreview } from "./open-task";
 import { proofGap } from "./proof-checks";
@@ -36,15 +36,11 @@ export function startApplyButton() {
 }
 
 /** What the button under the open task says and does at this moment. */
-export function openApplyState() {
+export function openApplyState(): ApplyState {
   const task = openTask();
-  if (!task) return { text: "", action: null };
-  if (shownPreview()) {
-    return {
-      text: `${task.status === "platform_review" ? "待平台审核" : "任务预览"} · 仅供查看`,
-      action: null,
-    };
-  }
+  if (!task) return stateOf(null);
+  if (shownPreview())
+    return stateOf(null, task.status === "platform_review" ? "待平台审核 · " : "任务预览 · ", "仅供查看");
   const application = applicationOf(task.id);
   return applyState(
     {
@@ -67,23 +63,26 @@ function whyDone(task: ServerTask) {
   return task.repeatMode === "daily" && !hasDoneAllDays(task) ? "today" : "limit";
 }
 
+/** The open task can be done once more tomorrow. */
+export function isDoneForToday(): boolean {
+  const task = openTask();
+  return task !== undefined && whyDone(task) === "today";
+}
+
 export function drawApplyButton() {
   const task = openTask();
   const button = document.querySelector<HTMLButtonElement>("#detail .detail-apply");
   if (!task || !button) return;
-  const { text, action } = openApplyState();
-  const isFree = action === "signUp" || text === "名额已抢完";
-  // In pieces, so that a text too long for a small phone wraps after a dot and not before it. The time that runs down
-  // is no part of the button's name, which a screen reader would say again each second.
-  const pieces = text.match(/.+?( · |(?=（倒计时)|$)/g) ?? [];
-  const isTime = (piece: string) => /^(剩余|（倒计时)/.test(piece);
-  draw(
-    byId("applyActionText"),
-    html`${pieces.map((piece) => html`<span ${isTime(piece) && html`aria-hidden="true"`}>${piece}</span>`)}`,
+  const { pieces, action, showsReward } = openApplyState();
+  const spans = pieces.map((piece) =>
+    typeof piece === "string"
+      ? html`<span>${piece}</span>`
+      : html`<span aria-hidden="true">${piece.runningTime}</span>`,
   );
+  draw(byId("applyActionText"), html`${spans}`);
   draw(byId("applyReward"), html`${rewardText(task)}`);
-  show(byId("applyRewardWrap"), isFree);
-  button.classList.toggle("registered", !isFree);
+  show(byId("applyRewardWrap"), showsReward);
+  button.classList.toggle("registered", !showsReward);
   button.classList.toggle("waiting", action === "showSteps");
   button.disabled = action === null;
   if (shownPreview()) button.title = `任务 ${task.id} 当前为悬赏主预览`;

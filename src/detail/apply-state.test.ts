@@ -61,5 +61,7 @@ test.each<[Partial<ApplySituation>, string, string | null]>([
     isOutsideHours: false,
     hasExpired: false,
   };
-  expect(applyState({ ...usual, ...given }, now)).toEqual({ text, action });
+  const { pieces, ...state } = applyState({ ...usual, ...given }, now);
+  const said = pieces.map((piece) => (typeof piece === "string" ? piece : piece.runningTime)).join("");
+  expect([said, state.action]).toEqual([text, action]);
 });

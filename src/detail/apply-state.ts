@@ -26,31 +26,47 @@ export interface ApplySituation {
 const doneTexts = { sameProject: "已完成过同类任务", today: "今日已完成", limit: "已达到完成次数" };
 const closedTexts: Partial<Record<TaskStatus, string>> = { paused: "任务已暂停", ended: "任务已结束" };
 
-export function applyState(situation: ApplySituation, now: number): { text: string; action: ApplyAction } {
+/** A time that runs down is no part of the button's name, which a screen reader would say again each second. */
+type Piece = string | { runningTime: string };
+
+export interface ApplyState {
+  /** The text. One too long for a small phone wraps between its pieces: after a dot and not before it. */
+  pieces: Piece[];
+  action: ApplyAction;
+  showsReward: boolean;
+}
+
+export const stateOf = (action: ApplyAction, ...pieces: Piece[]): ApplyState => ({
+  pieces,
+  action,
+  showsReward: action === "signUp",
+});
+
+export function applyState(situation: ApplySituation, now: number): ApplyState {
   const { application, done, taskStatus, slotsLeft, hasExpired } = situation;
-  if (situation.isOwn) return { text: "自己发布 · 不可报名", action: null };
+  if (situation.isOwn) return stateOf(null, "自己发布 · ", "不可报名");
   const label = reviewLabel(application?.rejectionCount ?? 0);
   // An open sign-up comes before what is done: another task of the same project may have been paid meanwhile.
   switch (application?.status) {
     case "appealed":
-      return { text: "申诉处理中", action: null };
+      return stateOf(null, "申诉处理中");
     case "member_rejected":
-      if (application.locked) return { text: "查看驳回并申诉", action: "appeal" };
-      if (situation.isRevising) return { text: `${label} · 提交任务`, action: "submit" };
-      return { text: `查看原因并修改 · ${label}`, action: "revise" };
+      if (application.locked) return stateOf("appeal", "查看驳回并申诉");
+      if (situation.isRevising) return stateOf("submit", `${label} · `, "提交任务");
+      return stateOf("revise", "查看原因并修改 · ", label);
     case "pending": {
       const { reviewDeadline } = application;
-      const left = reviewDeadline ? ` · 剩余 ${countdownText(reviewDeadline, now)}` : "";
-      return { text: `${label}审核中${left} · 查看提交`, action: "showSteps" };
+      const left = reviewDeadline ? [{ runningTime: `剩余 ${countdownText(reviewDeadline, now)} · ` }] : [];
+      return stateOf("showSteps", `${label}审核中 · `, ...left, "查看提交");
     }
     case "doing": {
       const left = countdownText(application.submitDeadline, now);
-      return { text: `提交任务（倒计时:${left}）`, action: "submit" };
+      return stateOf("submit", "提交任务", { runningTime: `（倒计时:${left}）` });
     }
   }
-  if (done) return { text: doneTexts[done], action: null };
-  if (taskStatus !== "active") return { text: closedTexts[taskStatus] ?? "任务已下架", action: null };
-  if (situation.isOutsideHours) return { text: "当前不在展示时段", action: null };
-  if (slotsLeft === 0) return { text: "名额已抢完", action: null };
-  return { text: hasExpired ? "重新报名" : "立即报名", action: "signUp" };
+  if (done) return stateOf(null, doneTexts[done]);
+  if (taskStatus !== "active") return stateOf(null, closedTexts[taskStatus] ?? "任务已下架");
+  if (situation.isOutsideHours) return stateOf(null, "当前不在展示时段");
+  if (slotsLeft === 0) return { ...stateOf(null, "名额已抢完"), showsReward: true };
+  return stateOf("signUp", hasExpired ? "重新报名" : "立即报名");
 }

@@ -5,6 +5,7 @@ import { notify } from "../shell/toast";
 import { whenApplicationsChange } from "../tasks/applications";
 import { taskAt } from "../tasks/tasks";
 import { closeAppealPage, readAppealRecords, startAppealPage } from "./appeal-screen";
+import { isDoneForToday } from "./apply-button";
 import {
   readShownProof,
   readShownTask,
@@ -43,7 +44,8 @@ export const detail: Area = {
     whenApplicationsChange(followApplications);
   },
   read: readShownTask,
-  readNews: () => Promise.all([readShownProof(), readAppealRecords()]),
+  // At midnight a daily task opens again, and nobody tells the page.
+  readNews: () => Promise.all([readShownProof(), readAppealRecords(), isDoneForToday() && readShownTask()]),
   forget() {
     hasResumed = false;
     closeAppealPage();

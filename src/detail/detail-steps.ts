@@ -1,12 +1,14 @@
 import type { ServerApplication } from "../../contract/applications";
 import { STEP_VALUE_LENGTH } from "../../contract/choices";
 import type { ServerTask, StepDetail } from "../../contract/tasks";
+import { tooLateTexts } from "../../rules/applications";
 import { isWebAddress } from "../../rules/publishing-checks";
 import { quoted } from "../../rules/quotation";
 import { parsedAddress } from "../client/server-address";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
+import { shortTimeText } from "../common/time-text";
 import { copyText } from "../shell/copy";
 import { whenRead } from "../shell/lists";
 import { sendingMark } from "../shell/picture-form";
@@ -14,7 +16,7 @@ import { openPicture } from "../shell/picture-viewer";
 import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
 import { redraw, redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
-import { applicationById } from "../tasks/applications";
+import { applicationById, lastSignUp } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
 import { isOwnTask } from "../tasks/tasks";
 import { keepStep, type Proof } from "./proof-drafts";
@@ -70,7 +72,7 @@ export function drawSteps(task: ServerTask, application: ServerApplication | und
   const isOutOfReach = sent?.problem && !sent.isRead;
   draw(
     byId("detailRejection"),
-    html`${rejection(application)}${isOutOfReach && whenRead(sent, () => html``)}`,
+    html`${application ? rejection(application) : timeOver(task)}${isOutOfReach && whenRead(sent, () => html``)}`,
   );
 }
 
@@ -281,11 +283,18 @@ function proofTexts(hasPicture: boolean): [title: string, hint: string] {
 }
 
 /** Why the last proof was refused, while it still matters. */
-function rejection(application: ServerApplication | undefined) {
-  if (application?.status !== "member_rejected") return html``;
-  const { rejectionReason, rejectionEvidence } = application;
+function rejection({ status, rejectionReason, rejectionEvidence, resubmitDeadline }: ServerApplication) {
+  if (status !== "member_rejected") return null;
   return html`<p class="note">${icon("alert", "small")}<span>驳回原因：${rejectionReason ? quoted(rejectionReason) : "提交未通过"}</span></p>
+${resubmitDeadline && html`<p class="fine">请在 ${shortTimeText(resubmitDeadline)} 前修改并重新提交</p>`}
 ${rejectionEvidence.length > 0 && html`<div class="tiles" style="--columns: 3">${rejectionEvidence.map(evidenceTile)}</div>`}`;
+}
+
+/** The steps lock themselves, and what was typed there has gone. */
+function timeOver({ id }: ServerTask) {
+  const status = lastSignUp(id)?.status;
+  if (status !== "expired" && status !== "resubmit_expired") return null;
+  return html`<p class="note">${icon("clock", "small")}<span>${tooLateTexts[status]}</span></p>`;
 }
 
 const evidenceTile = (address: string, position: number) =>

@@ -10,7 +10,7 @@ import { favoriteMark, favorites, taskBlocks } from "../tasks/task-marks";
 import { closeDetail } from "./detail-screen";
 import { openTask } from "./open-task";
 import { closeTaskBlockConfirm, closeTaskMenu, openReport, taskInfoPage } from "./task-menu";
-import { reportToSend } from "./task-report";
+import { reportDraft, reportToSend } from "./task-report";
 
 /** What a worker does in a task's menu: keeping, hiding or reporting it. */
 export const menuActions: Action[] = [
@@ -56,7 +56,8 @@ async function reportTask() {
   const pictures = openReport();
   const report = pictures && (await reportToSend(pictures));
   if (!task || !report) return notify("请选择举报原因，填写说明并上传证据");
-  await keyedWrite({ prefix: "report", scope: [task.id, report], name: "举报" }, (idempotencyKey) =>
+  const write = { prefix: "report", scope: [task.id, report], name: "举报", draft: reportDraft(task.id) };
+  await keyedWrite(write, (idempotencyKey) =>
     api("POST /reports", { body: { targetType: "task", targetId: task.id, ...report, idempotencyKey } }),
   );
   if (openReport() === pictures) taskInfoPage.close();

@@ -80,6 +80,14 @@ export function proofOf(application: ServerApplication): Proof {
   };
 }
 
+/** A rejected proof as it was sent: it would only be rejected again. */
+export function isRejectedUnchanged(application: ServerApplication): boolean {
+  const { pictures, values } = draftOf(application);
+  const sent = sentProofOf(application).value.values;
+  const isSame = [...values].every(([step, value]) => value.trim() === (sent.get(step) ?? ""));
+  return application.status === "member_rejected" && pictures.size === 0 && isSame;
+}
+
 const asksPhone = ({ taskSnapshot }: ServerApplication, step: number) =>
   askedSteps(taskSnapshot)[step - 1]?.type === "phone";
 

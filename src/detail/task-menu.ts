@@ -7,7 +7,7 @@ import { pageOfViews } from "../shell/views";
 import { favoriteMark } from "../tasks/task-marks";
 import { openTask, openTaskId } from "./open-task";
 import { taskMenuPageSettings } from "./task-info-pages";
-import { reportForm, reportPictures } from "./task-report";
+import { reportDraft, reportForm, reportPictures } from "./task-report";
 
 export const taskInfoPage = pageOfViews("taskInfoPage");
 
@@ -64,7 +64,8 @@ export const openReport = () => (taskInfoPage.shown()?.kind === "report-task" ? 
 function openTaskInfoPage(name: string) {
   const page = taskMenuPageSettings[name];
   if (!page) return;
-  const own = reportPictures();
+  const draft = reportDraft(openTaskId());
+  const own = page.form ? reportPictures(draft) : undefined;
   pictures = own;
   taskInfoPage.replace({
     kind: name,
@@ -76,9 +77,9 @@ ${page.sections.map(
 ${paragraphs.length > 0 && html`<p class="fine lines">${paragraphs.join("\n\n")}</p>`}
 ${bullets.length > 0 && html`<ul class="points">${bullets.map((text) => html`<li>${text}</li>`)}</ul>`}</section>`,
 )}
-${page.form && reportForm(own)}`,
+${own && reportForm(own, draft)}`,
     foot: () =>
       html`<button type="button" class="btn primary wide" id="taskInfoAction">${page.actionText || "我已阅读"}</button>`,
-    left: own.drop,
+    left: () => own?.drop(),
   });
 }

@@ -19,7 +19,7 @@ import { fileAppeal } from "./appeal-screen";
 import { isProofComplete, openApplyState, showSteps } from "./apply-button";
 import { openTask } from "./open-task";
 import { isSending, sendProof } from "./proof-sending";
-import { canEditProof } from "./sent-proofs";
+import { canEditProof, isRejectedUnchanged } from "./sent-proofs";
 import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "./sign-up-prompts";
 import { requestQrCodes } from "./step-examples";
 import { closeSubmitConfirm, rememberNoRemind, showSubmitSuccess, submitsAtOnce } from "./submit-dialogs";
@@ -30,7 +30,7 @@ export const workerActions: Action[] = [
   { control: "#signupPromptOk", run: signUpAfterPrompt },
   {
     control: ".detail-apply",
-    when: () => submitsAtOnce() && openApplyState().action === "submit",
+    when: proofGoesAtOnce,
     run: submitProof,
   },
   {
@@ -46,6 +46,13 @@ export const workerActions: Action[] = [
 function signsUpAtOnce() {
   const task = openTask();
   return task !== undefined && openApplyState().action === "signUp" && !signUpPromptOf(task);
+}
+
+/** Asked all the same: this button has just taken the place of the one that shows the reason of a rejection. */
+function proofGoesAtOnce() {
+  const application = applicationOf(openTask()?.id ?? "");
+  const isUnchanged = application !== undefined && isRejectedUnchanged(application);
+  return submitsAtOnce() && openApplyState().action === "submit" && !isUnchanged;
 }
 
 function signUpAfterPrompt() {

@@ -70,6 +70,7 @@ function slotsDialog(task: OwnTask): Markup {
   const quote = slotsQuote(task);
   return html`<div class="stack publisher-increase-dialog">
   ${taskLine(task)}
+  <div class="stats boxed">${figure("现有总名额", `${task.totalSlots} 个`)}${figure("剩余名额", `${task.availableSlots} 个`)}</div>
   <label class="field">${[
     html`增加名额<input id="publisherIncreaseCount" type="number" inputmode="numeric" min="1" step="1" value="${FIRST_COUNT}" data-task-id="${task.id}">`,
     html`<small>输入正整数，提交后同步增加总名额和剩余名额</small>`,

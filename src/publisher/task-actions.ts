@@ -39,7 +39,6 @@ export const taskActions: Action[] = [
   { control: '[data-task-action="resume"]', run: onTask(resume) },
   { control: '[data-publisher-dialog="end-task"]', run: onTask(delist) },
   { control: '[data-publisher-dialog="save-note"]', run: onTask(saveNote) },
-  { control: '[data-task-action="delete-record"]', run: onTask(deleteRecord) },
 ];
 
 export function changeStatus(task: OwnTask, operation: "pause" | "resume") {
@@ -89,8 +88,8 @@ async function saveNote({ id }: OwnTask) {
   void readAfterWrite();
 }
 
-async function deleteRecord({ id }: OwnTask) {
-  if (!confirm("删除后仅移除这条已下架任务记录，且无法恢复。确认删除吗？")) return;
+export async function deleteRecord({ id }: OwnTask, result = "仅移除这条已下架任务记录") {
+  if (!confirm(`删除后${result}，且无法恢复。确认删除吗？`)) return;
   try {
     await api("DELETE /publisher/tasks/:id", { id });
     dropOwnTask(id);

@@ -63,6 +63,7 @@ export function delistDialog(task: OwnTask): Markup {
     isRefunded && html`<small>审核未通过时已退回 ${yuan(task.refundedCents)}</small>`,
   ]}</div>
   ${obstacles.length > 0 && html`<div class="note">${obstacles.join("；")}</div>`}
+  ${task.status === "active" && obstacles.length > 0 && html`<small>请先暂停任务：暂停后没有新报名，最早重试时间不再推迟</small>`}
 </div>
 ${dialogButtons(confirmButton(task, "end-task", "确认下架退款", obstacles.length === 0))}`;
 }

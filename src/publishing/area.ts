@@ -13,7 +13,7 @@ import { finishSentElsewhere, settleSubmissions } from "./sent-forms";
 import { startStepSheets } from "./step-sheets";
 import { returnFromRecharge, submitAction } from "./submission";
 import { openTypePage, startTypePage } from "./type-page";
-import { copyAction, forgetResuming, resumeForm, startCorrecting } from "./ways-in";
+import { copyAction, deleteAction, forgetResuming, resumeForm, startCorrecting } from "./ways-in";
 
 /** Posting a task: from the choice of its type to the payment that hands it to the platform. */
 export const publishing: Area = {
@@ -29,7 +29,7 @@ export const publishing: Area = {
     followOtherTabs(finishSentElsewhere);
     whenPublisherRechargeEnds(returnFromRecharge);
   },
-  actions: [submitAction, copyAction],
+  actions: [submitAction, copyAction, deleteAction],
   entries: { publish: openTypePage },
   read: () => inTime(resumeForm()).then(settleSubmissions),
   readNews: settleSubmissions,

@@ -20,9 +20,17 @@ export function stageOneFault(form: PublishForm): Fault | null {
 
 /** Why nothing is sent. */
 export function submissionFault(form: PublishForm): Fault | null {
-  const fault = pictureFault(form) ?? publishingFault(bodyOf(form));
+  const fault = unsavedFault(form) ?? pictureFault(form) ?? publishingFault(bodyOf(form));
   if (fault || form.rulesAccepted) return fault;
   return { message: "请先阅读并同意任务发布与退款规则", field: "rulesAccepted" };
+}
+
+/** A listed step whose sheet was left with changes: it shows them, but the task goes without. */
+export function unsavedFault({ steps, leftStep }: PublishForm): Fault | null {
+  const stepNumber = steps.findIndex(({ key }) => key === leftStep?.key) + 1;
+  if (stepNumber === 0) return null;
+  const message = `第${stepNumber}步的修改尚未保存，请打开该步骤保存或取消`;
+  return { message, field: "stepDetails", stepNumber };
 }
 
 function pictureFault({ steps }: PublishForm): Fault | null {

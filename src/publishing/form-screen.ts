@@ -20,7 +20,7 @@ import { openFormPreview } from "./preview";
 import { openRegionPicker } from "./region-picker";
 import { removeDraft } from "./requests";
 import { sentShare, settleDoubt } from "./sent-forms";
-import { askToRemoveStep, openStepEditor, openStepTypes } from "./step-sheets";
+import { askToRemoveStep, openStepEditor, openStepTypes, returnToUnsaved } from "./step-sheets";
 import { stepsFoot, stepsStage } from "./steps-stage";
 
 /** Opens it as it was, over the view to which its back button leads. */
@@ -155,7 +155,7 @@ function pressOnStep(form: PublishForm, control: HTMLElement) {
   );
   const action = control.dataset.stepAction;
   if (!step) return;
-  if (!action) return openStepEditor(form, step);
+  if (!action) return void (returnToUnsaved(form) || openStepEditor(form, step));
   if (action === "remove") return askToRemoveStep(form, step);
   moveStep(form, step.key, action === "up" ? -1 : 1);
   change(form);

@@ -55,7 +55,7 @@ export interface PublishForm {
   /** The version of it that the form holds, or has grown from */
   taskVersion: number;
   /** What was written here before another device saved a newer one */
-  older: Pick<PublishForm, "title" | "description" | "steps" | "entry"> | null;
+  older: Words | null;
   /** The key under which its draft is made: a second tab that has opened the same form makes no second task. */
   draftKey: string;
   /** A request for that draft which has had no answer: it is repeated to the letter. */
@@ -67,6 +67,15 @@ export interface PublishForm {
   /** What that submission held. The form may have been changed since. */
   sentBody: string;
 }
+
+/** What is offered again after a newer version; never the price */
+export type Words = Pick<PublishForm, "title" | "description" | "steps" | "entry">;
+export const wordsOf = ({ title, description, steps, entry }: Words): Words => ({
+  title,
+  description,
+  steps,
+  entry,
+});
 
 export type TimeLimit = "submitLimitMinutes" | "reviewLimitMinutes";
 export const limitChoices = [60, 180, 720, 1440, 4320];

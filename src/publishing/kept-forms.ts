@@ -7,6 +7,8 @@ import { dropPicturesBut, forgetHeldPictures, isHeld, restorePictures, shownAddr
 let forms = new Map<string, PublishForm>();
 let restoring: Promise<void> | undefined;
 let restoredInTime: Promise<unknown> | undefined;
+/** Until then, a form that nobody has changed is not stored: it could take the place of one that is on its way. */
+let isRestored = false;
 
 const PREFIX = "publish-form:";
 
@@ -27,10 +29,23 @@ async function restore(own: typeof forms) {
   const [stored] = await Promise.all([readDrafts(PREFIX), restorePictures(() => own === forms)]);
   for (const kept of stored.filter(isForm)) {
     const form = { ...newForm(kept.category), ...kept };
-    for (const step of [...form.steps, form.editedStep, form.leftStep])
-      if (step && !shownAddress(step.asset)) step.asset = "";
-    if (!own.has(form.name)) own.set(form.name, form);
+    for (const step of stepsIn(form)) if (!shownAddress(step.asset)) step.asset = "";
+    const begun = own.get(form.name);
+    if (!begun) own.set(form.name, form);
+    else if (!begun.isChanged && !begun.editedStep) giveWay(begun, form);
   }
+  if (own === forms) isRestored = true;
+}
+
+/** Wherever a picture that is held here may be named */
+const stepsIn = ({ steps, editedStep, leftStep, older }: PublishForm) =>
+  [...steps, editedStep, leftStep, ...(older?.steps ?? [])].flatMap((step) => step ?? []);
+
+/** Opened while the device was slow: the step that was being written is kept for when it is opened again. */
+function giveWay(begun: PublishForm, { editedStep, ...kept }: PublishForm) {
+  const { isOpen, stage } = begun;
+  Object.assign(begun, kept, { isOpen, stage, leftStep: editedStep ?? kept.leftStep });
+  redraw();
 }
 
 function isForm(stored: unknown): stored is PublishForm {
@@ -58,11 +73,15 @@ export function setOpenedForm(form: PublishForm | undefined) {
   opened = form;
 }
 
+const isStored = ({ isChanged }: PublishForm) => isChanged || isRestored;
+
 /** Stores and shows the form as it is now. */
 export function keep(form: PublishForm, changes: Partial<PublishForm> = {}): Promise<unknown> {
   Object.assign(form, changes);
   if (!isKept(form)) return Promise.resolve();
-  const stored = keepDraft(PREFIX + form.name, form, { isTold: form.isChanged });
+  const stored = isStored(form)
+    ? keepDraft(PREFIX + form.name, form, { isTold: form.isChanged })
+    : Promise.resolve();
   dropUnusedPictures();
   redraw();
   return inTime(stored);
@@ -75,7 +94,7 @@ export const change = (form: PublishForm, changes: Partial<PublishForm> = {}) =>
 export function dropForm(form: PublishForm) {
   if (!isKept(form)) return;
   // One that was changed is dropped only when it has been sent.
-  void dropDraft(PREFIX + form.name, { isTold: form.isChanged });
+  if (isStored(form)) void dropDraft(PREFIX + form.name, { isTold: form.isChanged });
   dropOwnCopy(form);
 }
 
@@ -105,24 +124,22 @@ async function takeOver(newer: PublishForm, own: PublishForm) {
   const { isOpen, stage, editedStep } = own;
   forms.set(newer.name, Object.assign(own, newer, { isOpen, stage, editedStep }));
   const isMissing = (name: string) =>
-    isKept(own) && isHeld(name) && !shownAddress(name) && own.steps.some(({ asset }) => asset === name);
-  if (own.steps.some(({ asset }) => isMissing(asset))) await restorePictures(isMissing);
+    isKept(own) && isHeld(name) && !shownAddress(name) && stepsIn(own).some(({ asset }) => asset === name);
+  if (stepsIn(own).some(({ asset }) => isMissing(asset))) await restorePictures(isMissing);
   redraw();
 }
 
 function dropUnusedPictures() {
-  const steps = [...forms.values()].flatMap(({ steps, editedStep, leftStep, unanswered }) => [
-    editedStep,
-    leftStep,
-    ...steps,
-    ...(unanswered?.body.stepDetails ?? []),
+  const steps = [...forms.values()].flatMap((form) => [
+    ...stepsIn(form),
+    ...(form.unanswered?.body.stepDetails ?? []),
   ]);
-  dropPicturesBut((name) => steps.some((step) => step?.asset === name));
+  dropPicturesBut((name) => steps.some(({ asset }) => asset === name));
 }
 
 export function forgetForms() {
   forms = new Map();
-  restoring = undefined;
-  restoredInTime = undefined;
+  restoring = restoredInTime = undefined;
+  isRestored = false;
   forgetHeldPictures();
 }

@@ -4,7 +4,9 @@ import type { Id } from "../../contract/common";
 import type { OwnTask } from "../../contract/tasks";
 import { MICROS_PER_CENT } from "../../rules/money";
 import { bodyOf, formOfTask, newForm, newStep, type PublishForm, priceCents, putStep } from "./form";
-import { beginFromNewer } from "./newer-versions";
+import { holdPicture, shownAddress } from "./held-pictures";
+import { keptOr } from "./kept-forms";
+import { beginFromNewer, putInOlder } from "./newer-versions";
 
 const first = { ...newForm("其他"), title: "注册", unitReward: "2.00", quantity: "10" };
 putStep(first, newStep({ type: "image", instruction: "点击注册", asset: "https://a.example/1.jpg" }));
@@ -32,4 +34,13 @@ test.each([
   };
   beginFromNewer(form, task);
   expect([form.title, form.unitReward]).toEqual(held);
+});
+
+test("the words written here come back with their picture, and the newer version is to be checked anew", async () => {
+  const form = await keptOr({ ...formOfTask(stored(first, 2), "edit"), isChanged: true });
+  for (const step of form.steps) step.asset = holdPicture(new Blob(["picture"]));
+  beginFromNewer(form, stored(elsewhere, 3));
+  expect(form.rulesAccepted).toBe(false);
+  putInOlder(form);
+  expect(form.steps.map(({ asset }) => shownAddress(asset))).toEqual([expect.stringContaining("blob:")]);
 });

@@ -3,7 +3,7 @@ import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
 import { offeredWords } from "../client/form-drafts";
 import { html, type Markup } from "../common/markup";
-import { bodyOf, formOfTask, type PublishForm } from "./form";
+import { bodyOf, formOfTask, type PublishForm, type Words, wordsOf } from "./form";
 import { change, keep } from "./kept-forms";
 
 /**
@@ -11,21 +11,23 @@ import { change, keep } from "./kept-forms";
  * offers the words that were written here. True if there is something to look at anew.
  */
 export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
-  const { taskVersion, title, description, steps, entry, isChanged, unheardEdit } = form;
+  const { taskVersion, isChanged, unheardEdit, sentBody } = form;
   // A list may be older than the form.
   if (task.version <= taskVersion || !allows(task, "edit")) return false;
   const newer = formOfTask(task, "edit");
   const stored = bodyOf(newer);
   const isOwn = unheardEdit !== null && textOf(unheardEdit) === textOf(stored);
+  const known = [JSON.stringify(bodyOf(form)), sentBody];
   // Earlier releases did not note the version.
-  const isKnown = taskVersion === 0 || isOwn || JSON.stringify(stored) === JSON.stringify(bodyOf(form));
+  const isKnown = taskVersion === 0 || isOwn || known.includes(JSON.stringify(stored));
   if (isKnown) {
     keep(form, { taskVersion: task.version });
     return false;
   }
   const { name, mode, isOpen, stage } = form;
-  const older = isChanged ? { title, description, steps, entry } : null;
-  keep(form, { ...newer, name, mode, isOpen, stage, isChanged, older });
+  const older = isChanged ? wordsOf(form) : null;
+  // What he has agreed to was another version.
+  keep(form, { ...newer, name, mode, isOpen, stage, isChanged, older, rulesAccepted: !isChanged });
   return isChanged;
 }
 
@@ -35,16 +37,15 @@ function textOf({ stepDetails, ...body }: TaskBody): string {
   return JSON.stringify([body, steps]);
 }
 
-type Words = Pick<PublishForm, "title" | "description" | "steps">;
-const wordsOf = ({ title, description, steps }: Words) => [
+const textsIn = ({ title, description, steps }: Words) => [
   title,
   description,
   ...steps.map(({ instruction }) => instruction),
 ];
 
 export function offerOlder(form: PublishForm): Markup | null {
-  const shown = wordsOf(form);
-  const missing = form.older ? wordsOf(form.older).filter((words) => words && !shown.includes(words)) : [];
+  const shown = textsIn(form);
+  const missing = form.older ? textsIn(form.older).filter((text) => text && !shown.includes(text)) : [];
   if (missing.length === 0) return null;
   return html`<section class="card">${offeredWords(missing, "data-publisher-older")}</section>`;
 }

@@ -13,7 +13,7 @@ import { closeDialog, confirmShown, type Dialog, openDialog } from "../shell/dia
 import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
 import { redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
-import type { Fault } from "./checks";
+import { type Fault, unsavedFault } from "./checks";
 import { clearFault, faultNote, markFault } from "./faults";
 import { newStep, type PublishForm, putStep, removeStep, type Step } from "./form";
 import { holdPicture, shownAddress } from "./held-pictures";
@@ -67,8 +67,19 @@ function leaveStep(form: PublishForm) {
   const isWritten = (["instruction", "proof", "asset"] as const).some(
     (part) => editedStep[part] !== saved[part],
   );
-  if (isWritten) change(form, { editedStep: null, leftStep: editedStep });
-  else keep(form, { editedStep: null });
+  if (!isWritten) return void keep(form, { editedStep: null });
+  change(form, { editedStep: null, leftStep: editedStep });
+  const unsaved = unsavedFault(form);
+  if (unsaved) showToast(unsaved.message);
+}
+
+/** One step at most is kept unsaved: a listed one has to be saved or cancelled before another is written. */
+export function returnToUnsaved(form: PublishForm): boolean {
+  const unsaved = unsavedFault(form);
+  if (!unsaved || !form.leftStep) return false;
+  openStepEditor(form, form.leftStep);
+  showToast(unsaved.message);
+  return true;
 }
 
 /** A new step of this type that was left unsaved */
@@ -85,6 +96,7 @@ const buttons = (confirm: string, isLocked = false) =>
 
 export function openStepTypes(form: PublishForm) {
   if (form.steps.length >= taskLimits.steps) return showToast(TOO_MANY_STEPS);
+  if (returnToUnsaved(form)) return;
   const rows = Object.entries(stepTypes).map(
     ([type, { label, description }]) =>
       html`<button type="button" class="row" data-step-type="${type}">${stepMark(label)}<span><b>${label}</b><small>${description}</small></span>${icon("next", "small")}</button>`,

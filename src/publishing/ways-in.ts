@@ -5,11 +5,12 @@ import { byId, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { openMyTasks } from "../publisher/my-tasks";
 import { taskOf } from "../publisher/own-tasks";
+import { deleteRecord } from "../publisher/task-actions";
 import { topLayer } from "../shell/layers";
 import { notify } from "../shell/toast";
 import { formOfTask } from "./form";
 import { openForm } from "./form-screen";
-import { keep, keptOr, restoredForms } from "./kept-forms";
+import { keep, keptForms, keptOr, restoredForms } from "./kept-forms";
 import { beginFromNewer } from "./newer-versions";
 import { saveDraft } from "./requests";
 import { openTypePage } from "./type-page";
@@ -42,6 +43,17 @@ export const copyAction: Action = {
     openForm(form);
     // The form does not wait for its draft; if there is none by the submission, that makes it.
     if (!form.taskId && !form.isChanged) saveDraft(form).catch((error) => notify(statusMessage(error)));
+  },
+};
+
+/** The form of a copy opens from its record only. */
+export const deleteAction: Action = {
+  control: '[data-task-action="delete-record"]',
+  async run(control) {
+    const task = taskOf(control);
+    if (!task) return;
+    const hasCopy = (await keptForms()).some((form) => form.isChanged && form.sourceTaskId === task.id);
+    await deleteRecord(task, hasCopy ? "，尚未提交的“重新发布”内容也会一并丢失" : undefined);
   },
 };
 

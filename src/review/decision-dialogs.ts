@@ -88,9 +88,13 @@ ${dialogButtons(html`<button type="button" class="btn danger" data-submission-de
   byId(REASON).focus();
 }
 
+/** It takes the place of another quick reason, and stands behind what was typed. */
 export function fillInReason(reason: string) {
   const field = byId<HTMLTextAreaElement>(REASON);
-  field.value = reason;
+  const shown = field.value.trimEnd();
+  const earlier = Object.values(quickReasons).find((quick) => shown.endsWith(quick)) ?? "";
+  const typed = shown.slice(0, shown.length - earlier.length).trimEnd();
+  field.value = typed ? `${typed}\n${reason}` : reason;
   // Drafts follow this event: without it the inserted reason would not be kept.
   field.dispatchEvent(new Event("input", { bubbles: true }));
   field.focus();

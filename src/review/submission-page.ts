@@ -1,3 +1,4 @@
+import { MOST_REJECTIONS } from "../../rules/applications";
 import { submissionText } from "../../rules/submissions";
 import { type Remote, refresh, remote } from "../client/remote";
 import { icon } from "../common/dom";
@@ -98,7 +99,10 @@ function pager(submission: Submission | undefined): Markup {
 function drawPage(submission: Submission, { news }: Opened): Markup {
   const { status, rejectionCount, taskSnapshot, registeredAt, submittedAt } = submission;
   const isMemberBarred = isBarred(submission.memberId);
-  return html`${news === "handed-in-anew" && html`<p class="note info" role="alert">会员已重新提交资料，请核对最新内容后再审核</p>`}
+  // After the last rejection only an appeal leads back here: nothing was handed in anew.
+  const isReturned = status === "pending" && rejectionCount === MOST_REJECTIONS;
+  return html`${isReturned && html`<p class="note info" role="alert">平台认定会员申诉成立，请重新审核。再次驳回后申诉又成立的，将直接审核通过并付款。</p>`}
+${news === "handed-in-anew" && !isReturned && html`<p class="note info" role="alert">会员已重新提交资料，请核对最新内容后再审核</p>`}
 <section class="card">
   <div class="summary middle">
     ${memberAvatar(submission)}
@@ -115,7 +119,7 @@ ${
     ? html`<p class="note review-deadline">${[
         icon("clock", "small"),
         html`<span>${timeLeftText(submission)}</span>`,
-        html`<span>${rejectionCount > 0 ? `第${rejectionCount}次补交` : "首次提交"}</span>`,
+        html`<span>${isReturned ? "申诉成立" : rejectionCount > 0 ? `第${rejectionCount}次补交` : "首次提交"}</span>`,
       ]}</p>`
     : outcome(submission)
 }

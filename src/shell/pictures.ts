@@ -18,8 +18,11 @@ const sizes = {
   evidence: { longEdge: 1100, qualities: [0.7, 0.5, 0.38], maxBytes: 569_000, untouchedBytes: 0 },
   /** What is uploaded, and on which small print must stay readable. */
   proof: { longEdge: 2400, qualities: [0.82, 0.68, 0.52], maxBytes: 8_249_000, untouchedBytes: 0 },
-  /** A small picture of a task's step stays as it is: it may be a code that has to be scanned. */
-  step: { longEdge: 2400, qualities: [0.82, 0.68, 0.52], maxBytes: 2_000_000, untouchedBytes: 300_000 },
+  /**
+   * Of a task's step: thirty of them travel in one request of 30 MB. A small one stays as it is, because it may be a
+   * code that has to be scanned.
+   */
+  step: { longEdge: 2400, qualities: [0.82, 0.68, 0.52], maxBytes: 740_000, untouchedBytes: 300_000 },
 };
 export type PictureSize = keyof typeof sizes;
 
