@@ -130,6 +130,20 @@ test("an identity that a deletion has freed rests for 30 days, and goes to its h
   expect(await refusal(other, "late")).toBe("该身份信息已用于其他账号");
 });
 
+test("no person and no payee is approved for an account that is shut, perhaps because a thief has named them", async () => {
+  const [payee, person] = [await verifiedUser({ alipayAccount: newAlipay() }), await server.newUser()];
+  const { verification } = (await verify(person, { name: "张待审" })).json();
+  const waiting = [
+    `bindings/${(await bindingsOf(payee))[0].id}`,
+    `identity-verifications/${verification.id}`,
+  ];
+  for (const user of [payee, person]) await dispose(user, "ban");
+  for (const path of waiting) {
+    expect(codeOf(await review(administrator, path, "approve"))).toBe("STATE_CONFLICT");
+    expect(codeOf(await review(administrator, path, "reject"))).toBeUndefined();
+  }
+});
+
 test("only a payout account that was approved, for a user who is not closed, is taken", async () => {
   const alipayAccount = newAlipay();
   const [blocker, owner, late] = [

@@ -89,6 +89,7 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
   if (!check) throw await alreadyDecided(tx, "identity_verification", found.id, "该认证已处理");
   const { status, reason } = outcomeOf(body);
   if (status === "verified") {
+    await refuseIfClosed(tx, check.userId);
     const { fault, holder } = await readClaim(tx, check.userId, check.identityDigest);
     if (fault) throw conflict(`不能通过：${fault}`);
     if (holder) await takeIdentity(tx, holder.id);
@@ -114,6 +115,12 @@ async function lockWithHolder(tx: Tx, { userId, identityDigest }: typeof identit
     .where(or(eq(users.id, userId), isHolder))
     .orderBy(asc(users.id))
     .for("no key update");
+}
+
+/** Perhaps a colleague has shut the account because a thief had named this person or payee. */
+async function refuseIfClosed(tx: Tx, userId: Id<"user">) {
+  const { status } = await lockUser(tx, userId);
+  if (status !== "active") throw conflict("该账号已停用，请先查看其处置历史，恢复后才能通过");
 }
 
 function outcomeOf(body: Asked<typeof ReviewIdentity>["body"]) {
@@ -155,6 +162,7 @@ async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof Review
   await lockUser(tx, found.userId);
   const { status, reason } = outcomeOf(body);
   if (status === "verified") {
+    await refuseIfClosed(tx, found.userId);
     if (await isOthers(tx, found)) throw conflict("该账户已绑定其他账号，只能驳回");
     await takePayee(tx, found);
   }

@@ -98,6 +98,8 @@ test("a ban ends every session for good; nobody disposes of himself, and of two 
     code: "ACCOUNT_DISABLED",
     message: "账号已停用（原因：多次违规），如有疑问请联系榕帆客服",
   });
+  // Whoever takes his own suspension back must not lift a colleague's ban beneath it.
+  expect(await dispose(colleague, user, "suspend")).toBe(409);
   expect(await dispose(admin, user, "restore")).toBe(200);
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
   expect(await get(`/users/${user.id}`)).toMatchObject({

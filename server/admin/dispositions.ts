@@ -5,6 +5,7 @@ import { endSessions } from "../account/sessions";
 import { conflict, invalid, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { audit, users } from "../database/schema";
+import { readStanding } from "../growth/friend-facts";
 import { standingChanged } from "../growth/standing";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -99,6 +100,9 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
 
   const { title, status = user.status, tasks = "" } = effects[action];
   if (action === "restore" && user.status === "active") throw conflict("该账号状态正常，无需恢复");
+  // It would cover a colleague's ban, which then ends with the suspension.
+  if (action === "suspend" && (await readStanding(tx, userId)) === "banned")
+    throw conflict("该账号已被封禁，如需改为暂停，请先恢复");
   const before = { status: user.status, reputationAdjust: user.reputationAdjust };
   const after = { status, reputationAdjust: Math.round((user.reputationAdjust + scoreDelta) * 100) / 100 };
   await tx.update(users).set(after).where(eq(users.id, userId));

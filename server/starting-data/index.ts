@@ -1,3 +1,4 @@
+import { eq, sql } from "drizzle-orm";
 import { firstHomeConfiguration } from "../../rules/home";
 import type { Database } from "../database/connection";
 import { contentItems, discoverPosts, versions } from "../database/schema";
@@ -30,10 +31,14 @@ export async function fillStartingData(db: Database) {
     .insert(versions)
     .values(firstVersions.map((version) => ({ effectiveAt: FROM_THE_START, ...version })))
     .onConflictDoNothing();
-  await db
-    .insert(contentItems)
-    .values([...announcements, ...publishedRules].map(published))
-    .onConflictDoNothing();
+  // A text that the console has renamed is known by the versions kept of it.
+  const kept = await db
+    .selectDistinct({ slug: sql<string>`${versions.data} ->> 'slug'` })
+    .from(versions)
+    .where(eq(versions.type, "content"));
+  const texts = [...announcements, ...publishedRules].map(published);
+  const missing = texts.filter(({ slug }) => !kept.some((version) => version.slug === slug));
+  if (missing.length > 0) await db.insert(contentItems).values(missing).onConflictDoNothing();
   await db.insert(discoverPosts).values(articles).onConflictDoNothing();
 }
 

@@ -20,6 +20,9 @@ type NewTask = Partial<Omit<typeof tasks.$inferInsert, "content">> & {
 
 export const screenshotStep = step("screenshot")("上传完成页面的截图");
 
+/** In place of a provider's reference. By it a database is known that began with the sample. */
+export const SAMPLE_MONEY = "样例充值";
+
 /** Puts a task on display as if it had been published, paid and approved: its money is in the books. */
 export async function displayTask(tx: Tx, { unitRewardCents = 200, ...values }: NewTask) {
   const { description = "", device = "all", steps = [screenshotStep], ...columns } = values;
@@ -71,7 +74,7 @@ export async function displayTask(tx: Tx, { unitRewardCents = 200, ...values }: 
     kind: "recharge_confirmed",
     amountCents: totalPaymentCents,
     sourceKey: `starting-recharge:${id}`,
-    detail: { providerReference: "样例充值" },
+    detail: { providerReference: SAMPLE_MONEY },
   });
   await move(tx, values.publisherId, {
     wallet: "bounty",

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { addHours } from "../../../rules/deadlines";
 import { setClock } from "../../base/clock";
 import { configuration } from "../../records/configuration";
+import { fillStartingData } from "../../starting-data";
 import { openTestServer } from "../../testing/server";
 
 const server = await openTestServer();
@@ -119,6 +120,14 @@ test("a public text stays public while its next version waits, and the publishin
     { version: 2 },
     { actor: null, snapshot: { content: rule.content } },
   ]);
+});
+
+test("a rule that was renamed and rewritten does not come back as it was at the next start", async () => {
+  const [rule] = (await get("/admin/content?q=report-rule")).items;
+  const renamed = { ...rule, slug: "how-to-report", content: "新规", expectedVersion: 1 };
+  expect(await write("PATCH", `/content/${rule.id}`, renamed)).toBe("ok");
+  await fillStartingData(server.db);
+  expect((await get("/admin/content?q=举报规则")).items).toMatchObject([{ slug: "how-to-report" }]);
 });
 
 test("a text is a draft, waits, is public, and is taken back", async () => {

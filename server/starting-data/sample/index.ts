@@ -1,4 +1,4 @@
-import { eq, inArray, sql } from "drizzle-orm";
+import { asc, eq, sql } from "drizzle-orm";
 import type { ReviewWithdrawal } from "../../../contract/admin/queues";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { Withdraw } from "../../../contract/wallet";
@@ -11,14 +11,14 @@ import { CannotStart } from "../../base/cannot-start";
 import type { Settings } from "../../base/settings";
 import { advisoryLocks } from "../../database/advisory-locks";
 import type { Database, Tx } from "../../database/connection";
-import { users, versions } from "../../database/schema";
+import { ledger, users, versions } from "../../database/schema";
 import { folderStorage } from "../../outside/storage";
 import { recordTaskOperation } from "../../records/audit";
 import { mark } from "../../records/marks";
 import { approveName } from "../../tasks/project-names";
 import { withdraw } from "../../wallet/withdrawals";
 import { runningActivity } from "../activities";
-import { displayTask } from "../task";
+import { displayTask, SAMPLE_MONEY } from "../task";
 import { askingIn } from "./asked";
 import { keepDrawing, picturesOf } from "./drawings";
 import { tellGrowth } from "./growth";
@@ -51,10 +51,15 @@ export async function fillSample(db: Database, settings: Settings): Promise<stri
   return howToSignIn;
 }
 
-/** Who has read how to sign in to the sample would be an administrator of a production server that began with it. */
+/**
+ * Who has read how to sign in to the sample would be an administrator of a production server that began with it. Its
+ * people may have other numbers by now, or be gone: the first money in the books stays.
+ */
 export async function refuseSample(db: Database) {
-  const found = await db.$count(users, inArray(users.phone, Object.values(phones)));
-  if (found < Object.keys(phones).length) return;
+  // What production has used already was looked at when that began.
+  if ((await db.query.keyFingerprints.findFirst())?.production) return;
+  const first = await db.query.ledger.findFirst({ orderBy: asc(ledger.id) });
+  if (first?.detail.providerReference !== SAMPLE_MONEY) return;
   throw new CannotStart(
     "This database holds the sample with its public passwords: set another DATABASE_URL or DATA_DIR",
   );

@@ -6,6 +6,7 @@ import { digest, encrypt } from "../../base/secrets";
 import type { Settings } from "../../base/settings";
 import type { Tx } from "../../database/connection";
 import { move } from "../../ledger/move";
+import { SAMPLE_MONEY } from "../task";
 
 export const publishers = {
   青禾工作室: { plan: "yearly", avatar: "avatar-leaf" },
@@ -59,6 +60,6 @@ export async function recharge(tx: Tx, userId: Id<"user">, amountCents: number) 
     kind: "recharge_confirmed",
     amountCents,
     sourceKey: `sample-recharge:${newId()}`,
-    detail: { providerReference: "样例充值" },
+    detail: { providerReference: SAMPLE_MONEY },
   });
 }

@@ -1,5 +1,6 @@
-import { sql } from "drizzle-orm";
+import { eq, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
+import { users } from "../../database/schema";
 import { findMismatches } from "../../ledger/invariants";
 import { openTestServer } from "../../testing/server";
 import { fillSample, refuseSample } from ".";
@@ -35,6 +36,8 @@ test("the sample's publisher is a leader who has won last month's prize and subs
   ]);
 });
 
-test("no production server starts on it", async () => {
+test("no production server starts on it, also when one of its people has another number by now", async () => {
+  await expect(refuseSample(server.db)).rejects.toThrow("public passwords");
+  await server.db.update(users).set({ phone: "13700000001" }).where(eq(users.phone, "13800000001"));
   await expect(refuseSample(server.db)).rejects.toThrow("public passwords");
 });
