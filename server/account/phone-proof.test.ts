@@ -114,7 +114,7 @@ test("strangers who ask for codes keep nobody from resetting his password", asyn
     advanceClock(60_000);
   }
   const tooMany = await sendCode(stranger, phone, "reset_password");
-  expect(tooMany.json().error.message).toMatch(/^获取验证码次数过多，请\d+小时后再试$/);
+  expect(tooMany.json().error.message).toMatch(/^验证码发送次数已达上限，请\d+小时后再试$/);
   expect([await reset(stranger), await reset(ownerAway)]).toEqual(["RATE_LIMITED", undefined]);
   advanceClock(60_000);
 

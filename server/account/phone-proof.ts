@@ -144,7 +144,7 @@ async function checkRhythm(tx: Tx, { phone, known, device, networkAddress }: Fro
   const now = clock.now();
   const refusal = (seconds: number) =>
     seconds > SECONDS_BETWEEN
-      ? `获取验证码次数过多，请${Math.ceil(seconds / 3600)}小时后再试`
+      ? `验证码发送次数已达上限，请${Math.ceil(seconds / 3600)}小时后再试`
       : `请 ${seconds} 秒后再获取验证码`;
   const count = (what: string, count: number, until: Date) =>
     countAttempt(tx, `sms-${what}`, { count, until, refusal }, settings);
