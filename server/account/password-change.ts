@@ -22,7 +22,7 @@ import {
   lockChecked,
 } from "./password-check";
 import { checkNewPassword } from "./password-strength";
-import { hashPassword } from "./passwords";
+import { hashForNumber, hashPassword } from "./passwords";
 import { lockProof, unusable, useProof } from "./phone-proof";
 import { loginSession } from "./session-list";
 import { endSessions, openSession } from "./sessions";
@@ -44,7 +44,7 @@ async function prepareReset(db: Database, asked: Reset) {
   const { phone, newPassword: password } = asked.body;
   if (!usedAt) {
     checkNewPassword(password, phone);
-    return hashPassword(password);
+    return hashForNumber(phone, password);
   }
   // The reply may have been lost: a spent token sets nothing, but confirms the password that is in force.
   await checkPassword(db, { phone, password }, asked, unusable);

@@ -27,9 +27,10 @@ export async function checkPassword(
   { phone, password }: { phone: string; password: string },
   from: From,
   refusal = incorrect,
+  hasTypedIt = false,
 ): Promise<Checked> {
   const { settings, networkAddress } = from;
-  const how = await howDeviceIsKnown(db, phone, from);
+  const how = hasTypedIt ? "proved" : await howDeviceIsKnown(db, phone, from);
   const known = how === "before" ? null : how;
   const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
   // Whoever has just reset his password is no stranger on his own phone, whatever his neighbours type.
@@ -57,10 +58,14 @@ export async function checkPassword(
   }
 }
 
-/** The same for whoever is signed in */
+/**
+ * The same for whoever is signed in. An app into which this very password was typed before has a count of its own:
+ * guesses with a copy of its token and device id would keep its owner from ending that session.
+ */
 export async function checkOwnPassword(db: Database, asked: AnyAsked, password: string): Promise<Checked> {
-  const { phone } = await findUser(db, asked.user.id);
-  return checkPassword(db, { phone: phone ?? "", password }, asked);
+  const { id, typedPasswordAt } = asked.user;
+  const { phone } = await findUser(db, id);
+  return checkPassword(db, { phone: phone ?? "", password }, asked, incorrect, typedPasswordAt !== null);
 }
 
 /** The account, unless its password was replaced while the old one was being compared. */
@@ -72,7 +77,7 @@ export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal
 
 /** Whoever has set a new password need not wait for the wrong ones before it. */
 export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddress, settings }: From) {
-  for (const known of [null, "home", "away"] as const) {
+  for (const known of [null, "home", "away", "proved"] as const) {
     const { ofAny, ofBoth, ofAccount } = limitsOf(phone, networkAddress, known);
     for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, settings);
   }
@@ -82,7 +87,7 @@ export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddre
  * How many passwords are compared: `ofAny` counts all, the others the wrong ones. The known devices of an account
  * count together, and apart from their neighbours: those at home, and those away, where a copied id may be used.
  */
-function limitsOf(phone: string, networkAddress: string, known: "home" | "away" | null) {
+function limitsOf(phone: string, networkAddress: string, known: "home" | "away" | "proved" | null) {
   const asker = known ?? networkAddress;
   const quarterHour = {
     until: addMinutes(clock.now(), 15),

@@ -127,6 +127,24 @@ test.each([
   },
 );
 
+test("whoever has proved a number cannot fill the queue with that one proof", async () => {
+  const [{ phone }, nobodys] = [await newAccount(), newPhone()];
+  // The number's account has taken another since, so the proof sets no password and is never spent.
+  const smsVerificationToken = await proofOf(nobodys, "reset_password");
+  let letThrough = () => {};
+  const held = new Promise<void>((done) => {
+    letThrough = done;
+  });
+  derivations.before = () => held;
+  const reset = { phone: nobodys, newPassword: password, smsVerificationToken };
+  const resets = Array.from({ length: 250 }, () => server.ask("POST", "/auth/password/reset", reset));
+  await Promise.race(resets);
+  const reply = logIn(phone, password);
+  setTimeout(500).then(letThrough);
+  expect(await reply).toBe("signed in");
+  await Promise.all(resets);
+});
+
 test("one account holds at most 15 places in the queue, also with the right password", async () => {
   const { phone } = await newAccount();
   let letThrough = () => {};

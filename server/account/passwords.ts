@@ -13,6 +13,12 @@ export async function hashPassword(password: string): Promise<string> {
   return `${salt.toString("base64")}:${hash.toString("base64")}`;
 }
 
+const ofNumber = ownTurns("操作过于频繁，请10秒后再试", { mostWaiting: 2 });
+
+/** For whoever has proved a number. With that one proof he could fill the line of all who sign in. */
+export const hashForNumber = (phone: string, password: string) =>
+  ofNumber(phone, () => hashPassword(password));
+
 /** Whoever asks has waited for a turn. */
 export async function isPassword(password: string, stored: string): Promise<boolean> {
   const [salt, hash] = stored.split(":").map((part) => Buffer.from(part, "base64"));

@@ -113,6 +113,8 @@ test("strangers who ask for codes keep nobody from resetting his password", asyn
     expect(await reset(stranger)).toBeUndefined();
     advanceClock(60_000);
   }
+  const tooMany = await sendCode(stranger, phone, "reset_password");
+  expect(tooMany.json().error.message).toMatch(/^验证码发送次数已达上限，请\d+小时后再试$/);
   expect([await reset(stranger), await reset(ownerAway)]).toEqual(["RATE_LIMITED", undefined]);
   advanceClock(60_000);
 

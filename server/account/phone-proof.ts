@@ -142,7 +142,10 @@ interface From {
 
 async function checkRhythm(tx: Tx, { phone, known, device, networkAddress }: From, settings: Settings) {
   const now = clock.now();
-  const refusal = (seconds: number) => `请 ${seconds} 秒后再获取验证码`;
+  const refusal = (seconds: number) =>
+    seconds > SECONDS_BETWEEN
+      ? `验证码发送次数已达上限，请${Math.ceil(seconds / 3600)}小时后再试`
+      : `请 ${seconds} 秒后再获取验证码`;
   const count = (what: string, count: number, until: Date) =>
     countAttempt(tx, `sms-${what}`, { count, until, refusal }, settings);
   const number = known ? `${phone}:${known}` : phone;

@@ -1,6 +1,8 @@
+import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import { defaultPreferences } from "../../rules/preferences";
 import { setClock } from "../base/clock";
+import { users } from "../database/schema";
 import { sendTextMessages } from "../messages/text-messages";
 import { notifyUser } from "../records/notices";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -37,8 +39,9 @@ test.each([
   [{ ...night, timezone: "Europe/London" }, deadline, 1, [1, 0]],
 ] as const)("with %j, %j is told %i times in the app and %j by SMS", async (chosen, event, inApp, bySms) => {
   setClock(inChina("01T23:00"));
-  const user = await server.newUser();
   const preferences = { ...defaultPreferences, ...chosen };
+  const { securitySmsEnabled } = preferences;
+  const user = await server.newUser({ preferences: { ...defaultPreferences, securitySmsEnabled } });
   await user.ask("PUT", "/notification-preferences", preferences);
   expect((await user.ask("GET", "/notification-preferences")).json()).toEqual({ preferences });
   await server.db.transaction((tx) => notifyUser(tx, user.id, { ...event, title: "消息", body: "" }));
@@ -86,6 +89,19 @@ test("an old sign-in changes every preference, but does not switch the security 
     await save(user, false),
   ];
   expect(allowed).toEqual([undefined, undefined, undefined]);
+});
+
+test("whoever silences the warnings is told so by a last one, and waits for a day after a reset by SMS", async () => {
+  await sentAt("06T12:00");
+  const user = await server.newUser();
+  const silence = async () =>
+    (await user.ask("PUT", "/notification-preferences", { securitySmsEnabled: false })).json().error?.code;
+  const holdUntil = (phoneHeldUntil: Date) =>
+    server.db.update(users).set({ phoneHeldUntil }).where(eq(users.id, user.id));
+  await holdUntil(inChina("07T12:00"));
+  expect([await silence(), await sentAt("06T12:01")]).toEqual(["PHONE_HELD", 0]);
+  await holdUntil(inChina("06T12:00"));
+  expect([await silence(), await silence(), await sentAt("06T12:02")]).toEqual([undefined, undefined, 1]);
 });
 
 test.each([{ quietHoursStart: "22:00" }, { ...night, quietHoursEnd: "24:00" }, { timezone: "Asia/Nowhere" }])(

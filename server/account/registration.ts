@@ -10,7 +10,7 @@ import { transactAfter } from "../http/transact";
 import { checkSwitch } from "../records/configuration";
 import { checkVersions, recordAgreements } from "./agreements";
 import { checkNewPassword } from "./password-strength";
-import { hashPassword } from "./passwords";
+import { hashForNumber } from "./passwords";
 import { lockProof, useProof } from "./phone-proof";
 import { newAuthSession } from "./sign-in";
 import { createUser, hasAccount } from "./users";
@@ -38,7 +38,7 @@ async function checkAndHash(db: Database, asked: Registration) {
     if (usedAt) throw registered("注册已成功，请直接登录");
     if (await hasAccount(tx, phone)) throw registered();
   });
-  return hashPassword(password);
+  return hashForNumber(phone, password);
 }
 
 async function register(tx: Tx, asked: Registration, passwordHash: string) {

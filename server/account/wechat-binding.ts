@@ -13,6 +13,7 @@ import { WECHAT_CODE_MINUTES } from "../../rules/deadlines";
 import { html } from "../../rules/markup";
 import { maskAccount } from "../../rules/masks";
 import type { Settings } from "../base/settings";
+import { ownTurns } from "../base/turns";
 import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { challenges, payoutBindings } from "../database/schema";
@@ -51,7 +52,7 @@ export const wechatBindingRoutes: Routes = async (app) => {
     async ({ query: { code, state = "" }, server: { db, settings } }, reply) => {
       const request = code && (await openRequest(db, state, settings));
       if (request) return sendPage(reply, await question(db, request, state));
-      const { words } = await inTransaction(db, (tx) => finish(tx, state, undefined, settings));
+      const { words } = await finishInTurn(db, state, undefined, settings);
       return sendPage(reply, words);
     },
     anyone,
@@ -60,7 +61,7 @@ export const wechatBindingRoutes: Routes = async (app) => {
     app,
     FinishWechatBinding,
     async ({ query: { code, state = "" }, server: { db, settings, storage }, log }, reply) => {
-      const { words, bound } = await inTransaction(db, (tx) => finish(tx, state, code, settings));
+      const { words, bound } = await finishInTurn(db, state, code, settings);
       if (bound?.picture) {
         await addAvatar(db, storage, bound.binding, bound.picture).catch((error) => log.warn(error));
       }
@@ -154,6 +155,17 @@ async function question(db: Database, { userId }: { userId: Id<"user"> }, state:
     html`<form method="post" enctype="text/plain"><button class="main">是我的账号，确认绑定</button></form>
 <a href="?state=${state}">不是我的账号</a>`,
   ];
+}
+
+const inItsTurn = ownTurns("正在确认授权，请稍后再试", { mostWaiting: 5 });
+
+/**
+ * WeChat answers while the request is locked. Whoever presses many times waits without a connection to the database:
+ * nobody is signed in here, and so has no line of his own.
+ */
+function finishInTurn(db: Database, state: string, code: string | undefined, settings: Settings) {
+  // An id may also be written in capitals.
+  return inItsTurn(state.toLowerCase(), () => inTransaction(db, (tx) => finish(tx, state, code, settings)));
 }
 
 /** Binds whoever agreed in WeChat, and gives what the page says about it. Without a code he has declined. */

@@ -8,6 +8,17 @@ import { sessions, tasks } from "../database/schema";
 import { filledForm, newDraft } from "../testing/publisher";
 import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 
+/** How long WeChat takes to say who has agreed */
+const wechat = vi.hoisted(() => ({ answer: async () => {} }));
+vi.mock("../outside/wechat", async (original) => {
+  const { wechatChannel, ...others } = await original<typeof import("../outside/wechat")>();
+  const slow = (settings: Parameters<typeof wechatChannel>[0]) => {
+    const channel = wechatChannel(settings);
+    return { ...channel, account: (code: string) => wechat.answer().then(() => channel.account(code)) };
+  };
+  return { ...others, wechatChannel: slow };
+});
+
 const server = await openTestServer();
 await server.app.listen({ port: 0, host: "127.0.0.1" });
 const { port } = server.app.server.address() as AddressInfo;
@@ -105,6 +116,30 @@ test("whoever has copied a token uses up neither the line nor the minute of its 
     true,
     400,
   ]);
+});
+
+test("whoever confirms his WeChat many times over while that is slow takes no connection from the others", async () => {
+  const [user, other] = [await server.newUser(), await server.newUser()];
+  const path = "/auth/wechat/official-account";
+  const { authorizationUrl } = (await user.ask("POST", `${path}/bind/start`, {})).json();
+  const state = new URL(authorizationUrl).searchParams.get("state") ?? "";
+  let answer = () => {};
+  const slowly = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  wechat.answer = () => slowly;
+  const presses = Array.from({ length: 40 }, (_, n) =>
+    // The id in it may be written in capitals.
+    server.ask(
+      "POST",
+      `${path}/callback?code=me&state=${n % 2 ? state : state.replace(/^[^.]+/, (id) => id.toUpperCase())}`,
+    ),
+  );
+  await setTimeout(500);
+  const reply = await Promise.race([other.ask("GET", "/auth/me"), setTimeout(3000)]);
+  answer();
+  expect(reply?.statusCode).toBe(200);
+  expect((await Promise.all(presses)).some(({ body }) => body.includes("微信绑定成功"))).toBe(true);
 });
 
 const copyStep = { type: "copy", instruction: "复制", proof: "长".repeat(500), asset: "" } as const;

@@ -30,7 +30,7 @@ const newPhone = () => `137${String(randomInt(100_000_000)).padStart(8, "0")}`;
 
 /** Asks with the headers of an app; a thief has copied the token, and is elsewhere. */
 function asking(
-  headers: { Authorization: string; "X-Password-Proof"?: string },
+  headers: { Authorization: string; "X-Password-Proof"?: string; "X-Device-Id"?: string },
   remoteAddress = "127.0.0.1",
 ) {
   return ((method, path, payload) =>
@@ -246,10 +246,28 @@ test("an administrator's session reads for a month, and writes for twelve hours"
 
 test("only the right password proves anything, and guesses count as at the sign-in", async () => {
   const phone = newPhone();
-  const { ask } = await server.newUser({ phone, passwordHash });
+  const { token } = await server.newUser({ phone, passwordHash });
+  const ask = asking({ Authorization: `Bearer ${token}` });
   const guess = () => ask("POST", "/auth/password/prove", { ...typed, password: "guess" });
   expect((await guess()).json()).toEqual({ error: expect.objectContaining({ code: "PASSWORD_INCORRECT" }) });
   for (let guesses = 1; guesses < 10; guesses++) await guess();
   expect(await codeOf(ask("POST", "/auth/password/prove", typed))).toBe("RATE_LIMITED");
   expect(await codeOf(server.ask("POST", "/auth/login", { phone, password }))).toBe("RATE_LIMITED");
+});
+
+test("guesses with a copy of all that a device has stored do not keep its owner from ending that session", async () => {
+  const phone = newPhone();
+  await server.newUser({ phone, passwordHash });
+  const { token, passwordProof } = (await server.ask("POST", "/auth/login", { phone, password })).json();
+  const copied = { Authorization: `Bearer ${token}`, "X-Device-Id": "test-device-0123456789" };
+  advanceClock(13 * 3_600_000);
+  for (let guesses = 0; guesses < 20; guesses++) {
+    await asking(copied)("POST", "/auth/password/prove", { ...typed, password: "guess" });
+  }
+  const owner = asking({ ...copied, "X-Password-Proof": passwordProof });
+  expect([
+    await codeOf(asking(copied)("POST", "/auth/password/prove", typed)),
+    await codeOf(owner("POST", "/auth/sessions/revoke-others")),
+    await codeOf(owner("POST", "/auth/password/prove", typed)),
+  ]).toEqual(["RATE_LIMITED", "SIGN_IN_AGAIN", undefined]);
 });
