@@ -276,7 +276,10 @@ test("the closing waits for a decision on a device, also of a friend who has nev
   expect(await post(leader, `/invites/leader-subsidies/${month}/claim`)).toBe(200);
 });
 
-test("a prize and a subsidy that lapse while their owner is suspended are paid after his return", async () => {
+test.each([
+  { when: "after their last day", hours: 200 },
+  { when: "in its last hour", hours: 5 * 24 - 1 },
+])("a prize and a subsidy are paid to an owner whose suspension ends $when", async ({ hours }) => {
   const { end } = await beginMonth();
   const inviter = await newFriend();
   const leading = { status: "active", target: 0, endsAt: clock.now(), activatedAt: clock.now() } as const;
@@ -284,9 +287,10 @@ test("a prize and a subsidy that lapse while their owner is suspended are paid a
   await more.qualifiedFriends(inviter, 3);
   await closeAfter(end);
   await dispose(inviter, "suspend");
-  await travel(addHours(end, 200));
+  await travel(addHours(end, hours));
   await endClaimWindows(db);
   await dispose(inviter, "restore");
+  await travel(addHours(end, 201));
   const { promotionReward, leaderSubsidyPeriods } = await stateOf(inviter);
   expect([promotionReward?.status, leaderSubsidyPeriods.length, await prizesOf(inviter)]).toEqual([
     "claimed",

@@ -216,6 +216,17 @@ test.each([
   setClock(null);
 });
 
+test("what was blocked is erased on the last day of its week too", async () => {
+  const user = await server.newUser();
+  await askForDeletion(user);
+  await fund(server, user, { incomeCents: 100 });
+  await sweepAfter(7);
+  for (let day = 0; day < 6; day++) await sweepAfter(1);
+  await user.ask("POST", "/wallet/transfers/income-to-bounty", { amount: "1.00", idempotencyKey: "move" });
+  await sweepAfter(1);
+  expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
+});
+
 test("what a user sends while the account is being erased is not kept", async () => {
   const user = await server.newUser();
   const isUser = eq(users.id, user.id);

@@ -109,8 +109,11 @@ export function carryOutDeletions(storage: Storage) {
   };
 }
 
-/** What blocks a deletion is looked at for a week. Later its owner may have come to live with the account. */
-const MOST_DAYS = COOLING_OFF_DAYS + 7;
+/**
+ * What blocks a deletion is looked at for a week. Later its owner may have come to live with the account. The half day is
+ * for the last look, which comes a little after the week.
+ */
+const MOST_DAYS = COOLING_OFF_DAYS + 7.5;
 
 /** Gives the files that nothing holds any more. */
 async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> {
