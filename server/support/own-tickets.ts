@@ -70,7 +70,7 @@ async function readTicket(db: Database, { user, params, query, origin }: Asked<t
   if (!ticket) throw noSuchTicket();
   return {
     ticket: ticketReply(ticket),
-    ...(await readMessages(db, ticket.id, { origin, withNotes: false, ...query })),
+    ...(await readMessages(db, ticket.id, { origin, withNotes: false, before: query.before })),
   };
 }
 

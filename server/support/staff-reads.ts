@@ -57,7 +57,7 @@ async function readTicket(db: Database, { params: { id }, query, origin }: Asked
   await closeLapsedTickets(db);
   const [found] = await selectTickets(db, eq(tickets.id, id));
   if (!found) throw noSuchTicket();
-  const page = await readMessages(db, id, { origin, withNotes: true, ...query });
+  const page = await readMessages(db, id, { origin, withNotes: true, before: query.before });
   const { action, reason, before, after, createdAt } = audit;
   const timeOf = (message: Id<"message">) =>
     db.select({ createdAt: messages.createdAt }).from(messages).where(eq(messages.id, message));

@@ -58,7 +58,7 @@ test("a ticket goes to and fro with its picture; notes stay among the staff, and
   await setStatus("resolved");
   await asUser("rating", { rating: 4, comment: "很快" });
 
-  const { ticket, messages } = await own();
+  const { ticket, messages } = await user.read(`/support/tickets/${id}?withNotes=1`);
   expect(ticket).toMatchObject({
     status: "resolved",
     resolution: "已补发",
