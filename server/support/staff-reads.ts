@@ -7,7 +7,7 @@ import { maskAccount } from "../../rules/masks";
 import { runningStatuses } from "../../rules/tickets";
 import { clock } from "../base/clock";
 import { type Database, only } from "../database/connection";
-import { audit, messages, tickets, users } from "../database/schema";
+import { audit, memberships, messages, tickets, users } from "../database/schema";
 import { contains } from "../database/search";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -86,22 +86,26 @@ function selectTickets(db: Database, wanted: SQL | undefined) {
     .select({
       ticket: tickets,
       user: { id: users.id, ...whoColumns, phone: users.phone },
+      dedicatedService: sql<boolean>`coalesce(${memberships.expiresAt} > ${clock.now()}
+        AND (${memberships.benefits} -> 'dedicatedService')::boolean, false)`,
       assignee: { id: assignees.id, publicId: assignees.publicId, displayName: assignees.displayName },
     })
     .from(tickets)
     .innerJoin(users, eq(users.id, tickets.userId))
+    .leftJoin(memberships, eq(memberships.userId, tickets.userId))
     .leftJoin(assignees, eq(assignees.id, tickets.assigneeId))
     .where(wanted);
 }
 
 type Row = Awaited<ReturnType<typeof selectTickets>>[number];
 
-function adminTicket({ ticket, user: { phone, ...user }, assignee }: Row): AdminTicket {
+function adminTicket({ ticket, user: { phone, ...user }, assignee, dedicatedService }: Row): AdminTicket {
   return {
     ...ticketReply(ticket),
     user: { ...user, ...(phone && { phoneMasked: maskAccount(phone) }) },
     assignee,
     ratingComment: ticket.ratingComment,
+    dedicatedService,
   };
 }
 

@@ -59,7 +59,7 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
   const decidedAt = Math.max(...decisions.map(({ createdAt }) => Date.parse(createdAt)), 1);
   return [
     card(
-      { title: ticket.subject || "客服工单" },
+      { title: ticket.subject || "客服工单", tag: ticket.dedicatedService && "专属客服" },
       html`<p>${userText(ticket.user)}<br>${standing}${assigned}${rated}</p>`,
     ),
     card(
