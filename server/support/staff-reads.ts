@@ -53,11 +53,13 @@ async function listTickets(db: Database, { query }: Asked<typeof ListAllTickets>
   return { items: rows.map(adminTicket), total };
 }
 
-async function readTicket(db: Database, { params: { id }, query, origin }: Asked<typeof ReadAnyTicket>) {
+async function readTicket(db: Database, asked: Asked<typeof ReadAnyTicket>) {
+  const { params, query } = asked;
+  const { id } = params;
   await closeLapsedTickets(db);
   const [found] = await selectTickets(db, eq(tickets.id, id));
   if (!found) throw noSuchTicket();
-  const page = await readMessages(db, id, { origin, withNotes: true, before: query.before });
+  const page = await readMessages(db, id, asked, { withNotes: true, before: query.before });
   const { action, reason, before, after, createdAt } = audit;
   const timeOf = (message: Id<"message">) =>
     db.select({ createdAt: messages.createdAt }).from(messages).where(eq(messages.id, message));
