@@ -1,6 +1,6 @@
 import { eq, inArray } from "drizzle-orm";
 import sharp from "sharp";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { PictureType } from "../../contract/files";
 import { advanceClock, setClock } from "../base/clock";
 import { newId } from "../base/ids";
@@ -130,6 +130,25 @@ test("the picture address opens pictures only, whole or in pieces", async () => 
   expect((await server.ask("GET", `/files/pictures/${proof.fileId}`)).statusCode).toBe(404);
   // In the route's own words: the database, which would log the failure, was not asked.
   expect((await server.ask("GET", "/files/pictures/nothing")).json().error.message).toBe("图片不存在");
+});
+
+test("a file that the disk does not give up keeps its row, and holds up none after it", async () => {
+  const uploading = [1, 2, 3].map(async () => (await upload("image/png", bytesOf("image/png"))).fileId);
+  const uploads = await Promise.all(uploading);
+  advanceClock(25 * 3_600_000);
+  const { storage } = server.app;
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const left = async () => {
+    await deleteUnusedFiles(storage)(server.db);
+    return server.db.$count(files, inArray(files.id, uploads));
+  };
+  vi.spyOn(storage, "remove").mockImplementation(async (key) => {
+    if (key === uploads[0]) throw new Error("I/O error");
+  });
+  expect(await left()).toBe(1);
+  expect(String(log.mock.calls)).toContain("I/O error");
+  vi.restoreAllMocks();
+  expect(await left()).toBe(0);
 });
 
 test("what nobody uses is deleted: unconfirmed after a day, confirmed after a week", async () => {
