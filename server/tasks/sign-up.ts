@@ -6,11 +6,12 @@ import { addHours, addMinutes, BARRED_DAYS } from "../../rules/deadlines";
 import { payoutCents } from "../../rules/money";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
+import { ownTurns } from "../base/turns";
 import { only, prepared, type Tx } from "../database/connection";
 import { newOrderNo } from "../database/order-numbers";
 import { applications, marks, tasks } from "../database/schema";
 import { benefitsInForce } from "../holdings/benefits-in-force";
-import { answer, type Routes } from "../http/answer";
+import { answer, type Handler, type RequestFor, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { barredAt } from "../records/marks";
@@ -20,8 +21,20 @@ import { isDisplayedAt } from "./on-offer";
 import { publicTerms } from "./task-reply";
 
 export const signUpRoutes: Routes = async (app) => {
-  answer(app, SignUp, transact(signUp), deadlinesFirst);
+  answer(app, SignUp, inTurnAtTask(transact(signUp)), deadlinesFirst);
 };
+
+const inTaskTurn = ownTurns("报名的人较多，请稍后再试", { atOnce: 2, mostWaiting: 1000 });
+
+/** Whoever waits for a task's lock holds a connection: of a crowd that wants one new task, two do at a time. */
+function inTurnAtTask(signUp: Handler): Handler {
+  return (request, reply) =>
+    inTaskTurn(
+      (request as RequestFor<typeof SignUp>).params.id,
+      () => signUp(request, reply),
+      () => !request.socket.destroyed,
+    );
+}
 
 /** Whoever was barred before then may sign up again. */
 export const barredSince = (now: Date) => addHours(now, -24 * BARRED_DAYS);
