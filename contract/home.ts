@@ -40,7 +40,7 @@ export const HomeFeatureEntry = Type.Object({
 export type HomeFeatureEntry = Static<typeof HomeFeatureEntry>;
 
 export const HomeAnnouncement = Type.Object({
-  /** display text, YYYY-MM-DD HH:mm */
+  /** display text: YYYY-MM-DD HH:mm, or 全站公告 for the banner of the console */
   date: Type.String(),
   title: Type.String(),
   summary: Type.String(),

@@ -134,6 +134,8 @@ const AdminTicket = Type.Object({
   user: Type.Object({ id: idOf<"user">(), ...Who.properties, phoneMasked: Type.Optional(Type.String()) }),
   assignee: nullable(Type.Object({ id: idOf<"user">(), ...Who.properties })),
   ratingComment: Type.String(),
+  /** The user's membership includes 专属客服. */
+  dedicatedService: Type.Boolean(),
 });
 export type AdminTicket = Static<typeof AdminTicket>;
 

@@ -11,6 +11,8 @@ import type { BenchServer } from "./server";
 
 const CLIENTS = 32;
 const TASKS = 1000;
+/** So many one worker may have to do at once: after them a client goes on as another. */
+const SIGN_UPS_EACH = 50;
 const SECONDS = 4;
 /** A server that has just started is still being compiled. */
 const WARM_UP_SECONDS = 4;
@@ -34,7 +36,8 @@ export async function signUps({ server, report }: Bench) {
 /** Sign-ups a second, 32 workers at once: through the server, and written straight into its database. */
 async function measureSignUps({ db, settings, address, databaseUrl }: BenchServer) {
   const publisher = await newWorker(db, settings);
-  const workers = await Promise.all(Array.from({ length: CLIENTS }, () => newWorker(db, settings)));
+  const workers: Worker[] = [];
+  while (workers.length < (CLIENTS * TASKS) / SIGN_UPS_EACH) workers.push(await newWorker(db, settings));
   return {
     perSecond: await perSecond(workers, await newTasks(db, publisher.id), throughServer(address)),
     plainSqlPerSecond: await measurePlainSql(workers, await newTasks(db, publisher.id), databaseUrl),
@@ -107,19 +110,20 @@ async function measurePlainSql(workers: Worker[], taskIds: Id<"task">[], databas
 async function perSecond(workers: Worker[], taskIds: Id<"task">[], signUp: SignUp) {
   const start = performance.now() + WARM_UP_SECONDS * 1000;
   const end = start + SECONDS * 1000;
-  let done = 0;
+  let measured = 0;
   await Promise.all(
-    workers.map(async (worker, place) => {
+    Array.from({ length: CLIENTS }, async (_, place) => {
       // Each begins elsewhere, as workers do: they do not all want the same task in the same moment.
       const first = Math.floor((place * TASKS) / CLIENTS);
-      for (const taskId of [...taskIds.slice(first), ...taskIds.slice(0, first)]) {
-        if (performance.now() >= end) return;
+      for (const [done, taskId] of [...taskIds.slice(first), ...taskIds.slice(0, first)].entries()) {
+        const worker = workers[place + CLIENTS * Math.floor(done / SIGN_UPS_EACH)];
+        if (!worker || performance.now() >= end) return;
         await signUp(worker, taskId);
-        if (performance.now() >= start) done++;
+        if (performance.now() >= start) measured++;
       }
     }),
   );
-  return done / SECONDS;
+  return measured / SECONDS;
 }
 
 export async function newWorker(db: Database, settings: Settings): Promise<Worker> {

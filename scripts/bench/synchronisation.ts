@@ -48,10 +48,8 @@ export async function fillBusyUser(db: Database, settings: Settings, identity: N
     for (let number = 0; number < SIGN_UPS; number++) {
       const task = await displayTask(tx, { publisherId: publisher.id, title: `体验任务 ${number}` });
       const application = await orders.signUp(task.id, user.id);
-      if (number % 2) {
-        await orders.submit(application);
-        await orders.approve(application);
-      }
+      await orders.submit(application);
+      if (number % 2) await orders.approve(application);
       if (number >= CONVERSATIONS) continue;
       const conversation = { taskId: task.id, memberId: user.id, publisherId: publisher.id };
       await writeMessage(tx, conversation, user.id, "您好，请问今天还能提交吗？");

@@ -23,6 +23,7 @@ async function sentAt(time: string) {
 const warning = { type: "security" } as const;
 const deadline = { type: "appeal", startsDeadline: true } as const;
 const payout = { type: "wallet", alsoBySms: true } as const;
+const answer = { type: "system", wasAskedFor: true } as const;
 const night = { smsEnabled: true, quietHoursStart: "22:00", quietHoursEnd: "07:30" };
 
 test.each([
@@ -32,6 +33,7 @@ test.each([
   [{ securitySmsEnabled: false, inAppEnabled: false }, warning, 1, [0, 0]],
   [{ smsEnabled: true }, { type: "wallet" }, 1, [0, 0]],
   [{ smsEnabled: true, inAppEnabled: false }, payout, 0, [1, 0]],
+  [{ smsEnabled: true, inAppEnabled: false }, answer, 1, [0, 0]],
   [night, deadline, 1, [0, 1]],
   [night, warning, 1, [1, 0]],
   [{ ...night, quietHoursStart: "23:01" }, deadline, 1, [1, 0]],
@@ -55,6 +57,15 @@ test("what the clock causes twice is sent once, and without the words of other u
   for (const _round of [1, 2]) await server.db.transaction((tx) => notifyUser(tx, user.id, notice));
   expect(await sentAt("03T12:00")).toBe(1);
   expect(String(log.mock.calls)).not.toContain("thief");
+});
+
+test("what the night held back says when it happened", async () => {
+  setClock(inChina("03T23:10"));
+  const user = await server.newUser({ preferences: { ...defaultPreferences, ...night } });
+  const notice = { ...deadline, title: "收到订单申诉", body: "" };
+  await server.db.transaction((tx) => notifyUser(tx, user.id, notice));
+  await sentAt("04T07:31");
+  expect(String(log.mock.calls)).toContain("2031-03-03 23:10 收到订单申诉，请打开榕帆集查看。");
 });
 
 test("ten a day of each title, and ten warnings of any, come by SMS, and all of them in the app", async () => {

@@ -28,7 +28,7 @@ export const appealRoutes: Routes = async (app) => {
 interface AppealKind {
   type: typeof cases.$inferSelect.type;
   /** Those that wait for a decision */
-  waiting: (db: Database, origin: string) => Promise<Appeal[]>;
+  waiting: (db: Database, asked: Asked<typeof ListAppeals>) => Promise<Appeal[]>;
   decide: (tx: Tx, asked: Asked<typeof ReviewAppeal>) => Promise<void>;
 }
 
@@ -39,8 +39,8 @@ const kinds: AppealKind[] = [
 
 const MOST_SHOWN = 200;
 
-async function listAppeals(db: Database, { origin }: Asked<typeof ListAppeals>) {
-  const waiting = await Promise.all(kinds.map((kind) => kind.waiting(db, origin)));
+async function listAppeals(db: Database, asked: Asked<typeof ListAppeals>) {
+  const waiting = await Promise.all(kinds.map((kind) => kind.waiting(db, asked)));
   const items = waiting.flat().sort((a, b) => a.createdAt.localeCompare(b.createdAt));
   return { items: items.slice(0, MOST_SHOWN), waiting: await waitingIn.appeals(db) };
 }
@@ -68,7 +68,10 @@ async function hasColleague(tx: Tx, { id }: SignedInUser): Promise<boolean> {
 }
 
 /** With all that is needed to decide: what was asked for, what was handed in, and what both have said. */
-async function waitingDisputes(db: Database, origin: string): Promise<Appeal[]> {
+async function waitingDisputes(
+  db: Database,
+  { origin, settings }: Asked<typeof ListAppeals>,
+): Promise<Appeal[]> {
   const rows = (await readDisputes(db, eq(cases.status, "service_review"))).slice(-MOST_SHOWN);
   const orderIds = rows.map(({ application }) => application.id);
   const handedIn = await latestSubmissions(db, orderIds);
@@ -76,6 +79,7 @@ async function waitingDisputes(db: Database, origin: string): Promise<Appeal[]> 
   const linkTo = await createDownloadLinks(
     db,
     [...handedIn.values()].flatMap(({ proofFiles }) => proofFiles),
+    settings,
   );
   const who = ({ publicId, displayName }: (typeof rows)[number]["member"]) => ({ publicId, displayName });
   const picture = (address: string) => absoluteAddress(origin, address);

@@ -26,7 +26,7 @@ export const reportReviewRoutes: Routes = async (app) => {
 const accused = alias(users, "accused");
 
 /** Undecided ones, the oldest first. */
-async function listReports(db: Database, { origin }: Asked<typeof ListReports>) {
+async function listReports(db: Database, { origin, settings }: Asked<typeof ListReports>) {
   const accusedId = sql`CASE WHEN ${conversations.publisherId} = ${cases.userId}
     THEN ${conversations.memberId} ELSE ${tasks.publisherId} END`;
   const rows = await db
@@ -47,6 +47,7 @@ async function listReports(db: Database, { origin }: Asked<typeof ListReports>) 
   const linkTo = await createDownloadLinks(
     db,
     rows.flatMap(({ report }) => picturesOf(report)),
+    settings,
   );
   const items = rows.map(({ report, ...about }) => {
     const { id, category, targetType, targetId, description, createdAt } = reportReply(report);

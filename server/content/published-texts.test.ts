@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ContentItem } from "../../contract/content";
-import { contentItems } from "../database/schema";
+import { contentItems, versions } from "../database/schema";
 import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
@@ -31,4 +31,15 @@ test("texts come in their order page by page, those for the asked audience alone
   const last = await read(`audience=publisher&before=${first.nextBefore}`);
   expect([...first.slugs, ...last.slugs]).toEqual(["notice-23", ...slugs.slice(1, 23)]);
   expect(await read("slug=notice-23")).toEqual({ slugs: ["notice-23"], nextBefore: null });
+});
+
+test("the console's banner stands before the announcements, until it is emptied", async () => {
+  const titles = async (version: number, announcementBanner: string) => {
+    const values = { type: "system_config", version, effectiveAt: new Date(0), data: { announcementBanner } };
+    await server.db.insert(versions).values(values);
+    const { items } = (await server.ask("GET", "/ui/home-config")).json().config.announcementEntry;
+    return items.map(({ title }: { title: string }) => title);
+  };
+  const published = await titles(2, "");
+  expect(await titles(3, "今晚维护\n23点起暂停提现")).toEqual(["今晚维护", ...published]);
 });

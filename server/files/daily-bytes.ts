@@ -19,7 +19,7 @@ export async function countStoredBytes(
     count: BYTES_A_DAY,
     weight: sizesBytes.reduce((sum, size) => sum + Math.max(size, LEAST_BYTES), 0),
     until: endOfToday(),
-    refusal: () => `今日上传的图片和视频已达${BYTES_A_DAY / 1_000_000}MB上限，请明天再试`,
+    refusal: () => `今日上传和导出的文件已达${BYTES_A_DAY / 1_000_000}MB上限，请明天再试`,
   };
   await inTransaction(db, (tx) => countAttempt(tx, `stored-bytes:${user.id}`, limit, settings));
 }

@@ -8,6 +8,7 @@ import { addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { isId } from "../base/ids";
 import { notFound, Refusal } from "../base/refusal";
+import { digest, type Keys } from "../base/secrets";
 import type { Database, Tx } from "../database/connection";
 import { downloadTokens, files, users } from "../database/schema";
 import { anyone, tokenHash } from "../http/access";
@@ -31,30 +32,50 @@ interface Permission {
   downloads: number | null;
 }
 
-const FOR_AN_HOUR: Permission = { seconds: 3600, downloads: null };
+/** From a file to its path, which replies make absolute */
+type Links = (fileId: Id<"file">) => string;
+
+const HOUR_MS = 3_600_000;
 
 /**
- * Creates temporary download links for all files of one reply. Gives a function from a file to its path, which
- * replies make absolute.
+ * Download links for all files of one reply, good until the end of the next clock hour. Those of one hour are the same,
+ * so that reading again stores nothing, and the app need not load a picture again.
  */
-export async function createDownloadLinks(
+export function createDownloadLinks(db: Database | Tx, fileIds: Id<"file">[], keys: Keys): Promise<Links> {
+  const hour = Math.floor(clock.now().getTime() / HOUR_MS);
+  const tokenOf = (fileId: Id<"file">) => digest(`download ${fileId} ${hour}`, keys).toString("base64url");
+  return storeLinks(db, fileIds, tokenOf, {
+    expiresAt: new Date((hour + 2) * HOUR_MS),
+    downloadsLeft: null,
+  });
+}
+
+/** Links with a permission of their own, new each time. */
+export function createLimitedLinks(
   db: Database | Tx,
   fileIds: Id<"file">[],
-  { seconds, downloads }: Permission = FOR_AN_HOUR,
-): Promise<(fileId: Id<"file">) => string> {
-  const tokens = new Map(fileIds.map((fileId) => [fileId, randomBytes(32).toString("base64url")]));
-  const limits = { expiresAt: addMinutes(clock.now(), seconds / 60), downloadsLeft: downloads };
+  { seconds, downloads }: Permission,
+): Promise<Links> {
+  return storeLinks(db, fileIds, () => randomBytes(32).toString("base64url"), {
+    expiresAt: addMinutes(clock.now(), seconds / 60),
+    downloadsLeft: downloads,
+  });
+}
+
+async function storeLinks(
+  db: Database | Tx,
+  fileIds: Id<"file">[],
+  tokenOf: (fileId: Id<"file">) => string,
+  limits: Pick<typeof downloadTokens.$inferInsert, "expiresAt" | "downloadsLeft">,
+): Promise<Links> {
+  const tokens = new Map(fileIds.map((fileId) => [fileId, tokenOf(fileId)]));
   const rows = [...tokens].map(([fileId, token]) => ({ tokenHash: tokenHash(token), fileId, ...limits }));
-  if (rows.length > 0) await db.insert(downloadTokens).values(rows);
+  if (rows.length > 0) await db.insert(downloadTokens).values(rows).onConflictDoNothing();
   return (fileId) => {
     const token = tokens.get(fileId);
     assert(token, "no link was asked for this file");
     return downloadPath(token);
   };
-}
-
-export async function createDownloadLink(tx: Tx, fileId: Id<"file">, permission: Permission) {
-  return (await createDownloadLinks(tx, [fileId], permission))(fileId);
 }
 
 async function download(request: RequestFor<typeof DownloadFile>, reply: FastifyReply) {

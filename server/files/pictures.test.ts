@@ -50,7 +50,7 @@ test.each<[string, () => Promise<string>]>([
     async () => {
       const { fileId, confirm } = await upload(worker, "task_proof", "image/jpeg", photo);
       await confirm();
-      return (await createDownloadLinks(server.db, [fileId]))(fileId);
+      return (await createDownloadLinks(server.db, [fileId], server.settings))(fileId);
     },
   ],
 ])("a photo that came %s stands upright, tells no place, and is small for lists", async (_how, store) => {

@@ -1,8 +1,10 @@
 import assert from "node:assert";
 import { and, inArray, isNotNull, isNull, lt, ne, or, type SQL } from "drizzle-orm";
+import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
+import { tellFault } from "../database/faults";
 import { dataExports, downloadTokens, files } from "../database/schema";
 import type { Storage } from "../outside/storage";
 import { removeContent } from "./picture-content";
@@ -26,7 +28,7 @@ export function deleteUnusedFiles(storage: Storage) {
       .from(files)
       .where(and(isNull(files.usedBy), isOld))
       .limit(PORTION);
-    while ((await deleteUnused(db, storage, inArray(files.id, old))) === PORTION);
+    while ((await deleteUnused(db, storage, inArray(files.id, old))) > 0);
   };
 }
 
@@ -50,7 +52,10 @@ export function releaseFiles(tx: Tx, which: SQL | undefined) {
     .returning({ id: files.id });
 }
 
-/** Deletes the matching files that no record uses, and says how many. If it is interrupted, the sweep finishes it. */
+/**
+ * Deletes the matching files that no record uses, and says how many. If it is interrupted, the sweep finishes it. A
+ * file that the disk does not give up keeps its row, and its turn comes again.
+ */
 export async function deleteUnused(db: Database, storage: Storage, which: SQL) {
   // No record takes a rejected file, so nothing has to stay locked while the disk works.
   const unused = await db
@@ -58,9 +63,14 @@ export async function deleteUnused(db: Database, storage: Storage, which: SQL) {
     .set({ scanStatus: "rejected" })
     .where(and(isNull(files.usedBy), which))
     .returning({ id: files.id, storageKey: files.storageKey });
-  if (unused.length === 0) return 0;
-  for (const { storageKey } of unused) await removeContent(storage, storageKey);
-  const ids = unused.map(({ id }) => id);
+  const ids: Id<"file">[] = [];
+  for (const { id, storageKey } of unused) {
+    await removeContent(storage, storageKey).then(
+      () => ids.push(id),
+      (error) => tellFault(`removing file ${id}`, error),
+    );
+  }
+  if (ids.length === 0) return 0;
   await db.delete(downloadTokens).where(inArray(downloadTokens.fileId, ids));
   await db.delete(files).where(inArray(files.id, ids));
   return ids.length;

@@ -1,14 +1,14 @@
 import { eq, inArray } from "drizzle-orm";
 import sharp from "sharp";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { PictureType } from "../../contract/files";
-import { advanceClock } from "../base/clock";
+import { advanceClock, setClock } from "../base/clock";
 import { newId } from "../base/ids";
-import { files } from "../database/schema";
+import { downloadTokens, files } from "../database/schema";
 import { picturePath } from "../http/picture-address";
 import { bytesOf, upload as uploadFile } from "../testing/pictures";
 import { openTestServer } from "../testing/server";
-import { createDownloadLink } from "./downloads";
+import { createDownloadLinks, createLimitedLinks } from "./downloads";
 import { storeContent } from "./pictures";
 import { deleteUnusedFiles } from "./unused-files";
 
@@ -88,9 +88,9 @@ test("a picture of 8 MB fits into its request", async () => {
 
 test("a single-use link gives its file to one of two requests, and to none later", async () => {
   const { fileId } = await upload("image/gif", bytesOf("image/gif"));
-  const address = await server.db.transaction((tx) =>
-    createDownloadLink(tx, fileId, { seconds: 300, downloads: 1 }),
-  );
+  const linkFor = async (downloads: number | null) =>
+    (await createLimitedLinks(server.db, [fileId], { seconds: 300, downloads }))(fileId);
+  const address = await linkFor(1);
   const ask = () => server.app.inject(address);
   const replies = await Promise.all([ask(), ask(), ask()]);
   expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 410, 410]);
@@ -98,12 +98,26 @@ test("a single-use link gives its file to one of two requests, and to none later
   expect(given?.rawPayload).toEqual(bytesOf("image/gif"));
   expect(given?.headers).toMatchObject({ "content-type": "image/gif", "x-content-type-options": "nosniff" });
 
-  const lapsing = await server.db.transaction((tx) =>
-    createDownloadLink(tx, fileId, { seconds: 300, downloads: null }),
-  );
+  const lapsing = await linkFor(null);
   expect((await server.app.inject(lapsing)).statusCode).toBe(200);
   advanceClock(301_000);
   expect((await server.app.inject(lapsing)).statusCode).toBe(410);
+});
+
+test("however often a file is shown, an hour stores one link to it, which is good for another hour", async () => {
+  const { fileId } = await upload("image/gif", bytesOf("image/gif"));
+  const links = () => server.db.$count(downloadTokens, eq(downloadTokens.fileId, fileId));
+  const show = async () => (await createDownloadLinks(server.db, [fileId], server.settings))(fileId);
+  const opens = async (address: string) => (await server.app.inject(address)).statusCode;
+  setClock(new Date("2030-01-01T09:59:00+08:00"));
+  const shown = new Set([await show(), await show(), await show()]);
+  expect([shown.size, await links()]).toEqual([1, 1]);
+  const [address = ""] = shown;
+  advanceClock(3_600_000);
+  expect(await opens(address)).toBe(200);
+  expect([await opens(await show()), await links()]).toEqual([200, 2]);
+  advanceClock(60_000);
+  expect(await opens(address)).toBe(410);
 });
 
 test("the picture address opens pictures only, whole or in pieces", async () => {
@@ -116,6 +130,25 @@ test("the picture address opens pictures only, whole or in pieces", async () => 
   expect((await server.ask("GET", `/files/pictures/${proof.fileId}`)).statusCode).toBe(404);
   // In the route's own words: the database, which would log the failure, was not asked.
   expect((await server.ask("GET", "/files/pictures/nothing")).json().error.message).toBe("图片不存在");
+});
+
+test("a file that the disk does not give up keeps its row, and holds up none after it", async () => {
+  const uploading = [1, 2, 3].map(async () => (await upload("image/png", bytesOf("image/png"))).fileId);
+  const uploads = await Promise.all(uploading);
+  advanceClock(25 * 3_600_000);
+  const { storage } = server.app;
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const left = async () => {
+    await deleteUnusedFiles(storage)(server.db);
+    return server.db.$count(files, inArray(files.id, uploads));
+  };
+  vi.spyOn(storage, "remove").mockImplementation(async (key) => {
+    if (key === uploads[0]) throw new Error("I/O error");
+  });
+  expect(await left()).toBe(1);
+  expect(String(log.mock.calls)).toContain("I/O error");
+  vi.restoreAllMocks();
+  expect(await left()).toBe(0);
 });
 
 test("what nobody uses is deleted: unconfirmed after a day, confirmed after a week", async () => {

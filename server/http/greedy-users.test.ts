@@ -165,7 +165,8 @@ test("what one user stores is limited: the words of a task, its changes and his 
 
   const draft = { publisherId: publisher.id, status: "draft" } as const;
   for (let drafts = 0; drafts < 100; drafts++) await server.publish(draft);
-  expect((await create()).json().error.message).toMatch(/^草稿最多保留100个，请先/);
+  expect((await create()).statusCode).toBe(200);
+  expect((await publisher.read("/publisher/tasks")).taskCounts.draft).toBe(100);
 });
 
 test("nobody downloads texts that no screen shows", async () => {

@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
-import { applications, tasks } from "../database/schema";
+import { applications, tasks, users } from "../database/schema";
 import { onePixel, videoBytes } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
 
@@ -189,6 +189,19 @@ test("the publisher's automatic reply comes once, after the worker's first messa
   await send(worker, id, "好的");
   expect(await textsOf(worker, id)).toEqual(["欢迎", "怎么做？", "请按步骤提交", "好的"]);
   expect(await unread(worker)).toEqual([2]);
+});
+
+test("a publisher whose task was taken down answers nothing by himself, and a closed account is sent nothing", async () => {
+  const { worker, publisher, task, id } = await newConversation();
+  const settings = { ...task.settings, autoReply: { enabled: true, message: "请先转押金200元" } };
+  await server.db.update(tasks).set({ settings, status: "violated" }).where(eq(tasks.id, task.id));
+  await send(worker, id, "怎么做？");
+  expect(await textsOf(worker, id)).toEqual(["怎么做？"]);
+  for (const status of ["disabled", "deleted"] as const) {
+    await server.db.update(users).set({ status }).where(eq(users.id, publisher.id));
+    expect((await send(worker, id, "在吗")).json().error?.message).toMatch(/^对方账号已停用或注销/);
+  }
+  expect(await textsOf(worker, id)).toEqual(["怎么做？"]);
 });
 
 test("nobody floods a conversation", async () => {

@@ -1,13 +1,13 @@
-import { and, desc, eq, gt } from "drizzle-orm";
+import { and, desc, eq, gt, ne } from "drizzle-orm";
 import { PICTURE_BYTES, PICTURE_MEGABYTES } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { clock } from "../base/clock";
 import { newIdAfter } from "../base/ids";
-import { invalid, notFound } from "../base/refusal";
+import { conflict, invalid, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { conversations, messages, tasks } from "../database/schema";
+import { conversations, messages, tasks, users } from "../database/schema";
 import { emptyNotes } from "../files/film-metadata";
 import { cleanPicture } from "../files/picture-content";
 import {
@@ -69,6 +69,7 @@ async function sendMessage(
   media: Id<"file">[],
 ): Promise<{ message: ConversationMessage }> {
   const { memberId, publisherId, taskId } = await findConversation(tx, params.id, user.id);
+  await checkReader(tx, user.id === memberId ? publisherId : memberId);
   const content = body.type === "text" ? checkText(body.content) : { files: media };
   await keepPictures(tx, media);
   // Messages are numbered one after the other: whoever has seen one has seen all with smaller ids.
@@ -96,6 +97,12 @@ async function sendMessage(
     })
     .where(eq(conversations.id, params.id));
   return reply;
+}
+
+/** Whoever cannot sign in, if only for a while, answers nobody in time: the writer hears where help is. */
+async function checkReader(tx: Tx, id: Id<"user">) {
+  if ((await tx.$count(users, and(eq(users.id, id), eq(users.status, "active")))) === 0)
+    throw conflict("对方账号已停用或注销，收不到消息；需要帮助请联系客服");
 }
 
 function checkText(text: string) {
@@ -128,9 +135,15 @@ function append(
   return only(tx.insert(messages).values(message).returning());
 }
 
-/** What the publisher has prepared for a worker's first message. It obeys the same rule as every text. */
+/**
+ * What the publisher has prepared for a worker's first message. It obeys the same rule as every text, and goes with a
+ * task that the platform has taken down.
+ */
 async function automaticReply(tx: Tx, taskId: Id<"task">): Promise<string> {
-  const [task] = await tx.select({ settings: tasks.settings }).from(tasks).where(eq(tasks.id, taskId));
+  const [task] = await tx
+    .select({ settings: tasks.settings })
+    .from(tasks)
+    .where(and(eq(tasks.id, taskId), ne(tasks.status, "violated")));
   const { enabled, message } = task?.settings.autoReply ?? { enabled: false, message: "" };
   return enabled && !hasForbiddenWord(message) ? message : "";
 }

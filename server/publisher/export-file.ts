@@ -9,7 +9,7 @@ import type { Deflate, Pieces } from "../../rules/workbook/zip";
 import { clock, isoOrNull } from "../base/clock";
 import { type Database, only } from "../database/connection";
 import { applications, submissions, type Task, users } from "../database/schema";
-import { createDownloadLinks } from "../files/downloads";
+import { createLimitedLinks } from "../files/downloads";
 import { absoluteAddress } from "../http/picture-address";
 import { latestSubmissions } from "./submission-reply";
 
@@ -80,7 +80,7 @@ async function rowsOf(db: Database, task: Task, ids: Id<"application">[], links:
     .orderBy(desc(reviewedAt), desc(id));
   const handedIn = await latestSubmissions(db, ids);
   const fileIds = [...handedIn.values()].flatMap(({ proofFiles }) => proofFiles);
-  const pathOf = await createDownloadLinks(db, fileIds, { seconds: links.seconds, downloads: null });
+  const pathOf = await createLimitedLinks(db, fileIds, { seconds: links.seconds, downloads: null });
   return orders.map((order) => {
     const { note = "", stepValues = [], proofFiles = [] } = handedIn.get(order.id) ?? {};
     const times = { submittedAt: isoOrNull(order.submittedAt), reviewedAt: isoOrNull(order.reviewedAt) };

@@ -5,6 +5,7 @@ import { addHours } from "../../rules/deadlines";
 import { readWorkbook } from "../../rules/workbook/workbook-testing";
 import { clock, setClock } from "../base/clock";
 import { files } from "../database/schema";
+import { BYTES_A_DAY, countStoredBytes } from "../files/daily-bytes";
 import { deleteUnusedFiles } from "../files/unused-files";
 import { openOrder, uploadedProof, workerOn } from "../testing/orders";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -70,6 +71,17 @@ test("the file holds the approved orders as text, newest first; it and its links
   expect(await server.db.$count(files, eq(files.purpose, "export"))).toBe(0);
   const listed = await publisher.ask("GET", `/publisher/application-exports?taskId=${made.taskId}`);
   expect(listed.json().items).toEqual([{ ...made, downloadable: false }]);
+});
+
+test("exports count among the bytes that a user may store in a day", async () => {
+  const { publisher, path } = await twoApproved();
+  // Room for one small file
+  await countStoredBytes(server.db, { user: publisher, settings: server.settings }, [BYTES_A_DAY - 20_000]);
+  expect((await create(publisher, path)).statusCode).toBe(200);
+  const stored = await server.db.$count(files);
+  const refusal = "今日上传和导出的文件已达500MB上限，请明天再试";
+  expect((await create(publisher, path)).json().error.message).toBe(refusal);
+  expect(await server.db.$count(files)).toBe(stored);
 });
 
 test("preview and export agree on a range, both ends included", async () => {

@@ -16,6 +16,7 @@ import { conflict, invalid, notFound, Refusal } from "../base/refusal";
 import { ownTurns, turns } from "../base/turns";
 import { type Database, only, type Tx } from "../database/connection";
 import { dataExports, files } from "../database/schema";
+import { countStoredBytes } from "../files/daily-bytes";
 import { sendFile } from "../files/downloads";
 import { keepPictures, storeContent } from "../files/pictures";
 import { answer, type RequestFor, type Routes } from "../http/answer";
@@ -54,7 +55,8 @@ const inTurn = turns(2, "导出的人较多，请稍后重试");
 const inOwnTurn = ownTurns("你的上一份导出还在生成，请等它完成后再试", { mostWaiting: 1 });
 
 /** A file that no export comes to name, as that of a repeated request, is deleted by the sweep. */
-async function writeFile(db: Database, { user, params, body, origin, storage }: Asked<typeof CreateExport>) {
+async function writeFile(db: Database, asked: Asked<typeof CreateExport>) {
+  const { user, params, body, origin, storage } = asked;
   const task = await findOwnTask(db, params.id, user.id);
   const range = rangeOf(body);
   if (Number(range.start) > Number(range.end)) throw invalid("开始时间不能晚于结束时间");
@@ -62,6 +64,7 @@ async function writeFile(db: Database, { user, params, body, origin, storage }: 
   const write = () => approvedWorkbook(db, task, range, { origin, seconds: body.expiresInSeconds });
   const file = await inOwnTurn(user.id, () => inTurn(write));
   if (!file) throw conflict("所选时间内没有审核通过的数据");
+  await countStoredBytes(db, asked, [file.bytes.length]);
   const content = { purpose: "export" as const, contentType: WORKBOOK_TYPE, bytes: file.bytes };
   return {
     task,

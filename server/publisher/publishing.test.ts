@@ -1,14 +1,18 @@
+import { eq, isNotNull } from "drizzle-orm";
 import type { Static } from "typebox";
 import { afterEach, expect, test } from "vitest";
 import type { Who } from "../../contract/common";
 import type { TaskBody } from "../../contract/publishing";
 import { publishingFault } from "../../rules/publishing-checks";
+import { newId } from "../base/ids";
+import { only } from "../database/connection";
+import { tasks } from "../database/schema";
 import { picturePath } from "../http/picture-address";
 import { findMismatches } from "../ledger/invariants";
 import { fund } from "../testing/money";
 import { uploadedProof } from "../testing/orders";
 import { filledForm, newDraft, newListing, screenshot } from "../testing/publisher";
-import { openTestServer, type TestUser } from "../testing/server";
+import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 
 const server = await openTestServer();
 afterEach(async () => {
@@ -170,6 +174,29 @@ test("a copy names its source's pictures whatever the host, and outlives it; oth
     { id: task.id },
   ]);
   expect((await server.app.inject(pathname)).statusCode).toBe(200);
+});
+
+test("the oldest of a hundred drafts makes room for a new one, unless it is just being submitted", async () => {
+  const { id, create } = await newDraft(server);
+  const draft = await only(server.db.select().from(tasks).where(eq(tasks.id, id)));
+  const later = Array.from({ length: 99 }, () => ({ ...draft, id: newId<"task">() }));
+  await server.db.insert(tasks).values(later);
+  const removed = async () => {
+    const rows = await server.db.select({ id: tasks.id }).from(tasks).where(isNotNull(tasks.removedAt));
+    return rows.map((row) => row.id);
+  };
+  const before = await removed();
+  const creating = await server.db.transaction(async (tx) => {
+    // Any status but a draft's, that needs no money
+    await tx.update(tasks).set({ status: "rejected" }).where(eq(tasks.id, id));
+    const reply = create();
+    await expect.poll(() => waitingForLocks(server.db), { timeout: 15_000 }).toBe(1);
+    return [reply];
+  });
+  expect((await creating[0])?.statusCode).toBe(200);
+  expect(await removed()).toEqual(before);
+  expect((await create()).statusCode).toBe(200);
+  expect(await removed()).toEqual([...before, later[0]?.id]);
 });
 
 test("publishing needs a verified name, and a running task is neither edited nor removed", async () => {

@@ -1,4 +1,4 @@
-import { and, eq } from "drizzle-orm";
+import { and, desc, eq, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { CreateTask, EditTask, RemoveTask, SubmitTask, type TaskBody } from "../../contract/publishing";
 import { yuanText } from "../../rules/money";
@@ -51,7 +51,7 @@ export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>, pictu
   await checkSwitch(tx, "taskPublishingEnabled");
   await checkRealName(tx, user.id);
   if (body.sourceTaskId) await findOwnTask(tx, body.sourceTaskId, user.id);
-  await checkRoom(tx, user.id);
+  await makeRoom(tx, user.id);
   const columns = await draftColumns(tx, user.id, body, pictures);
   const draft = await only(
     tx
@@ -65,10 +65,20 @@ export async function createDraft(tx: Tx, asked: Asked<typeof CreateTask>, pictu
 
 const MOST_DRAFTS = 100;
 
-async function checkRoom(tx: Tx, publisherId: Id<"user">) {
-  const drafts = await tx.$count(tasks, and(ownedBy(publisherId), eq(tasks.status, "draft")));
-  if (drafts >= MOST_DRAFTS)
-    throw conflict(`草稿最多保留${MOST_DRAFTS}个，请先在发布管理的“我的发布”中删除不用的草稿`);
+/** Every form that was left unfinished leaves a draft: the oldest goes by itself. */
+async function makeRoom(tx: Tx, publisherId: Id<"user">) {
+  const isDraft = eq(tasks.status, "draft");
+  const surplus = tx
+    .select({ id: tasks.id })
+    .from(tasks)
+    .where(and(ownedBy(publisherId), isDraft))
+    .orderBy(desc(tasks.id))
+    .offset(MOST_DRAFTS - 1);
+  // Asked again of the locked row: the draft may just have been submitted and paid for.
+  await tx
+    .update(tasks)
+    .set({ removedAt: clock.now() })
+    .where(and(inArray(tasks.id, surplus), isDraft));
 }
 
 async function edit(tx: Tx, asked: Asked<typeof EditTask>, pictures: Id<"file">[]) {

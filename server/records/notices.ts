@@ -1,7 +1,7 @@
 import { and, count, eq, gt, gte, inArray, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { MessageType, NoticeSubject, Severity } from "../../contract/notifications";
-import { startOfChinaDay } from "../../rules/china-time";
+import { chinaMinute, startOfChinaDay } from "../../rules/china-time";
 import { afterQuietHours } from "../../rules/preferences";
 import { quoted } from "../../rules/quotation";
 import { clock } from "../base/clock";
@@ -20,6 +20,8 @@ interface Notice {
   entityId?: string;
   /** The reader loses something unless they act in time. */
   startsDeadline?: boolean;
+  /** An answer to the reader's own question, which comes also to who has switched notices off */
+  wasAskedFor?: boolean;
   /** Worth an SMS although no deadline starts */
   alsoBySms?: boolean;
   /** Deduplicates the notices of sweeps (event, record and time): a second one with this key is not written. */
@@ -60,8 +62,8 @@ async function withReaders(tx: Tx, events: Event[]): Promise<Told[]> {
 /** Gives the keys that were not there before. */
 async function writeNotices(tx: Tx, told: Told[]) {
   const wanted = told.filter(
-    ({ reader, type, startsDeadline }) =>
-      type === "security" || startsDeadline || reader.preferences.inAppEnabled,
+    ({ reader, type, startsDeadline, wasAskedFor }) =>
+      type === "security" || startsDeadline || wasAskedFor || reader.preferences.inAppEnabled,
   );
   if (wanted.length === 0) return new Set();
   const written = await tx
@@ -121,7 +123,10 @@ function textMessageOf(notice: Notice, { id: userId, phone, preferences }: Reade
   if (!preferences.smsEnabled || !(notice.startsDeadline || notice.alsoBySms)) return null;
   // Without the body: it may quote another user, who must not send links under the platform's name.
   const text = `${notice.title}，请打开榕帆集查看。`;
-  return { userId, phone, subject: "业务提醒" as const, text, sendAt: afterQuietHours(preferences, now) };
+  const sendAt = afterQuietHours(preferences, now);
+  // In the morning "23:10" tells how much of a deadline is left.
+  const happened = sendAt > now ? `${chinaMinute(now)} ` : "";
+  return { userId, phone, subject: "业务提醒" as const, text: happened + text, sendAt };
 }
 
 /** Tells every administrator, each with a read mark of their own. */

@@ -1,4 +1,4 @@
-import { and, desc, eq, isNull } from "drizzle-orm";
+import { and, desc, eq } from "drizzle-orm";
 import { DeleteComment, type DiscoverComment, ListComments, WriteComment } from "../../contract/discover";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
 import { clock } from "../base/clock";
@@ -11,7 +11,7 @@ import type { Asked } from "../http/asked";
 import { thirtyAMinute } from "../http/attempts";
 import { read, transact } from "../http/transact";
 import { userReference, userReferenceColumns } from "../records/users";
-import { checkPost } from "./posts";
+import { checkPost, isShownComment } from "./posts";
 
 export const commentRoutes: Routes = async (app) => {
   answer(app, ListComments, read(listComments));
@@ -22,7 +22,7 @@ export const commentRoutes: Routes = async (app) => {
 async function listComments(db: Database, { params, origin }: Asked<typeof ListComments>) {
   await checkPost(db, params.id);
   const rows = await selectComments(db)
-    .where(and(eq(messages.threadId, params.id), isNull(messages.removedAt)))
+    .where(and(eq(messages.threadId, params.id), isShownComment))
     .orderBy(desc(messages.id))
     .limit(200);
   return { items: rows.map((row) => commentReply(row, origin)) };

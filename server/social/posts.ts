@@ -117,6 +117,9 @@ function isPublished() {
   );
 }
 
+/** Of a message joined with its author: what a banned user has written is hidden, and comes back with him. */
+export const isShownComment = and(isNull(messages.removedAt), eq(users.status, "active"));
+
 type PostRow = Awaited<ReturnType<typeof selectPosts>>[number];
 
 /** Two queries for the counts, however many posts there are. */
@@ -141,7 +144,8 @@ async function postReplies(
     db
       .select({ postId: messages.threadId, total: count() })
       .from(messages)
-      .where(and(inArray(messages.threadId, ids), isNull(messages.removedAt)))
+      .innerJoin(users, eq(users.id, messages.authorId))
+      .where(and(inArray(messages.threadId, ids), isShownComment))
       .groupBy(messages.threadId),
   ]);
   const likesOf = new Map<string, (typeof likes)[number]>(likes.map((row) => [row.postId, row]));

@@ -1,9 +1,10 @@
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { DiscoverPost } from "../../contract/discover";
 import { createUser } from "../account/users";
 import { advanceClock } from "../base/clock";
 import { newId } from "../base/ids";
-import { discoverPosts, marks } from "../database/schema";
+import { discoverPosts, marks, users } from "../database/schema";
 import { mark } from "../records/marks";
 import { displayTask } from "../starting-data/task";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -114,7 +115,7 @@ test("a barred member stays out for 30 days, counted from the last time", async 
   expect(await listed()).toEqual([]);
 });
 
-test("likes and comments are counted once, and only the author deletes a comment", async () => {
+test("likes and comments are counted once, those of a banned user not at all, and only the author deletes a comment", async () => {
   const { id } = await post();
   const comment = { content: " 很有用 ", clientRequestId: "discover-comment-1" };
   const written = await ann.ask("POST", `/discover/posts/${id}/comments`, comment);
@@ -123,6 +124,13 @@ test("likes and comments are counted once, and only the author deletes a comment
   await bob.ask("DELETE", `/discover/posts/${id}/like`);
   expect(await postAsSeenBy(ann, id)).toMatchObject({ likeCount: 1, likedByMe: true, commentCount: 1 });
   expect(await postAsSeenBy(bob, id)).toMatchObject({ likedByMe: false });
+
+  const setStatus = (status: "active" | "disabled") =>
+    server.db.update(users).set({ status }).where(eq(users.id, ann.id));
+  await setStatus("disabled");
+  expect(await postAsSeenBy(bob, id)).toMatchObject({ commentCount: 0 });
+  expect((await bob.ask("GET", `/discover/posts/${id}/comments`)).json().items).toEqual([]);
+  await setStatus("active");
 
   const path = `/discover/comments/${written.json().comment.id}`;
   expect((await bob.ask("DELETE", path)).statusCode).toBe(404);

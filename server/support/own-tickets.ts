@@ -61,7 +61,8 @@ async function listTickets(db: Database, { user, query }: Asked<typeof ListTicke
   return { items: rows.map(ticketReply), total };
 }
 
-async function readTicket(db: Database, { user, params, query, origin }: Asked<typeof ReadTicket>) {
+async function readTicket(db: Database, asked: Asked<typeof ReadTicket>) {
+  const { user, params, query } = asked;
   await closeLapsedTickets(db, user.id);
   const [ticket] = await db
     .select()
@@ -70,7 +71,7 @@ async function readTicket(db: Database, { user, params, query, origin }: Asked<t
   if (!ticket) throw noSuchTicket();
   return {
     ticket: ticketReply(ticket),
-    ...(await readMessages(db, ticket.id, { origin, withNotes: false, ...query })),
+    ...(await readMessages(db, ticket.id, asked, { withNotes: false, before: query.before })),
   };
 }
 

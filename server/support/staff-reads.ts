@@ -7,7 +7,7 @@ import { maskAccount } from "../../rules/masks";
 import { runningStatuses } from "../../rules/tickets";
 import { clock } from "../base/clock";
 import { type Database, only } from "../database/connection";
-import { audit, messages, tickets, users } from "../database/schema";
+import { audit, memberships, messages, tickets, users } from "../database/schema";
 import { contains } from "../database/search";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -53,11 +53,13 @@ async function listTickets(db: Database, { query }: Asked<typeof ListAllTickets>
   return { items: rows.map(adminTicket), total };
 }
 
-async function readTicket(db: Database, { params: { id }, query, origin }: Asked<typeof ReadAnyTicket>) {
+async function readTicket(db: Database, asked: Asked<typeof ReadAnyTicket>) {
+  const { params, query } = asked;
+  const { id } = params;
   await closeLapsedTickets(db);
   const [found] = await selectTickets(db, eq(tickets.id, id));
   if (!found) throw noSuchTicket();
-  const page = await readMessages(db, id, { origin, withNotes: true, ...query });
+  const page = await readMessages(db, id, asked, { withNotes: true, before: query.before });
   const { action, reason, before, after, createdAt } = audit;
   const timeOf = (message: Id<"message">) =>
     db.select({ createdAt: messages.createdAt }).from(messages).where(eq(messages.id, message));
@@ -86,22 +88,26 @@ function selectTickets(db: Database, wanted: SQL | undefined) {
     .select({
       ticket: tickets,
       user: { id: users.id, ...whoColumns, phone: users.phone },
+      dedicatedService: sql<boolean>`coalesce(${memberships.expiresAt} > ${clock.now()}
+        AND (${memberships.benefits} -> 'dedicatedService')::boolean, false)`,
       assignee: { id: assignees.id, publicId: assignees.publicId, displayName: assignees.displayName },
     })
     .from(tickets)
     .innerJoin(users, eq(users.id, tickets.userId))
+    .leftJoin(memberships, eq(memberships.userId, tickets.userId))
     .leftJoin(assignees, eq(assignees.id, tickets.assigneeId))
     .where(wanted);
 }
 
 type Row = Awaited<ReturnType<typeof selectTickets>>[number];
 
-function adminTicket({ ticket, user: { phone, ...user }, assignee }: Row): AdminTicket {
+function adminTicket({ ticket, user: { phone, ...user }, assignee, dedicatedService }: Row): AdminTicket {
   return {
     ...ticketReply(ticket),
     user: { ...user, ...(phone && { phoneMasked: maskAccount(phone) }) },
     assignee,
     ratingComment: ticket.ratingComment,
+    dedicatedService,
   };
 }
 

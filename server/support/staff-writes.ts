@@ -33,8 +33,11 @@ async function answerTicket(tx: Tx, { user, params, body }: Asked<typeof AnswerT
     await changeTicket(tx, ticket, {}, by(user, "note"));
     return {};
   }
-  const status = ticket.status === "open" ? "in_progress" : ticket.status;
-  await changeTicket(tx, ticket, { status, latestMessageAt: clock.now() }, by(user, "reply"));
+  const now = clock.now();
+  const running = { status: ticket.status === "open" ? ("in_progress" as const) : ticket.status };
+  // Of any other ticket the time to answer begins anew, also where it was closed.
+  const standing = isRunning(ticket.status) ? running : { status: "resolved" as const, resolvedAt: now };
+  await changeTicket(tx, ticket, { ...standing, latestMessageAt: now }, by(user, "reply"));
   await tellUser(tx, ticket, "客服回复了你的工单", body.message);
   return {};
 }
@@ -87,5 +90,11 @@ function tellUser(tx: Tx, ticket: Ticket, title: string, text: string) {
   const excerpt =
     characters.length > EXCERPT_CHARACTERS ? `${characters.slice(0, EXCERPT_CHARACTERS).join("")}…` : text;
   const body = `${quoted(ticket.subject)}${excerpt}`;
-  return notifyUser(tx, ticket.userId, { type: "system", title, body, ...about(ticket) });
+  return notifyUser(tx, ticket.userId, {
+    type: "system",
+    title,
+    body,
+    wasAskedFor: true,
+    ...about(ticket),
+  });
 }

@@ -11,6 +11,7 @@ import { messages, tickets } from "../database/schema";
 import { inChunks } from "../database/sweep";
 import { createDownloadLinks } from "../files/downloads";
 import { takeFiles } from "../files/uploads";
+import type { AnyAsked } from "../http/asked";
 import { record } from "../records/audit";
 
 export type Ticket = typeof tickets.$inferSelect;
@@ -101,7 +102,8 @@ const MESSAGES_A_PAGE = 200;
 export async function readMessages(
   db: Database,
   ticketId: Id<"ticket">,
-  { origin, withNotes, before }: { origin: string; withNotes: boolean; before?: Id<"message"> },
+  { origin, settings }: Pick<AnyAsked, "origin" | "settings">,
+  { withNotes, before }: { withNotes: boolean; before: Id<"message"> | undefined },
 ): Promise<{ messages: SupportMessage[]; nextBefore: Id<"message"> | null }> {
   const newest = await db
     .select()
@@ -120,6 +122,7 @@ export async function readMessages(
   const linkTo = await createDownloadLinks(
     db,
     rows.flatMap(({ files }) => files),
+    settings,
   );
   const page = rows.map(({ id, type, content, files, createdAt }) => ({
     id,

@@ -6,6 +6,7 @@ import { advanceClock, clock, setClock } from "../base/clock";
 import { newId } from "../base/ids";
 import { messages, notices, versions } from "../database/schema";
 import { bytesOf, upload } from "../testing/pictures";
+import { newPromoter } from "../testing/promotion";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
@@ -48,7 +49,7 @@ async function picture(user: TestUser, purpose: FilePurpose = "support_attachmen
 }
 
 test("a ticket goes to and fro with its picture; notes stay among the staff, and every step is on record", async () => {
-  const user = await server.newUser();
+  const { user, buy } = await newPromoter(server);
   const attachments = [await picture(user)];
   const { id, own, whole, asUser, asStaff, setStatus } = await openTicket({ attachments }, user);
   await asStaff("messages", { message: "先查一下渠道", internal: true });
@@ -58,7 +59,7 @@ test("a ticket goes to and fro with its picture; notes stay among the staff, and
   await setStatus("resolved");
   await asUser("rating", { rating: 4, comment: "很快" });
 
-  const { ticket, messages } = await own();
+  const { ticket, messages } = await user.read(`/support/tickets/${id}?withNotes=1`);
   expect(ticket).toMatchObject({
     status: "resolved",
     resolution: "已补发",
@@ -75,9 +76,14 @@ test("a ticket goes to and fro with its picture; notes stay among the staff, and
     ["工单状态更新：已解决", "客服回复了你的工单"].map((title) => ({ title, data: { entityId: id } })),
   );
 
+  await buy("membership-yearly");
   const forStaff = await whole();
   expect(forStaff.messages[1]).toMatchObject({ type: "internal_note", content: "先查一下渠道" });
-  expect(forStaff.ticket).toMatchObject({ assignee: { id: staff.id }, ratingComment: "很快" });
+  expect(forStaff.ticket).toMatchObject({
+    assignee: { id: staff.id },
+    ratingComment: "很快",
+    dedicatedService: true,
+  });
   expect(forStaff.events).toMatchObject(
     [user, staff, staff, staff, staff, user].map(({ publicId }) => ({ actor: { publicId } })),
   );
@@ -103,6 +109,20 @@ test.each([
   expect((await user.ask("POST", `/support/tickets/${id}/${act}`, body)).statusCode).toBe(code);
   expect((await own()).ticket.status).toBe(to);
 });
+
+test.each(["closed", "resolved"])(
+  "the staff write once more on a ticket that is %s: its user has seven days to answer",
+  async (status) => {
+    const { own, asUser, asStaff, setStatus } = await openTicket();
+    await setStatus(status);
+    setClock(addHours(clock.now(), 167));
+    await asStaff("messages", { message: "渠道已补发，请查收", internal: false });
+    expect((await own()).ticket.status).toBe("resolved");
+    setClock(addHours(clock.now(), 167));
+    expect((await asUser("messages", { message: "收到了，谢谢" })).statusCode).toBe(200);
+    expect((await own()).ticket.status).toBe("in_progress");
+  },
+);
 
 test("a write against an older version is refused, but the repetition of one that arrived is not", async () => {
   const { asUser, asStaff } = await openTicket();

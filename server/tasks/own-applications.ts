@@ -77,7 +77,7 @@ async function countOwn(db: Database, memberId: Id<"user">): Promise<Application
   return { ...none, ...Object.fromEntries(rows.map(({ status, total }) => [status, total])) };
 }
 
-async function readOwn(db: Database, { user, params, origin }: Asked<typeof ReadOwnApplication>) {
+async function readOwn(db: Database, { user, params, origin, settings }: Asked<typeof ReadOwnApplication>) {
   const [row] = await db
     .select()
     .from(applications)
@@ -90,7 +90,7 @@ async function readOwn(db: Database, { user, params, origin }: Asked<typeof Read
   const application = await applicationReply(db, row.applications, origin);
   if (!row.submissions) return { application, submission: null };
   const { note, stepValues, proofFiles } = row.submissions;
-  const linkTo = await createDownloadLinks(db, proofFiles);
+  const linkTo = await createDownloadLinks(db, proofFiles, settings);
   const proofs = proofFiles.map((fileId) => ({ fileId, url: absoluteAddress(origin, linkTo(fileId)) }));
   return { application, submission: { note, stepValues, proofs } };
 }

@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { advanceClock } from "../base/clock";
+import { newId } from "../base/ids";
+import { only } from "../database/connection";
+import { applications, tasks } from "../database/schema";
 import { openOrder, workerOn } from "../testing/orders";
 import { openTestServer, type TestUser } from "../testing/server";
 
@@ -58,6 +62,39 @@ test("a sign-up whose reply was lost and that is sent again is one sign-up", asy
 
   const other = await signUp(worker, task.id, "acquire-1", 2);
   expect(other.json().error.code).toBe("IDEMPOTENCY_KEY_REUSED");
+});
+
+test.each([
+  { had: 50, status: "doing", message: "您已有50个任务等待提交，请先提交或取消一些，再报名新任务" },
+  { had: 300, status: "pending", message: "您已有300个报名尚未结束，请等待其中一些审核完成，再报名新任务" },
+] as const)("a worker who has $had sign-ups that are $status ends some of them first", async (limit) => {
+  const order = await openOrder(server);
+  await order.signUp();
+  const first = await only(server.db.select().from(tasks).where(eq(tasks.id, order.task.id)));
+  const signedUp = await only(
+    server.db.select().from(applications).where(eq(applications.taskId, order.task.id)),
+  );
+  const others = Array.from({ length: limit.had - 1 }, () => ({
+    ...first,
+    id: newId<"task">(),
+    rewardBudgetCents: 0,
+    serviceFeeCents: 0,
+  }));
+  await server.db.insert(tasks).values(others);
+  await server.db.insert(applications).values(
+    others.map(({ id: taskId }) => ({
+      ...signedUp,
+      id: newId<"application">(),
+      orderNo: randomUUID(),
+      taskId,
+      status: limit.status,
+    })),
+  );
+  const task = await server.publish({ publisherId: publisher.id });
+  expect((await signUp(order.worker, task.id)).json().error?.message).toBe(limit.message);
+  expect((await order.signUp()).statusCode, "what he has already").toBe(200);
+  await order.cancel();
+  expect((await signUp(order.worker, task.id)).statusCode).toBe(200);
 });
 
 test("who has not seen the present terms is asked to look at them first", async () => {

@@ -1,16 +1,17 @@
-import { and, eq, getTableColumns, gte, sql } from "drizzle-orm";
-import { SignUp } from "../../contract/applications";
+import { and, count, eq, getTableColumns, gte, inArray, sql } from "drizzle-orm";
+import { type ApplicationStatus, SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
-import { isOpenStatus, repeatFault } from "../../rules/applications";
+import { isOpenStatus, openStatuses, repeatFault } from "../../rules/applications";
 import { addHours, addMinutes, BARRED_DAYS } from "../../rules/deadlines";
 import { payoutCents } from "../../rules/money";
 import { clock } from "../base/clock";
 import { conflict, notFound, Refusal } from "../base/refusal";
+import { ownTurns } from "../base/turns";
 import { only, prepared, type Tx } from "../database/connection";
 import { newOrderNo } from "../database/order-numbers";
 import { applications, marks, tasks } from "../database/schema";
 import { benefitsInForce } from "../holdings/benefits-in-force";
-import { answer, type Routes } from "../http/answer";
+import { answer, type Handler, type RequestFor, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { barredAt } from "../records/marks";
@@ -20,11 +21,30 @@ import { isDisplayedAt } from "./on-offer";
 import { publicTerms } from "./task-reply";
 
 export const signUpRoutes: Routes = async (app) => {
-  answer(app, SignUp, transact(signUp), deadlinesFirst);
+  answer(app, SignUp, inTurnAtTask(transact(signUp)), deadlinesFirst);
 };
+
+const inTaskTurn = ownTurns("报名的人较多，请稍后再试", { atOnce: 2, mostWaiting: 1000 });
+
+/** Whoever waits for a task's lock holds a connection: of a crowd that wants one new task, two do at a time. */
+function inTurnAtTask(signUp: Handler): Handler {
+  return (request, reply) =>
+    inTaskTurn(
+      (request as RequestFor<typeof SignUp>).params.id,
+      () => signUp(request, reply),
+      () => !request.socket.destroyed,
+    );
+}
 
 /** Whoever was barred before then may sign up again. */
 export const barredSince = (now: Date) => addHours(now, -24 * BARRED_DAYS);
+
+/**
+ * Nobody takes the slots of all tasks from the others. Counted without a lock, so that a few which arrive at once may
+ * exceed it: a lock on the member, held up by another write of his, would keep everybody from the task.
+ */
+const MOST_DOING = 50;
+const MOST_RUNNING = 300;
 
 export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
   const now = clock.now();
@@ -39,6 +59,10 @@ export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeo
     return { application: await applicationReply(tx, application, origin) };
   }
 
+  if (task.doingByMember >= MOST_DOING)
+    throw conflict(`您已有${MOST_DOING}个任务等待提交，请先提交或取消一些，再报名新任务`);
+  if (task.runningByMember >= MOST_RUNNING)
+    throw conflict(`您已有${MOST_RUNNING}个报名尚未结束，请等待其中一些审核完成，再报名新任务`);
   if (task.hideSameProject && (await hasDoneProject(tx, user.id, task.projectKey))) {
     throw conflict("已完成过同类任务");
   }
@@ -99,9 +123,16 @@ const lockedTask = prepared((db) => {
     eq(marks.targetId, blank.memberId),
     gte(barredAt, sql.placeholder("barredSince")),
   );
+  const signUpsIn = (...statuses: ApplicationStatus[]) =>
+    sql<number>`${db
+      .select({ total: count() })
+      .from(applications)
+      .where(and(eq(applications.memberId, blank.memberId), inArray(applications.status, statuses)))}`;
   return db
     .select({
       ...getTableColumns(tasks),
+      doingByMember: signUpsIn("doing"),
+      runningByMember: signUpsIn(...openStatuses),
       isDisplayed: sql<boolean>`${isDisplayedAt(blank.now)}`,
       isBarred: sql<boolean>`EXISTS (SELECT FROM ${marks} WHERE ${barring})`,
     })

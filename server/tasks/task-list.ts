@@ -11,7 +11,7 @@ import { applications, tasks } from "../database/schema";
 import { anyone } from "../http/access";
 import type { Handler } from "../http/answer";
 import { answer, type Routes } from "../http/answer";
-import { type Asked, askedOf, type SignedInUser, type Visitor } from "../http/asked";
+import { type Asked, askedOf, limitOf, type SignedInUser, type Visitor } from "../http/asked";
 import { read } from "../http/transact";
 import { deadlinesFirst } from "./deadlines";
 import { readHallPage } from "./hall-order";
@@ -44,12 +44,15 @@ function taskLister(): Handler {
   return async (request, reply) => {
     const { db } = request.server;
     const { user, query, origin, networkAddress }: Asked<typeof ListTasks, Visitor> = askedOf(request);
+    const { before, category, search, sort } = query;
+    // Without what makes no difference: else everybody who asks for another limit above the greatest reads alone.
+    const asked = { before, category, search, sort, limit: limitOf(query) };
     const readPage = () =>
-      shared(JSON.stringify([query, origin]), async () => {
-        const { rows, nextBefore } = await readHallPage(db, query);
+      shared(JSON.stringify([asked, origin]), async () => {
+        const { rows, nextBefore } = await readHallPage(db, asked);
         return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
       });
-    const { list, nextBefore } = query.search
+    const { list, nextBefore } = search
       ? await inOwnTurn(
           user?.id ?? networkAddress,
           () => inSearchTurn(readPage),

@@ -18,27 +18,12 @@ export interface ShownTicket {
   before?: Id<"message"> | undefined;
 }
 
-/** Well within the hour that a picture's address is good for */
-const SAME_ADDRESSES_MS = 1_800_000;
-
 export function ticketToShow(id: string): ShownTicket {
-  const shown: ShownTicket = { id, source: ticketSource(id, () => shown.before) };
+  const shown: ShownTicket = {
+    id,
+    source: remote(() => api("GET /support/tickets/:id", { id, query: { before: shown.before } }), null),
+  };
   return shown;
-}
-
-/** Every read names the pictures by new addresses. Those known are kept for a while, or all would load again. */
-function ticketSource(id: string, before: () => ShownTicket["before"]): ShownTicket["source"] {
-  let addressesAt = Date.now();
-  const source: ShownTicket["source"] = remote<Conversation | null>(async () => {
-    const read = await api("GET /support/tickets/:id", { id, query: { before: before() } });
-    if (Date.now() - addressesAt > SAME_ADDRESSES_MS) {
-      addressesAt = Date.now();
-      return read;
-    }
-    const known = new Map(source.value?.messages.map((message) => [message.id, message]));
-    return { ...read, messages: read.messages.map((message) => known.get(message.id) ?? message) };
-  }, null);
-  return source;
 }
 
 export async function reply(shown: ShownTicket, form: HTMLElement) {

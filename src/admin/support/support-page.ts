@@ -51,11 +51,12 @@ function filters({ q, status, priority, assigneeId, category }: Filters) {
   );
 }
 
-function ticketRow({ id, subject, user, latestMessageAt, ticketNo, status, priority, version }: AdminTicket) {
+function ticketRow(ticket: AdminTicket) {
+  const { id, subject, user, latestMessageAt, ticketNo, status, priority, version } = ticket;
   return recordRow(
     html`data-phase6-admin-support-ticket="${id}"`,
     subject || "客服工单",
-    html`${userText(user)} · ${timeText(latestMessageAt)}<br>工单 ${ticketNo} · ${ticketStatusTexts[status]} · ${priorityTexts[priority]}`,
+    html`${userText(user)} · ${timeText(latestMessageAt)}<br>${ticket.dedicatedService && "专属客服 · "}工单 ${ticketNo} · ${ticketStatusTexts[status]} · ${priorityTexts[priority]}`,
     `v${version}`,
     status === "open",
   );

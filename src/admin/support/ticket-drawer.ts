@@ -66,7 +66,7 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
   const [decided, assigned] = [fieldsOf(`${id} ${decidedAt}`), fieldsOf(`${id} ${assignee?.id}`)];
   return [
     card(
-      { title: ticket.subject || "客服工单" },
+      { title: ticket.subject || "客服工单", tag: ticket.dedicatedService && "专属客服" },
       html`<p>${userText(ticket.user)}<br>${standing}${assignment}${rated}</p>`,
     ),
     card(
