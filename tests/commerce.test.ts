@@ -54,6 +54,27 @@ test("a membership is bought from the balance and renewed by Alipay", async ({ d
   await expect(page.locator("#mineWallets")).toContainText("41.00");
 });
 
+test("who waits for a purchase is not led to pay for it in another way", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const buyer = await newMember();
+  await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
+  const page = await openMine(await openApp(buyer));
+  for (const name of [/查看权益/, "开通月度会员 · ¥59.00", /^悬赏钱包/]) await press(page, name);
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route("**/product-orders", (route) => isAnswered.then(() => route.fallback()), { times: 1 });
+  await press(page, "确认钱包支付");
+  await press(page, /^支付宝/);
+  await press(page, "前往支付宝");
+  await isTold(page, "刚才的购买还在处理，请稍候");
+  answer();
+  await isTold(page, "购买成功");
+  expect(page.context().pages()).toHaveLength(1);
+});
+
 test("a member reads his own terms where those on sale differ by now", async ({ db, newMember, openApp }) => {
   const buyer = await newMember();
   await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
