@@ -77,8 +77,8 @@ test("who waits for a purchase is not led to pay for it in another way", async (
 
 test("a member reads his own terms where those on sale differ by now", async ({ db, newMember, openApp }) => {
   const buyer = await newMember();
-  await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
-  await buyer.post("/product-orders", { productId: "membership-monthly", paymentMethod: "wallet" });
+  await fund({ db }, buyer.session.user, { bountyCents: 200_00 });
+  await buyer.post("/product-orders", { productId: "membership-quarterly", paymentMethod: "wallet" });
   const page = await openMine(await openApp(buyer));
   await page.route("**/membership-plans", async (route) => {
     const { items } = await (await route.fetch()).json();
@@ -87,8 +87,10 @@ test("a member reads his own terms where those on sale differ by now", async ({ 
   });
   await walkThrough(page, [["发布服务费 19%", /会员生效中/]]);
   await expect(
-    page.getByText("现有权益：发布服务费 13%。付款后立即改为：发布服务费 19%。", { exact: true }),
+    page.getByText("现有权益：发布服务费 12%。付款后立即改为：发布服务费 19%。", { exact: true }),
   ).toBeVisible();
+  await press(page, /^月度会员/);
+  await expect(page.locator(".commerce-hero")).toContainText(/顺延。\s*当前会员有效期内不能降级/);
 });
 
 test("a pack is bought at the price that was shown, once, and used on a task", async ({
