@@ -107,15 +107,28 @@ test("a store is followed from a discover card, and a comment comes and goes", a
   await expect(posts).toHaveText([new RegExp(`${displayName}.*今天有新任务`, "s")]);
 
   await press(page, "评论 0");
-  await page.getByLabel("评论内容").fill("等了很久");
+  // On a slow line he writes on, and closes the sheet: neither takes his words.
+  const comment = page.getByLabel("评论内容");
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route("**/comments", (route) => isAnswered.then(() => route.fallback()), { times: 1 });
+  await comment.fill("等了很久");
   await press(page, "发布评论");
+  await comment.fill("还有一句");
+  answer();
   const comments = page.getByRole("dialog", { name: "动态评论" }).getByRole("article");
   await expect(comments).toHaveText(/等了很久/);
-  page.on("dialog", (dialog) => dialog.accept());
-  await press(page, "删除");
-  await expect(comments).toHaveCount(0);
   await goBack(page);
-  await expect(posts.getByRole("button", { name: "评论 0" })).toBeVisible();
+  await press(page, "评论 1");
+  await expect(comment).toHaveValue("还有一句");
+  await press(page, "发布评论");
+  await expect(comments).toHaveText([/还有一句/, /等了很久/]);
+  await expect(comment).toHaveValue("");
+  page.on("dialog", (dialog) => dialog.accept());
+  await comments.getByRole("button", { name: "删除" }).first().click();
+  await expect(comments).toHaveText([/等了很久/]);
+  await goBack(page);
+  await expect(posts.getByRole("button", { name: "评论 1" })).toBeVisible();
 });
 
 test("a rating changes the store's figure, and a report reaches the administrators with its picture", async ({
