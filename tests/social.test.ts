@@ -203,6 +203,8 @@ test("back closes one layer after the other, and what was typed is still there",
   await press(page, "联系TA");
   await page.getByLabel("输入消息").fill("还没写完");
   await press(page, "举报");
+  const reason = page.getByRole("textbox", { name: "举报说明" });
+  await reason.fill("截图还在聊天里");
   const closeOne = async (left: number) => {
     const shown = () => Promise.all(layers.map((each) => each.isVisible()));
     await expect.poll(shown).toEqual(layers.map((_, position) => position < left));
@@ -229,4 +231,14 @@ test("back closes one layer after the other, and what was typed is still there",
   await press(page, /消息中心/);
   await press(page, new RegExp(displayName));
   await expect(page.getByLabel("输入消息")).toHaveValue("还没写完");
+  await press(page, "举报");
+  await expect(reason).toHaveValue("截图还在聊天里");
+  await expect(page.locator("#chatReportCount")).toHaveText("7");
+  await page.getByLabel("私下交易").check();
+  await choose(button(page, /^上传截图/));
+  await press(page, "提交举报");
+  await isTold(page, "举报已提交到平台真实工单");
+  await press(page, "举报");
+  await expect(reason).toHaveValue("");
+  await expect(page.getByAltText("举报证据1")).toHaveCount(0);
 });
