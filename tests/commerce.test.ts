@@ -54,10 +54,31 @@ test("a membership is bought from the balance and renewed by Alipay", async ({ d
   await expect(page.locator("#mineWallets")).toContainText("41.00");
 });
 
-test("a member reads his own terms where those on sale differ by now", async ({ db, newMember, openApp }) => {
+test("who waits for a purchase is not led to pay for it in another way", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
   const buyer = await newMember();
   await fund({ db }, buyer.session.user, { bountyCents: 100_00 });
-  await buyer.post("/product-orders", { productId: "membership-monthly", paymentMethod: "wallet" });
+  const page = await openMine(await openApp(buyer));
+  for (const name of [/查看权益/, "开通月度会员 · ¥59.00", /^悬赏钱包/]) await press(page, name);
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route("**/product-orders", (route) => isAnswered.then(() => route.fallback()), { times: 1 });
+  await press(page, "确认钱包支付");
+  await press(page, /^支付宝/);
+  await press(page, "前往支付宝");
+  await isTold(page, "刚才的购买还在处理，请稍候");
+  answer();
+  await isTold(page, "购买成功");
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+test("a member reads his own terms where those on sale differ by now", async ({ db, newMember, openApp }) => {
+  const buyer = await newMember();
+  await fund({ db }, buyer.session.user, { bountyCents: 200_00 });
+  await buyer.post("/product-orders", { productId: "membership-quarterly", paymentMethod: "wallet" });
   const page = await openMine(await openApp(buyer));
   await page.route("**/membership-plans", async (route) => {
     const { items } = await (await route.fetch()).json();
@@ -66,8 +87,10 @@ test("a member reads his own terms where those on sale differ by now", async ({ 
   });
   await walkThrough(page, [["发布服务费 19%", /会员生效中/]]);
   await expect(
-    page.getByText("现有权益：发布服务费 13%。付款后立即改为：发布服务费 19%。", { exact: true }),
+    page.getByText("现有权益：发布服务费 12%。付款后立即改为：发布服务费 19%。", { exact: true }),
   ).toBeVisible();
+  await press(page, /^月度会员/);
+  await expect(page.locator(".commerce-hero")).toContainText(/顺延。\s*当前会员有效期内不能降级/);
 });
 
 test("a pack is bought at the price that was shown, once, and used on a task", async ({

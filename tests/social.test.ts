@@ -107,15 +107,28 @@ test("a store is followed from a discover card, and a comment comes and goes", a
   await expect(posts).toHaveText([new RegExp(`${displayName}.*今天有新任务`, "s")]);
 
   await press(page, "评论 0");
-  await page.getByLabel("评论内容").fill("等了很久");
+  // On a slow line he writes on, and closes the sheet: neither takes his words.
+  const comment = page.getByLabel("评论内容");
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route("**/comments", (route) => isAnswered.then(() => route.fallback()), { times: 1 });
+  await comment.fill("等了很久");
   await press(page, "发布评论");
+  await comment.fill("还有一句");
+  answer();
   const comments = page.getByRole("dialog", { name: "动态评论" }).getByRole("article");
   await expect(comments).toHaveText(/等了很久/);
-  page.on("dialog", (dialog) => dialog.accept());
-  await press(page, "删除");
-  await expect(comments).toHaveCount(0);
   await goBack(page);
-  await expect(posts.getByRole("button", { name: "评论 0" })).toBeVisible();
+  await press(page, "评论 1");
+  await expect(comment).toHaveValue("还有一句");
+  await press(page, "发布评论");
+  await expect(comments).toHaveText([/还有一句/, /等了很久/]);
+  await expect(comment).toHaveValue("");
+  page.on("dialog", (dialog) => dialog.accept());
+  await comments.getByRole("button", { name: "删除" }).first().click();
+  await expect(comments).toHaveText([/等了很久/]);
+  await goBack(page);
+  await expect(posts.getByRole("button", { name: "评论 1" })).toBeVisible();
 });
 
 test("a rating changes the store's figure, and a report reaches the administrators with its picture", async ({
@@ -190,6 +203,8 @@ test("back closes one layer after the other, and what was typed is still there",
   await press(page, "联系TA");
   await page.getByLabel("输入消息").fill("还没写完");
   await press(page, "举报");
+  const reason = page.getByRole("textbox", { name: "举报说明" });
+  await reason.fill("截图还在聊天里");
   const closeOne = async (left: number) => {
     const shown = () => Promise.all(layers.map((each) => each.isVisible()));
     await expect.poll(shown).toEqual(layers.map((_, position) => position < left));
@@ -216,4 +231,14 @@ test("back closes one layer after the other, and what was typed is still there",
   await press(page, /消息中心/);
   await press(page, new RegExp(displayName));
   await expect(page.getByLabel("输入消息")).toHaveValue("还没写完");
+  await press(page, "举报");
+  await expect(reason).toHaveValue("截图还在聊天里");
+  await expect(page.locator("#chatReportCount")).toHaveText("7");
+  await page.getByLabel("私下交易").check();
+  await choose(button(page, /^上传截图/));
+  await press(page, "提交举报");
+  await isTold(page, "举报已提交到平台真实工单");
+  await press(page, "举报");
+  await expect(reason).toHaveValue("");
+  await expect(page.getByAltText("举报证据1")).toHaveCount(0);
 });

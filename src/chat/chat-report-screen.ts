@@ -1,6 +1,7 @@
 import { chatReportReasons, MOST_CHAT_REPORT_PICTURES, SHORTEST_REPORT } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { api } from "../client/api";
+import { draftPictures } from "../client/form-drafts";
 import { keyedWrite } from "../client/keyed-writes";
 import { uploadAs } from "../client/uploads";
 import { byId } from "../common/dom";
@@ -14,14 +15,18 @@ import { notify } from "../shell/toast";
 let open: { targetId: Id<"conversation">; evidence: PictureForm<Id<"file">> } | undefined;
 
 export function startChatReport() {
-  drawsItself(byId("chatReportPage"), () => open && draw(byId("chatReportPictures"), open.evidence.draw()));
+  drawsItself(byId("chatReportPage"), () => {
+    if (open) draw(byId("chatReportPictures"), open.evidence.draw());
+    countCharacters();
+  });
   byId("chatReportBack").addEventListener("click", closeChatReport);
   byId("chatReportText").addEventListener("input", countCharacters);
 }
 
+/** Whoever goes back into the chat for a screenshot finds his words again: they are filled in with the drawing. */
 export function openChatReport(targetId: Id<"conversation">) {
   form().reset();
-  countCharacters();
+  form().dataset.draft = draftOf(targetId);
   open?.evidence.drop();
   const evidence = pictureForm({
     most: MOST_CHAT_REPORT_PICTURES,
@@ -31,6 +36,7 @@ export function openChatReport(targetId: Id<"conversation">) {
     name: "举报证据",
     removeAttribute: "data-report-remove",
     removeLabel: "删除证据",
+    draft: draftPictures(draftOf(targetId)),
   });
   open = { targetId, evidence };
   openLayer(byId("chatReportPage"));
@@ -56,12 +62,16 @@ export async function reportChat() {
     description,
     evidence: await written.evidence.packed(),
   };
-  await keyedWrite({ prefix: "report", scope: [report.targetId, report], name: "举报" }, (idempotencyKey) =>
-    api("POST /reports", { body: { ...report, idempotencyKey } }),
+  const { targetId } = report;
+  await keyedWrite(
+    { prefix: "report", scope: [targetId, report], name: "举报", draft: draftOf(targetId) },
+    (idempotencyKey) => api("POST /reports", { body: { ...report, idempotencyKey } }),
   );
   if (open === written) closeChatReport();
   notify("举报已提交到平台真实工单");
 }
+
+const draftOf = (targetId: Id<"conversation">) => `chat-report ${targetId}`;
 
 const form = () => byId<HTMLFormElement>("chatReportForm");
 

@@ -15,8 +15,12 @@ import { paidPlans, products } from "./offers";
 
 type Order = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
 
+/** Until its answer is there, whoever tries another way of paying, or another product, would buy twice. */
+let isBuying = false;
+
 /** Buys what a dialog offers, "月度会员". When the offer has changed meanwhile, `askAgain` shows it as it is now. */
 export async function purchase(dialog: Dialog, offer: string, order: Order, askAgain: () => void) {
+  if (isBuying) throw new Error("刚才的购买还在处理，请稍候");
   const isOutside = order.paymentMethod === "external";
   const { productId } = order;
   const what = `购买${offer}`;
@@ -30,6 +34,7 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
     ...(isOutside ? { name: null } : { name: what, tidyUp }),
   };
   if (isOutside) checkRepetition(write);
+  isBuying = true;
   const send = () =>
     keyedWrite(write, (idempotencyKey) =>
       api("POST /product-orders", { body: { ...order, idempotencyKey } }),
@@ -49,6 +54,8 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
       });
     }
     throw error;
+  } finally {
+    isBuying = false;
   }
   replacePayments("product", productId);
   closeDialogAbout(productId);

@@ -38,7 +38,7 @@ function commentList(postId: string, comments: DiscoverComment[]): Markup {
 function commentsSheet(postId: string, comments: Remote<DiscoverComment[]>): Markup {
   const list = whenRead(comments, () => commentList(postId, comments.value));
   return html`<section class="comments" id="discoverComments" tabindex="0" aria-label="评论列表">${list}</section>
-<form id="kvlDiscoverCommentForm" data-post-id="${postId}">
+<form id="kvlDiscoverCommentForm" data-post-id="${postId}" data-draft="discover-comment ${postId}">
   <h3>发表评论</h3>
   <label class="field">评论内容<textarea name="content" data-post-id="${postId}" required maxlength="1000" placeholder="请输入评论内容"></textarea></label>
   <button type="submit" class="btn primary wide">发布评论</button>

@@ -3,6 +3,7 @@ import type { Action } from "../client/area";
 import { keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { writeOrCheck } from "../client/unkeyed-writes";
+import { fieldOf } from "../common/dom";
 import { notify } from "../shell/toast";
 import { changeComments } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";
@@ -45,17 +46,15 @@ async function likePost(postId: string) {
   notify(post.likedByMe ? "已取消点赞" : "点赞已保存到真实后端");
 }
 
-async function writeComment(control: HTMLElement) {
-  const form = control as HTMLFormElement;
-  const postId = form.dataset.postId ?? "";
-  const content = String(new FormData(form).get("content")).trim();
+async function writeComment(form: HTMLElement) {
+  const { postId = "", draft } = form.dataset;
+  const content = fieldOf(form, "content").value.trim();
   if (!content) throw new Error("请输入评论内容");
   const { comment } = await keyedWrite(
-    { prefix: "discover-comment", scope: [postId, content], name: "评论" },
+    { prefix: "discover-comment", scope: [postId, content], name: "评论", draft },
     (clientRequestId) =>
       api("POST /discover/posts/:id/comments", { id: postId, body: { content, clientRequestId } }),
   );
-  form.reset();
   notify("评论已写入真实后端");
   changeComments(postId, (comments) => [comment, ...comments.filter(({ id }) => id !== comment.id)]);
   void refresh(discoverPosts);
