@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import sharp from "sharp";
-import { createLimitedLinks } from "../server/files/downloads";
+import { createLimitedLink } from "../server/files/downloads";
 import { displayTask } from "../server/starting-data/task";
 import { goBack, isTold, openTab, press, test } from "./helpers/journey";
 import { expectUsable } from "./helpers/usable";
@@ -64,7 +64,7 @@ test("a report waits for its pictures and carries those that it shows", async ({
   await expect(page.locator("#taskInfoPage")).toBeHidden();
   const { evidence } = (await sent).postDataJSON();
   expect(evidence).toHaveLength(1);
-  const linkTo = await createLimitedLinks(db, evidence, { seconds: 60, downloads: 1 });
-  const arrived = await sharp(await (await page.request.get(linkTo(evidence[0]))).body()).metadata();
+  const address = await createLimitedLink(db, evidence[0], { seconds: 60, downloads: 1 });
+  const arrived = await sharp(await (await page.request.get(address)).body()).metadata();
   expect(arrived).toMatchObject({ width: 750, height: 5417 });
 });

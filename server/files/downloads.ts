@@ -1,4 +1,3 @@
-import assert from "node:assert";
 import { randomBytes } from "node:crypto";
 import { and, eq, getTableColumns, gt, inArray, isNull, ne, notLike, or, sql } from "drizzle-orm";
 import type { FastifyReply } from "fastify";
@@ -26,56 +25,41 @@ export const downloadRoutes: Routes = async (app) => {
   answer(app, ReadPicture, sendPicture, { config });
 };
 
-interface Permission {
-  seconds: number;
-  /** null: any number until the time is over */
-  downloads: number | null;
-}
-
-/** From a file to its path, which replies make absolute */
-type Links = (fileId: Id<"file">) => string;
-
 const HOUR_MS = 3_600_000;
 
 /**
- * Download links for all files of one reply, good until the end of the next clock hour. Those of one hour are the same,
- * so that reading again stores nothing, and the app need not load a picture again.
+ * Download links for all files of one reply, good for so many hours and until the clock hour after them ends. Gives a
+ * function from a file to its path, which replies make absolute. Within a clock hour they are the same again, so that
+ * asking once more stores nothing, and the app need not load a picture anew.
  */
-export function createDownloadLinks(db: Database | Tx, fileIds: Id<"file">[], keys: Keys): Promise<Links> {
-  const hour = Math.floor(clock.now().getTime() / HOUR_MS);
-  const tokenOf = (fileId: Id<"file">) => digest(`download ${fileId} ${hour}`, keys).toString("base64url");
-  return storeLinks(db, fileIds, tokenOf, {
-    expiresAt: new Date((hour + 2) * HOUR_MS),
-    downloadsLeft: null,
-  });
-}
-
-/** Links with a permission of their own, new each time. */
-export function createLimitedLinks(
+export async function createDownloadLinks(
   db: Database | Tx,
   fileIds: Id<"file">[],
-  { seconds, downloads }: Permission,
-): Promise<Links> {
-  return storeLinks(db, fileIds, () => randomBytes(32).toString("base64url"), {
-    expiresAt: addMinutes(clock.now(), seconds / 60),
-    downloadsLeft: downloads,
-  });
-}
-
-async function storeLinks(
-  db: Database | Tx,
-  fileIds: Id<"file">[],
-  tokenOf: (fileId: Id<"file">) => string,
-  limits: Pick<typeof downloadTokens.$inferInsert, "expiresAt" | "downloadsLeft">,
-): Promise<Links> {
-  const tokens = new Map(fileIds.map((fileId) => [fileId, tokenOf(fileId)]));
-  const rows = [...tokens].map(([fileId, token]) => ({ tokenHash: tokenHash(token), fileId, ...limits }));
+  keys: Keys,
+  hours = 1,
+): Promise<(fileId: Id<"file">) => string> {
+  const end = Math.floor(clock.now().getTime() / HOUR_MS) + hours + 1;
+  const tokenOf = (fileId: Id<"file">) => digest(`download ${fileId} ${end}`, keys).toString("base64url");
+  // In one order, because two replies that name the same files wait for each other's rows.
+  const rows = [...new Set(fileIds)].sort().map((fileId) => ({
+    tokenHash: tokenHash(tokenOf(fileId)),
+    fileId,
+    expiresAt: new Date(end * HOUR_MS),
+  }));
   if (rows.length > 0) await db.insert(downloadTokens).values(rows).onConflictDoNothing();
-  return (fileId) => {
-    const token = tokens.get(fileId);
-    assert(token, "no link was asked for this file");
-    return downloadPath(token);
-  };
+  return (fileId) => downloadPath(tokenOf(fileId));
+}
+
+/** A link of its own to one file, which goes with its last download, or when its time is over. */
+export async function createLimitedLink(
+  db: Database | Tx,
+  fileId: Id<"file">,
+  { seconds, downloads }: { seconds: number; downloads: number },
+) {
+  const token = randomBytes(32).toString("base64url");
+  const limits = { expiresAt: addMinutes(clock.now(), seconds / 60), downloadsLeft: downloads };
+  await db.insert(downloadTokens).values({ tokenHash: tokenHash(token), fileId, ...limits });
+  return downloadPath(token);
 }
 
 async function download(request: RequestFor<typeof DownloadFile>, reply: FastifyReply) {

@@ -8,7 +8,7 @@ import { downloadTokens, files } from "../database/schema";
 import { picturePath } from "../http/picture-address";
 import { bytesOf, upload as uploadFile } from "../testing/pictures";
 import { openTestServer } from "../testing/server";
-import { createDownloadLinks, createLimitedLinks } from "./downloads";
+import { createDownloadLinks, createLimitedLink } from "./downloads";
 import { storeContent } from "./pictures";
 import { deleteUnusedFiles } from "./unused-files";
 
@@ -88,8 +88,7 @@ test("a picture of 8 MB fits into its request", async () => {
 
 test("a single-use link gives its file to one of two requests, and to none later", async () => {
   const { fileId } = await upload("image/gif", bytesOf("image/gif"));
-  const linkFor = async (downloads: number | null) =>
-    (await createLimitedLinks(server.db, [fileId], { seconds: 300, downloads }))(fileId);
+  const linkFor = (downloads: number) => createLimitedLink(server.db, fileId, { seconds: 300, downloads });
   const address = await linkFor(1);
   const ask = () => server.app.inject(address);
   const replies = await Promise.all([ask(), ask(), ask()]);
@@ -98,7 +97,7 @@ test("a single-use link gives its file to one of two requests, and to none later
   expect(given?.rawPayload).toEqual(bytesOf("image/gif"));
   expect(given?.headers).toMatchObject({ "content-type": "image/gif", "x-content-type-options": "nosniff" });
 
-  const lapsing = await linkFor(null);
+  const lapsing = await linkFor(2);
   expect((await server.app.inject(lapsing)).statusCode).toBe(200);
   advanceClock(301_000);
   expect((await server.app.inject(lapsing)).statusCode).toBe(410);

@@ -1,6 +1,7 @@
 import { pipeline } from "node:stream/promises";
 import { createDeflateRaw } from "node:zlib";
 import { and, count, desc, eq, gte, inArray, lte, min, sql } from "drizzle-orm";
+import { EXPORT_HOURS } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { chinaSecond } from "../../rules/china-time";
 import { orderTexts } from "../../rules/workbook/order-table";
@@ -9,7 +10,8 @@ import type { Deflate, Pieces } from "../../rules/workbook/zip";
 import { clock, isoOrNull } from "../base/clock";
 import { type Database, only } from "../database/connection";
 import { applications, submissions, type Task, users } from "../database/schema";
-import { createLimitedLinks } from "../files/downloads";
+import { createDownloadLinks } from "../files/downloads";
+import type { AnyAsked } from "../http/asked";
 import { absoluteAddress } from "../http/picture-address";
 import { latestSubmissions } from "./submission-reply";
 
@@ -38,13 +40,10 @@ export function countApproved(db: Database, taskId: Id<"task">, range: Range) {
 /** Other requests are answered between two batches, so this is how long they may have to wait. */
 const BATCH = 100;
 
-interface Links {
-  origin: string;
-  seconds: number;
-}
+type Asking = Pick<AnyAsked, "origin" | "settings">;
 
 /** The workbook of a range, newest approval first; null when it holds no order. */
-export async function approvedWorkbook(db: Database, task: Task, range: Range, links: Links) {
+export async function approvedWorkbook(db: Database, task: Task, range: Range, asked: Asking) {
   const proofCount = db
     .select({ count: sql`cardinality(${submissions.proofFiles})` })
     .from(submissions)
@@ -61,7 +60,7 @@ export async function approvedWorkbook(db: Database, task: Task, range: Range, l
   async function* rows() {
     for (let start = 0; start < orders.length; start += BATCH) {
       const ids = orders.slice(start, start + BATCH).map(({ id }) => id);
-      yield await rowsOf(db, task, ids, links);
+      yield await rowsOf(db, task, ids, asked);
     }
   }
   const mostProofs = orders.reduce((most, { proofs }) => Math.max(most, proofs ?? 0), 0);
@@ -69,7 +68,7 @@ export async function approvedWorkbook(db: Database, task: Task, range: Range, l
   return { rowCount: orders.length, bytes: Buffer.concat(pieces) };
 }
 
-async function rowsOf(db: Database, task: Task, ids: Id<"application">[], links: Links): Promise<Row[]> {
+async function rowsOf(db: Database, task: Task, ids: Id<"application">[], asked: Asking): Promise<Row[]> {
   const { id, orderNo, submittedAt, reviewedAt, autoApproved } = applications;
   const member = { memberPublicId: users.publicId, memberName: users.displayName };
   const orders = await db
@@ -80,13 +79,13 @@ async function rowsOf(db: Database, task: Task, ids: Id<"application">[], links:
     .orderBy(desc(reviewedAt), desc(id));
   const handedIn = await latestSubmissions(db, ids);
   const fileIds = [...handedIn.values()].flatMap(({ proofFiles }) => proofFiles);
-  const pathOf = await createLimitedLinks(db, fileIds, { seconds: links.seconds, downloads: null });
+  const pathOf = await createDownloadLinks(db, fileIds, asked.settings, EXPORT_HOURS);
   return orders.map((order) => {
     const { note = "", stepValues = [], proofFiles = [] } = handedIn.get(order.id) ?? {};
     const times = { submittedAt: isoOrNull(order.submittedAt), reviewedAt: isoOrNull(order.reviewedAt) };
     return {
       texts: orderTexts(task, { ...order, ...times, payload: { note, stepValues, proofs: [] } }, timeText),
-      proofs: proofFiles.map((fileId) => absoluteAddress(links.origin, pathOf(fileId))),
+      proofs: proofFiles.map((fileId) => absoluteAddress(asked.origin, pathOf(fileId))),
     };
   });
 }

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { addHours } from "../../rules/deadlines";
 import { readWorkbook } from "../../rules/workbook/workbook-testing";
 import { clock, setClock } from "../base/clock";
-import { files } from "../database/schema";
+import { downloadTokens, files } from "../database/schema";
 import { BYTES_A_DAY, countStoredBytes } from "../files/daily-bytes";
 import { deleteUnusedFiles } from "../files/unused-files";
 import { openOrder, uploadedProof, workerOn } from "../testing/orders";
@@ -50,7 +50,7 @@ const create = (publisher: TestUser, path: string, body: object = {}) =>
     ...body,
   });
 
-test("the file holds the approved orders as text, newest first; it and its links last a day", async () => {
+test("the file holds the approved orders as text, newest first; it lasts a day, and its links hardly longer", async () => {
   const { publisher, path, orders } = await twoApproved();
   const made = (await create(publisher, path, { idempotencyKey: "pressed-twice" })).json().export;
   expect((await create(publisher, path, { idempotencyKey: "pressed-twice" })).json().export).toEqual(made);
@@ -66,22 +66,27 @@ test("the file holds the approved orders as text, newest first; it and its links
   for (const _time of [1, 2]) expect((await openLink()).body).toBe("first proof");
 
   setClock(addHours(clock.now(), 24.1));
-  expect([(await download()).statusCode, (await openLink()).statusCode]).toEqual([410, 410]);
+  expect((await download()).statusCode).toBe(410);
+  setClock(addHours(clock.now(), 1));
+  expect((await openLink()).statusCode).toBe(410);
   await deleteUnusedFiles(server.app.storage)(server.db);
   expect(await server.db.$count(files, eq(files.purpose, "export"))).toBe(0);
   const listed = await publisher.ask("GET", `/publisher/application-exports?taskId=${made.taskId}`);
   expect(listed.json().items).toEqual([{ ...made, downloadable: false }]);
 });
 
-test("exports count among the bytes that a user may store in a day", async () => {
+test("exports count among the bytes that a user may store in a day, and store no link twice", async () => {
+  // The next hour has links of its own.
+  setClock(new Date("2031-03-01T09:10:00+08:00"));
   const { publisher, path } = await twoApproved();
   // Room for one small file
   await countStoredBytes(server.db, { user: publisher, settings: server.settings }, [BYTES_A_DAY - 20_000]);
   expect((await create(publisher, path)).statusCode).toBe(200);
-  const stored = await server.db.$count(files);
+  const countRows = () => Promise.all([server.db.$count(files), server.db.$count(downloadTokens)]);
+  const stored = await countRows();
   const refusal = "今日上传和导出的文件已达500MB上限，请明天再试";
   expect((await create(publisher, path)).json().error.message).toBe(refusal);
-  expect(await server.db.$count(files)).toBe(stored);
+  expect(await countRows()).toEqual(stored);
 });
 
 test("preview and export agree on a range, both ends included", async () => {

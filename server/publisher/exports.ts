@@ -56,12 +56,12 @@ const inOwnTurn = ownTurns("你的上一份导出还在生成，请等它完成�
 
 /** A file that no export comes to name, as that of a repeated request, is deleted by the sweep. */
 async function writeFile(db: Database, asked: Asked<typeof CreateExport>) {
-  const { user, params, body, origin, storage } = asked;
+  const { user, params, body, storage } = asked;
   const task = await findOwnTask(db, params.id, user.id);
   const range = rangeOf(body);
   if (Number(range.start) > Number(range.end)) throw invalid("开始时间不能晚于结束时间");
   const expiresAt = addMinutes(clock.now(), body.expiresInSeconds / 60);
-  const write = () => approvedWorkbook(db, task, range, { origin, seconds: body.expiresInSeconds });
+  const write = () => approvedWorkbook(db, task, range, asked);
   const file = await inOwnTurn(user.id, () => inTurn(write));
   if (!file) throw conflict("所选时间内没有审核通过的数据");
   await countStoredBytes(db, asked, [file.bytes.length]);

@@ -7,7 +7,7 @@ import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { applications, type Order, tasks } from "../database/schema";
-import { createLimitedLinks } from "../files/downloads";
+import { createLimitedLink } from "../files/downloads";
 import { keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -127,6 +127,6 @@ async function linkProof(tx: Tx, { user, params, origin }: Asked<typeof CreatePr
   const handedIn = await latestSubmissions(tx, [params.id]);
   const fileId = handedIn.get(params.id)?.proofFiles[params.n];
   if (publisherId !== user.id || !fileId) throw notFound("验证图不存在");
-  const linkTo = await createLimitedLinks(tx, [fileId], { seconds: 300, downloads: 1 });
-  return { singleUse: true as const, url: absoluteAddress(origin, linkTo(fileId)) };
+  const path = await createLimitedLink(tx, fileId, { seconds: 300, downloads: 1 });
+  return { singleUse: true as const, url: absoluteAddress(origin, path) };
 }
