@@ -53,7 +53,7 @@ test("who signs out in one tab has left the other too, though the server was not
   await expect(gate(alsoHers)).toBeHidden();
   await hers.route("**/auth/logout", (route) => route.abort());
   await hers.evaluate("korvelRealApi.logout()");
-  await expect(gate(alsoHers)).toContainText("已在另一个页面退出登录");
+  await expect(gate(alsoHers)).toContainText("登录已失效，请重新登录");
 
   await enter(alsoHers, phones[0]);
   await enter(his, phones[1]);

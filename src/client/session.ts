@@ -104,7 +104,7 @@ export function followSignOut() {
   addEventListener("storage", ({ key, oldValue, newValue }) => {
     if (key !== AUTH_KEY || !oldValue || newValue || !current) return;
     const { user }: AuthSession = JSON.parse(oldValue);
-    if (user.id === current.user.id) replaceRefused(current, "已在另一个页面退出登录，请重新登录");
+    if (user.id === current.user.id) replaceRefused(current);
   });
 }
 
