@@ -2,7 +2,7 @@ import { expect } from "@playwright/test";
 import { PASSWORD } from "../server/starting-data/sample";
 import { fund } from "../server/testing/money";
 import { button, goBack, openDispute, openTab, press, test } from "./helpers/journey";
-import { keepSession, newPhone } from "./helpers/people";
+import { enter, keepSession, newPhone, signIn } from "./helpers/people";
 
 test("nothing of one user stays in the page for the next", async ({ db, newMember, openApp }) => {
   const phone = newPhone();
@@ -60,6 +60,19 @@ test("nothing of one user stays in the page for the next", async ({ db, newMembe
   await goBack(page);
   await openFeedback();
   await expect(message).toHaveValue("");
+});
+
+test("who has signed in with the wrong account changes it at once, however slow the line is", async ({
+  newMember,
+  page,
+}) => {
+  const phones = [newPhone(), newPhone()] as const;
+  await Promise.all(phones.map((phone) => newMember({ phone })));
+  await page.route("**/membership-plans", () => {});
+  await signIn(page, phones[0]);
+  await page.evaluate("korvelRealApi.logout()");
+  await expect(page.locator(".kvl-auth-submit")).not.toHaveClass(/busy/, { timeout: 5000 });
+  await enter(page, phones[1]);
 });
 
 test("a tab in which another has signed in names him when it is loaded again", async ({

@@ -41,6 +41,30 @@ test("two people in two tabs keep their own accounts and their own word of the p
   await expect(his.locator("#mine")).toContainText(he.session.user.displayName);
 });
 
+test("who signs out in one tab has left the other too, though the server was not told; nobody else has", async ({
+  context,
+  newMember,
+}) => {
+  const phones = [newPhone(), newPhone()] as const;
+  await Promise.all(phones.map((phone) => newMember({ phone })));
+  const [his, hers, alsoHers] = [await context.newPage(), await context.newPage(), await context.newPage()];
+  await his.goto("/");
+  await signIn(hers, phones[0]);
+  await alsoHers.goto("/");
+  await expect(gate(alsoHers)).toBeHidden();
+  await hers.route("**/auth/logout", (route) => route.abort());
+  await hers.evaluate("korvelRealApi.logout()");
+  await expect(gate(alsoHers)).toContainText("登录已失效，请重新登录");
+
+  await enter(alsoHers, phones[0]);
+  await enter(his, phones[1]);
+  await his.evaluate("korvelRealApi.logout()");
+  await alsoHers.evaluate("korvelRealApi.sync()");
+  await expect(gate(alsoHers)).toBeHidden();
+});
+
+const gate = (tab: Page) => tab.locator("#kvlAuthGate");
+
 async function openFeedback(tab: Page) {
   await openTab(tab, "我的");
   await press(tab, /^消息中心/);

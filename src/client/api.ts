@@ -117,7 +117,9 @@ export async function send(
   if (response.status === 401 && replaceRefused(sender, errorOf(payload).message))
     return send(path, { method, body, ...(headers && { headers }) }, watchers);
   if (code === "SIGN_IN_AGAIN") {
-    if (await askForPassword(errorOf(payload).details?.operation ?? ""))
+    // Whoever has signed in meanwhile would confirm it as his own.
+    const isOwn = session()?.user.id === sender?.user.id;
+    if (isOwn && (await askForPassword(errorOf(payload).details?.operation ?? "")))
       return send(path, { method, body, ...(headers && { headers }) }, watchers);
     throw new ApiError("已取消，操作未提交", code, response.status, payload);
   }

@@ -99,6 +99,15 @@ export function replaceRefused(refused: AuthSession | null, why = "登录已失�
   return current !== null && current.user.id === refused?.user.id;
 }
 
+/** Who signs out in one tab has left them all, also where the server has not heard of it and the token still holds. */
+export function followSignOut() {
+  addEventListener("storage", ({ key, oldValue, newValue }) => {
+    if (key !== AUTH_KEY || !oldValue || newValue || !current) return;
+    const { user }: AuthSession = JSON.parse(oldValue);
+    if (user.id === current.user.id) replaceRefused(current);
+  });
+}
+
 function readSession(): AuthSession | null {
   const stored = readStoredJson(AUTH_KEY) as AuthSession | null;
   return stored?.token && stored.user?.id ? stored : null;

@@ -2,6 +2,7 @@ import "./sign-in.css";
 import { ownUserId } from "../client/account";
 import type { Area } from "../client/area";
 import { startPasswordProof } from "../client/password-proof";
+import { followSignOut } from "../client/session";
 import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
@@ -15,6 +16,7 @@ export const signIn: Area = {
     startPasswordReset();
     startPasswordQuestion();
     startPasswordProof(ownUserId);
+    followSignOut();
     followTabUser();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],

@@ -87,3 +87,13 @@ test("without an answer nothing goes out, and the next press asks again", async 
   }
   expect(keys).toHaveLength(2);
 });
+
+test("whoever has signed in meanwhile is not asked to confirm what another wanted", async () => {
+  const write = end("a");
+  saveSession({ token: "new", user: { id: "bob" } } as AuthSession);
+  expect([await write, shownDialog("passwordDialog"), keys.length]).toEqual([
+    "已取消，操作未提交",
+    undefined,
+    1,
+  ]);
+});

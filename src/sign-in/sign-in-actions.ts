@@ -53,8 +53,8 @@ async function submit() {
     return;
   }
   if (registers) leaveInvitation();
-  await syncAll();
-  notify(registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步");
+  // Not awaited: on a slow line the form would still be busy for whoever signs in next.
+  void syncAll().then(() => notify(registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步"));
 }
 
 /** It was for one: an address that is kept or shared opens the app, and the next who registers here has no inviter. */
