@@ -1,6 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { fund } from "../server/testing/money";
-import { isTold, test as journey, openTab, press } from "./helpers/journey";
+import { goBack, isTold, test as journey, openTab, press } from "./helpers/journey";
 import { keepSession } from "./helpers/people";
 import { addPictureStep, fillBasics, named } from "./helpers/publishing-steps";
 
@@ -78,6 +78,21 @@ test("each tab goes on where the other has stopped, and a sent form is gone from
   await second.evaluate("korvelOpenPublisherCreate()");
   await press(second, "简单帮忙");
   await expect(named(second, "title")).toHaveValue("");
+});
+
+test("a step that is open in both tabs is sent as it was saved, not as the other has left it", async ({
+  tabs,
+}) => {
+  const { first, second } = tabs;
+  await steps(first).click();
+  await first.getByLabel("步骤说明").fill("写到一半");
+  await second.reload();
+  await expect(second.getByLabel("步骤说明")).toHaveValue("写到一半");
+  await goBack(second);
+  await isTold(second, "第1步的修改尚未保存");
+  await first.getByLabel("步骤说明").fill("写完了");
+  await press(first, "保存步骤");
+  await submit(first);
 });
 
 test("a tab that hears late of a sent form leaves the next one alone", async ({ tabs }) => {

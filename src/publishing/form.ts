@@ -195,6 +195,8 @@ export function newStep({
 export function putStep(form: PublishForm, step: Step) {
   const position = form.steps.findIndex(({ key }) => key === step.key);
   form.steps[position < 0 ? form.steps.length : position] = step;
+  // Another tab may have left the same step unsaved, with older words.
+  if (form.leftStep?.key === step.key) form.leftStep = null;
   const givesEntry = step.type === "url" && (form.entry.url === "" || form.entry.stepKey === step.key);
   if (givesEntry) form.entry = { url: step.asset, stepKey: step.key };
 }

@@ -39,8 +39,11 @@ test.each([
 test("the words written here come back with their picture, and the newer version is to be checked anew", async () => {
   const form = await keptOr({ ...formOfTask(stored(first, 2), "edit"), isChanged: true });
   for (const step of form.steps) step.asset = holdPicture(new Blob(["picture"]));
+  for (const step of form.steps) form.leftStep = { ...step, instruction: "点击右上角注册" };
   beginFromNewer(form, stored(elsewhere, 3));
   expect(form.rulesAccepted).toBe(false);
   putInOlder(form);
-  expect(form.steps.map(({ asset }) => shownAddress(asset))).toEqual([expect.stringContaining("blob:")]);
+  expect(form.steps.map(({ instruction, asset }) => [instruction, shownAddress(asset)])).toEqual([
+    ["点击右上角注册", expect.stringContaining("blob:")],
+  ]);
 });

@@ -3,7 +3,7 @@ import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
 import { offeredWords } from "../client/form-drafts";
 import { html, type Markup } from "../common/markup";
-import { bodyOf, formOfTask, type PublishForm, type Words, wordsOf } from "./form";
+import { bodyOf, formOfTask, type PublishForm, putStep, type Words, wordsOf } from "./form";
 import { change, keep } from "./kept-forms";
 
 /**
@@ -24,6 +24,8 @@ export function beginFromNewer(form: PublishForm, task: OwnTask): boolean {
     keep(form, { taskVersion: task.version });
     return false;
   }
+  // What a step's sheet was left with was written too.
+  if (form.leftStep) putStep(form, form.leftStep);
   const { name, mode, isOpen, stage } = form;
   const older = isChanged ? wordsOf(form) : null;
   // What he has agreed to was another version.

@@ -10,7 +10,7 @@ import { topLayer } from "../shell/layers";
 import { notify } from "../shell/toast";
 import { formOfTask } from "./form";
 import { openForm } from "./form-screen";
-import { keep, keptForms, keptOr, restoredForms } from "./kept-forms";
+import { keep, keptForms, keptOr, openedForm, restoredForms } from "./kept-forms";
 import { beginFromNewer } from "./newer-versions";
 import { saveDraft } from "./requests";
 import { openTypePage } from "./type-page";
@@ -63,7 +63,9 @@ let hasResumed = false;
 export async function resumeForm() {
   if (hasResumed) return;
   hasResumed = true;
-  for (const form of (await restoredForms()).filter(({ isOpen }) => isOpen)) {
+  const forms = await restoredForms();
+  // On a slow device he may have opened one himself by now.
+  for (const form of forms.filter((form) => form.isOpen && form !== openedForm())) {
     if (topLayer()) {
       keep(form, { isOpen: false });
       continue;
