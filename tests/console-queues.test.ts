@@ -197,6 +197,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await withdraw("150");
   const { withdrawal } = await withdraw("100");
   const returned = (await withdraw("50", payee)).withdrawal;
+  await withdraw("80", payee);
 
   const page = await openApp(administrator);
   const answers = await openConsole(page, "总览工作台");
@@ -250,7 +251,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   const theft = { userId: payee.session.user.id, action: "suspend", reason: "账号被盗" };
   await colleague.post("/admin/violations", theft);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await expect(cardsOf(page, payee)).toContainText("该账号已被停用", { timeout: 40_000 });
+  await expect(cardsOf(page, payee).first()).toContainText("该账号已被停用", { timeout: 40_000 });
   // What has been paid must not go on asking to be paid, whichever reply is lost.
   answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
@@ -285,11 +286,25 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
     decision: "reject",
     reason: "姓名不符",
   });
-  const loss = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
-  await cardsOf(page, payee).getByRole("button", { name: "确认已线下打款" }).click();
-  expect((await loss).message()).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
+  async function payReturned(sum: string) {
+    const loss = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
+    const card = cardsOf(page, payee).filter({ hasText: `提现 ¥${sum}` });
+    await card.getByRole("button", { name: "确认已线下打款" }).click();
+    return (await loss).message();
+  }
+  expect(await payReturned("49")).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
+  // One's own return, told as failed, and then paid all the same
+  await loseReply(page, "**/review");
+  await page.route(/\/writes\/|\/admin\/withdrawals$/, (route) => route.abort());
+  answers.push("姓名不符", newPhone());
+  const refund = cardsOf(page, payee).getByRole("button", { name: "退回" });
+  await refund.click();
+  await expect(refund).not.toHaveClass(/busy/);
+  expect(await payReturned("79")).toMatch(/已退回用户钱包.*追回/);
+  await page.unroute(/\/writes\/|\/admin\/withdrawals$/);
 
   await expectInAudit(page, administrator, [
+    "withdrawal-reject",
     "withdrawal-mark_paid",
     "withdrawal-mark_paid",
     "order_dispute-approve",

@@ -71,7 +71,8 @@ async function review(button: HTMLElement) {
     await decide(
       button,
       "withdrawals",
-      [id, body],
+      // Each with a key of its own: after a lost answer, only the server can say that this money has to be recovered.
+      [[id, body]],
       (idempotencyKey) =>
         api("POST /admin/withdrawals/:id/review", { id, body: { ...body, idempotencyKey } }),
       () => {
