@@ -198,6 +198,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   const { withdrawal } = await withdraw("100");
   const returned = (await withdraw("50", payee)).withdrawal;
   await withdraw("80", payee);
+  const quicker = (await withdraw("60", payee)).withdrawal;
 
   const page = await openApp(administrator);
   const answers = await openConsole(page, "总览工作台");
@@ -250,8 +251,12 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await expect(payout("247.50")).toContainText("林小满");
   const theft = { userId: payee.session.user.id, action: "suspend", reason: "账号被盗" };
   await colleague.post("/admin/violations", theft);
+  const payment = { decision: "mark_paid", providerReference: newPhone() };
+  await colleague.post(`/admin/withdrawals/${quicker.id}/review`, payment);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await expect(cardsOf(page, payee).first()).toContainText("该账号已被停用", { timeout: 40_000 });
+  // Whoever comes back from paying the same finds no button any more that would tell him.
+  await expect(cardsOf(page, payee).last()).toContainText(/已打款.*重复支付/s);
   // What has been paid must not go on asking to be paid, whichever reply is lost.
   answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
@@ -286,10 +291,10 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
     decision: "reject",
     reason: "姓名不符",
   });
+  const payees = (sum: string) => cardsOf(page, payee).filter({ hasText: `提现 ¥${sum}` });
   async function payReturned(sum: string) {
     const loss = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
-    const card = cardsOf(page, payee).filter({ hasText: `提现 ¥${sum}` });
-    await card.getByRole("button", { name: "确认已线下打款" }).click();
+    await payees(sum).getByRole("button", { name: "确认已线下打款" }).click();
     return (await loss).message();
   }
   expect(await payReturned("49")).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
@@ -297,7 +302,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await loseReply(page, "**/review");
   await page.route(/\/writes\/|\/admin\/withdrawals$/, (route) => route.abort());
   answers.push("姓名不符", newPhone());
-  const refund = cardsOf(page, payee).getByRole("button", { name: "退回" });
+  const refund = payees("79").getByRole("button", { name: "退回" });
   await refund.click();
   await expect(refund).not.toHaveClass(/busy/);
   expect(await payReturned("79")).toMatch(/已退回用户钱包.*追回/);

@@ -16,6 +16,11 @@ interface Queue<Item> {
   listed?: number;
 }
 
+export interface ShownWithdrawal extends AdminWithdrawal {
+  /** It was still waiting when this page showed it, and no press here was told as its decision. */
+  isOvertaken?: boolean;
+}
+
 /** What waits for the platform. Each queue is read by itself, so that a decision costs one read. */
 function emptyQueues() {
   const queue = <Item>(ask: () => Promise<Queue<Item>>) => remote(ask, { items: [] });
@@ -39,9 +44,16 @@ export function forgetQueues() {
  * Read again, each card keeps its place, decided or not: the next one's button may be under the finger. New ones follow
  * those that wait.
  */
-async function readWithdrawals(): Promise<Queue<AdminWithdrawal>> {
-  const { items, waiting } = await api("GET /admin/withdrawals");
+async function readWithdrawals(): Promise<Queue<ShownWithdrawal>> {
+  const { items: read, waiting } = await api("GET /admin/withdrawals");
   const shown = queues.withdrawals.value.items;
+  const wereWaiting = new Set(
+    shown.flatMap(({ id, status, isOvertaken }) => (isOvertaken || status === "pending" ? id : [])),
+  );
+  const items = read.map((item) => ({
+    ...item,
+    isOvertaken: item.status !== "pending" && wereWaiting.has(item.id),
+  }));
   const lastWaiting = shown.map(({ status }) => status).lastIndexOf("pending");
   const places = new Map(shown.map(({ id }, place) => [id, place]));
   const placeOf = ({ id }: AdminWithdrawal) => places.get(id) ?? lastWaiting + 0.5;

@@ -10,13 +10,20 @@ import { coded, facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
 import { channelLabels, timeText, whoText } from "../frame/texts";
-import { decide, decisions, queueCard, queueCards, queues } from "./queues";
+import { decide, decisions, queueCard, queueCards, queues, type ShownWithdrawal } from "./queues";
 
 export const withdrawalQueue = () => queueCards(queues.withdrawals, withdrawalCard, "暂无提现申请");
 
 export const withdrawalActions: Action[] = [{ control: "[data-admin-withdrawal]", run: review }];
 
 const words = { pending: "待打款", paid: "已打款", rejected: "已退回" };
+
+/** For whoever comes back from paying what a colleague has decided meanwhile: no button is left that would tell him. */
+const overtakenTexts = {
+  pending: "",
+  paid: "若您也已打款，而凭据编号不是您的，则是重复支付，必须向收款人追回。",
+  rejected: "若您已打款，必须向收款人追回。",
+};
 
 /** Its heading is what has to be paid out: the amount less the fee. */
 function withdrawalCard({
@@ -32,7 +39,8 @@ function withdrawalCard({
   feeCents,
   payoutCents,
   createdAt,
-}: AdminWithdrawal) {
+  isOvertaken,
+}: ShownWithdrawal) {
   const wallet = walletType === "income" ? "收益钱包" : "悬赏钱包";
   return queueCard(
     html`data-case="${id}"`,
@@ -44,6 +52,7 @@ function withdrawalCard({
       ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),
       ...(providerReference && { 付款凭据编号: providerReference }),
     }),
+    isOvertaken && warning(overtakenTexts[status]),
     status === "pending" && isUserDisabled && warning("该账号已被停用，打款前请先查看其处置历史。"),
     isPayeeReplaced && warning("用户申请提现后已更换收款账户：请先与其核实再打款，或退回由其重新申请。"),
     status === "pending" &&
