@@ -197,7 +197,6 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await withdraw("150");
   const { withdrawal } = await withdraw("100");
   const returned = (await withdraw("50", payee)).withdrawal;
-  await withdraw("80", payee);
   const quicker = (await withdraw("60", payee)).withdrawal;
 
   const page = await openApp(administrator);
@@ -234,6 +233,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await expectUsable(page, "用户详情");
   await goBack(page);
 
+  await withdraw("50", payee);
   await press(page, "报名 / 申诉");
   await expect(cardsOf(page, worker)).toContainText(/会员提交.*截图不完整.*悬赏主第2次辩诉/s);
   // The words of a rejection that failed are not proposed for the acceptance.
@@ -256,7 +256,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await expect(cardsOf(page, payee).first()).toContainText("该账号已被停用", { timeout: 40_000 });
   // Whoever comes back from paying the same finds no button any more that would tell him.
-  await expect(cardsOf(page, payee).last()).toContainText(/已打款.*重复支付/s);
+  await expect(cardsOf(page, payee).nth(1)).toContainText(/已打款.*重复支付/s);
   // What has been paid must not go on asking to be paid, whichever reply is lost.
   answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
@@ -291,21 +291,25 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
     decision: "reject",
     reason: "姓名不符",
   });
-  const payees = (sum: string) => cardsOf(page, payee).filter({ hasText: `提现 ¥${sum}` });
-  async function payReturned(sum: string) {
+  const waiting = cardsOf(page, payee).filter({ has: page.getByRole("button") });
+  async function payReturned() {
+    const question = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
     const loss = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
-    await payees(sum).getByRole("button", { name: "确认已线下打款" }).click();
+    await waiting.first().getByRole("button", { name: "确认已线下打款" }).click();
+    // The same sum to the same account is another payment.
+    expect((await question).defaultValue()).toBe("");
     return (await loss).message();
   }
-  expect(await payReturned("49")).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
+  expect(await payReturned()).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
+  await expect(waiting).toHaveCount(1);
   // One's own return, told as failed, and then paid all the same
   await loseReply(page, "**/review");
   await page.route(/\/writes\/|\/admin\/withdrawals$/, (route) => route.abort());
   answers.push("姓名不符", newPhone());
-  const refund = payees("79").getByRole("button", { name: "退回" });
+  const refund = waiting.getByRole("button", { name: "退回" });
   await refund.click();
   await expect(refund).not.toHaveClass(/busy/);
-  expect(await payReturned("79")).toMatch(/已退回用户钱包.*追回/);
+  expect(await payReturned()).toMatch(/已退回用户钱包.*追回/);
   await page.unroute(/\/writes\/|\/admin\/withdrawals$/);
 
   await expectInAudit(page, administrator, [

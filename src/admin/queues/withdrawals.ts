@@ -44,7 +44,12 @@ function withdrawalCard({
   const wallet = walletType === "income" ? "收益钱包" : "悬赏钱包";
   return queueCard(
     html`data-case="${id}"`,
-    [`用户：${whoText(user)}`, ...(payee ? [`收款账户：${accountText(payee)}`] : [])],
+    [
+      `用户：${whoText(user)}`,
+      ...(payee ? [`收款账户：${accountText(payee)}`] : []),
+      // Users ask for the same sum again and again.
+      `申请时间：${timeText(createdAt)}`,
+    ],
     `提现 ${yuan(payoutCents)}`,
     html`<p class="fine">${dotted(whoText(user), coded(status, words[status]), timeText(createdAt))}</p>`,
     facts({
