@@ -226,7 +226,16 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await goBack(page);
 
   await press(page, "用户与认证");
-  await decide(body(page).locator(".row", { hasText: publicId }), "通过", "通过成功");
+  // Its success is learned after the failure was told: then nothing asks for it any more.
+  const approval = body(page)
+    .locator(".row", { hasText: publicId })
+    .locator('[data-phase6-admin-review="identity"][data-decision="approve"]');
+  await loseReply(page, "**/review");
+  await page.route("**/writes/*", (route) => route.abort());
+  await approval.click();
+  await expect(approval).not.toHaveClass(/busy/);
+  await page.unroute("**/writes/*");
+  await expect(approval).toBeHidden();
   await send(filter(page), { q: publicId });
   await press(page, "查看详情");
   await expect(drawer(page)).toContainText("verified · 王**");
