@@ -107,5 +107,6 @@ function showDecided(id: string, decided: Partial<AdminWithdrawal>) {
   const { withdrawals } = queues;
   if (!withdrawals.isRead) return;
   const { items } = withdrawals.value;
-  withdrawals.set({ items: items.map((item) => (item.id === id ? { ...item, ...decided } : item)) });
+  const own = { ...decided, isOvertaken: false };
+  withdrawals.set({ items: items.map((item) => (item.id === id ? { ...item, ...own } : item)) });
 }
