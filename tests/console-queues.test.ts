@@ -197,6 +197,7 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await withdraw("150");
   const { withdrawal } = await withdraw("100");
   const returned = (await withdraw("50", payee)).withdrawal;
+  const quicker = (await withdraw("60", payee)).withdrawal;
 
   const page = await openApp(administrator);
   const answers = await openConsole(page, "总览工作台");
@@ -225,13 +226,23 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await goBack(page);
 
   await press(page, "用户与认证");
-  await decide(body(page).locator(".row", { hasText: publicId }), "通过", "通过成功");
+  // Its success is learned after the failure was told: then nothing asks for it any more.
+  const approval = body(page)
+    .locator(".row", { hasText: publicId })
+    .locator('[data-phase6-admin-review="identity"][data-decision="approve"]');
+  await loseReply(page, "**/review");
+  await page.route("**/writes/*", (route) => route.abort());
+  await approval.click();
+  await expect(approval).not.toHaveClass(/busy/);
+  await page.unroute("**/writes/*");
+  await expect(approval).toBeHidden();
   await send(filter(page), { q: publicId });
   await press(page, "查看详情");
   await expect(drawer(page)).toContainText("verified · 王**");
   await expectUsable(page, "用户详情");
   await goBack(page);
 
+  await withdraw("50", payee);
   await press(page, "报名 / 申诉");
   await expect(cardsOf(page, worker)).toContainText(/会员提交.*截图不完整.*悬赏主第2次辩诉/s);
   // The words of a rejection that failed are not proposed for the acceptance.
@@ -249,8 +260,12 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   await expect(payout("247.50")).toContainText("林小满");
   const theft = { userId: payee.session.user.id, action: "suspend", reason: "账号被盗" };
   await colleague.post("/admin/violations", theft);
+  const payment = { decision: "mark_paid", providerReference: newPhone() };
+  await colleague.post(`/admin/withdrawals/${quicker.id}/review`, payment);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
-  await expect(cardsOf(page, payee)).toContainText("该账号已被停用", { timeout: 40_000 });
+  await expect(cardsOf(page, payee).first()).toContainText("该账号已被停用", { timeout: 40_000 });
+  // Whoever comes back from paying the same finds no button any more that would tell him.
+  await expect(cardsOf(page, payee).nth(1)).toContainText(/已打款.*重复支付/s);
   // What has been paid must not go on asking to be paid, whichever reply is lost.
   answers.push(...Array.from({ length: 4 }, newPhone));
   await page.route("**/admin/withdrawals", (route) => route.abort(), { times: 1 });
@@ -285,11 +300,29 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
     decision: "reject",
     reason: "姓名不符",
   });
-  const loss = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
-  await cardsOf(page, payee).getByRole("button", { name: "确认已线下打款" }).click();
-  expect((await loss).message()).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
+  const waiting = cardsOf(page, payee).filter({ has: page.getByRole("button") });
+  async function payReturned() {
+    const question = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
+    const loss = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
+    await waiting.first().getByRole("button", { name: "确认已线下打款" }).click();
+    // The same sum to the same account is another payment.
+    expect((await question).defaultValue()).toBe("");
+    return (await loss).message();
+  }
+  expect(await payReturned()).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
+  await expect(waiting).toHaveCount(1);
+  // One's own return, told as failed, and then paid all the same
+  await loseReply(page, "**/review");
+  await page.route(/\/writes\/|\/admin\/withdrawals$/, (route) => route.abort());
+  answers.push("姓名不符", newPhone());
+  const refund = waiting.getByRole("button", { name: "退回" });
+  await refund.click();
+  await expect(refund).not.toHaveClass(/busy/);
+  expect(await payReturned()).toMatch(/已退回用户钱包.*追回/);
+  await page.unroute(/\/writes\/|\/admin\/withdrawals$/);
 
   await expectInAudit(page, administrator, [
+    "withdrawal-reject",
     "withdrawal-mark_paid",
     "withdrawal-mark_paid",
     "order_dispute-approve",

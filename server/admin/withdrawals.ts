@@ -28,6 +28,8 @@ export const withdrawalReviewRoutes: Routes = async (app) => {
 };
 
 const MOST_SHOWN = 200;
+/** Shown however many wait: who has just sent the money has to see that a colleague was faster. */
+const LAST_DECIDED = 50;
 
 type Withdrawal = typeof withdrawals.$inferSelect;
 
@@ -49,7 +51,7 @@ async function listRequests(db: Database, { settings }: Asked<typeof ListWithdra
     settings,
   );
   const items = [...waiting, ...decided]
-    .slice(0, MOST_SHOWN)
+    .slice(0, Math.max(MOST_SHOWN, waiting.length + LAST_DECIDED))
     .map(({ row, user, userStatus }): AdminWithdrawal => {
       const payee = payeeOf(row, settings);
       const isReplaced = row.status === "pending" && payee !== null && !isBound(row.userId, payee);

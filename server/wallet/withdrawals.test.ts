@@ -1,7 +1,8 @@
-import { eq, sql } from "drizzle-orm";
+import { and, eq, ne, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { replaceBinding } from "../account/payout-bindings";
-import { payoutBindings, revenue, users, versions } from "../database/schema";
+import { newId } from "../base/ids";
+import { payoutBindings, revenue, users, versions, withdrawals } from "../database/schema";
 import { ACCOUNT, NAME, newPayee } from "../testing/money";
 import { openTestServer, type TestUser } from "../testing/server";
 
@@ -107,6 +108,18 @@ test("a withdrawal is paid out less its fee, once, and its payee is seen only by
     );
     expect(rows, name).toEqual([]);
   }
+});
+
+test("whoever has paid learns that a colleague was faster, also while hundreds wait", async () => {
+  const user = await newPayee(server, { incomeCents: 10_00 });
+  const { id } = (await user.withdraw("income", "10")).json().withdrawal;
+  const [asked] = await server.db.select().from(withdrawals).where(eq(withdrawals.id, id));
+  await review(id, { decision: "mark_paid", providerReference: "2026082500011" });
+  const others = Array.from({ length: 200 }, () => ({ ...asked, id: newId<"withdrawal">() }));
+  await server.db.insert(withdrawals).values(others as (typeof withdrawals.$inferInsert)[]);
+  const { items } = (await administrator.ask("GET", "/admin/withdrawals")).json();
+  await server.db.delete(withdrawals).where(and(eq(withdrawals.userId, user.id), ne(withdrawals.id, id)));
+  expect(items).toContainEqual(expect.objectContaining({ id, status: "paid" }));
 });
 
 test("one payment closes one withdrawal, also when two are decided at once", async () => {

@@ -146,7 +146,10 @@ async function adjust(form: HTMLElement) {
   const change = `数量：${stock.quantity} → ${stock.quantity + delta}`;
   if (!confirm(withConcern(question, `用户：${userText(stock.user)}`, change))) return;
   const wish = { userId: stock.user.id, type: stock.type, delta, expectedQuantity: stock.quantity, reason };
-  const close = () => closeDrawer(drawer);
+  const tidyUp = () => {
+    closeDrawer(drawer);
+    void refresh(inventoryPage, ownCommerce);
+  };
   const isSame = ({ user, type }: Stock) => user.id === stock.user.id && type === stock.type;
   const readRow = async () => {
     await inventoryPage.read();
@@ -161,12 +164,11 @@ async function adjust(form: HTMLElement) {
         scope: [[stock.user.id, stock.type], wish],
         name: "库存调整",
         draft: draftOf(stock),
-        tidyUp: close,
+        tidyUp,
       },
       (idempotencyKey) => api("POST /admin/inventory/adjustments", { body: { ...wish, idempotencyKey } }),
     ),
   );
-  close();
+  tidyUp();
   notify("推广库存已按真实数量调整");
-  void refresh(inventoryPage, ownCommerce);
 }

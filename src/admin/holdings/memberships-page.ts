@@ -202,13 +202,23 @@ async function adjust(form: HTMLElement) {
     if (now && adjusting?.user.id === id) adjusting = now;
     redraw();
   };
+  const tidyUp = () => {
+    closeDrawer(drawer);
+    void refresh(membershipsPage, ownCommerce);
+  };
+  const write = {
+    prefix: "admin-membership",
+    scope: [id, wish],
+    name: "会员调整",
+    draft: draftOf(id),
+    tidyUp,
+  };
   await readAgainIfRefused(
     { read: readRow },
-    keyedWrite({ prefix: "admin-membership", scope: [id, wish], draft: draftOf(id) }, (idempotencyKey) =>
+    keyedWrite(write, (idempotencyKey) =>
       api("POST /admin/memberships/:id/adjustments", { id, body: { ...wish, idempotencyKey } }),
     ),
   );
-  closeDrawer(drawer);
+  tidyUp();
   notify("会员实例已按真实修订号调整");
-  void refresh(membershipsPage, ownCommerce);
 }

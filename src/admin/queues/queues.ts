@@ -12,6 +12,13 @@ interface Queue<Item> {
   items: Item[];
   /** How many wait for a decision: only so many are listed. */
   waiting?: number;
+  /** How many of those, where `items` holds decided ones too */
+  listed?: number;
+}
+
+export interface ShownWithdrawal extends AdminWithdrawal {
+  /** It was still waiting when this page showed it, and no press here was told as its decision. */
+  isOvertaken?: boolean;
 }
 
 /** What waits for the platform. Each queue is read by itself, so that a decision costs one read. */
@@ -37,13 +44,21 @@ export function forgetQueues() {
  * Read again, each card keeps its place, decided or not: the next one's button may be under the finger. New ones follow
  * those that wait.
  */
-async function readWithdrawals(): Promise<Queue<AdminWithdrawal>> {
-  const { items, waiting } = await api("GET /admin/withdrawals");
+async function readWithdrawals(): Promise<Queue<ShownWithdrawal>> {
+  const { items: read, waiting } = await api("GET /admin/withdrawals");
   const shown = queues.withdrawals.value.items;
+  const wereWaiting = new Set(
+    shown.flatMap(({ id, status, isOvertaken }) => (isOvertaken || status === "pending" ? id : [])),
+  );
+  const items = read.map((item) => ({
+    ...item,
+    isOvertaken: item.status !== "pending" && wereWaiting.has(item.id),
+  }));
   const lastWaiting = shown.map(({ status }) => status).lastIndexOf("pending");
   const places = new Map(shown.map(({ id }, place) => [id, place]));
   const placeOf = ({ id }: AdminWithdrawal) => places.get(id) ?? lastWaiting + 0.5;
-  return { items: items.sort((a, b) => placeOf(a) - placeOf(b)), waiting };
+  const listed = items.filter(({ status }) => status === "pending").length;
+  return { items: items.sort((a, b) => placeOf(a) - placeOf(b)), waiting, listed };
 }
 
 /** Only for who has them open: a colleague may have paid meanwhile, or suspended the payee's account as stolen. */
@@ -84,10 +99,10 @@ export function queueCards<Item>(
   emptyText: string,
 ): MarkupValue {
   const stale = queue.problem && warning(`列表未能更新：${queue.problem}。请点“刷新数据”后再继续。`);
-  const { items, waiting = 0 } = queue.value;
+  const { items, waiting = 0, listed = items.length } = queue.value;
   return [
     stale,
-    waiting > items.length && warning(`共有${waiting}项待处理，这里先列出${items.length}项。`),
+    waiting > listed && warning(`共有${waiting}项待处理，这里先列出${listed}项。`),
     items.length > 0 ? items.map(drawOne) : html`<p class="kvl-admin-card empty">${emptyText}</p>`,
   ];
 }

@@ -10,13 +10,20 @@ import { coded, facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
 import { channelLabels, timeText, whoText } from "../frame/texts";
-import { decide, decisions, queueCard, queueCards, queues } from "./queues";
+import { decide, decisions, queueCard, queueCards, queues, type ShownWithdrawal } from "./queues";
 
 export const withdrawalQueue = () => queueCards(queues.withdrawals, withdrawalCard, "暂无提现申请");
 
 export const withdrawalActions: Action[] = [{ control: "[data-admin-withdrawal]", run: review }];
 
 const words = { pending: "待打款", paid: "已打款", rejected: "已退回" };
+
+/** For whoever comes back from paying what a colleague has decided meanwhile: no button is left that would tell him. */
+const overtakenTexts = {
+  pending: "",
+  paid: "若您也已打款，而凭据编号不是您的，则是重复支付，必须向收款人追回。",
+  rejected: "若您已打款，必须向收款人追回。",
+};
 
 /** Its heading is what has to be paid out: the amount less the fee. */
 function withdrawalCard({
@@ -32,11 +39,17 @@ function withdrawalCard({
   feeCents,
   payoutCents,
   createdAt,
-}: AdminWithdrawal) {
+  isOvertaken,
+}: ShownWithdrawal) {
   const wallet = walletType === "income" ? "收益钱包" : "悬赏钱包";
   return queueCard(
     html`data-case="${id}"`,
-    [`用户：${whoText(user)}`, ...(payee ? [`收款账户：${accountText(payee)}`] : [])],
+    [
+      `用户：${whoText(user)}`,
+      ...(payee ? [`收款账户：${accountText(payee)}`] : []),
+      // Users ask for the same sum again and again.
+      `申请时间：${timeText(createdAt)}`,
+    ],
     `提现 ${yuan(payoutCents)}`,
     html`<p class="fine">${dotted(whoText(user), coded(status, words[status]), timeText(createdAt))}</p>`,
     facts({
@@ -44,6 +57,7 @@ function withdrawalCard({
       ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),
       ...(providerReference && { 付款凭据编号: providerReference }),
     }),
+    isOvertaken && warning(overtakenTexts[status]),
     status === "pending" && isUserDisabled && warning("该账号已被停用，打款前请先查看其处置历史。"),
     isPayeeReplaced && warning("用户申请提现后已更换收款账户：请先与其核实再打款，或退回由其重新申请。"),
     status === "pending" &&
@@ -71,7 +85,8 @@ async function review(button: HTMLElement) {
     await decide(
       button,
       "withdrawals",
-      [id, body],
+      // Each with a key of its own: after a lost answer, only the server can say that this money has to be recovered.
+      [[id, body]],
       (idempotencyKey) =>
         api("POST /admin/withdrawals/:id/review", { id, body: { ...body, idempotencyKey } }),
       () => {
@@ -92,5 +107,6 @@ function showDecided(id: string, decided: Partial<AdminWithdrawal>) {
   const { withdrawals } = queues;
   if (!withdrawals.isRead) return;
   const { items } = withdrawals.value;
-  withdrawals.set({ items: items.map((item) => (item.id === id ? { ...item, ...decided } : item)) });
+  const own = { ...decided, isOvertaken: false };
+  withdrawals.set({ items: items.map((item) => (item.id === id ? { ...item, ...own } : item)) });
 }

@@ -23,9 +23,15 @@ async function review(button: HTMLElement) {
   if (!confirm(withConcern(`确认${verb}这项${kinds[kind].name}申请吗？`, aboutOf(button)))) return;
 
   const verdict = approves ? { decision: "approve" as const } : { decision: "reject" as const, reason };
+  const write = {
+    prefix: `admin-${kind}-review`,
+    scope: [id, verdict],
+    name: `${kinds[kind].name}复核`,
+    tidyUp: usersPage.read,
+  };
   const { replayed } = await readAgainIfRefused(
     usersPage,
-    keyedWrite({ prefix: `admin-${kind}-review`, scope: [id, verdict] }, (idempotencyKey) =>
+    keyedWrite(write, (idempotencyKey) =>
       api(kinds[kind].route, { id, body: { ...verdict, idempotencyKey } }),
     ),
   );
