@@ -5,7 +5,6 @@ import { refresh, remote } from "../client/remote";
 import { copyOf } from "../common/copy-of";
 import { serverNow } from "../common/server-time";
 import { published } from "../demonstration/publisher";
-import { tellHost } from "../host/host-hooks";
 import { drawsItself } from "../shell/redraw";
 import { countsIn, ownTaskCounts } from "../tasks/own-task-counts";
 import { wallet } from "../wallet/wallet";
@@ -71,8 +70,15 @@ export function announceChanges() {
     if (now.length === told.length && now.every((record, at) => record === told[at])) return;
     told = now;
     clearTimeout(waiting);
-    waiting = setTimeout(() => tellHost("korvel:publisher-state-changed", publisherState()), TOGETHER_MS);
+    waiting = setTimeout(() => dispatchEvent(stateChange()), TOGETHER_MS);
   });
+}
+
+/** Its detail is made for whoever looks at it: a copy of thousands of sign-ups holds up a scrolling list. */
+function stateChange(): Event {
+  let detail: ReturnType<typeof publisherState> | undefined;
+  const get = () => (detail ??= publisherState());
+  return Object.defineProperty(new CustomEvent("korvel:publisher-state-changed"), "detail", { get });
 }
 
 const barredForHost = () =>
