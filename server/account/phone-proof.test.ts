@@ -224,9 +224,12 @@ test("no deadline waits for a provider that hangs: a message is given up after f
   provider.take = () => setTimeout(60_000, undefined, { ref: false });
   const complaint = vi.spyOn(console, "error").mockImplementation(() => {});
   const { id } = await server.newUser();
-  await server.db.transaction((tx) => notifyUser(tx, id, { type: "security", title: "消息", body: "" }));
-  await Promise.race([sendTextMessages(server.settings)(server.db), setTimeout(10_000)]);
-  expect(complaint.mock.lastCall?.[0]).toMatch(/^1 text messages not sent/);
+  // In production there may be no provider yet. Whatever that leaves behind would end the process within these seconds.
+  for (const production of [true, false]) {
+    await server.db.transaction((tx) => notifyUser(tx, id, { type: "security", title: "消息", body: "" }));
+    await Promise.race([sendTextMessages({ ...server.settings, production })(server.db), setTimeout(10_000)]);
+    expect(complaint.mock.lastCall?.[0]).toMatch(/^1 text messages not sent/);
+  }
   complaint.mockRestore();
 });
 

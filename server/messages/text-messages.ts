@@ -12,10 +12,12 @@ const GIVEN_UP_MS = 5000;
 /** Each is taken out before it is sent, so none comes twice. One that fails is lost: the app has the same news. */
 export function sendTextMessages(settings: Settings) {
   async function send({ phone, subject, text }: typeof textMessages.$inferSelect) {
+    // Before the timer: where no provider is connected this throws, and nobody would take the timer's failure.
+    const sent = smsChannel(settings)(phone, subject, text);
     const givenUp = sleep(GIVEN_UP_MS, undefined, { ref: false }).then(() => {
       throw new Error("no answer");
     });
-    await Promise.race([smsChannel(settings)(phone, subject, text), givenUp]);
+    await Promise.race([sent, givenUp]);
   }
 
   return async function dueTextMessages(db: Database) {

@@ -47,8 +47,11 @@ async function setStatus(tx: Tx, { user, params, body }: Asked<typeof SetTicketS
   checkTicketVersion(ticket, body.expectedVersion);
   const { status, priority, reason } = body;
   if (status === "resolved" && !body.resolution) throw invalid("解决工单必须填写解决方案");
-  const resolution = body.resolution ?? (isRunning(status) ? "" : ticket.resolution);
-  const isNew = status !== ticket.status;
+  // The console's form holds the solution in force, and sends it along also where the ticket is opened again.
+  const isTakenBack = isRunning(status) && !isRunning(ticket.status) && body.resolution === ticket.resolution;
+  const given = isTakenBack ? "" : body.resolution;
+  const resolution = given ?? (isRunning(status) ? "" : ticket.resolution);
+  const isNew = status !== ticket.status || (resolution !== "" && resolution !== ticket.resolution);
   const resolvedAt = isRunning(status)
     ? null
     : status === "resolved" && isNew

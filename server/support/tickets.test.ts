@@ -124,6 +124,22 @@ test.each(["closed", "resolved"])(
   },
 );
 
+test("a corrected solution reaches the user anew, and one that is taken back is not told again", async () => {
+  const { user, own, setStatus } = await openTicket();
+  const told = async () =>
+    (await user.read("/notifications")).items.map(({ body }: { body: string }) => body);
+  await setStatus("resolved", { resolution: "不能退款" });
+  setClock(addHours(clock.now(), 167));
+  await setStatus("resolved", { resolution: "已退款" });
+  await setStatus("resolved", { resolution: "已退款", priority: "high" });
+  expect(await told()).toEqual([expect.stringContaining("已退款"), expect.stringContaining("不能退款")]);
+  setClock(addHours(clock.now(), 167));
+  // The console's form holds the solution in force, and sends it along.
+  await setStatus("in_progress", { resolution: "已退款" });
+  expect((await own()).ticket).toMatchObject({ status: "in_progress", resolution: "" });
+  expect((await told())[0]).not.toContain("已退款");
+});
+
 test("a write against an older version is refused, but the repetition of one that arrived is not", async () => {
   const { asUser, asStaff } = await openTicket();
   await asUser("messages", { message: "补充一下" });
