@@ -26,17 +26,10 @@ export const deadlinesFirst = {
   preHandler: async ({ server: { db }, user, params }: FastifyRequest) => {
     if (!user) return;
     const { id = "" } = params as { id?: string };
-    const dueNow = () => dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
-    for (let due = await dueNow(); due.length > 0; due = await dueNow()) {
-      // The app sends many reads at once: the first applies what is due, the others wait for it and look again.
-      const other = beingApplied.get(user.id);
-      if (!other) {
-        const own = apply(db, due).finally(() => beingApplied.delete(user.id));
-        beingApplied.set(user.id, own);
-        return own;
-      }
-      await other;
-    }
+    const due = await dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
+    const isOwn = ({ memberId, publisherId }: Due) => memberId === user.id || publisherId === user.id;
+    const others = due.filter((signUp) => !isOwn(signUp));
+    await Promise.all([applyOnce(db, due.filter(isOwn), user.id), applyOnce(db, others, "readers")]);
   },
 };
 
@@ -51,7 +44,23 @@ const dueForUser = prepared((db) => {
   return findDue(db, sql.placeholder("now"), concerning).prepare("due_for_user");
 });
 
-const beingApplied = new Map<Id<"user">, Promise<void>>();
+const beingApplied = new Map<string, Promise<void>>();
+
+/**
+ * The app sends many reads at once, and a crowd opens one task: what one of them applies, the others wait for. Nobody
+ * waits in this way for what a publisher has to apply, which may be thousands.
+ */
+async function applyOnce(db: Database, due: Due[], askers: Id<"user"> | "readers") {
+  const keyOf = ({ applicationId }: Due) => `${askers} ${applicationId}`;
+  const untouched = due.filter((signUp) => !beingApplied.has(keyOf(signUp)));
+  if (untouched.length > 0) {
+    const applied = apply(db, untouched).finally(() => {
+      for (const signUp of untouched) beingApplied.delete(keyOf(signUp));
+    });
+    for (const signUp of untouched) beingApplied.set(keyOf(signUp), applied);
+  }
+  await Promise.all(due.map((signUp) => beingApplied.get(keyOf(signUp))));
+}
 
 /** A sign-up whose own deadline has passed, or that of its dispute. */
 type Due = Awaited<ReturnType<typeof findDue>>[number];
@@ -69,6 +78,8 @@ function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
       applicationId: applications.id,
       disputeId: sql<Id<"case"> | null>`NULL::uuid`,
       status: applications.status,
+      memberId: applications.memberId,
+      publisherId: applications.publisherId,
       dueAt: sql`${applications.dueAt}`.as("due"),
     })
     .from(applications)
@@ -78,6 +89,8 @@ function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
       applicationId: applications.id,
       disputeId: sql<Id<"case"> | null>`${cases.id}`,
       status: applications.status,
+      memberId: applications.memberId,
+      publisherId: applications.publisherId,
       dueAt: sql`${cases.deadline}`.as("due"),
     })
     .from(cases)
