@@ -3,7 +3,7 @@ import type { PgColumn } from "drizzle-orm/pg-core";
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { APPEAL_TIME_OVER, RESUBMIT_TIME_OVER, standingAfter } from "../../rules/applications";
-import { addHours, RESUBMIT_HOURS, SUSPENDED_HOURS } from "../../rules/deadlines";
+import { addHours, DEFENSE_HOURS, RESUBMIT_HOURS, SUSPENDED_HOURS } from "../../rules/deadlines";
 import { arguingStatuses } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { type Database, prepared, type Tx } from "../database/connection";
@@ -13,6 +13,7 @@ import { readStanding } from "../growth/friend-facts";
 import { recordTaskOperation } from "../records/audit";
 import { notifyUser, notifyUsers, quoted } from "../records/notices";
 import { lockDispute, passDeadline } from "./dispute-decisions";
+import { isAccused } from "./dispute-reply";
 import { lockOrder, lockOrders } from "./locks";
 import { approveAndPay, closeUnpaid } from "./order-endings";
 
@@ -181,19 +182,32 @@ async function waitForMember(tx: Tx, { id, memberId, status, reviewedAt }: Appli
   return true;
 }
 
-/** For a worker whose suspension is being taken back: what was rejected can be answered for a day at least. */
-export async function leaveTimeToAnswer(tx: Tx, memberId: Id<"user">) {
-  if ((await readStanding(tx, memberId)) !== "suspended") return;
+/**
+ * For whoever is no longer suspended: what was rejected can be answered for a day at least, and so can an appeal, which
+ * a publisher's silence would lose.
+ */
+export async function leaveTimeToAnswer(tx: Tx, userId: Id<"user">) {
+  if ((await readStanding(tx, userId)) !== "suspended") return;
   const dueAt = addHours(clock.now(), RESUBMIT_HOURS);
   const isShort = and(eq(applications.status, "member_rejected"), lt(applications.dueAt, dueAt));
   const short = await tx
     .select({ id: applications.id })
     .from(applications)
-    .where(and(eq(applications.memberId, memberId), isShort))
+    .where(and(eq(applications.memberId, userId), isShort))
     .orderBy(asc(applications.id))
     .for("no key update");
   const ids = short.map(({ id }) => id);
   await tx.update(applications).set({ dueAt }).where(inArray(applications.id, ids));
+
+  const deadline = addHours(clock.now(), DEFENSE_HOURS);
+  const isUnanswered = and(eq(cases.type, "order_dispute"), eq(cases.status, "awaiting_defense"));
+  const unanswered = tx
+    .select({ id: cases.id })
+    .from(cases)
+    .where(and(isAccused(userId), isUnanswered, lt(cases.deadline, deadline)))
+    .orderBy(asc(cases.id))
+    .for("no key update");
+  await tx.update(cases).set({ deadline }).where(inArray(cases.id, unanswered));
 }
 
 function whatRanOut({ status, locked }: Application) {

@@ -220,6 +220,24 @@ test.each([
   },
 );
 
+test("a publisher whose suspension ends has a day to answer an appeal", async () => {
+  const { publisher, argue, own } = await openDispute();
+  const dispose = (action: string) =>
+    administrator.ask("POST", "/admin/violations", {
+      userId: publisher.id,
+      action,
+      reason: "例行核查",
+      idempotencyKey: crypto.randomUUID(),
+    });
+  await dispose("suspend");
+  hours(23);
+  await dispose("restore");
+  hours(23);
+  expect((await own()).appeal?.status).toBe("awaiting_defense");
+  Object.assign(publisher.headers, (await server.signIn(publisher)).headers);
+  expect((await argue(publisher, "截图不是本次任务的")).json().dispute.status).toBe("defending");
+});
+
 test("a dispute exists for its parties only, and each ends it in their own way", async () => {
   const { worker, publisher, dispute } = await openDispute();
   const stranger = await server.newUser();
