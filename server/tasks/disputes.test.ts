@@ -123,6 +123,15 @@ test("both sides speak twice, then the platform decides", async () => {
   });
 });
 
+test("blank lines before the words of an appeal are not stored", async () => {
+  const { signUp, submit, reject, appeal } = await openOrder(server);
+  for (const step of [signUp, submit, reject, submit, reject, submit, reject]) await step();
+  const words = `${"\n".repeat(100_000)}截图里能看到全部要求的内容`;
+  const { dispute } = (await appeal(words)).json();
+  expect(dispute.reason.length).toBeLessThan(30);
+  expect((await appeal(words)).json().dispute?.id, "sent again").toBe(dispute.id);
+});
+
 test("who has switched notices off still hears of what starts a deadline, and of nothing else", async () => {
   const order = await openOrder(server);
   for (const user of [order.worker, order.publisher]) await switchNoticesOff(user);
