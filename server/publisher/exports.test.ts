@@ -89,6 +89,14 @@ test("exports count among the bytes that a user may store in a day, and store no
   expect(await countRows()).toEqual(stored);
 });
 
+test("of what stands beside a time nothing is stored", async () => {
+  const { publisher, path } = await twoApproved();
+  const startAt = `2000-01-01 00:00 UTC (${"x".repeat(1_000_000)})`;
+  const { startAt: stored } = (await create(publisher, path, { startAt })).json().export;
+  expect(stored).toHaveLength(24);
+  expect(new Date(stored)).toEqual(new Date(startAt));
+});
+
 test("preview and export agree on a range, both ends included", async () => {
   const { publisher, path, orders } = await twoApproved();
   const [early = 0, late = 0] = orders.map(({ reviewedAt }) => Date.parse(reviewedAt ?? ""));

@@ -80,6 +80,8 @@ async function recordExport(
   { task, ...file }: Awaited<ReturnType<typeof writeFile>>,
 ) {
   const id = newId<"export">();
+  // Written anew: behind a date that was sent may stand megabytes of text in brackets.
+  const [start, end] = [startAt, endAt].map((iso) => new Date(iso).toISOString());
   await keepPictures(tx, [file.fileId]);
   const made = tx
     .insert(dataExports)
@@ -90,7 +92,7 @@ async function recordExport(
       userId: user.id,
       taskId: task.id,
       fileName: `application-orders-${id}.xlsx`,
-      detail: { startAt, endAt, purpose },
+      detail: { startAt: start, endAt: end, purpose },
     })
     .returning();
   const line = `${task.title} · 导出 ${file.rowCount} 条审核通过记录 · ${purpose}`;

@@ -4,8 +4,9 @@ import { afterEach, expect, test, vi } from "vitest";
 import { advanceClock } from "../base/clock";
 import { wallets } from "../database/schema";
 import { openOrder, workerOn } from "../testing/orders";
-import { openTestServer } from "../testing/server";
+import { openTestServer, waitingForLocks } from "../testing/server";
 import { applyDeadlines } from "./deadlines";
+import { lockAnyTask } from "./own-task";
 
 const server = await openTestServer();
 const administrator = await server.newUser({ role: "admin" });
@@ -31,6 +32,23 @@ test("whoever opens a task finds its free slots, and leaves the approvals to tho
   expect(await seen()).toEqual({ availableSlots: 3, completedCount: 1 });
   await applyDeadlines(server.db);
   expect(await seen()).toEqual({ availableSlots: 3, completedCount: 2 });
+});
+
+test("a crowd at a task whose sign-ups have run out leaves the database's connections to the others", async () => {
+  const { task, signUp } = await openOrder(server);
+  await signUp();
+  const crowd = await Promise.all(Array.from({ length: 25 }, () => server.newUser()));
+  const other = await server.newUser();
+  advanceClock(3_600_000);
+  let replies: Promise<{ task: { availableSlots: number } }[]> | undefined;
+  await server.db.transaction(async (tx) => {
+    await lockAnyTask(tx, task.id);
+    replies = Promise.all(crowd.map(({ read }) => read(`/tasks/${task.id}`)));
+    await expect.poll(() => waitingForLocks(server.db)).toBeGreaterThan(0);
+    for (let read = 0; read < 3; read++) await other.read("/wallet");
+    expect(await waitingForLocks(server.db)).toBe(1);
+  });
+  expect((await replies)?.map((reply) => reply.task.availableSlots)).toEqual(crowd.map(() => 5));
 });
 
 async function rejectedOrder(rejections: number) {

@@ -3,7 +3,7 @@ import type { PgColumn } from "drizzle-orm/pg-core";
 import type { FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { APPEAL_TIME_OVER, RESUBMIT_TIME_OVER, standingAfter } from "../../rules/applications";
-import { addHours, RESUBMIT_HOURS, SUSPENDED_HOURS } from "../../rules/deadlines";
+import { addHours, DEFENSE_HOURS, RESUBMIT_HOURS, SUSPENDED_HOURS } from "../../rules/deadlines";
 import { arguingStatuses } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { type Database, prepared, type Tx } from "../database/connection";
@@ -13,6 +13,7 @@ import { readStanding } from "../growth/friend-facts";
 import { recordTaskOperation } from "../records/audit";
 import { notifyUser, notifyUsers, quoted } from "../records/notices";
 import { lockDispute, passDeadline } from "./dispute-decisions";
+import { isAccused } from "./dispute-reply";
 import { lockOrder, lockOrders } from "./locks";
 import { approveAndPay, closeUnpaid } from "./order-endings";
 
@@ -26,17 +27,10 @@ export const deadlinesFirst = {
   preHandler: async ({ server: { db }, user, params }: FastifyRequest) => {
     if (!user) return;
     const { id = "" } = params as { id?: string };
-    const dueNow = () => dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
-    for (let due = await dueNow(); due.length > 0; due = await dueNow()) {
-      // The app sends many reads at once: the first applies what is due, the others wait for it and look again.
-      const other = beingApplied.get(user.id);
-      if (!other) {
-        const own = apply(db, due).finally(() => beingApplied.delete(user.id));
-        beingApplied.set(user.id, own);
-        return own;
-      }
-      await other;
-    }
+    const due = await dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
+    const isOwn = ({ memberId, publisherId }: Due) => memberId === user.id || publisherId === user.id;
+    const others = due.filter((signUp) => !isOwn(signUp));
+    await Promise.all([applyOnce(db, due.filter(isOwn), user.id), applyOnce(db, others, "readers")]);
   },
 };
 
@@ -51,7 +45,23 @@ const dueForUser = prepared((db) => {
   return findDue(db, sql.placeholder("now"), concerning).prepare("due_for_user");
 });
 
-const beingApplied = new Map<Id<"user">, Promise<void>>();
+const beingApplied = new Map<string, Promise<void>>();
+
+/**
+ * The app sends many reads at once, and a crowd opens one task: what one of them applies, the others wait for. Nobody
+ * waits in this way for what a publisher has to apply, which may be thousands.
+ */
+async function applyOnce(db: Database, due: Due[], askers: Id<"user"> | "readers") {
+  const keyOf = ({ applicationId }: Due) => `${askers} ${applicationId}`;
+  const untouched = due.filter((signUp) => !beingApplied.has(keyOf(signUp)));
+  if (untouched.length > 0) {
+    const applied = apply(db, untouched).finally(() => {
+      for (const signUp of untouched) beingApplied.delete(keyOf(signUp));
+    });
+    for (const signUp of untouched) beingApplied.set(keyOf(signUp), applied);
+  }
+  await Promise.all(due.map((signUp) => beingApplied.get(keyOf(signUp))));
+}
 
 /** A sign-up whose own deadline has passed, or that of its dispute. */
 type Due = Awaited<ReturnType<typeof findDue>>[number];
@@ -69,6 +79,8 @@ function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
       applicationId: applications.id,
       disputeId: sql<Id<"case"> | null>`NULL::uuid`,
       status: applications.status,
+      memberId: applications.memberId,
+      publisherId: applications.publisherId,
       dueAt: sql`${applications.dueAt}`.as("due"),
     })
     .from(applications)
@@ -78,6 +90,8 @@ function findDue(db: Database | Tx, now: Date | Placeholder, concerning?: SQL) {
       applicationId: applications.id,
       disputeId: sql<Id<"case"> | null>`${cases.id}`,
       status: applications.status,
+      memberId: applications.memberId,
+      publisherId: applications.publisherId,
       dueAt: sql`${cases.deadline}`.as("due"),
     })
     .from(cases)
@@ -168,19 +182,32 @@ async function waitForMember(tx: Tx, { id, memberId, status, reviewedAt }: Appli
   return true;
 }
 
-/** For a worker whose suspension is being taken back: what was rejected can be answered for a day at least. */
-export async function leaveTimeToAnswer(tx: Tx, memberId: Id<"user">) {
-  if ((await readStanding(tx, memberId)) !== "suspended") return;
+/**
+ * For whoever is no longer suspended: what was rejected can be answered for a day at least, and so can an appeal, which
+ * a publisher's silence would lose.
+ */
+export async function leaveTimeToAnswer(tx: Tx, userId: Id<"user">) {
+  if ((await readStanding(tx, userId)) !== "suspended") return;
   const dueAt = addHours(clock.now(), RESUBMIT_HOURS);
   const isShort = and(eq(applications.status, "member_rejected"), lt(applications.dueAt, dueAt));
   const short = await tx
     .select({ id: applications.id })
     .from(applications)
-    .where(and(eq(applications.memberId, memberId), isShort))
+    .where(and(eq(applications.memberId, userId), isShort))
     .orderBy(asc(applications.id))
     .for("no key update");
   const ids = short.map(({ id }) => id);
   await tx.update(applications).set({ dueAt }).where(inArray(applications.id, ids));
+
+  const deadline = addHours(clock.now(), DEFENSE_HOURS);
+  const isUnanswered = and(eq(cases.type, "order_dispute"), eq(cases.status, "awaiting_defense"));
+  const unanswered = tx
+    .select({ id: cases.id })
+    .from(cases)
+    .where(and(isAccused(userId), isUnanswered, lt(cases.deadline, deadline)))
+    .orderBy(asc(cases.id))
+    .for("no key update");
+  await tx.update(cases).set({ deadline }).where(inArray(cases.id, unanswered));
 }
 
 function whatRanOut({ status, locked }: Application) {

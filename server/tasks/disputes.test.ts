@@ -123,6 +123,15 @@ test("both sides speak twice, then the platform decides", async () => {
   });
 });
 
+test("blank lines before the words of an appeal are not stored", async () => {
+  const { signUp, submit, reject, appeal } = await openOrder(server);
+  for (const step of [signUp, submit, reject, submit, reject, submit, reject]) await step();
+  const words = `${"\n".repeat(100_000)}截图里能看到全部要求的内容`;
+  const { dispute } = (await appeal(words)).json();
+  expect(dispute.reason.length).toBeLessThan(30);
+  expect((await appeal(words)).json().dispute?.id, "sent again").toBe(dispute.id);
+});
+
 test("who has switched notices off still hears of what starts a deadline, and of nothing else", async () => {
   const order = await openOrder(server);
   for (const user of [order.worker, order.publisher]) await switchNoticesOff(user);
@@ -219,6 +228,24 @@ test.each([
     expect(items.some(({ id }: { id: string }) => id === dispute.id)).toBe(status === "service_review");
   },
 );
+
+test("a publisher whose suspension ends has a day to answer an appeal", async () => {
+  const { publisher, argue, own } = await openDispute();
+  const dispose = (action: string) =>
+    administrator.ask("POST", "/admin/violations", {
+      userId: publisher.id,
+      action,
+      reason: "例行核查",
+      idempotencyKey: crypto.randomUUID(),
+    });
+  await dispose("suspend");
+  hours(23);
+  await dispose("restore");
+  hours(23);
+  expect((await own()).appeal?.status).toBe("awaiting_defense");
+  Object.assign(publisher.headers, (await server.signIn(publisher)).headers);
+  expect((await argue(publisher, "截图不是本次任务的")).json().dispute.status).toBe("defending");
+});
 
 test("a dispute exists for its parties only, and each ends it in their own way", async () => {
   const { worker, publisher, dispute } = await openDispute();

@@ -63,6 +63,9 @@ export async function openDispute(
   pictures: Id<"file">[],
 ) {
   const now = clock.now();
+  const { category } = body;
+  const words = body.reason.startsWith(`${category}：`) ? body.reason.slice(category.length + 1).trim() : "";
+  const reason = `${category}：${words}`;
   const { task, application } = await lockOrder(tx, params.id, user.id);
   const [running] = await tx
     .select()
@@ -70,7 +73,7 @@ export async function openDispute(
     .where(
       and(eq(cases.applicationId, application.id), eq(cases.type, "order_dispute"), isNull(cases.decidedAt)),
     );
-  if (running && running.reason !== body.reason) throw conflict(ALREADY_APPEALED);
+  if (running && running.reason !== reason) throw conflict(ALREADY_APPEALED);
   if (running) return { dispute: await replyTo(tx, running.id, user.id, origin) };
 
   const next = standingAfter("appeal", application, now);
@@ -79,8 +82,6 @@ export async function openDispute(
     const isLate = status === "final_rejected" || (status === "member_rejected" && locked);
     throw conflict(isLate ? APPEAL_TIME_OVER : TOO_EARLY_TO_APPEAL);
   }
-  const { category, reason } = body;
-  const words = reason.startsWith(`${category}：`) ? reason.slice(category.length + 1).trim() : "";
   if (words.length < SHORTEST_APPEAL) throw invalid(APPEAL_TOO_SHORT);
   if (words.length > LONGEST_APPEAL) throw invalid(`申诉理由最多填写${LONGEST_APPEAL}个字`);
   const inserted = tx

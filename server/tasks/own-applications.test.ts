@@ -105,3 +105,11 @@ test("the hours to appeal are told, and a late appeal hears that they are over",
   expect((await appeal()).json().error.message).toBe(APPEAL_TIME_OVER);
   expect(await own()).toMatchObject({ status: "final_rejected", appealDeadline: null });
 });
+
+test("nobody signs up and cancels without end", async () => {
+  const { signUp, cancel } = await openOrder(server);
+  await signUp();
+  const statuses: number[] = [];
+  for (let time = 0; time < 31; time++) statuses.push((await cancel()).statusCode);
+  expect([statuses[0], statuses[29], statuses[30]]).toEqual([200, 409, 429]);
+});

@@ -18,6 +18,7 @@ import { applications, submissions, users } from "../database/schema";
 import { createDownloadLinks } from "../files/downloads";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
 import { absoluteAddress } from "../http/picture-address";
 import { read, transact } from "../http/transact";
 import { applicationReplies, applicationReply } from "./application-reply";
@@ -28,7 +29,8 @@ import { closeUnpaid } from "./order-endings";
 export const ownApplicationRoutes: Routes = async (app) => {
   answer(app, ListOwnApplications, read(listOwn), deadlinesFirst);
   answer(app, ReadOwnApplication, read(readOwn), deadlinesFirst);
-  answer(app, CancelApplication, transact(cancel), deadlinesFirst);
+  // Else one member could sign up and cancel a hundred thousand times a day. Each is a row, and looked at by the next.
+  answer(app, CancelApplication, transact(cancel), { ...thirtyAMinute, ...deadlinesFirst });
   answer(app, RatePublisher, transact(rate), deadlinesFirst);
 };
 

@@ -1,4 +1,4 @@
-import { and, count, eq, getTableColumns, gte, inArray, sql } from "drizzle-orm";
+import { and, count, eq, getTableColumns, gte, inArray, ne, sql } from "drizzle-orm";
 import { type ApplicationStatus, SignUp } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { isOpenStatus, openStatuses, repeatFault } from "../../rules/applications";
@@ -142,11 +142,18 @@ const lockedTask = prepared((db) => {
     .prepare("task_to_sign_up_for");
 });
 
+/** Without those he has cancelled: they count for nothing, and there may be thousands. */
 const earlierSignUps = prepared((db) =>
   db
     .select({ id: applications.id, status: applications.status, createdAt: applications.createdAt })
     .from(applications)
-    .where(and(eq(applications.taskId, blank.id), eq(applications.memberId, blank.memberId)))
+    .where(
+      and(
+        eq(applications.taskId, blank.id),
+        eq(applications.memberId, blank.memberId),
+        ne(applications.status, "cancelled"),
+      ),
+    )
     .prepare("earlier_sign_ups"),
 );
 
