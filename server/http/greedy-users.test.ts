@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { PassThrough } from "node:stream";
@@ -7,6 +8,7 @@ import { expect, test, vi } from "vitest";
 import { sessions, tasks } from "../database/schema";
 import { filledForm, newDraft } from "../testing/publisher";
 import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
+import { countReplyBytes } from "./reply-bytes";
 
 /** How long WeChat takes to say who has agreed */
 const wechat = vi.hoisted(() => ({ answer: async () => {} }));
@@ -167,6 +169,23 @@ test("what one user stores is limited: the words of a task, its changes and his 
   for (let drafts = 0; drafts < 100; drafts++) await server.publish(draft);
   expect((await create()).statusCode).toBe(200);
   expect((await publisher.read("/publisher/tasks")).taskCounts.draft).toBe(100);
+});
+
+test("the replies kept for one user's repeats have room for a day, and only he is refused beyond it", async () => {
+  const [greedy, other, { id: publisherId }] = [
+    await server.newUser(),
+    await server.newUser(),
+    await server.newUser(),
+  ];
+  const task = await server.publish({ publisherId });
+  countReplyBytes(greedy.id, 100_000_000);
+  const signUp = (user: TestUser) =>
+    user.ask("POST", `/tasks/${task.id}/applications`, {
+      expectedTaskVersion: 1,
+      idempotencyKey: randomUUID(),
+    });
+  expect([(await signUp(greedy)).statusCode, (await signUp(other)).statusCode]).toEqual([429, 200]);
+  expect((await greedy.read("/applications/mine")).items).toEqual([]);
 });
 
 test("nobody downloads texts that no screen shows", async () => {

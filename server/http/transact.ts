@@ -11,6 +11,7 @@ import { holdAccount } from "./access";
 import type { Handler } from "./answer";
 import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
 import { bodyBytes } from "./attempts";
+import { countReplyBytes } from "./reply-bytes";
 
 /**
  * The handler of a write: one transaction. A request that repeats the idempotency key of a successful one gets the
@@ -115,6 +116,7 @@ async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>,
   });
   // As it is sent, without the members that its schema leaves out: `GET /writes/:key` hands it on unchecked.
   const text = String(response.serialize(reply));
+  countReplyBytes(write.userId, Buffer.byteLength(text));
   await storeReply(tx).execute({ ...write, reply: text, names: namesIn(text) });
   return reply;
 }

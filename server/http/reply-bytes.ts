@@ -1,0 +1,26 @@
+import type { Id } from "../../contract/common";
+import { clock } from "../base/clock";
+import { rateLimited } from "../base/refusal";
+import { endOfToday } from "./attempts";
+
+/** Room for ten thousand approvals, each with the texts of its task */
+const BYTES_A_DAY = 100_000_000;
+
+let today = { end: new Date(0), bytes: new Map<Id<"user">, number>() };
+
+/**
+ * The replies of keyed writes are stored for a week, also of those that change nothing: whoever repeats one with ever
+ * new keys would fill the disk. Each process counts for itself, since a count in the database would slow down every write.
+ */
+export function countReplyBytes(userId: Id<"user">, bytes: number) {
+  const now = clock.now();
+  if (now >= today.end) today = { end: endOfToday(), bytes: new Map() };
+  const total = (today.bytes.get(userId) ?? 0) + bytes;
+  if (total > BYTES_A_DAY) {
+    throw rateLimited(
+      "今日操作次数过多，请明天再试",
+      Math.ceil((today.end.getTime() - now.getTime()) / 1000),
+    );
+  }
+  today.bytes.set(userId, total);
+}
