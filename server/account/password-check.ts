@@ -31,7 +31,7 @@ export async function checkPassword(
 ): Promise<Checked> {
   const { settings, networkAddress } = from;
   const how = hasTypedIt ? "proved" : await howDeviceIsKnown(db, phone, from);
-  const known = how === "before" ? null : how;
+  const known = how === "before" || how === "home before" ? null : how;
   const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
   // Whoever has just reset his password is no stranger on his own phone, whatever his neighbours type.
   const wider = known ? [] : how ? [ofAccount] : [ofAddress, ofAccount];

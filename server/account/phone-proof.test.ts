@@ -261,6 +261,35 @@ test("captcha pictures: 300 a minute from one network", async () => {
   await server.db.delete(attempts);
 });
 
+test("a thief with a copy of the device's id keeps its owner from no code at home, neither before nor after a reset", async () => {
+  const [device, network] = ["owners-device", "203.0.113.20"];
+  const [owner, thief] = [from(device, network), from(device, "203.0.113.21")];
+  const phone = newPhone();
+  const { id } = await server.newUser({ phone });
+  const home = { deviceId: `${device}-0123456789`, networkAddress: network, userAgent: "" };
+  await server.db.transaction((tx) => openSession(tx, id, { ...home, settings: server.settings }));
+  const reset = async (ask: Ask) => codeOf(await sendCode(ask, phone, "reset_password"));
+  await server.db.delete(attempts);
+  const ofOthers = [];
+  for (let sent = 0; sent < 21; sent++) ofOthers.push(codeOf(await sendCode(thief, newPhone(), "register")));
+  expect([ofOthers.at(-1), await reset(owner)]).toEqual(["RATE_LIMITED", undefined]);
+
+  await server.db.delete(attempts);
+  const smsVerificationToken = await prove(thief, phone, "reset_password");
+  const newPassword = "another-2026";
+  await thief("POST", "/auth/password/reset", { phone, newPassword, smsVerificationToken });
+  // Whether he signs in or not: then his sign-in is the device's last one.
+  for (const signIn of [false, true]) {
+    if (signIn) await thief("POST", "/auth/login", { phone, password: newPassword });
+    const elsewhere = from(device, "203.0.113.22");
+    await server.db.delete(attempts);
+    expect(await reset(elsewhere)).toBeUndefined();
+    await server.db.update(attempts).set({ count: 30 });
+    expect([signIn, await reset(elsewhere), await reset(owner)]).toEqual([signIn, "RATE_LIMITED", undefined]);
+  }
+  await server.db.delete(attempts);
+});
+
 test("a code that was talked out of somebody costs him nothing for good: his number, name and inviter stay for a day", async () => {
   const phone = await newAccount();
   const proof = await prove(server.ask, phone, "reset_password");

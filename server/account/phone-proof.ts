@@ -152,9 +152,10 @@ async function checkRhythm(tx: Tx, { phone, known, device, networkAddress }: Fro
   await count(`minute:${number}`, 1, addMinutes(now, SECONDS_BETWEEN / 60));
   await count(`day:${number}:${known ? device : networkAddress}`, 10, endOfToday());
   await count(`day:${number}`, 30, endOfToday());
-  await count(`device:${device}`, 20, endOfToday());
-  // A device can change its id, so the network is limited too.
+  // Only a stranger's: a copied device id could use up its owner's with other numbers. A device can change its id, so
+  // the network is limited too.
   if (!known) {
+    await count(`device:${device}`, 20, endOfToday());
     const limit = { count: 100, until: addMinutes(now, 60), refusal: crowdedNetwork("获取验证码") };
     await countAttempt(tx, unusedFrom(networkAddress), limit, settings);
   }

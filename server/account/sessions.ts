@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, isNull, lt, lte, ne, or, sql } from "drizzle-orm";
+import { and, eq, gt, isNull, lt, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -45,34 +45,33 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
  * Whether the device has signed in to the account of this number with the password that it has now: "home" from this
  * very network, or else "away", where a copied id may be used. Or only "before": after a change of the password the
  * owner may be on either side, and a thief on the other. While the number is held after a reset by SMS, that means
- * before the reset: whoever changes the password again cannot get there.
+ * before the reset: whoever changes the password again cannot get there. For that time the owner's network is told apart
+ * too ("home before"), as the thief may have signed in with a copy of the device's id.
  */
 export async function howDeviceIsKnown(
   db: Database | Tx,
   phone: string,
   { deviceId, networkAddress, settings }: Omit<From, "userAgent">,
-): Promise<"home" | "away" | "before" | null> {
+): Promise<"home" | "home before" | "away" | "before" | null> {
   if (!deviceId) return null;
   const isNow = sql`${sessions.createdAt} >= coalesce(${users.passwordChangedAt}, '-infinity')`;
   const resetAt = sql`${users.phoneHeldUntil} - ${PHONE_HELD_HOURS} * interval '1 hour'`;
-  const isBefore = or(
-    isNull(users.phoneHeldUntil),
-    lte(users.phoneHeldUntil, clock.now()),
-    lt(sessions.createdAt, resetAt),
-  );
+  const isHeld = sql`coalesce(${users.phoneHeldUntil} > ${clock.now()}, false)`;
+  const isBeforeReset = lt(sessions.createdAt, resetAt);
   const isHere = eq(sessions.ipDigest, networkDigest(networkAddress, settings));
   const known = await only(
     db
       .select({
         home: sql<boolean | null>`bool_or(${isNow} AND ${isHere})`,
         away: sql<boolean | null>`bool_or(${isNow})`,
-        before: sql<boolean | null>`bool_or(${isBefore})`,
+        "home before": sql<boolean | null>`bool_or(${isHeld} AND ${isBeforeReset} AND ${isHere})`,
+        before: sql<boolean | null>`bool_or(NOT ${isHeld} OR ${isBeforeReset})`,
       })
       .from(sessions)
       .innerJoin(users, eq(users.id, sessions.userId))
       .where(and(eq(users.phone, phone), eq(sessions.deviceId, deviceId))),
   );
-  return (["home", "away", "before"] as const).find((how) => known[how]) ?? null;
+  return (["home", "home before", "away", "before"] as const).find((how) => known[how]) ?? null;
 }
 
 interface Ending {
