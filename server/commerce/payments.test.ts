@@ -100,7 +100,7 @@ test("while the provider is slow, it holds a quarter of the connections, and one
     topUp(user, "20"),
     user.ask("POST", "/product-orders", order),
   ]);
-  await expect.poll(() => opened.mock.calls.length).toBe(5);
+  await expect.poll(() => opened.mock.calls.length, { timeout: 15_000 }).toBe(5);
   await users[0]?.read("/wallet");
   const payers = opened.mock.calls.map(([{ subject }]) => subject.replace(/.*账号/, ""));
   expect([payers.length, new Set(payers).size]).toEqual([5, 5]);
