@@ -59,8 +59,12 @@ test.each([
   async (_how, isClosed) => {
     let answers = () => {};
     silence = new Promise((resolve) => (answers = resolve));
-    const { newForm } = await import("../publishing/form");
-    kept.set(" publish-form:create:其他", { ...newForm("其他"), title: "写了一半", isChanged: true });
+    const { newForm, newStep } = await import("../publishing/form");
+    const { unsavedFault } = await import("../publishing/checks");
+    const step = newStep({ instruction: "点击注册" });
+    // The phone dropped the page while the sheet of this step was open.
+    const late = { ...newForm("其他"), title: "写了一半", isChanged: true, steps: [step], editedStep: step };
+    kept.set(" publish-form:create:其他", late);
     const { dropForm, keep, keptForms, keptOr } = await import("../publishing/kept-forms");
     const opened = keptOr(newForm("其他"));
     await vi.advanceTimersByTimeAsync(2000);
@@ -70,6 +74,7 @@ test.each([
     await vi.advanceTimersByTimeAsync(0);
     const written = { title: "写了一半" };
     expect([await keptForms(), [...kept.values()]]).toMatchObject([[written], [written]]);
+    expect(unsavedFault(await opened)).toBeNull();
   },
 );
 
