@@ -78,6 +78,28 @@ test.each([
   },
 );
 
+test("a copy that arrives late, and may be paid for, is not taken for the draft made meanwhile", async () => {
+  let answers = () => {};
+  silence = new Promise((resolve) => (answers = resolve));
+  let reply = (_draft: unknown) => {};
+  vi.doMock("./api", () => ({ api: () => new Promise((resolve) => (reply = resolve)) }));
+  const { newForm } = await import("../publishing/form");
+  const { keptOr } = await import("../publishing/kept-forms");
+  const { saveDraft } = await import("../publishing/requests");
+  const late = { ...newForm("其他"), isChanged: true, isInDoubt: true, taskId: "paid" };
+  kept.set(" publish-form:create:其他", late);
+  const opened = keptOr(newForm("其他"));
+  await vi.advanceTimersByTimeAsync(2000);
+  const saved = saveDraft(await opened);
+  await vi.advanceTimersByTimeAsync(0);
+  answers();
+  await vi.advanceTimersByTimeAsync(0);
+  reply({ task: { id: "second", version: 1, stepDetails: [] } });
+  await saved;
+  expect(await opened).toMatchObject({ isInDoubt: true, taskId: "paid" });
+  vi.doUnmock("./api");
+});
+
 test("the first thing kept after the phone has closed the database is kept", async () => {
   const { keepDraft, readDrafts } = await import("./drafts");
   await readDrafts("form:");
