@@ -59,8 +59,12 @@ test.each([
   async (_how, isClosed) => {
     let answers = () => {};
     silence = new Promise((resolve) => (answers = resolve));
-    const { newForm } = await import("../publishing/form");
-    kept.set(" publish-form:create:其他", { ...newForm("其他"), title: "写了一半", isChanged: true });
+    const { newForm, newStep } = await import("../publishing/form");
+    const { unsavedFault } = await import("../publishing/checks");
+    const step = newStep({ instruction: "点击注册" });
+    // The phone dropped the page while the sheet of this step was open.
+    const late = { ...newForm("其他"), title: "写了一半", isChanged: true, steps: [step], editedStep: step };
+    kept.set(" publish-form:create:其他", late);
     const { dropForm, keep, keptForms, keptOr } = await import("../publishing/kept-forms");
     const opened = keptOr(newForm("其他"));
     await vi.advanceTimersByTimeAsync(2000);
@@ -70,8 +74,31 @@ test.each([
     await vi.advanceTimersByTimeAsync(0);
     const written = { title: "写了一半" };
     expect([await keptForms(), [...kept.values()]]).toMatchObject([[written], [written]]);
+    expect(unsavedFault(await opened)).toBeNull();
   },
 );
+
+test("a copy that arrives late, and may be paid for, is not taken for the draft made meanwhile", async () => {
+  let answers = () => {};
+  silence = new Promise((resolve) => (answers = resolve));
+  let reply = (_draft: unknown) => {};
+  vi.doMock("./api", () => ({ api: () => new Promise((resolve) => (reply = resolve)) }));
+  const { newForm } = await import("../publishing/form");
+  const { keptOr } = await import("../publishing/kept-forms");
+  const { saveDraft } = await import("../publishing/requests");
+  const late = { ...newForm("其他"), isChanged: true, isInDoubt: true, taskId: "paid" };
+  kept.set(" publish-form:create:其他", late);
+  const opened = keptOr(newForm("其他"));
+  await vi.advanceTimersByTimeAsync(2000);
+  const saved = saveDraft(await opened);
+  await vi.advanceTimersByTimeAsync(0);
+  answers();
+  await vi.advanceTimersByTimeAsync(0);
+  reply({ task: { id: "second", version: 1, stepDetails: [] } });
+  await saved;
+  expect(await opened).toMatchObject({ isInDoubt: true, taskId: "paid" });
+  vi.doUnmock("./api");
+});
 
 test("the first thing kept after the phone has closed the database is kept", async () => {
   const { keepDraft, readDrafts } = await import("./drafts");

@@ -1,7 +1,7 @@
 import { taskLimits } from "../../contract/choices";
 import { basicsFault, NO_SCREENSHOT_STEP, publishingFault } from "../../rules/publishing-checks";
 import { isRefusal } from "../client/api-error";
-import { bodyOf, type PublishForm } from "./form";
+import { bodyOf, isWritten, type PublishForm } from "./form";
 
 export interface Fault {
   message: string;
@@ -27,7 +27,7 @@ export function submissionFault(form: PublishForm): Fault | null {
 
 /** A listed step whose sheet was left with changes: it shows them, but the task goes without. */
 export function unsavedFault({ steps, leftStep }: PublishForm): Fault | null {
-  const stepNumber = steps.findIndex(({ key }) => key === leftStep?.key) + 1;
+  const stepNumber = steps.findIndex((step) => step.key === leftStep?.key && isWritten(leftStep, step)) + 1;
   if (stepNumber === 0) return null;
   const message = `第${stepNumber}步的修改尚未保存，请打开该步骤保存或取消`;
   return { message, field: "stepDetails", stepNumber };

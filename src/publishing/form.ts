@@ -192,6 +192,10 @@ export function newStep({
   return { key: randomHex(6), type, instruction, proof, asset };
 }
 
+/** Whether the sheet of a step holds something else than the step as it is listed */
+export const isWritten = (step: Step, listed: Step = newStep({})) =>
+  (["instruction", "proof", "asset"] as const).some((part) => step[part] !== listed[part]);
+
 export function putStep(form: PublishForm, step: Step) {
   const position = form.steps.findIndex(({ key }) => key === step.key);
   form.steps[position < 0 ? form.steps.length : position] = step;

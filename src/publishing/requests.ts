@@ -118,6 +118,8 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
   try {
     const body = { ...content, intent, ...(sourceTaskId && { sourceTaskId }), idempotencyKey } as const;
     const { task } = await replyTo(idempotencyKey, api("POST /tasks", { body, onProgress }));
+    // The form that a slow device has given meanwhile may have a draft of its own, which may even be paid for.
+    if (form.taskId && form.taskId !== task.id) return task;
     return takeReply(form, attempt.body, task);
   } catch (error) {
     // A request that a proxy refuses as too large has not reached the server. It is not repeated, so that the form

@@ -15,7 +15,7 @@ import { redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { type Fault, unsavedFault } from "./checks";
 import { clearFault, faultNote, markFault } from "./faults";
-import { newStep, type PublishForm, putStep, removeStep, type Step } from "./form";
+import { isWritten, newStep, type PublishForm, putStep, removeStep, type Step } from "./form";
 import { holdPicture, shownAddress } from "./held-pictures";
 import { change, isKept, keep } from "./kept-forms";
 import { isStepType, stepTypes } from "./step-types";
@@ -63,11 +63,8 @@ function openSheet(form: PublishForm, sheet: Dialog) {
 function leaveStep(form: PublishForm) {
   const { editedStep, steps } = form;
   if (!editedStep) return;
-  const saved = steps.find(({ key }) => key === editedStep.key) ?? newStep({});
-  const isWritten = (["instruction", "proof", "asset"] as const).some(
-    (part) => editedStep[part] !== saved[part],
-  );
-  if (!isWritten) return void keep(form, { editedStep: null });
+  const listed = steps.find(({ key }) => key === editedStep.key);
+  if (!isWritten(editedStep, listed)) return void keep(form, { editedStep: null });
   change(form, { editedStep: null, leftStep: editedStep });
   const unsaved = unsavedFault(form);
   if (unsaved) showToast(unsaved.message);
