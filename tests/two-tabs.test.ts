@@ -32,10 +32,7 @@ test("two people in two tabs keep their own accounts and their own word of the p
 
   await she.patch("/profile", { displayName: "改了名字" });
   await hers.evaluate("korvelRealApi.sync()");
-  const request = JSON.stringify({ method: "PUT", body: { account: newPhone() } });
-  expect(await hers.evaluate(`korvelApi("/profile/bindings/alipay", ${request}).then(() => "done")`)).toBe(
-    "done",
-  );
+  await isBelieved(hers);
   await his.reload();
   await openTab(his, "我的");
   await expect(his.locator("#mine")).toContainText(he.session.user.displayName);
@@ -56,7 +53,9 @@ test("who signs out in one tab has left the other too, though the server was not
   await hers.evaluate("korvelRealApi.logout()");
   await expect(gate(alsoHers)).toContainText("登录已失效，请重新登录");
 
-  await enter(alsoHers, phones[0]);
+  // Each tab has a sign-in of its own by then, and its own word of the password.
+  for (const tab of [alsoHers, hers]) await enter(tab, phones[0]);
+  await isBelieved(alsoHers);
   await enter(his, phones[1]);
   await his.evaluate("korvelRealApi.logout()");
   await alsoHers.evaluate("korvelRealApi.sync()");
@@ -64,6 +63,13 @@ test("who signs out in one tab has left the other too, though the server was not
 });
 
 const gate = (tab: Page) => tab.locator("#kvlAuthGate");
+
+/** A payee is set without another question for the password. */
+async function isBelieved(tab: Page) {
+  const request = JSON.stringify({ method: "PUT", body: { account: newPhone() } });
+  const done = tab.evaluate(`korvelApi("/profile/bindings/alipay", ${request}).then(() => "done")`);
+  expect(await done).toBe("done");
+}
 
 async function openFeedback(tab: Page) {
   await openTab(tab, "我的");

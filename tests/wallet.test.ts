@@ -1,4 +1,6 @@
 import { expect, type Page, type Route } from "@playwright/test";
+import { eq } from "drizzle-orm";
+import { users } from "../server/database/schema";
 import { fund } from "../server/testing/money";
 import { test as base, button, goBack, isTold, press } from "./helpers/journey";
 import { bindAlipay, decide, field, openMine, records, verified } from "./helpers/money-steps";
@@ -180,6 +182,32 @@ test("the keyboard's own key closes it, and moves no money", async ({ payee }) =
     await press(page, `确认${form}`);
     await isTold(page, done);
     expect([before, await income()]).toEqual(form === "提现" ? [100, 90] : [90, 80]);
+    await goBack(page);
+  }
+});
+
+test("who tops up is asked only while he is not verified, also when that has changed since", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const member = await newMember({ identityStatus: "pending" });
+  const page = await openMine(await openApp(member));
+  const questions: string[] = [];
+  page.on("dialog", (dialog) => {
+    questions.push(dialog.message());
+    void dialog.dismiss();
+  });
+  for (const identityStatus of ["pending", "verified"] as const) {
+    await db.update(users).set({ identityStatus }).where(eq(users.id, member.session.user.id));
+    await press(page, /^悬赏余额/);
+    const isRead = page.waitForResponse("**/profile");
+    await press(page, "充值");
+    await (await isRead).finished();
+    await field(page, "充值金额").fill("20");
+    await press(page, /^确认充值/);
+    expect(questions).toEqual([expect.stringContaining("还没有完成实名认证")]);
+    await goBack(page);
     await goBack(page);
   }
 });

@@ -60,6 +60,15 @@ test("a write that the platform has switched off is refused before it is sent", 
   expect(fetch).toHaveBeenCalledTimes(2);
 });
 
+test("who resets his password at the gate of one tab signs nobody else out", () => {
+  saveSession(null);
+  const another = JSON.stringify(signedInWith("hers"));
+  localStorage.setItem("korvel-real-auth-v1", another);
+  saveSession(null);
+  expect(localStorage.getItem("korvel-real-auth-v1")).toBe(another);
+  localStorage.clear();
+});
+
 test("a read is on its way before the script that asked goes on", () => {
   fetch.mockImplementation(async () => reply({}));
   void send("/tasks");

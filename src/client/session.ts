@@ -16,7 +16,7 @@ export function saveSession(next: AuthSession | null) {
   const stored = readSession();
   // Whoever has signed in in another tab stays so when this one's user leaves or changes.
   const isSignIn = next && next.user.id !== current?.user.id;
-  const isOthers = !isSignIn && current && stored && stored.user.id !== current.user.id;
+  const isOthers = !isSignIn && stored && stored.user.id !== current?.user.id;
   current = next && withoutProof(next);
   if (!next || next.passwordProof) keepPasswordProof(next?.passwordProof ?? "");
   // The demonstration may be opened at the address at which somebody uses the real app.

@@ -1,8 +1,7 @@
 import "./sign-in.css";
-import { ownUserId } from "../client/account";
 import type { Area } from "../client/area";
 import { startPasswordProof } from "../client/password-proof";
-import { followSignOut } from "../client/session";
+import { followSignOut, session } from "../client/session";
 import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
@@ -15,7 +14,7 @@ export const signIn: Area = {
     startSignInGate();
     startPasswordReset();
     startPasswordQuestion();
-    startPasswordProof(ownUserId);
+    startPasswordProof(() => session()?.token ?? "");
     followSignOut();
     followTabUser();
   },

@@ -84,7 +84,7 @@ function openWalletForm(kind: FormKind, amount = "") {
     kind,
     title,
     draw: () => draw(opened),
-    read: () => refresh(wallet, doubts, ...(isPayout ? [profile, bindings] : [])),
+    read: () => refresh(wallet, doubts, profile, ...(isPayout ? [bindings] : [])),
     takesBack: () => kind === "recharge" && finishPublisherRecharge(),
   };
   shownList = "ledger";
