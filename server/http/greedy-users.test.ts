@@ -178,7 +178,9 @@ test("the replies kept for one user's repeats have room for a day, and only he i
     await server.newUser(),
   ];
   const task = await server.publish({ publisherId });
-  countReplyBytes(greedy.id, 100_000_000);
+  // One has used it up himself, of the other only a copied token has.
+  countReplyBytes({ id: greedy.id, typedPasswordAt: new Date() }, 100_000_000);
+  countReplyBytes({ id: other.id, typedPasswordAt: null }, 100_000_000);
   const signUp = (user: TestUser) =>
     user.ask("POST", `/tasks/${task.id}/applications`, {
       expectedTaskVersion: 1,

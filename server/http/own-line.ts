@@ -16,11 +16,13 @@ declare module "fastify" {
 const MOST_AT_WORK = 10;
 const MOST_WAITING = 50;
 
+export type Counted = Pick<SignedInUser, "id" | "typedPasswordAt">;
+
 /**
  * By whom requests are counted. Whoever has typed the password is counted apart from a copy of his token, which could
  * otherwise use up all that he may do, and with it his way to end its session.
  */
-export const counted = ({ id, typedPasswordAt }: SignedInUser) => `${id}${typedPasswordAt ? " proved" : ""}`;
+export const counted = ({ id, typedPasswordAt }: Counted) => `${id}${typedPasswordAt ? " proved" : ""}`;
 
 /**
  * Each user has a line of his own: however much he asks for, the database's connections are not all his. A request

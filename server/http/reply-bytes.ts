@@ -1,26 +1,27 @@
-import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import { rateLimited } from "../base/refusal";
 import { endOfToday } from "./attempts";
+import { type Counted, counted } from "./own-line";
 
 /** Room for ten thousand approvals, each with the texts of its task */
 const BYTES_A_DAY = 100_000_000;
 
-let today = { end: new Date(0), bytes: new Map<Id<"user">, number>() };
+let today = { end: new Date(0), bytes: new Map<string, number>() };
 
 /**
  * The replies of keyed writes are stored for a week, also of those that change nothing: whoever repeats one with ever
- * new keys would fill the disk. Each process counts for itself, since a count in the database would slow down every write.
+ * new keys would fill the disk. A copied token uses up nothing of its owner's. Each process counts for itself, since a
+ * count in the database would slow down every write.
  */
-export function countReplyBytes(userId: Id<"user">, bytes: number) {
+export function countReplyBytes(user: Counted, bytes: number) {
   const now = clock.now();
   if (now >= today.end) today = { end: endOfToday(), bytes: new Map() };
-  const total = (today.bytes.get(userId) ?? 0) + bytes;
+  const total = (today.bytes.get(counted(user)) ?? 0) + bytes;
   if (total > BYTES_A_DAY) {
     throw rateLimited(
       "今日操作次数过多，请明天再试",
       Math.ceil((today.end.getTime() - now.getTime()) / 1000),
     );
   }
-  today.bytes.set(userId, total);
+  today.bytes.set(counted(user), total);
 }

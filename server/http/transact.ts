@@ -9,7 +9,7 @@ import { type Database, inTransaction, prepared, type Tx } from "../database/con
 import { idempotency } from "../database/schema";
 import { holdAccount } from "./access";
 import type { Handler } from "./answer";
-import { type AnyAsked, askedOf, type ReplyTo } from "./asked";
+import { type AnyAsked, askedOf, type ReplyTo, type SignedInUser } from "./asked";
 import { bodyBytes } from "./attempts";
 import { countReplyBytes } from "./reply-bytes";
 
@@ -38,7 +38,7 @@ export function transactAfter<A extends AnyAsked, Prepared>(
     const outcome = await inTransaction(db, async (tx) => {
       if (user && routeOptions.config.access !== "anyone") await holdAccount(tx, user);
       const write = () => run(tx, asked, prepared);
-      return (keyed ? once(tx, keyed, write, response) : write()).catch(storedRefusal);
+      return (keyed && user ? once(tx, keyed, write, response, user) : write()).catch(storedRefusal);
     });
     if (outcome instanceof Refusal) throw outcome;
     return outcome;
@@ -100,7 +100,13 @@ async function keyedWriteOf(request: FastifyRequest): Promise<KeyedWrite | null>
   };
 }
 
-async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>, response: FastifyReply) {
+async function once<Reply>(
+  tx: Tx,
+  write: KeyedWrite,
+  run: () => Promise<Reply>,
+  response: FastifyReply,
+  user: SignedInUser,
+) {
   // A second request with the key waits here until the first has committed or failed.
   const inserted = await claimKey(tx).execute({ ...write, now: clock.now() });
   if (inserted.length === 0) {
@@ -116,7 +122,7 @@ async function once<Reply>(tx: Tx, write: KeyedWrite, run: () => Promise<Reply>,
   });
   // As it is sent, without the members that its schema leaves out: `GET /writes/:key` hands it on unchecked.
   const text = String(response.serialize(reply));
-  countReplyBytes(write.userId, Buffer.byteLength(text));
+  countReplyBytes(user, Buffer.byteLength(text));
   await storeReply(tx).execute({ ...write, reply: text, names: namesIn(text) });
   return reply;
 }
