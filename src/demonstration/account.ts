@@ -14,7 +14,7 @@ import { nicknameFault } from "../../rules/nicknames";
 import { defaultPreferences } from "../../rules/preferences";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { saveSession } from "../client/session";
-import { keep, readKept } from "./kept";
+import { type Kept, keep, readKept } from "./kept";
 import { sampleWallet, type Wallet } from "./sample-wallet";
 
 /** The sample user with whom the app opens when it runs without a server. */
@@ -59,12 +59,12 @@ interface AccountRecord {
 }
 
 const KEY = "korvel-mine-config-v1";
-let current: AccountRecord | undefined;
+const kept: Kept<AccountRecord> = {};
 
 export function accountRecord(): AccountRecord {
-  if (current) return current;
-  const stored = readKept(KEY, forgetAccount) as AccountRecord | null;
-  current = {
+  if (kept.record) return kept.record;
+  const stored = readKept(KEY, kept) as AccountRecord | null;
+  kept.record = {
     displayName: sampleUser.displayName,
     avatarUrl: "./avatars/1.svg",
     phone: "13800005821",
@@ -76,11 +76,7 @@ export function accountRecord(): AccountRecord {
     wallet: sampleWallet(),
     ...(Array.isArray(stored?.wallet?.withdrawals) && stored),
   };
-  return current;
-}
-
-function forgetAccount() {
-  current = undefined;
+  return kept.record;
 }
 
 export function saveAccount(changes: Partial<AccountRecord> = {}) {

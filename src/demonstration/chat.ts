@@ -19,7 +19,7 @@ import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { textOf } from "../personal/personal-actions";
 import { showToast } from "../shell/toast";
 import { sampleUser } from "./account";
-import { keep, readKept } from "./kept";
+import { type Kept, keep, readKept } from "./kept";
 import { logOperation, published, savePublished, submissionOf } from "./publisher";
 import { sampleMessages } from "./sample-submissions";
 import { storedTask } from "./tasks";
@@ -67,19 +67,15 @@ interface Thread {
 }
 
 const THREADS_KEY = "korvel-chat-threads-v1";
-let current: Thread[] | null = null;
+const kept: Kept<Thread[]> = {};
 
 /** The one last used first */
 function threads(): Thread[] {
-  if (current) return current;
-  const stored = readKept(THREADS_KEY, forgetThreads);
-  current = Array.isArray(stored) ? stored : [];
+  if (kept.record) return kept.record;
+  const stored = readKept(THREADS_KEY, kept);
+  kept.record = Array.isArray(stored) ? stored : [];
   if (!Array.isArray(stored)) addSampleMessages();
-  return current;
-}
-
-function forgetThreads() {
-  current = null;
+  return kept.record;
 }
 
 function addSampleMessages() {
@@ -187,7 +183,7 @@ function add(
   };
   conversation.updatedAt = createdAt;
   if (senderId !== sampleUser.id) conversation.unreadCount++;
-  current = [thread, ...threads().filter((other) => other !== thread)];
+  kept.record = [thread, ...threads().filter((other) => other !== thread)];
   save();
   return message;
 }

@@ -1,17 +1,21 @@
 import { readStored, readStoredJson, store } from "../common/storage";
 import { notify } from "../shell/toast";
 
-/** By its key: what forgets a record in this tab's memory */
-const forgetting = new Map<string, () => void>();
+/** A stored record in this tab's memory */
+export interface Kept<Stored> {
+  record?: Stored;
+}
+
+const known = new Map<string, Kept<unknown>>();
 
 /** What another tab has stored counts: this one's older records would take back what was bought there. */
 export function followOtherTabs() {
-  addEventListener("storage", ({ key }) => forgetting.get(key ?? "")?.());
+  addEventListener("storage", ({ key }) => delete known.get(key ?? "")?.record);
 }
 
-/** Reads a record that stays in memory until another tab stores a newer one. */
-export function readKept(key: string, forget: () => void): unknown {
-  forgetting.set(key, forget);
+/** Reads a record, which may then stay in `kept` until another tab stores a newer one. */
+export function readKept(key: string, kept: Kept<unknown>): unknown {
+  known.set(key, kept);
   return readStoredJson(key);
 }
 
@@ -25,18 +29,15 @@ export function keep(key: string, record: unknown) {
 
 /** A list that outlives the page on this device. */
 export function keptList<Item>(key: string, first: () => Item[] = () => []) {
-  let items: Item[] | undefined;
-  const forget = () => {
-    items = undefined;
-  };
+  const kept: Kept<Item[]> = {};
   return {
     read(): Item[] {
-      const stored = items ?? readKept(key, forget);
-      items = Array.isArray(stored) ? stored : first();
-      return items;
+      const stored = kept.record ?? readKept(key, kept);
+      kept.record = Array.isArray(stored) ? stored : first();
+      return kept.record;
     },
     write(changed: Item[]) {
-      items = changed;
+      kept.record = changed;
       keep(key, changed);
     },
   };

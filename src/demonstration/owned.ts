@@ -3,7 +3,7 @@ import { chinaDay } from "../../rules/china-time";
 import { newId } from "../client/demonstration";
 import type { PackKind } from "../commerce/holdings";
 import type { Shelf } from "../commerce/record-view";
-import { keep, readKept } from "./kept";
+import { type Kept, keep, readKept } from "./kept";
 import { planTerms } from "./plan-terms";
 import { boughtTopTime, type TopBatch } from "./top-time";
 
@@ -42,12 +42,12 @@ interface PackOrder {
 }
 
 const KEY = "korvel-commercial-system-v1";
-let current: Owned | undefined;
+const kept: Kept<Owned> = {};
 
 export function owned(): Owned {
-  if (current) return current;
-  const stored = readKept(KEY, forgetOwned) as Owned | null;
-  current = Array.isArray(stored?.topBatches)
+  if (kept.record) return kept.record;
+  const stored = readKept(KEY, kept) as Owned | null;
+  kept.record = Array.isArray(stored?.topBatches)
     ? stored
     : {
         planId: "free",
@@ -60,11 +60,7 @@ export function owned(): Owned {
         orders: [],
         records: [],
       };
-  return current;
-}
-
-function forgetOwned() {
-  current = undefined;
+  return kept.record;
 }
 
 export const saveOwned = () => keep(KEY, owned());

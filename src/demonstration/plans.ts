@@ -12,7 +12,7 @@ import {
 import { promotionObstacle } from "../../rules/promotion";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { stampText } from "../common/time-text";
-import { keep, readKept } from "./kept";
+import { type Kept, keep, readKept } from "./kept";
 import { pin, renew } from "./promotion";
 import { announce, logOperation, ownTaskOf, published, savePublished, showPublished } from "./publisher";
 import { refuse } from "./publisher-center";
@@ -24,7 +24,7 @@ export const planAnswers = {
   }),
   "POST /publisher/tasks/:id/schedule-plans"({ id: taskId, body }: SimulatedRequest<typeof AddSchedulePlan>) {
     const plan = { id: newId<"plan">(), taskId, version: 1, ...saved(taskId, body.type, body) };
-    plans.push(plan);
+    plans().push(plan);
     save();
     return { plan };
   },
@@ -39,7 +39,7 @@ export const planAnswers = {
     return { plan };
   },
   "DELETE /publisher/tasks/:id/schedule-plans/:planId"({ id }: SimulatedRequest<typeof ChangeSchedulePlan>) {
-    plans.splice(plans.indexOf(planOf(id)), 1);
+    plans().splice(plans().indexOf(planOf(id)), 1);
     save();
   },
 };
@@ -51,26 +51,27 @@ interface Plan extends RunningPlan {
 }
 
 const KEY = "korvel-schedule-plans-v1";
-let plans: Plan[] = [];
+const kept: Kept<Plan[]> = {};
 
 export function startPlans() {
-  readPlans();
-  setInterval(() => runDuePlans(plans, new Date()), 1000);
+  setInterval(() => runDuePlans(plans(), new Date()), 1000);
 }
 
-function readPlans() {
-  const stored = readKept(KEY, readPlans);
-  plans = (Array.isArray(stored) ? stored : []).map((plan: Plan) => ({
+function plans(): Plan[] {
+  if (kept.record) return kept.record;
+  const stored = readKept(KEY, kept);
+  kept.record = (Array.isArray(stored) ? stored : []).map((plan: Plan) => ({
     ...plan,
     startsAt: new Date(plan.startsAt),
     endsAt: plan.endsAt && new Date(plan.endsAt),
     nextRunAt: new Date(plan.nextRunAt),
   }));
+  return kept.record;
 }
 
 /** For a host: carries out the top plans that are due at a time of its choice. */
 export function runScheduledTops(processedAt = Date.now()) {
-  const tops = plans.filter(({ type }) => type === "top");
+  const tops = plans().filter(({ type }) => type === "top");
   const results = runDuePlans(tops, new Date(processedAt))
     .filter(({ lastStatus }) => lastStatus !== "waiting")
     .map(({ taskId, lastStatus: status, lastMessage: message }) =>
@@ -114,13 +115,13 @@ function save() {
     task.enabledPlans = { top: enabled("top"), refresh: enabled("refresh") };
   }
   savePublished();
-  keep(KEY, plans);
+  keep(KEY, plans());
 }
 
-const plansOf = (taskId: string) => plans.filter((plan) => plan.taskId === taskId);
+const plansOf = (taskId: string) => plans().filter((plan) => plan.taskId === taskId);
 
 function planOf(id: string): Plan {
-  const plan = plans.find((plan) => plan.id === id);
+  const plan = plans().find((plan) => plan.id === id);
   if (!plan) throw refusal("执行计划已变化，请刷新后重试");
   return plan;
 }

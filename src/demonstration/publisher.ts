@@ -12,35 +12,37 @@ import { copyOf } from "../common/copy-of";
 import { tellHost } from "../host/host-hooks";
 import { advance } from "./application-steps";
 import { moveStock } from "./commerce";
-import { keep, readKept } from "./kept";
+import { type Kept, keep, readKept } from "./kept";
 import { fillSamplePublisher, newOwnTask, type Published } from "./sample-publisher";
 import { payFromBounty, worded } from "./wallet";
 
 const KEY = "korvel-publisher-system-v1";
 const LOG_LINES = 100;
-let current: Published | undefined;
+const kept: Kept<Published> = {};
 
 export function published(): Published {
-  if (current) return current;
-  const stored = readKept(KEY, forgetPublished) as Partial<Published> | null;
+  if (kept.record) return kept.record;
+  const stored = readKept(KEY, kept) as Partial<Published> | null;
   const { demoSeedVersion, tasks, submissions, blacklist, operations } = stored ?? {};
   if (demoSeedVersion === SEED_VERSION && tasks && submissions && blacklist && operations) {
     // What an earlier release stored lacks the members that were added since.
     const whole = tasks.map((task) => newOwnTask(task));
     const signUps = submissions.map((submission) => withSteps(submission, whole));
-    current = { demoSeedVersion, tasks: whole, submissions: signUps, blacklist, operations };
+    kept.record = { demoSeedVersion, tasks: whole, submissions: signUps, blacklist, operations };
   } else {
-    current = { demoSeedVersion: SEED_VERSION, tasks: [], submissions: [], blacklist: [], operations: [] };
-    fillSamplePublisher(current);
-    const title = `预置 ${current.tasks.length} 个测试任务与 ${current.submissions.length} 条报名记录`;
+    kept.record = {
+      demoSeedVersion: SEED_VERSION,
+      tasks: [],
+      submissions: [],
+      blacklist: [],
+      operations: [],
+    };
+    fillSamplePublisher(kept.record);
+    const title = `预置 ${kept.record.tasks.length} 个测试任务与 ${kept.record.submissions.length} 条报名记录`;
     logOperation({ id: "", title }, "demo-seed");
   }
   savePublished();
-  return current;
-}
-
-function forgetPublished() {
-  current = undefined;
+  return kept.record;
 }
 
 /** The steps never change once somebody has signed up, and their pictures would fill the device with every sign-up. */

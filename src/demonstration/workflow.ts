@@ -1,7 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { OrderDispute } from "../../contract/disputes";
 import { refusal } from "../client/demonstration";
-import { keep, readKept } from "./kept";
+import { type Kept, keep, readKept } from "./kept";
 import { published } from "./publisher";
 import { sampleApplications } from "./sample-applications";
 import { demonstrationTasks } from "./sample-tasks";
@@ -14,19 +14,15 @@ interface Workflow {
 }
 
 const WORKFLOW_KEY = "korvel-member-review-workflow-v1";
-let current: Workflow | null = null;
+const kept: Kept<Workflow> = {};
 
 export function workflow(): Workflow {
-  current ??= readWorkflow();
-  if (!current) {
-    current = { applications: sampleApplications(), disputes: [] };
+  kept.record ??= readWorkflow();
+  if (!kept.record) {
+    kept.record = { applications: sampleApplications(), disputes: [] };
     saveWorkflow();
   }
-  return current;
-}
-
-function forgetWorkflow() {
-  current = null;
+  return kept.record;
 }
 
 /** The tasks never change, so a sign-up is kept without its copy of one. */
@@ -38,9 +34,9 @@ export function saveWorkflow() {
   });
 }
 
-function readWorkflow(): Workflow | null {
-  const stored = readKept(WORKFLOW_KEY, forgetWorkflow) as Partial<Workflow> | null;
-  if (!Array.isArray(stored?.applications) || !Array.isArray(stored.disputes)) return null;
+function readWorkflow(): Workflow | undefined {
+  const stored = readKept(WORKFLOW_KEY, kept) as Partial<Workflow> | null;
+  if (!Array.isArray(stored?.applications) || !Array.isArray(stored.disputes)) return;
   const tasks = [...demonstrationTasks, ...published().tasks];
   const applications = stored.applications.flatMap((application) => {
     const taskSnapshot = tasks.find(({ id }) => id === application?.taskId);

@@ -12,7 +12,7 @@ import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/host-records";
 import { statusTexts } from "../publisher/own-tasks";
 import { proofAddress } from "../publisher/proofs";
-import { keep, readKept } from "./kept";
+import { type Kept, keep, readKept } from "./kept";
 import {
   announce,
   changeTask,
@@ -118,26 +118,23 @@ function approveMany({ body: { items } }: SimulatedRequest<typeof ApproveSubmiss
   return { updatedCount: approved.length };
 }
 
-interface Kept {
+interface Workspace {
   settings: Partial<TaskSettings>;
   exports: ApplicationExport[];
 }
 
 const KEY = "korvel-publisher-workspaces-v1";
-let current: Record<string, Kept | undefined> | undefined;
+type Workspaces = Record<string, Workspace | undefined>;
+const kept: Kept<Workspaces> = {};
 
-function allKept() {
-  current ??= Object(readKept(KEY, forgetKept)) as NonNullable<typeof current>;
-  return current;
+function allKept(): Workspaces {
+  kept.record ??= Object(readKept(KEY, kept)) as Workspaces;
+  return kept.record;
 }
 
-function forgetKept() {
-  current = undefined;
-}
+const keptFor = (taskId: string): Workspace => allKept()[taskId] ?? { settings: {}, exports: [] };
 
-const keptFor = (taskId: string): Kept => allKept()[taskId] ?? { settings: {}, exports: [] };
-
-function keepFor(taskId: string, changes: Partial<Kept>) {
+function keepFor(taskId: string, changes: Partial<Workspace>) {
   allKept()[taskId] = { ...keptFor(taskId), ...changes };
   keep(KEY, allKept());
 }
