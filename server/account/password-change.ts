@@ -1,4 +1,4 @@
-import { and, eq, inArray, ne } from "drizzle-orm";
+import { and, eq, ne } from "drizzle-orm";
 import { ChangePassword, ProvePassword, ResetPassword } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
@@ -12,6 +12,7 @@ import type { Asked, Visitor } from "../http/asked";
 import { PHONE_HELD_HOURS } from "../http/phone-hold";
 import { passwordProof } from "../http/recent-sign-in";
 import { transactAfter } from "../http/transact";
+import { isOpenDeletion, withdrawDeletions } from "../records/deletions";
 import { notifyUser } from "../records/notices";
 import { findUser } from "../records/users";
 import {
@@ -109,11 +110,8 @@ async function provePassword(tx: Tx, asked: Asked<typeof ProvePassword>, checked
 /** Whoever knew the old password may have asked for the account's deletion with it. */
 async function setPassword(tx: Tx, id: Id<"user">, passwordHash: string, whatHappened: string) {
   await tx.update(users).set({ passwordHash, passwordChangedAt: clock.now() }).where(eq(users.id, id));
-  const withdrawn = await tx
-    .update(deletions)
-    .set({ status: "cancelled", blockers: [] })
-    .where(and(eq(deletions.userId, id), inArray(deletions.status, ["pending", "blocked"])));
-  const also = withdrawn.rowCount ? "账号注销申请已撤销，仍要注销请重新申请。" : "";
+  const withdrawn = await withdrawDeletions(tx, and(eq(deletions.userId, id), isOpenDeletion));
+  const also = withdrawn.length > 0 ? "账号注销申请已撤销，仍要注销请重新申请。" : "";
   await notifyUser(tx, id, {
     type: "security",
     severity: "warning",

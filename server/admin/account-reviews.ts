@@ -89,7 +89,7 @@ async function reviewIdentity(tx: Tx, { user, params, body, settings }: Asked<ty
   if (!check) throw await alreadyDecided(tx, "identity_verification", found.id, "该认证已处理");
   const { status, reason } = outcomeOf(body);
   if (status === "verified") {
-    await refuseIfClosed(tx, check.userId);
+    refuseIfClosed(await lockUser(tx, check.userId));
     const { fault, holder } = await readClaim(tx, check.userId, check.identityDigest);
     if (fault) throw conflict(`不能通过：${fault}`);
     if (holder) await takeIdentity(tx, holder.id);
@@ -118,8 +118,7 @@ async function lockWithHolder(tx: Tx, { userId, identityDigest }: typeof identit
 }
 
 /** Perhaps a colleague has shut the account because a thief had named this person or payee. */
-async function refuseIfClosed(tx: Tx, userId: Id<"user">) {
-  const { status } = await lockUser(tx, userId);
+function refuseIfClosed({ status }: Awaited<ReturnType<typeof lockUser>>) {
   if (status !== "active") throw conflict("该账号已停用，请先查看其处置历史，恢复后才能通过");
 }
 
@@ -159,10 +158,10 @@ async function listBindings(db: Database, { query, settings }: Asked<typeof List
 async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof ReviewBinding>) {
   const found = await tx.query.payoutBindings.findFirst({ where: eq(payoutBindings.id, params.id) });
   if (!found) throw notFound("该账户已更换或不存在");
-  await lockUser(tx, found.userId);
+  const owner = await lockUser(tx, found.userId);
   const { status, reason } = outcomeOf(body);
   if (status === "verified") {
-    await refuseIfClosed(tx, found.userId);
+    refuseIfClosed(owner);
     if (await isOthers(tx, found)) throw conflict("该账户已绑定其他账号，只能驳回");
     await takePayee(tx, found);
   }

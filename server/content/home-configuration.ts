@@ -19,7 +19,7 @@ async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHome
     systemSettings(db),
   ]);
   const published = announcements.map(({ publishedAt, title, summary, content }) => ({
-    date: `${chinaMinute(publishedAt)}`,
+    date: chinaMinute(publishedAt),
     title,
     summary,
     content,

@@ -64,12 +64,14 @@ export async function deleteUnused(db: Database, storage: Storage, which: SQL) {
     .where(and(isNull(files.usedBy), which))
     .returning({ id: files.id, storageKey: files.storageKey });
   const ids: Id<"file">[] = [];
+  const faults: unknown[] = [];
   for (const { id, storageKey } of unused) {
     await removeContent(storage, storageKey).then(
       () => ids.push(id),
-      (error) => tellFault(`removing file ${id}`, error),
+      (error) => faults.push(error),
     );
   }
+  if (faults.length > 0) tellFault(`removing ${faults.length} files`, faults[0]);
   if (ids.length === 0) return 0;
   await db.delete(downloadTokens).where(inArray(downloadTokens.fileId, ids));
   await db.delete(files).where(inArray(files.id, ids));

@@ -18,10 +18,8 @@ export const standingOf = sql<"active" | "suspended" | "banned" | "deleted">`CAS
   ) THEN 'banned' ELSE 'suspended' END`;
 
 export async function readStanding(db: Database | Tx, userId: Id<"user">) {
-  const { standing } = await only(
-    db.select({ standing: standingOf }).from(users).where(eq(users.id, userId)),
-  );
-  return standing;
+  const [user] = await db.select({ standing: standingOf }).from(users).where(eq(users.id, userId));
+  return user?.standing;
 }
 
 /** Of the query's `users`: a duplicate device is under review while an appeal waits for the platform. */

@@ -15,6 +15,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact, transactAfter } from "../http/transact";
 import type { Storage } from "../outside/storage";
+import { isOpenDeletion, withdrawDeletions } from "../records/deletions";
 import { notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { deadlinesFirst } from "../tasks/deadlines";
@@ -28,17 +29,15 @@ export const deletionRoutes: Routes = async (app) => {
 
 type Deletion = typeof deletions.$inferSelect;
 
-const withdrawn = { status: "cancelled", blockers: [] } satisfies Partial<Deletion>;
-
-const isOpen = inArray(deletions.status, ["pending", "blocked"]);
-
 function proveOwner(db: Database, asked: Asked<typeof AskForDeletion>) {
   return checkOwnPassword(db, asked, asked.body.password);
 }
 
 async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletion>, checked: Checked) {
   const account = await lockChecked(tx, checked);
-  const open = await tx.query.deletions.findFirst({ where: and(eq(deletions.userId, user.id), isOpen) });
+  const open = await tx.query.deletions.findFirst({
+    where: and(eq(deletions.userId, user.id), isOpenDeletion),
+  });
   if (open) return { deletion: deletionReply(open) };
   const blockers = await blockersOf(tx, account);
   if (blockers.length > 0) {
@@ -60,12 +59,8 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
 async function withdraw(tx: Tx, { user, params }: Asked<typeof WithdrawDeletion>) {
   const isOwn = and(eq(deletions.id, params.id), eq(deletions.userId, user.id));
   // One that is withdrawn already counts too: the reply to the first press may have been lost.
-  const [changed] = await tx
-    .update(deletions)
-    .set(withdrawn)
-    .where(and(isOwn, ne(deletions.status, "executed")))
-    .returning();
-  if (changed) return { deletion: deletionReply(changed) };
+  const [withdrawn] = await withdrawDeletions(tx, and(isOwn, ne(deletions.status, "executed")));
+  if (withdrawn) return { deletion: deletionReply(withdrawn) };
   throw (await tx.$count(deletions, isOwn)) > 0 ? conflict("该注销申请已经结束") : notFound("注销申请不存在");
 }
 
@@ -87,7 +82,7 @@ function deletionReply({ id, status, blockers, createdAt, dueAt }: Deletion): De
   };
 }
 
-const isDue = () => and(isOpen, lte(deletions.dueAt, clock.now()));
+const isDue = () => and(isOpenDeletion, lte(deletions.dueAt, clock.now()));
 
 export const countDueDeletions = (db: Database) => db.$count(deletions, isDue());
 
@@ -137,7 +132,7 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
   const isClosed = account.status === "disabled";
   const isLate = deletion.status === "blocked" && addHours(deletion.createdAt, MOST_DAYS * 24) <= clock.now();
   if (isClosed || isLate) {
-    await tx.update(deletions).set(withdrawn).where(eq(deletions.id, id));
+    await withdrawDeletions(tx, eq(deletions.id, id));
     const why = isClosed ? "账号已停用" : "未了结的事项没有及时处理完毕";
     const body = `${why}，注销申请已自动撤销，账号不会被注销。如仍需注销，请重新申请。`;
     await notifyUser(tx, userId, {

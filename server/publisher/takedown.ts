@@ -33,7 +33,7 @@ export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id
   await leaveOffer(tx, task, { status: "violated", statusBefore: task.status, platformReason: reason });
   await recordTaskOperation(tx, task.id, "task-violated", `${task.title} · ${reason}`, actorId);
   const answers = canRectify ? "提交整改或申诉" : "提交申诉";
-  const until = `${chinaMinute(deadline)}`;
+  const until = chinaMinute(deadline);
   await tellPublisher(
     tx,
     task,
@@ -101,7 +101,7 @@ export async function restore(tx: Tx, task: Task, takedown: Case, ruling: Ruling
   const restored = await changeTask(tx, task, { status, pausedAt, statusBefore: null, platformReason: "" });
   const line = `${task.title} · ${ruling.resolution}`;
   await recordTaskOperation(tx, task.id, "task-violation-restored", line, ruling.actorId);
-  const again = status === "ended" ? "" : "。置顶、推荐和执行计划不会自动恢复，如需继续请重新开启。";
+  const again = status === "ended" ? "" : "\n置顶、推荐和执行计划不会自动恢复，如需继续请重新开启。";
   await tellPublisher(
     tx,
     task,

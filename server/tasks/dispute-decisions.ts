@@ -96,7 +96,7 @@ export async function endDispute(
 
 /** The case is over, but the order is not: the publisher's time for the review runs anew. */
 async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDispute, dueAt: Date) {
-  const until = `${chinaMinute(dueAt)}`;
+  const until = chinaMinute(dueAt);
   const reason = `平台意见：${dispute.resolution}`;
   const news = `任务${quoted(task.title)}已退回悬赏主重新审核，${until} 前未处理将自动通过。\n${reason}`;
   await notifyParty(tx, dispute, dispute.userId, "申诉成立，订单重新审核", news);

@@ -164,7 +164,7 @@ function outlookOf(
   { status, deadline }: ReturnType<typeof disputeAfterStatement>,
   turnsUsed: number,
 ): string {
-  const end = `${chinaMinute(deadline)}`;
+  const end = chinaMinute(deadline);
   if (status === "service_review") return "案件已交由客服处理。";
   if (status === "awaiting_defense") return `请在 ${end} 前答辩，逾期将自动审核通过。`;
   return turnsUsed < MOST_STATEMENTS
