@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { afterEach, expect, test, vi } from "vitest";
+import type { Id } from "../../contract/common";
 import { advanceClock } from "../base/clock";
 import { wallets } from "../database/schema";
 import { openOrder, workerOn } from "../testing/orders";
@@ -38,17 +39,45 @@ test("a crowd at a task whose sign-ups have run out leaves the database's connec
   const { task, signUp } = await openOrder(server);
   await signUp();
   const crowd = await Promise.all(Array.from({ length: 25 }, () => server.newUser()));
-  const other = await server.newUser();
   advanceClock(3_600_000);
-  let replies: Promise<{ task: { availableSlots: number } }[]> | undefined;
+  const replies = await askedWhileLocked(task.id, () => crowd.map(({ read }) => read(`/tasks/${task.id}`)));
+  expect(replies.map((reply) => reply.task.availableSlots)).toEqual(crowd.map(() => 5));
+});
+
+test("so do the workers of a task whose proofs have all run out together, and each finds his own paid", async () => {
+  const { publisher, task } = await openOrder(server, { totalSlots: 25 });
+  const workers = await Promise.all(Array.from({ length: 25 }, () => workerOn(server, publisher, task.id)));
+  for (const { signUp, submit } of workers) {
+    await signUp();
+    await submit();
+  }
+  advanceClock(3_600_000);
+  const replies = await askedWhileLocked(task.id, () => workers.map(({ own }) => own()));
+  expect(replies.map(({ status }) => status)).toEqual(workers.map(() => "approved"));
+});
+
+/** Somebody else reads his wallet meanwhile, and only one connection waits for the task. */
+async function askedWhileLocked<Reply>(taskId: Id<"task">, ask: () => Promise<Reply>[]) {
+  const other = await server.newUser();
+  let replies: Promise<Reply[]> | undefined;
   await server.db.transaction(async (tx) => {
-    await lockAnyTask(tx, task.id);
-    replies = Promise.all(crowd.map(({ read }) => read(`/tasks/${task.id}`)));
+    await lockAnyTask(tx, taskId);
+    replies = Promise.all(ask());
     await expect.poll(() => waitingForLocks(server.db)).toBeGreaterThan(0);
     for (let read = 0; read < 3; read++) await other.read("/wallet");
     expect(await waitingForLocks(server.db)).toBe(1);
   });
-  expect((await replies)?.map((reply) => reply.task.availableSlots)).toEqual(crowd.map(() => 5));
+  return (await replies) ?? [];
+}
+
+test("whoever opens a task waits for fifty of the sign-ups that have run out, and for all of his own", async () => {
+  const { publisher, task } = await openOrder(server, { totalSlots: 60 });
+  for (let worker = 0; worker < 60; worker++) await (await workerOn(server, publisher, task.id)).signUp();
+  advanceClock(3_600_000);
+  const freeSlots = async ({ read }: typeof publisher) =>
+    (await read(`/tasks/${task.id}`)).task.availableSlots;
+  expect(await freeSlots(await server.newUser())).toBe(50);
+  expect(await freeSlots(publisher)).toBe(60);
 });
 
 async function rejectedOrder(rejections: number) {

@@ -29,8 +29,16 @@ export const deadlinesFirst = {
     const { id = "" } = params as { id?: string };
     const due = await dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
     const isOwn = ({ memberId, publisherId }: Due) => memberId === user.id || publisherId === user.id;
-    const others = due.filter((signUp) => !isOwn(signUp));
-    await Promise.all([applyOnce(db, due.filter(isOwn), user.id), applyOnce(db, others, "readers")]);
+    const isUnreviewed = ({ memberId, status }: Due) => memberId === user.id && status === "pending";
+    await Promise.all([
+      applyOnce(db, due.filter(isUnreviewed), "workers", approveTogether),
+      applyOnce(
+        db,
+        due.filter((signUp) => isOwn(signUp) && !isUnreviewed(signUp)),
+        user.id,
+      ),
+      applyOnce(db, enoughOf(due.filter((signUp) => !isOwn(signUp))), "readers"),
+    ]);
   },
 };
 
@@ -47,20 +55,51 @@ const dueForUser = prepared((db) => {
 
 const beingApplied = new Map<string, Promise<void>>();
 
+type Askers = Id<"user"> | "workers" | "readers";
+const keyOf = ({ applicationId }: Due, askers: Askers) => `${askers} ${applicationId}`;
+
 /**
  * The app sends many reads at once, and a crowd opens one task: what one of them applies, the others wait for. Nobody
  * waits in this way for what a publisher has to apply, which may be thousands.
  */
-async function applyOnce(db: Database, due: Due[], askers: Id<"user"> | "readers") {
-  const keyOf = ({ applicationId }: Due) => `${askers} ${applicationId}`;
-  const untouched = due.filter((signUp) => !beingApplied.has(keyOf(signUp)));
+async function applyOnce(db: Database, due: Due[], askers: Askers, applyAll = apply) {
+  const untouched = due.filter((signUp) => !beingApplied.has(keyOf(signUp, askers)));
   if (untouched.length > 0) {
-    const applied = apply(db, untouched).finally(() => {
-      for (const signUp of untouched) beingApplied.delete(keyOf(signUp));
+    const applied = applyAll(db, untouched).finally(() => {
+      for (const signUp of untouched) beingApplied.delete(keyOf(signUp, askers));
     });
-    for (const signUp of untouched) beingApplied.set(keyOf(signUp), applied);
+    for (const signUp of untouched) beingApplied.set(keyOf(signUp, askers), applied);
   }
-  await Promise.all(due.map((signUp) => beingApplied.get(keyOf(signUp))));
+  await Promise.all(due.map((signUp) => beingApplied.get(keyOf(signUp, askers))));
+}
+
+let together: Due[] = [];
+let lastTurn = Promise.resolve();
+
+/**
+ * A night's reviews run out in the second in which quick review opens, and every worker's app asks for its own. Each
+ * approval would wait for the one task with a connection in hand, so one turn approves all that have asked meanwhile.
+ */
+function approveTogether(db: Database, due: Due[]) {
+  if (together.length === 0) {
+    const approveAll = () => {
+      const all = together;
+      together = [];
+      return apply(db, all);
+    };
+    lastTurn = lastTurn.then(approveAll, approveAll);
+  }
+  together.push(...due);
+  return lastTurn;
+}
+
+/**
+ * Of a thousand sign-ups that have run out together, a reader waits for the first few, and the sweep closes the rest.
+ * While some are being closed he begins no more: each would wait for the same task.
+ */
+function enoughOf(others: Due[]) {
+  const begun = others.filter((signUp) => beingApplied.has(keyOf(signUp, "readers")));
+  return begun.length > 0 ? begun : others.slice(0, MOST_AT_ONCE);
 }
 
 /** A sign-up whose own deadline has passed, or that of its dispute. */
