@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { APPEAL_HOURS } from "../../rules/deadlines";
+import { chinaMinute } from "../../rules/china-time";
 import { advanceClock } from "../base/clock";
 import { notifyUser } from "../records/notices";
 import { openOrder } from "../testing/orders";
@@ -62,7 +62,8 @@ test("other people's words stand in a notice on one line, in quotation marks, af
   await write(publisher, `/publisher/applications/${id}/review`, rejection);
   const [told] = (await worker.ask("GET", "/notifications")).json().items;
   // A list shows the first lines alone: what the reader has to do comes before what the publisher says.
-  const deadline = `如有异议，请在${APPEAL_HOURS}小时内申诉。`;
+  const { appealDeadline } = await own();
+  const deadline = `如有异议，请在 ${chinaMinute(new Date(appealDeadline ?? 0))} 前申诉。`;
   expect(told.body).toBe(`${deadline}任务「领『新人』礼」被驳回，悬赏主的理由：「${shown}`);
 
   const category = "审核结果有误";

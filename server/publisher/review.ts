@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { standingAfter } from "../../rules/applications";
-import { APPEAL_HOURS, RESUBMIT_HOURS } from "../../rules/deadlines";
+import { chinaMinute } from "../../rules/china-time";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
@@ -69,12 +69,8 @@ async function approve(tx: Tx, order: Order, { user, body, settings }: To<"appro
   await approveAndPay(tx, [order], user.id);
 }
 
-async function reject(
-  tx: Tx,
-  { task, application }: Order,
-  { user, body }: To<"reject">,
-  pictures: Id<"file">[],
-) {
+async function reject(tx: Tx, order: Order, { user, body }: To<"reject">, pictures: Id<"file">[]) {
+  const { task, application } = order;
   const now = clock.now();
   const next = standingAfter("reject", application, now);
   if (!next) {
@@ -92,9 +88,8 @@ async function reject(
     })
     .where(eq(applications.id, application.id));
   await recordTaskOperation(tx, task.id, "submission-rejected", `${task.title} · ${body.reason}`, user.id);
-  const whatNow = next.locked
-    ? `如有异议，请在${APPEAL_HOURS}小时内申诉。`
-    : `请在${RESUBMIT_HOURS}小时内修改后重新提交。`;
+  const until = next.dueAt && chinaMinute(next.dueAt);
+  const whatNow = next.locked ? `如有异议，请在 ${until} 前申诉。` : `请在 ${until} 前修改后重新提交。`;
   await notifyUser(tx, application.memberId, {
     type: "application",
     severity: "warning",

@@ -84,6 +84,7 @@ export async function openDispute(
   }
   if (words.length < SHORTEST_APPEAL) throw invalid(APPEAL_TOO_SHORT);
   if (words.length > LONGEST_APPEAL) throw invalid(`申诉理由最多填写${LONGEST_APPEAL}个字`);
+  const deadline = addHours(now, DEFENSE_HOURS);
   const inserted = tx
     .insert(cases)
     .values({
@@ -96,12 +97,12 @@ export async function openDispute(
       category,
       reason,
       evidence: await keepPictures(tx, pictures),
-      deadline: addHours(now, DEFENSE_HOURS),
+      deadline,
     })
     .returning();
   const dispute = await only(inserted);
   await tx.update(applications).set(next).where(eq(applications.id, application.id));
-  const text = `任务${quoted(task.title)}的会员对驳回提出申诉，请在${DEFENSE_HOURS}小时内答辩，逾期将自动审核通过。`;
+  const text = `任务${quoted(task.title)}的会员对驳回提出申诉，请在 ${chinaMinute(deadline)} 前答辩，逾期将自动审核通过。`;
   await notifyParty(tx, dispute, task.publisherId, "收到订单申诉", text);
   return { dispute: await replyTo(tx, dispute.id, user.id, origin) };
 }
