@@ -8,6 +8,7 @@ import { hashPassword } from "../account/passwords";
 import { advanceClock, clock, setClock } from "../base/clock";
 import { newId } from "../base/ids";
 import { users } from "../database/schema";
+import { jpegAddress } from "../testing/pictures";
 import { newListing } from "../testing/publisher";
 import { allRoutes } from "../testing/routes";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -158,11 +159,15 @@ test("an old session spends at most 100.00 of the bounty wallet a day, until it 
   expect([await buy(owner), await addSlots(25, owner)]).toEqual([undefined, undefined]);
 });
 
-/** Orders of 40.00 that wait for their publisher, and one of 40.00 whose worker has appealed */
+/**
+ * Orders of 40.00: four that wait for their publisher, one that he has rejected twice, and one whose worker has appealed.
+ * Its last rejection counts.
+ */
 async function unpaidOrders() {
   const { id, publisher, order, shown } = await newListing(server, { unitReward: "40.00" }, 1000_00);
   const waiting: ServerApplication[] = [];
   for (let made = 0; made < 4; made++) waiting.push(await (await order("submit")).own());
+  const rejectedTwice = await (await order("submit", "reject", "submit", "reject", "submit")).own();
   const rejected = await order("submit", "reject", "submit", "reject", "submit", "reject");
   const { dispute } = (await rejected.appeal()).json();
   await server.db.update(users).set({ passwordHash }).where(eq(users.id, publisher.id));
@@ -174,6 +179,13 @@ async function unpaidOrders() {
       post(ask, `/publisher/applications/${waiting[n]?.id}/review`, {
         decision: "approve",
         expectedRevision: 1,
+      }),
+    rejectLast: (ask: TestUser["ask"]) =>
+      post(ask, `/publisher/applications/${rejectedTwice.id}/review`, {
+        decision: "reject",
+        reason: "截图不完整",
+        evidence: [jpegAddress],
+        expectedRevision: 3,
       }),
     approveAll: (ask: TestUser["ask"]) =>
       post(ask, "/publisher/applications/batch-review", {
@@ -193,27 +205,27 @@ async function unpaidOrders() {
 
 test("an old session pays workers at most 100.00 a day, until it has the password", async () => {
   setClock(addHours(startOfChinaDay(clock.now()), 36));
-  const { publisher, approve, approveAll, giveIn, hurry } = await unpaidOrders();
+  const { publisher, approve, rejectLast, approveAll, giveIn, hurry } = await unpaidOrders();
   const thief = await server.signIn(publisher, { minutesAgo: 780 });
   const asksFor = (operation: string) =>
     expect.objectContaining({ code: "SIGN_IN_AGAIN", details: { operation } });
   // One question for all of them, and before the first is paid.
   expect(await approveAll(thief.ask)).toEqual(asksFor("审核通过 4 笔订单，支付赏金 160.00 元"));
-  expect([await approve(thief.ask, 0), await approve(thief.ask, 1), await approve(thief.ask, 1)]).toEqual(
-    Array(3).fill(undefined),
-  );
+  expect([await approve(thief.ask, 0), await approve(thief.ask, 0)]).toEqual([undefined, undefined]);
   const one = asksFor("审核通过 1 笔订单，支付赏金 40.00 元");
-  expect([await approve(thief.ask, 2), await giveIn(thief.ask)]).toEqual([one, one]);
+  expect([await approve(thief.ask, 1), await giveIn(thief.ask)]).toEqual([one, one]);
+  // An accomplice would appeal, and be paid for the publisher's silence.
+  expect(await rejectLast(thief.ask)).toEqual(
+    asksFor("第三次驳回订单；对方申诉后如未按时答辩，将支付赏金 40.00 元"),
+  );
   expect(await hurry(thief.ask)).toEqual(asksFor("开启快审，到时未审核的订单自动通过并付款"));
   const owner = await prove(thief);
-  expect([await giveIn(owner), await approveAll(owner), await hurry(owner)]).toEqual(
-    Array(3).fill(undefined),
-  );
+  for (const deed of [rejectLast, giveIn, approveAll, hurry]) expect(await deed(owner)).toBeUndefined();
 });
 
 test("a password that was set by SMS names no payee for a day, and spends no more than an old session", async () => {
   setClock(addHours(startOfChinaDay(clock.now()), 36));
-  const { publisher, approve, approveAll, giveIn, hurry } = await unpaidOrders();
+  const { publisher, approve, rejectLast, approveAll, giveIn, hurry } = await unpaidOrders();
   const holdUntil = (phoneHeldUntil: Date) =>
     server.db.update(users).set({ phoneHeldUntil }).where(eq(users.id, publisher.id));
   const { ask } = publisher;
@@ -227,8 +239,10 @@ test("a password that was set by SMS names no payee for a day, and spends no mor
     async () => (await hurry(ask))?.code,
   ];
   await holdUntil(addHours(clock.now(), 24));
-  expect([await approve(ask, 0), await approve(ask, 1)]).toEqual([undefined, undefined]);
+  expect(await approve(ask, 0)).toBeUndefined();
   for (const [n, deed] of beyond.entries()) expect([n, await deed()]).toEqual([n, "PHONE_HELD"]);
+  // Junk can still be refused: nobody is paid for his silence about it.
+  expect(await rejectLast(ask)).toBeUndefined();
   await holdUntil(clock.now());
   for (const [n, deed] of beyond.entries()) expect([n, await deed()]).toEqual([n, undefined]);
 });

@@ -8,7 +8,7 @@ import { only, type Tx } from "../database/connection";
 import { ledger, type Order, wallets } from "../database/schema";
 import type { Asked, SignedInUser } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
-import { checkNotJustReset } from "../http/phone-hold";
+import { checkNotJustReset, phoneHeldUntil } from "../http/phone-hold";
 import { checkRecentSignIn, HALF_DAY } from "../http/recent-sign-in";
 import { move } from "./move";
 
@@ -53,7 +53,12 @@ export async function payFromBounty(tx: Tx, user: SignedInUser, requiredCents: n
  * Before a publisher approves, for all that he approves at once. It counts apart from what he puts into his tasks, as
  * the same money does both. No deadline calls it, and no ruling of the platform.
  */
-export async function checkPayout(tx: Tx, { user, settings }: Paying, orders: Order[]) {
+export async function checkPayout(
+  tx: Tx,
+  { user, settings }: Paying,
+  orders: Order[],
+  doing = `审核通过 ${orders.length} 笔订单，支付赏金`,
+) {
   if (orders.length === 0) return;
   const micros = orders.reduce((sum, { application }) => sum + application.unitRewardMicros, 0);
   const cents = Math.ceil(micros / MICROS_PER_CENT);
@@ -68,8 +73,18 @@ export async function checkPayout(tx: Tx, { user, settings }: Paying, orders: Or
     },
     settings,
   );
-  const operation = `审核通过 ${orders.length} 笔订单，支付赏金 ${yuanText(cents)} 元`;
-  await checkSpender(tx, user, paidToday, operation);
+  await checkSpender(tx, user, paidToday, `${doing} ${yuanText(cents)} 元`);
+}
+
+/**
+ * Before a publisher rejects for the last time. The worker can appeal then, and a day's silence pays him: an accomplice
+ * of whoever has copied the publisher's token would hand in junk for that. Somebody who has just reset his own password
+ * must be able to reject, so for him the platform decides such an appeal.
+ */
+export async function checkLastRejection(tx: Tx, { user, settings }: Paying, order: Order) {
+  const heldUntil = await phoneHeldUntil(tx, user.id);
+  if (heldUntil && heldUntil > clock.now()) return;
+  await checkPayout(tx, { user, settings }, [order], "第三次驳回订单；对方申诉后如未按时答辩，将支付赏金");
 }
 
 type Paying = Pick<Asked, "user" | "settings">;

@@ -13,7 +13,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { absoluteAddress } from "../http/picture-address";
 import { transact } from "../http/transact";
-import { checkPayout } from "../ledger/bounty";
+import { checkLastRejection, checkPayout } from "../ledger/bounty";
 import { recordTaskOperation } from "../records/audit";
 import { notifyUser, quoted } from "../records/notices";
 import { deadlinesFirst } from "../tasks/deadlines";
@@ -69,7 +69,7 @@ async function approve(tx: Tx, order: Order, { user, body, settings }: To<"appro
   await approveAndPay(tx, [order], user.id);
 }
 
-async function reject(tx: Tx, order: Order, { user, body }: To<"reject">, pictures: Id<"file">[]) {
+async function reject(tx: Tx, order: Order, { user, body, settings }: To<"reject">, pictures: Id<"file">[]) {
   const { task, application } = order;
   const now = clock.now();
   const next = standingAfter("reject", application, now);
@@ -78,6 +78,7 @@ async function reject(tx: Tx, order: Order, { user, body }: To<"reject">, pictur
     throw conflict(isLate ? "已超过审核时限，该提交已自动通过并付款" : "只有待审核提交可以驳回");
   }
   checkRevision(application, body.expectedRevision);
+  if (next.locked) await checkLastRejection(tx, { user, settings }, order);
   await tx
     .update(applications)
     .set({

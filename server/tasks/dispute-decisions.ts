@@ -9,6 +9,7 @@ import { conflict, notFound } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { applications, cases, type Order } from "../database/schema";
 import { readStanding } from "../growth/friend-facts";
+import { phoneHeldUntil } from "../http/phone-hold";
 import { type Case, lockCase, updateCase } from "../records/cases";
 import { notifyAdministrators, notifyUser, quoted } from "../records/notices";
 import { lockOrder } from "./locks";
@@ -29,15 +30,16 @@ export async function lockDispute(tx: Tx, id: Id<"case">, partyId?: Id<"user">):
   return { ...order, dispute: await lockCase(tx, "order_dispute", id) };
 }
 
-/** The silent publisher loses, unless he is suspended. Then the platform decides, as when the exchange goes quiet. */
+/** The silent publisher loses, unless something excuses him. Then the platform decides, as when the exchange goes quiet. */
 export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Case> {
   const { dispute } = locked;
   const now = clock.now();
   const isDue = arguingStatuses.includes(dispute.status) && dispute.deadline && dispute.deadline <= now;
   if (!isDue) return dispute;
   if (dispute.status === "defending") return handToPlatform(tx, dispute);
-  if ((await readStanding(tx, locked.task.publisherId)) === "suspended") {
-    const news = `任务${quoted(locked.task.title)}的悬赏主账号已停用，无法答辩，案件已交由客服处理。`;
+  const excuse = await excuseOf(tx, locked);
+  if (excuse) {
+    const news = `任务${quoted(locked.task.title)}的悬赏主${excuse}，案件已交由客服处理。`;
     await notifyParty(tx, dispute, dispute.userId, "订单申诉由平台处理", news);
     return handToPlatform(tx, dispute);
   }
@@ -45,6 +47,17 @@ export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Case>
     status: "auto_resolved",
     resolution: "悬赏主超时未答辩：对方胜诉，系统自动审核通过这笔订单",
   });
+}
+
+/**
+ * Why a publisher's silence decides nothing. Whoever resets a password by SMS with somebody else's code can reject
+ * without limit, and an accomplice would only have to appeal.
+ */
+async function excuseOf(tx: Tx, { task, application }: Order) {
+  if ((await readStanding(tx, task.publisherId)) === "suspended") return "账号已停用，无法答辩";
+  const heldUntil = await phoneHeldUntil(tx, task.publisherId);
+  const wasHeld = heldUntil && application.reviewedAt && application.reviewedAt < heldUntil;
+  return wasHeld && "未答辩，但驳回前后其账号处于安全保护期";
 }
 
 export async function handToPlatform(tx: Tx, dispute: Case): Promise<Case> {

@@ -1,7 +1,8 @@
 import { eq, inArray, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { chinaClock } from "../../rules/china-time";
-import { advanceClock } from "../base/clock";
+import { addHours } from "../../rules/deadlines";
+import { advanceClock, clock } from "../base/clock";
 import { users } from "../database/schema";
 import { openOrder } from "../testing/orders";
 import { jpegAddress, otherJpegAddress } from "../testing/pictures";
@@ -228,6 +229,15 @@ test.each([
     expect(items.some(({ id }: { id: string }) => id === dispute.id)).toBe(status === "service_review");
   },
 );
+
+test("nobody is paid for the silence of a publisher whose password was reset about when he rejected", async () => {
+  const { worker, publisher, own } = await openDispute();
+  const phoneHeldUntil = addHours(clock.now(), 1);
+  await server.db.update(users).set({ phoneHeldUntil }).where(eq(users.id, publisher.id));
+  hours(24);
+  expect((await own()).appeal?.status).toBe("service_review");
+  expect((await noticesOf(worker))[0].body).toContain("安全保护期");
+});
 
 test("a publisher whose suspension ends has a day to answer an appeal", async () => {
   const { publisher, argue, own } = await openDispute();
