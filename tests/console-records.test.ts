@@ -31,7 +31,9 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await editor.getByLabel("允许新购买").uncheck();
   const change = page.waitForEvent("dialog");
   await send(editor, { sortOrder: "98" });
-  expect((await change).message()).toMatch(/生效时间：2099.*\n原定 2099.*由本次修改取代/);
+  expect((await change).message()).toMatch(
+    /生效时间：2099.*\n与现行相比：价格 ¥219.90 → ¥300.00，允许新购买 是 → 否\n原定 2099.*由本次修改取代/,
+  );
   await expect(editor.locator("..")).toContainText(
     /最新 v3.*销售中.*当前生效 v1 · ¥219.90 · 立即生效未来版本1个/s,
   );

@@ -1,3 +1,4 @@
+import type { BenefitSnapshot } from "../../../contract/commerce";
 import { membershipPlans } from "../../client/account";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
@@ -84,6 +85,18 @@ function editor(tier: Tier) {
 ${versionLine(tier, termsOf, "已报名任务仍按报名快照结算")}</section>`;
 }
 
+type ComparedTerms = Pick<
+  BenefitSnapshot,
+  "memberPayoutRateBps" | "publisherServiceFeeBps" | "dailyFreeRefreshCount" | "giftedTopCount"
+>;
+
+const comparedTerms = (terms: ComparedTerms) => ({
+  接单收益: `${percentText(terms.memberPayoutRateBps)}%`,
+  服务费: `${percentText(terms.publisherServiceFeeBps)}%`,
+  每日免费刷新: terms.dailyFreeRefreshCount,
+  开通赠送置顶: terms.giftedTopCount,
+});
+
 export const benefitActions: Action[] = [{ control: "[data-admin-benefit-form]", on: "submit", run: save }];
 
 async function save(form: HTMLElement) {
@@ -101,7 +114,7 @@ async function save(form: HTMLElement) {
     expectedVersion: Number(version),
     ...wishedTime(texts.effectiveAt, tier),
   };
-  if (!areChangesMeant(form, nameOf(id), ...planLines(wish, tier))) return;
+  if (!areChangesMeant(form, nameOf(id), ...planLines(wish, tier, comparedTerms))) return;
   await readAgainIfRefused(
     benefitsPage,
     keyedWrite({ prefix: "benefit-update", scope: [id, wish] }, (idempotencyKey) =>

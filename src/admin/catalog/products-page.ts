@@ -1,3 +1,4 @@
+import type { ProductTerms } from "../../../contract/admin/catalog";
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
 import { plainYuan, yuan } from "../../../rules/money";
@@ -168,7 +169,7 @@ async function save(form: HTMLElement) {
   if (!product?.latest) return;
   const { id, latest } = product;
   const wish = { ...termsOf(form, latest.type, product), expectedVersion: Number(form.dataset.version) };
-  if (!areChangesMeant(form, latest.name, ...planLines(wish, product))) return;
+  if (!areChangesMeant(form, latest.name, ...planLines(wish, product, comparedTerms))) return;
   await readAgainIfRefused(
     productsPage,
     keyedWrite({ prefix: "product-update", scope: [id, wish] }, (idempotencyKey) =>
@@ -178,6 +179,15 @@ async function save(form: HTMLElement) {
   notify("商品配置新版本已保存");
   await readAfterSaving(productsPage, form);
 }
+
+type ComparedTerms = Pick<ProductTerms, "priceCents" | "quantity" | "durationDays" | "enabled">;
+
+const comparedTerms = ({ priceCents, quantity, durationDays, enabled }: ComparedTerms) => ({
+  价格: yuan(priceCents),
+  数量: quantity,
+  有效天数: durationDays ?? "",
+  允许新购买: enabled ? "是" : "否",
+});
 
 /** The fields' own limits have held by now. */
 function termsOf(form: HTMLElement, type: ProductType, product?: Product) {
