@@ -50,8 +50,8 @@ const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFi
 
 const nameOf = (id: string) => membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id;
 
-const termsOf = (version: NonNullable<Tier["current"]>) =>
-  `v${version.configVersion} · 接单收益 ${percentText(version.memberPayoutRateBps)}% · 服务费 ${percentText(version.publisherServiceFeeBps)}%`;
+const termsOf = (version: NonNullable<Tier["current"]>, time: string) =>
+  `v${version.configVersion} · ${time} · 接单收益 ${percentText(version.memberPayoutRateBps)}% · 服务费 ${percentText(version.publisherServiceFeeBps)}%`;
 
 function editor(tier: Tier) {
   const { id, latest } = tier;

@@ -135,7 +135,7 @@ ${lacksTier && warning("用户还不能购买：该档位没有生效的权益�
     timeField(fields, product),
     fields.text("扩展配置 JSON", "metadata", JSON.stringify(latest.metadata)),
   ]}<div class="checks">${fields.tick("允许新购买", "enabled", enabled)}</div>${saveButton("保存为新版本")}</form>
-${versionLine(product, ({ version, priceCents }) => `v${version} · ${yuan(priceCents)}`, "历史订单不会随本次修改改变")}</section>`;
+${versionLine(product, ({ version, priceCents }, time) => `v${version} · ${time} · ${yuan(priceCents)}`, "历史订单不会随本次修改改变")}</section>`;
 }
 
 export function startCatalog() {

@@ -25,11 +25,11 @@ const effectiveText = ({ effectiveAt }: Timed) => (effectiveAt ? timeText(effect
 /** `termsOf` says what is in force: the editor above shows the newest version, which may only be planned. */
 export function versionLine<Version extends Timed>(
   { current, scheduled }: Versions<Version>,
-  termsOf: (version: Version) => string,
+  termsOf: (version: Version, time: string) => string,
   promise: string,
 ) {
   return html`<p class="kvl-admin-version-line">${[
-    html`<span>当前生效 ${current ? `${termsOf(current)} · ${effectiveText(current)}` : "尚未生效"}</span>`,
+    html`<span>当前生效 ${current ? termsOf(current, effectiveText(current)) : "尚未生效"}</span>`,
     scheduled.length > 0 && html`<b>未来版本${scheduled.length}个</b>`,
     html`<span>${promise}</span>`,
   ]}</p>`;
