@@ -2,6 +2,7 @@ import type { BenefitSnapshot } from "../../../contract/commerce";
 import { membershipPlans } from "../../client/account";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
+import { olderWords } from "../../client/form-drafts";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
@@ -57,6 +58,7 @@ function editor(tier: Tier) {
   const { id, latest } = tier;
   const version = latest?.configVersion ?? 0;
   const fields = fieldsOf(`${id} v${version}`);
+  const draft = `benefits ${id}`;
   const percent = html`type="number" min="0" max="100" step="0.01" required`;
   const count = html`${wholeNumber(0, 1000)} required`;
   return html`<section class="kvl-admin-card kvl-admin-product" data-id="${id}">${cardHead({
@@ -74,7 +76,10 @@ function editor(tier: Tier) {
     ),
     fields.input("每日免费刷新", "dailyFreeRefreshCount", latest?.dailyFreeRefreshCount ?? 0, count),
     fields.input("开通赠送置顶", "giftedTopCount", latest?.giftedTopCount ?? 0, count),
-    fields.text("权益说明", "description", latest?.description ?? "", html`maxlength="2000"`),
+    html`<div class="kvl-admin-field wide" data-draft="${draft}" data-draft-version="${version}">${[
+      fields.text("权益说明", "description", latest?.description ?? "", html`maxlength="2000"`),
+      olderWords(draft),
+    ]}</div>`,
     timeField(fields, tier),
     html`<div class="checks">${[
       fields.tick("优先审核", "priorityReview", latest?.priorityReview ?? false),
