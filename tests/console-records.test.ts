@@ -31,9 +31,11 @@ test("a planned price stays planned through a later save; a tier, a text and a s
   await editor.getByLabel("允许新购买").uncheck();
   const change = page.waitForEvent("dialog");
   await send(editor, { sortOrder: "98" });
-  expect((await change).message()).toMatch(/生效时间：2099.*\n原定 2099.*由本次修改取代/);
+  expect((await change).message()).toMatch(
+    /生效时间：2099.*\n与现行相比：价格 ¥219.90 → ¥300.00，允许新购买 是 → 否\n原定 2099.*由本次修改取代/,
+  );
   await expect(editor.locator("..")).toContainText(
-    /最新 v3.*销售中.*当前生效 v1 · ¥219.90 · 立即生效未来版本1个/s,
+    /最新 v3.*销售中.*当前生效 v1 · 立即生效 · ¥219.90未来版本1个/s,
   );
   expect((await member.get("/products")).items).toContainEqual(
     expect.objectContaining({ id: "refresh-999", priceCents: 21_990 }),

@@ -1,6 +1,8 @@
+import type { BenefitSnapshot } from "../../../contract/commerce";
 import { membershipPlans } from "../../client/account";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
+import { olderWords } from "../../client/form-drafts";
 import { keyedWrite } from "../../client/keyed-writes";
 import { html } from "../../common/markup";
 import { notify } from "../../shell/toast";
@@ -49,13 +51,14 @@ const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFi
 
 const nameOf = (id: string) => membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id;
 
-const termsOf = (version: NonNullable<Tier["current"]>) =>
-  `v${version.configVersion} · 接单收益 ${percentText(version.memberPayoutRateBps)}% · 服务费 ${percentText(version.publisherServiceFeeBps)}%`;
+const termsOf = (version: NonNullable<Tier["current"]>, time: string) =>
+  `v${version.configVersion} · ${time} · 接单收益 ${percentText(version.memberPayoutRateBps)}% · 服务费 ${percentText(version.publisherServiceFeeBps)}%`;
 
 function editor(tier: Tier) {
   const { id, latest } = tier;
   const version = latest?.configVersion ?? 0;
   const fields = fieldsOf(`${id} v${version}`);
+  const draft = `benefits ${id}`;
   const percent = html`type="number" min="0" max="100" step="0.01" required`;
   const count = html`${wholeNumber(0, 1000)} required`;
   return html`<section class="kvl-admin-card kvl-admin-product" data-id="${id}">${cardHead({
@@ -73,7 +76,10 @@ function editor(tier: Tier) {
     ),
     fields.input("每日免费刷新", "dailyFreeRefreshCount", latest?.dailyFreeRefreshCount ?? 0, count),
     fields.input("开通赠送置顶", "giftedTopCount", latest?.giftedTopCount ?? 0, count),
-    fields.text("权益说明", "description", latest?.description ?? "", html`maxlength="2000"`),
+    html`<div class="kvl-admin-field wide" data-draft="${draft}" data-draft-version="${version}">${[
+      fields.text("权益说明", "description", latest?.description ?? "", html`maxlength="2000"`),
+      olderWords(draft),
+    ]}</div>`,
     timeField(fields, tier),
     html`<div class="checks">${[
       fields.tick("优先审核", "priorityReview", latest?.priorityReview ?? false),
@@ -83,6 +89,18 @@ function editor(tier: Tier) {
   ]}</form>
 ${versionLine(tier, termsOf, "已报名任务仍按报名快照结算")}</section>`;
 }
+
+type ComparedTerms = Pick<
+  BenefitSnapshot,
+  "memberPayoutRateBps" | "publisherServiceFeeBps" | "dailyFreeRefreshCount" | "giftedTopCount"
+>;
+
+const comparedTerms = (terms: ComparedTerms) => ({
+  接单收益: `${percentText(terms.memberPayoutRateBps)}%`,
+  服务费: `${percentText(terms.publisherServiceFeeBps)}%`,
+  每日免费刷新: terms.dailyFreeRefreshCount,
+  开通赠送置顶: terms.giftedTopCount,
+});
 
 export const benefitActions: Action[] = [{ control: "[data-admin-benefit-form]", on: "submit", run: save }];
 
@@ -101,7 +119,7 @@ async function save(form: HTMLElement) {
     expectedVersion: Number(version),
     ...wishedTime(texts.effectiveAt, tier),
   };
-  if (!areChangesMeant(form, nameOf(id), ...planLines(wish, tier))) return;
+  if (!areChangesMeant(form, nameOf(id), ...planLines(wish, tier, comparedTerms))) return;
   await readAgainIfRefused(
     benefitsPage,
     keyedWrite({ prefix: "benefit-update", scope: [id, wish] }, (idempotencyKey) =>

@@ -1,3 +1,4 @@
+import type { ProductTerms } from "../../../contract/admin/catalog";
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
 import { plainYuan, yuan } from "../../../rules/money";
@@ -134,7 +135,7 @@ ${lacksTier && warning("用户还不能购买：该档位没有生效的权益�
     timeField(fields, product),
     fields.text("扩展配置 JSON", "metadata", JSON.stringify(latest.metadata)),
   ]}<div class="checks">${fields.tick("允许新购买", "enabled", enabled)}</div>${saveButton("保存为新版本")}</form>
-${versionLine(product, ({ version, priceCents }) => `v${version} · ${yuan(priceCents)}`, "历史订单不会随本次修改改变")}</section>`;
+${versionLine(product, ({ version, priceCents }, time) => `v${version} · ${time} · ${yuan(priceCents)}`, "历史订单不会随本次修改改变")}</section>`;
 }
 
 export function startCatalog() {
@@ -168,7 +169,7 @@ async function save(form: HTMLElement) {
   if (!product?.latest) return;
   const { id, latest } = product;
   const wish = { ...termsOf(form, latest.type, product), expectedVersion: Number(form.dataset.version) };
-  if (!areChangesMeant(form, latest.name, ...planLines(wish, product))) return;
+  if (!areChangesMeant(form, latest.name, ...planLines(wish, product, comparedTerms))) return;
   await readAgainIfRefused(
     productsPage,
     keyedWrite({ prefix: "product-update", scope: [id, wish] }, (idempotencyKey) =>
@@ -178,6 +179,15 @@ async function save(form: HTMLElement) {
   notify("商品配置新版本已保存");
   await readAfterSaving(productsPage, form);
 }
+
+type ComparedTerms = Pick<ProductTerms, "priceCents" | "quantity" | "durationDays" | "enabled">;
+
+const comparedTerms = ({ priceCents, quantity, durationDays, enabled }: ComparedTerms) => ({
+  价格: yuan(priceCents),
+  数量: quantity,
+  有效天数: durationDays ?? "",
+  允许新购买: enabled ? "是" : "否",
+});
 
 /** The fields' own limits have held by now. */
 function termsOf(form: HTMLElement, type: ProductType, product?: Product) {

@@ -25,11 +25,11 @@ const effectiveText = ({ effectiveAt }: Timed) => (effectiveAt ? timeText(effect
 /** `termsOf` says what is in force: the editor above shows the newest version, which may only be planned. */
 export function versionLine<Version extends Timed>(
   { current, scheduled }: Versions<Version>,
-  termsOf: (version: Version) => string,
+  termsOf: (version: Version, time: string) => string,
   promise: string,
 ) {
   return html`<p class="kvl-admin-version-line">${[
-    html`<span>当前生效 ${current ? `${termsOf(current)} · ${effectiveText(current)}` : "尚未生效"}</span>`,
+    html`<span>当前生效 ${current ? termsOf(current, effectiveText(current)) : "尚未生效"}</span>`,
     scheduled.length > 0 && html`<b>未来版本${scheduled.length}个</b>`,
     html`<span>${promise}</span>`,
   ]}</p>`;
@@ -54,13 +54,29 @@ export function wishedTime(typed: string | undefined, versions?: Versions) {
   return { effectiveAt };
 }
 
-/** While something is planned, the question says from when on the new version holds, and what becomes of the plan. */
-export function planLines({ effectiveAt }: ReturnType<typeof wishedTime>, versions?: Versions): string[] {
+/**
+ * While something is planned, the question says from when on the new version holds, and what becomes of the plan. Its
+ * terms are what the editor began from: `termsOf` names those in which the new version differs from what is in force.
+ */
+export function planLines<Terms>(
+  wish: NoInfer<Terms> & ReturnType<typeof wishedTime>,
+  versions: Versions<NoInfer<Terms> & Timed> | undefined,
+  termsOf: (terms: Terms) => Record<string, string | number>,
+): string[] {
   const planned = versions?.scheduled.flatMap((version) => version.effectiveAt ?? []) ?? [];
   if (planned.length === 0) return [];
+  const { effectiveAt } = wish;
   const from = effectiveAt && isAhead(effectiveAt, serverNow()) ? effectiveAt : "";
+  // A plan may have come into force since the page was read.
+  const begun = versions?.scheduled.filter((version) => !isAhead(version.effectiveAt, serverNow())).pop();
+  const inForce = begun ?? versions?.current;
+  const wished = termsOf(wish);
+  const differences = Object.entries(inForce ? termsOf(inForce) : {})
+    .filter(([name, term]) => term !== wished[name])
+    .map(([name, term]) => `${name} ${term} → ${wished[name]}`);
   return [
     `生效时间：${from ? timeText(from) : "立即"}`,
+    ...(differences.length > 0 ? [`与现行相比：${differences.join("，")}`] : []),
     ...planned.map(
       (time) => `原定 ${timeText(time)} 生效的版本：${time < from ? "照常生效" : "由本次修改取代"}`,
     ),

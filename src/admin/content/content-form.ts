@@ -6,6 +6,7 @@ import { serverNow } from "../../common/server-time";
 import { choiceOf, dateAndTime, fieldsOf, saveButton, wholeNumber } from "../frame/editors";
 import { instantOf, localMinute } from "../frame/exact-texts";
 import { textsOf } from "../frame/forms";
+import { timeText } from "../frame/texts";
 
 export const typeNames = { announcement: "平台公告", rule: "平台规则", violation_notice: "违规公示" };
 export const audienceNames = { all: "全体用户", member: "接单会员", publisher: "悬赏主" };
@@ -41,6 +42,16 @@ export function atOnceText(
   const isTyped = time !== null && time !== item?.scheduledPublishAt;
   return published && isTyped && !isAhead(time, serverNow()) && "计划发布时间已过：内容将立即公开";
 }
+
+/** The form shows the newest version. While that is only planned, readers have the one before it, if any. */
+export const waitingText = (
+  { published, scheduledPublishAt: time }: ReturnType<typeof contentOf>,
+  item: AdminContent,
+): string | false =>
+  published &&
+  item.status === "scheduled" &&
+  isAhead(time, serverNow()) &&
+  `新的文字 ${timeText(time)} 起公开，此前公开的文字不变`;
 
 export function contentOf(form: HTMLElement, item?: AdminContent) {
   const { slug = "", title = "", summary = "", content = "", scheduledPublishAt, ...texts } = textsOf(form);

@@ -21,7 +21,15 @@ import { card, firstPage, listOr, pager, row, rowButton } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { json } from "../frame/records";
 import { statusLabel, timeText, whoText } from "../frame/texts";
-import { atOnceText, audienceNames, contentDraft, contentForm, contentOf, typeNames } from "./content-form";
+import {
+  atOnceText,
+  audienceNames,
+  contentDraft,
+  contentForm,
+  contentOf,
+  typeNames,
+  waitingText,
+} from "./content-form";
 
 type Filters = QueryOf<"GET /admin/content">;
 
@@ -117,7 +125,7 @@ async function save(form: HTMLElement) {
   const item = contentPage.value?.items.find((item) => item.id === id);
   if (!item) return;
   const wish = { ...contentOf(form, item), expectedVersion: Number(version) };
-  if (!areChangesMeant(form, item.title, atOnceText(wish, item))) return;
+  if (!areChangesMeant(form, item.title, atOnceText(wish, item), waitingText(wish, item))) return;
   await readAgainIfRefused(
     contentPage,
     keyedWrite({ prefix: "content-update", scope: [id, wish] }, (idempotencyKey) =>

@@ -97,7 +97,7 @@ export async function readAgainIfRefused<Reply>(
 
 /** What was saved no longer counts as typed: the next reading replaces it by what the server has stored. */
 export function markSaved(form: HTMLElement) {
-  forgetTyped(form);
+  for (const draft of [form, ...form.querySelectorAll<HTMLElement>("[data-draft]")]) forgetTyped(draft);
   for (const field of form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea")) {
     field.defaultValue = field.value;
     if (field instanceof HTMLInputElement) field.defaultChecked = field.checked;

@@ -25,6 +25,7 @@ export const switchNotes: [Switch, string][] = [
 
 export function configurationForm({ version, settings }: ReplyOf<"GET /admin/system/config">["current"]) {
   const fields = fieldsOf(`settings v${version}`);
+  const ownWords = fieldsOf("settings");
   const nameField = (name: "platformName" | "supportLabel") =>
     fields.input(settingNames[name], name, settings[name], html`required minlength="2" maxlength="40"`);
   const boxes = switchNotes.map(
@@ -40,14 +41,14 @@ export function configurationForm({ version, settings }: ReplyOf<"GET /admin/sys
     nameField("platformName"),
     nameField("supportLabel"),
     html`<small>账号停用或手机号被换的用户凭它联系客服，请写上不用登录也能打通的电话，如“榕帆客服 400-000-0000”</small>`,
-    fields.text(
+    ownWords.text(
       settingNames.announcementBanner,
       "announcementBanner",
       settings.announcementBanner,
       html`maxlength="200" placeholder="留空即不展示公告横幅"`,
     ),
     html`<div class="kvl-config-switches">${boxes}</div>`,
-    fieldsOf("settings").text(
+    ownWords.text(
       "修改原因",
       "reason",
       "",
