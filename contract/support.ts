@@ -52,7 +52,7 @@ const SupportMessage = Type.Object({
   type: Type.Enum(["user_message", "admin_reply", "internal_note"]),
   author: Type.Object({ role: Type.Enum(["user", "admin"]) }),
   content: Type.String(),
-  /** Picture addresses, good for an hour */
+  /** Picture addresses, good for half a day */
   attachments: Type.Array(Type.String()),
   createdAt: Iso,
 });

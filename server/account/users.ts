@@ -4,6 +4,7 @@ import { newId } from "../base/ids";
 import type { Keys } from "../base/secrets";
 import { only, type Tx } from "../database/connection";
 import { inviteRelations, memberships, notices, users, wallets } from "../database/schema";
+import { switchedOff } from "../records/configuration";
 import { withPhone } from "./one-person";
 
 export type NewUser = Pick<typeof users.$inferInsert, "phone" | "passwordHash"> &
@@ -41,10 +42,14 @@ export async function hasAccount(tx: Tx, phone: string): Promise<boolean> {
   return (await tx.$count(users, eq(users.phone, phone))) > 0;
 }
 
+/** More are needed only when nearly all numbers are taken. */
+const MOST_DRAWS = 1000;
+
 /** Six digits, drawn at random so that nobody can count the users. */
 async function freePublicId(tx: Tx): Promise<string> {
-  for (;;) {
+  for (let draw = 0; draw < MOST_DRAWS; draw++) {
     const publicId = String(randomInt(100_000, 1_000_000));
     if ((await tx.$count(users, eq(users.publicId, publicId))) === 0) return publicId;
   }
+  throw switchedOff("registrationEnabled");
 }

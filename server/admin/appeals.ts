@@ -4,7 +4,7 @@ import { payoutCents } from "../../rules/money";
 import { conflict, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { cases, users } from "../database/schema";
-import { createDownloadLinks } from "../files/downloads";
+import { createDownloadLinks, WORKDAY_HOURS } from "../files/downloads";
 import { deviceAppeals } from "../growth/device-appeals";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -80,6 +80,7 @@ async function waitingDisputes(
     db,
     [...handedIn.values()].flatMap(({ proofFiles }) => proofFiles),
     settings,
+    WORKDAY_HOURS,
   );
   const who = ({ publicId, displayName }: (typeof rows)[number]["member"]) => ({ publicId, displayName });
   const picture = (address: string) => absoluteAddress(origin, address);

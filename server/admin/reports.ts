@@ -5,7 +5,7 @@ import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
 import type { Database, Tx } from "../database/connection";
 import { cases, conversations, tasks, users } from "../database/schema";
-import { createDownloadLinks } from "../files/downloads";
+import { createDownloadLinks, WORKDAY_HOURS } from "../files/downloads";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -48,6 +48,7 @@ async function listReports(db: Database, { origin, settings }: Asked<typeof List
     db,
     rows.flatMap(({ report }) => picturesOf(report)),
     settings,
+    WORKDAY_HOURS,
   );
   const items = rows.map(({ report, ...about }) => {
     const { id, category, targetType, targetId, description, createdAt } = reportReply(report);

@@ -120,6 +120,16 @@ test("a database that cannot read its files says which, without trying for a min
   }
 }, 55_000);
 
+test.runIf(process.getuid?.() === 0)(
+  "root gets no empty database in place of a restored one that nobody else may enter",
+  async () => {
+    const dataDir = openFolder();
+    mkdirSync(join(dataDir, "postgres/files"), { recursive: true });
+    chmodSync(dataDir, 0o700);
+    await expect(ownDatabase(dataDir)).rejects.toThrow("does not start as root");
+  },
+);
+
 test("a full disk that cut off connection.json locks nobody out of the database, running or not", async () => {
   const dataDir = openFolder();
   const cutOff = (length: number) => truncateSync(join(dataDir, "postgres/connection.json"), length);

@@ -215,7 +215,13 @@ async function choosePlace(dataDir: string): Promise<Place> {
     place.user = ownerOf(join(place.folder, "files")) ?? (await postgresUser());
     if (!othersMayEnter(dataDir) || !othersMayEnter(place.programs)) {
       const name = createHash("sha256").update(dataDir).digest("hex").slice(0, 12);
-      place.folder = join("/var/lib/rongfanji", name);
+      const folder = join("/var/lib/rongfanji", name);
+      // A restored copy, or an ordinary user's: it would seem to be empty.
+      if (hasFiles(place.folder) && !hasFiles(folder))
+        throw new CannotStart(
+          `The database in ${place.folder} does not start as root: move DATA_DIR and the checkout to where other users may enter, or start the server as the ordinary user who owns both.`,
+        );
+      place.folder = folder;
       const programs = join(place.folder, "programs");
       if (!existsSync(programs)) {
         const options = { recursive: true, verbatimSymlinks: true };
@@ -229,6 +235,8 @@ async function choosePlace(dataDir: string): Promise<Place> {
   if (place.user.uid !== undefined) chownSync(place.folder, place.user.uid, place.user.gid ?? 0);
   return place;
 }
+
+const hasFiles = (folder: string) => existsSync(join(folder, "files"));
 
 function ownerOf(path: string): SystemUser | null {
   if (!existsSync(path)) return null;

@@ -27,6 +27,9 @@ export const downloadRoutes: Routes = async (app) => {
 
 const HOUR_MS = 3_600_000;
 
+/** Of what somebody reads and decides on, on a page that may stand open all day. */
+export const WORKDAY_HOURS = 12;
+
 /**
  * Download links for all files of one reply, good for so many hours and until the clock hour after them ends. Gives a
  * function from a file to its path, which replies make absolute. Within a clock hour they are the same again, so that

@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, expect, test, vi } from "vitest";
-import { advanceClock } from "../base/clock";
+import { advanceClock, clock } from "../base/clock";
 import { bytesOf, jpegAddress, upload, videoBytes } from "../testing/pictures";
 import { filledForm } from "../testing/publisher";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -176,8 +176,13 @@ test("uploads, pictures and videos add up to one daily sum; beyond it nothing re
     for (const way of ways) codes.push((await way(publisher)).statusCode);
     return codes;
   }
+  const { db, settings } = server;
+  const store = (typedPasswordAt: Date | null, bytes: number) =>
+    countStoredBytes(db, { user: { id: publisher.id, typedPasswordAt }, settings }, [bytes]);
+  // A copied token uses up a sum of its own.
+  await store(null, BYTES_A_DAY);
   // Room for one video and two small files
-  await countStoredBytes(server.db, { user: publisher, settings: server.settings }, [BYTES_A_DAY - 940_000]);
+  await store(clock.now(), BYTES_A_DAY - 940_000);
   expect(await outcomes(sendVideo, sendVideo, uploadPhoto, changeAvatar)).toEqual([200, 429, 200, 200]);
   const before = await stored();
   expect(await outcomes(uploadPhoto, changeAvatar)).toEqual([429, 429]);

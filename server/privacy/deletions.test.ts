@@ -216,6 +216,24 @@ test.each([
   setClock(null);
 });
 
+test("whoever has paid for a membership since the request stays, until he asks again; a pack keeps nobody", async () => {
+  const user = await server.newUser();
+  const buy = async (productId: string, bountyCents: number) => {
+    await fund(server, user, { bountyCents });
+    const order = { productId, paymentMethod: "wallet", idempotencyKey: productId };
+    expect((await user.ask("POST", "/product-orders", order)).json().order.status).toBe("paid");
+  };
+  await askForDeletion(user);
+  await buy("membership-monthly", 59_00);
+  await sweepAfter(7);
+  expect((await user.read("/account/privacy")).deletion.status).toBe("cancelled");
+
+  await askForDeletion(user);
+  await buy("refresh-10", 5_00);
+  await sweepAfter(7);
+  expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);
+});
+
 test("what was blocked is erased on the last day of its week too", async () => {
   const user = await server.newUser();
   await askForDeletion(user);

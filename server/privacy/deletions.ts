@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, lte, ne, sql } from "drizzle-orm";
+import { and, desc, eq, gt, inArray, isNotNull, lte, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../contract/privacy";
 import { chinaMinute } from "../../rules/china-time";
@@ -9,7 +9,7 @@ import { conflict, notFound, Refusal } from "../base/refusal";
 import { advisoryLocks } from "../database/advisory-locks";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { tellFault } from "../database/faults";
-import { deletions, files, payments, wallets } from "../database/schema";
+import { deletions, files, payments, productOrders, wallets } from "../database/schema";
 import { deleteUnused } from "../files/unused-files";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -131,9 +131,14 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
   // A deletion would set the phone number and the identity free, and with them whoever was banned.
   const isClosed = account.status === "disabled";
   const isLate = deletion.status === "blocked" && addHours(deletion.createdAt, MOST_DAYS * 24) <= clock.now();
-  if (isClosed || isLate) {
+  const reasons = [
+    isClosed && "账号已停用",
+    (await hasBoughtMembership(tx, deletion)) && "申请后购买了会员",
+    isLate && "未了结的事项没有及时处理完毕",
+  ];
+  const why = reasons.find(Boolean);
+  if (why) {
     await withdrawDeletions(tx, eq(deletions.id, id));
-    const why = isClosed ? "账号已停用" : "未了结的事项没有及时处理完毕";
     const body = `${why}，注销申请已自动撤销，账号不会被注销。如仍需注销，请重新申请。`;
     await notifyUser(tx, userId, {
       type: "security",
@@ -159,4 +164,12 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
     await notifyUser(tx, userId, { type: "security", severity: "warning", title: "账号注销暂缓执行", body });
   }
   return [];
+}
+
+/** Since he asked for the deletion. A pack says nothing: one may be bought to empty the wallet. */
+async function hasBoughtMembership(tx: Tx, deletion: Deletion): Promise<boolean> {
+  const { userId, benefits, status, amountCents, paidAt } = productOrders;
+  const isMembership = and(eq(userId, deletion.userId), isNotNull(benefits));
+  const isPaidSince = and(eq(status, "paid"), gt(amountCents, 0), gt(paidAt, deletion.createdAt));
+  return (await tx.$count(productOrders, and(isMembership, isPaidSince))) > 0;
 }

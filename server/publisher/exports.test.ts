@@ -80,7 +80,8 @@ test("exports count among the bytes that a user may store in a day, and store no
   setClock(new Date("2031-03-01T09:10:00+08:00"));
   const { publisher, path } = await twoApproved();
   // Room for one small file
-  await countStoredBytes(server.db, { user: publisher, settings: server.settings }, [BYTES_A_DAY - 20_000]);
+  const user = { id: publisher.id, typedPasswordAt: clock.now() };
+  await countStoredBytes(server.db, { user, settings: server.settings }, [BYTES_A_DAY - 20_000]);
   expect((await create(publisher, path)).statusCode).toBe(200);
   const countRows = () => Promise.all([server.db.$count(files), server.db.$count(downloadTokens)]);
   const stored = await countRows();

@@ -54,6 +54,8 @@ export function systemSettings(db: Database | Tx): Promise<SystemSettings> {
 /** Refuses a write that the platform has switched off. */
 export async function checkSwitch(db: Database | Tx, name: Switch) {
   const settings = await systemSettings(db);
-  if (settings[name] !== false) return;
-  throw new Refusal(switches[name].code, switches[name].message, { status: 503 });
+  if (settings[name] === false) throw switchedOff(name);
 }
+
+export const switchedOff = (name: Switch) =>
+  new Refusal(switches[name].code, switches[name].message, { status: 503 });

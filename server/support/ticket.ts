@@ -9,7 +9,7 @@ import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { messages, tickets } from "../database/schema";
 import { inChunks } from "../database/sweep";
-import { createDownloadLinks } from "../files/downloads";
+import { createDownloadLinks, WORKDAY_HOURS } from "../files/downloads";
 import { takeFiles } from "../files/uploads";
 import type { AnyAsked } from "../http/asked";
 import { record } from "../records/audit";
@@ -123,6 +123,7 @@ export async function readMessages(
     db,
     rows.flatMap(({ files }) => files),
     settings,
+    WORKDAY_HOURS,
   );
   const page = rows.map(({ id, type, content, files, createdAt }) => ({
     id,
