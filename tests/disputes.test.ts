@@ -58,7 +58,17 @@ test("a dispute goes to and fro until the platform decides, and both sides read 
     ["03 · 客服介入", "规则说明"],
     ["截图缺少订单号", "返回申诉维权", /^整理旧书清单 辩诉中/],
   ]);
+  // The case is read again before the answer comes: the sent words must not wait in the form of the last turn.
+  await member.route("**/arguments", async (route) => {
+    const response = await route.fetch();
+    await member.evaluate('document.dispatchEvent(new Event("visibilitychange"))');
+    await expect(member.getByText("剩余 1 次")).toBeVisible();
+    await route.fulfill({ response });
+  });
   await argue(member, "订单号在第二张");
+  await isTold(member, "本次文字和截图已保存到订单辩诉记录");
+  await expect(field(member, "文字说明")).toBeEmpty();
+  await member.unroute("**/arguments");
   await argue(member, "再附一张原图");
   await expect(button(member, "提交文字和截图")).toBeDisabled();
   await argue(accused, "第二张也看不清");

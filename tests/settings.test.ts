@@ -7,7 +7,7 @@ import { PASSWORD } from "../server/starting-data/sample";
 import { fund } from "../server/testing/money";
 import { field, gateSays, nextCaptcha } from "./helpers/account-steps";
 import { goBack, isTold, loseReply, openTab, press, test } from "./helpers/journey";
-import { codeFor, newPhone, type Person, personAt, signIn } from "./helpers/people";
+import { codeFor, enter, newPhone, type Person, personAt, signIn } from "./helpers/people";
 import { expectUsable, walkThrough } from "./helpers/usable";
 
 const NEW_PASSWORD = " another password ";
@@ -73,7 +73,7 @@ test("who has lost the password is back in, also over a bad line, and whoever ha
   await expect(page.locator("[data-phase6-sessions] .row")).toHaveText([/当前/]);
 });
 
-test("a device is signed out from the list, and a new password signs no open page out", async ({
+test("other devices are signed out, but no open page is, nor by a new password", async ({
   page,
   context,
   newMember,
@@ -81,6 +81,8 @@ test("a device is signed out from the list, and a new password signs no open pag
 }) => {
   const phone = newPhone();
   const elsewhere = await newMember({ phone });
+  const secondPage = await context.newPage();
+  await secondPage.goto("/");
   await signIn(page, phone);
   await openSetting(page, /^账户安全/);
   await press(page, "退出");
@@ -88,10 +90,16 @@ test("a device is signed out from the list, and a new password signs no open pag
   await isRefused(elsewhere);
   await press(page, "退出其他设备");
   await isTold(page, "其他设备均已退出登录");
+  // It has a session of its own, and goes on with that of the first page.
+  await enter(secondPage, phone);
+  await press(page, "退出其他设备");
+  await isTold(page, "已退出 1 台其他设备");
+  for (const open of [secondPage, page]) {
+    await sync(open);
+    await expect(open.locator("#kvlAuthGate")).toBeHidden();
+  }
 
   const another = await personAt(`${baseURL}`, phone);
-  const secondPage = await context.newPage();
-  await secondPage.goto("/");
   // Both pages are refused with the old token while the new one is still on its way.
   await page.route("**/auth/password/change", async (route) => {
     const response = await route.fetch();

@@ -1,4 +1,5 @@
 import { expect, type Page } from "@playwright/test";
+import { step } from "../server/starting-data/sample/steps";
 import { displayTask } from "../server/starting-data/task";
 import { fund } from "../server/testing/money";
 import { filter, openConsole, send } from "./helpers/console-steps";
@@ -12,6 +13,7 @@ const test = journey.extend<{ openTabs: (person: Person) => Promise<[Page, Page]
   async openTabs({ context }, use) {
     await use(async ({ session }) => {
       await keepSession(context, session);
+      await context.addInitScript(() => localStorage.setItem("korvel-newbie-guide-dismissed", "1"));
       const tabs: [Page, Page] = [await context.newPage(), await context.newPage()];
       for (const tab of tabs) await tab.goto("/");
       return tabs;
@@ -119,6 +121,38 @@ test("a form with a picture whose answer was lost in one tab is emptied in both 
     await expect(tab.getByAltText("工单图片1")).toBeHidden();
   }
   expect((await member.get("/support/tickets")).items).toHaveLength(1);
+});
+
+test("what is typed for a proof stays while a tab that has not heard of that sign-up makes another", async ({
+  db,
+  newMember,
+  openTabs,
+}) => {
+  const [worker, publisher] = await Promise.all([newMember(), newMember()]);
+  const values = {
+    publisherId: publisher.session.user.id,
+    totalSlots: 1,
+    steps: [step("info")("填写订单号")],
+  };
+  const [first, second] = await openTabs(worker);
+  await second.route("**/applications/mine*", (route) => route.abort());
+  const signUpIn = async (tab: Page, name: string) => {
+    await db.transaction((tx) => displayTask(tx, { ...values, title: name, bountyName: name }));
+    await openTab(tab, "任务大厅");
+    await tab.getByLabel("搜索任务").fill(name);
+    await tab.locator("#hallTasks").getByRole("button", { name }).click();
+    await press(tab, /^立即报名/);
+  };
+  const [name, other] = [newPhone(), newPhone()];
+  await signUpIn(first, name);
+  const orderNo = first.getByLabel("第1步需要填写的信息");
+  await orderNo.fill("1001");
+  await signUpIn(second, other);
+  await expect(button(second, "提交任务")).toBeVisible();
+  await first.reload();
+  await first.evaluate("korvelOpenApplicationsPage()");
+  await first.getByLabel(`查看${name}任务详情`).click();
+  await expect(orderNo).toHaveValue("1001");
 });
 
 test("a membership whose answer hangs in one tab is not bought again in the other", async ({

@@ -66,7 +66,7 @@ test("a sign-up whose reply was lost and that is sent again is one sign-up", asy
 
 test.each([
   { had: 50, status: "doing", message: "您已有50个任务等待提交，请先提交或取消一些，再报名新任务" },
-  { had: 300, status: "pending", message: "您已有300个报名尚未结束，请等待其中一些审核完成，再报名新任务" },
+  { had: 500, status: "pending", message: "您已有500个报名尚未结束，请等待其中一些审核完成，再报名新任务" },
 ] as const)("a worker who has $had sign-ups that are $status ends some of them first", async (limit) => {
   const order = await openOrder(server);
   await order.signUp();

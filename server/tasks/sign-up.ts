@@ -44,7 +44,7 @@ export const barredSince = (now: Date) => addHours(now, -24 * BARRED_DAYS);
  * exceed it: a lock on the member, held up by another write of his, would keep everybody from the task.
  */
 const MOST_DOING = 50;
-const MOST_RUNNING = 300;
+const MOST_RUNNING = 500;
 
 export async function signUp(tx: Tx, { user, params, body, origin }: Asked<typeof SignUp>) {
   const now = clock.now();

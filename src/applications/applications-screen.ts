@@ -39,7 +39,7 @@ import {
 } from "./application-texts";
 import { applicationsPage, showAnotherList } from "./applications-page";
 import { openBrowsingHistory } from "./browsing-history";
-import { paidApplications, paidRows } from "./past-applications";
+import { applicationRows, paidApplications } from "./past-applications";
 import { givenStars, openRating, startRatingDialog } from "./rating-dialog";
 
 /** 我的报名: the worker's sign-ups by status. */
@@ -49,8 +49,12 @@ export function startApplicationsPage() {
   const page = byId("applicationsPage");
   const body = byId("applicationsPageBody");
   applicationsPage.start();
-  drawsItself(page, () => paidRows.fill(body));
-  body.addEventListener("scroll", () => paidRows.follow(body), { passive: true });
+  drawsItself(page, () => applicationRows.fill(body));
+  const follow = () => {
+    applicationRows.follow(body);
+    writeCountdowns();
+  };
+  body.addEventListener("scroll", follow, { passive: true });
   drawsItself(page, writeCountdowns);
   everySecond(page, writeCountdowns);
   startApplicationDialogs();
@@ -121,7 +125,7 @@ export async function showApplication(id: string) {
     if (!isStillHere()) return;
     const card = () => document.querySelector(`[data-application-card="${application.id}"]`);
     const position = withStatus(status).findIndex((listed) => listed.id === application.id);
-    if (!card()) paidRows.reach(byId("applicationsPageBody"), position);
+    if (!card()) applicationRows.reach(byId("applicationsPageBody"), position);
     card()?.scrollIntoView({ block: "nearest" });
   } catch (error) {
     notify(statusMessage(error));
@@ -159,13 +163,9 @@ function statusTabs(): Markup {
 function statusList(): Markup {
   const shown = withStatus(tab);
   return html`<header class="head"><span><h2>${statuses[tab]}任务</h2><small>报名、提交、审核和奖励状态集中管理</small></span><small>共 ${countOf(tab)} 个</small></header>
-${shown.length > 0 ? cards(shown) : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`}
+${shown.length > 0 ? html`<div class="long-cards">${applicationRows.places(shown, card)}</div>` : html`<div class="card empty"><i class="glyph">${icon("inbox")}</i><b>暂无相关任务</b>完成报名后，任务会自动出现在这里</div>`}
 ${tab === "completed" && moreOf(paidApplications)}`;
 }
-
-/** Only the list of paid sign-ups can be thousands long, so only of that the rows near the view are drawn. */
-const cards = (shown: ServerApplication[]) =>
-  tab === "completed" ? html`<div class="long-cards">${paidRows.places(shown, card)}</div>` : shown.map(card);
 
 function withStatus(status: Status) {
   if (status === "completed") return paidApplications.items;
@@ -215,10 +215,11 @@ function deadline(application: ServerApplication): Markup {
 }
 
 function writeCountdowns() {
+  const shown = withStatus(tab);
   for (const line of byId("applicationsPageBody").querySelectorAll<HTMLElement>(
     "[data-application-countdown]",
   )) {
-    const application = shownApplication(line.dataset.applicationCountdown);
+    const application = shown.find(({ id }) => id === line.dataset.applicationCountdown);
     if (application) line.textContent = deadlineText(application);
   }
 }

@@ -6,12 +6,12 @@ import { remote } from "../client/remote";
 import { longList } from "../shell/long-list";
 import { endings } from "./application-texts";
 
-export const paidRows = longList();
+export const applicationRows = longList();
 
 /** Sign-ups that are over. They are read when their list is looked at. */
 export const paidApplications = paged(
   ({ before }) => api("GET /applications/mine", { query: { status: ["approved"], before } }),
-  { rowsInSight: paidRows.rowsInSight, retries: true },
+  { rowsInSight: applicationRows.rowsInSight, retries: true },
 );
 
 export const closedAt = ({ reviewedAt, registeredAt }: ServerApplication) => reviewedAt ?? registeredAt;

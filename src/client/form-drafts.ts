@@ -55,7 +55,7 @@ type Named = Pick<Part, "draft" | "pictures">;
 const nameOf = ({ draft, pictures }: Named) => `${BEGINNING}${pictures ? "pictures" : "fields"}:${draft}`;
 
 /** Older drafts are dropped: nobody looks for them any more. */
-const KEPT_MS = 7 * 86_400_000;
+export const KEPT_MS = 7 * 86_400_000;
 
 /** A `File` is a picture that is still to be made smaller: it is stored again at once. */
 const isUnfinished = ({ pictures = [] }: Part) => pictures.some((picture) => picture instanceof File);

@@ -2,6 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { ownUserId } from "../client/account";
 import { dropDraft, followDrafts, keepDraft, readDrafts } from "../client/drafts";
+import { KEPT_MS } from "../client/form-drafts";
 import { redraw } from "../shell/redraw";
 import { applicationById, isOpen } from "../tasks/applications";
 import { beginRevision } from "../tasks/resubmissions";
@@ -40,10 +41,10 @@ export function draftOf({ id, revision }: Occasion): Proof {
 }
 
 /** Each step is stored by itself, so that a typed letter does not write the pictures again. */
-type StoredStep = Occasion & { step: number; content: Blob | string };
+type StoredStep = Occasion & { step: number; content: Blob | string; keptAt?: number };
 
 export function keepStep({ id, revision }: ServerApplication, step: number, content: Blob | string) {
-  const stored = { id, revision, step, content };
+  const stored = { id, revision, step, content, keptAt: Date.now() };
   fillIn(stored);
   void keepDraft(`${nameOf(stored)}:${step}`, stored);
 }
@@ -62,9 +63,14 @@ export async function restoreDrafts() {
   const steps = (await readDrafts(BEGINNING)).filter(isStoredStep);
   if (userId !== ownUserId()) return;
   for (const stored of steps) {
+    const application = applicationById(stored.id);
+    // It ended long ago, before all sign-ups that are listed.
+    if (!application && Date.now() - (stored.keptAt ?? 0) > KEPT_MS) {
+      void dropDraft(`${nameOf(stored)}:${stored.step}`);
+      continue;
+    }
     const { pictures, values } = draftOf(stored);
     if (!pictures.has(stored.step) && !values.has(stored.step)) fillIn(stored);
-    const application = applicationById(stored.id);
     if (application?.revision === stored.revision) beginRevision(application);
   }
   dropEndedDrafts();
@@ -86,10 +92,11 @@ function isStoredStep(stored: unknown): stored is StoredStep {
   return hasContent && typeof id === "string" && Number.isInteger(revision) && Number.isInteger(step);
 }
 
+/** A sign-up that is not known may have been made in another tab just now. */
 export function dropEndedDrafts() {
   for (const [name, draft] of drafts) {
     const application = applicationById(draft.id);
-    if (application && isOpen(application) && application.revision <= draft.revision) continue;
+    if (!application || (isOpen(application) && application.revision <= draft.revision)) continue;
     for (const step of [...draft.pictures.keys(), ...draft.values.keys()]) void dropDraft(`${name}:${step}`);
     release(draft);
     drafts.delete(name);

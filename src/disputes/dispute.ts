@@ -5,6 +5,7 @@ import { api, type Sent } from "../client/api";
 import { draftPictures } from "../client/form-drafts";
 import { type KeyedWrite, keyedWrite } from "../client/keyed-writes";
 import { type Remote, refresh, remote } from "../client/remote";
+import { closest } from "../common/dom";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { dataUrlOf } from "../shell/pictures";
 import { notify } from "../shell/toast";
@@ -61,6 +62,14 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
   const evidence = await screenshot.packed();
   if (evidence.length === 0) return notify("请同时上传一张截图证据");
   if (source.value.myTurnsUsed >= MOST_STATEMENTS) return notify(NO_STATEMENT_LEFT);
+  /** If the case was read again before the answer came, the sent words stand in the form of the next turn. */
+  function emptyField() {
+    const isOfCase = closest(field, "[data-draft]")?.dataset.draft?.startsWith(`statement ${id} `);
+    if (!isOfCase || field.value.trim() !== statement) return;
+    field.value = "";
+    // Drafts follow this event.
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  }
 
   const { automaticallyResolved } = await write(
     opened,
@@ -69,10 +78,12 @@ export async function fileStatement(opened: OpenedDispute, field: HTMLTextAreaEl
       scope: [id, statement, evidence],
       name: "辩诉提交",
       draft: statementDraft(source.value),
+      tidyUp: emptyField,
     },
     (idempotencyKey) =>
       api("POST /order-disputes/:id/arguments", { id, body: { statement, evidence, idempotencyKey } }),
   );
+  emptyField();
   notify(automaticallyResolved ? "答辩期限已到，案件已由系统自动判定" : "本次文字和截图已保存到订单辩诉记录");
 }
 

@@ -5,6 +5,7 @@ import { plainYuan } from "../../rules/money";
 import { repeatChoices } from "../../rules/publishing-checks";
 import { roundedCents, unitRewardCents } from "../../rules/task-charges";
 import { plainTexts } from "../../rules/task-texts";
+import { withoutInvisible } from "../../rules/visible-text";
 import { requestKey } from "../client/keyed-writes";
 import { randomHex } from "../common/random-hex";
 import { plainAmount } from "../common/typed-amounts";
@@ -221,21 +222,24 @@ export const priceCents = (form: PublishForm) => roundedCents(plainAmount(form.u
 export const slotCount = (form: PublishForm) =>
   Number(/^(\d{1,9})(\.\d*)?$/.exec(plainAmount(form.quantity))?.[1] ?? 0);
 
+/** As the server stores it: a text that came back otherwise would pass for another device's. */
+const stored = (text: string) => withoutInvisible(text).trim();
+
 /** The form as the server takes it, but that pictures on this device still stand there by name. */
 export function bodyOf(form: PublishForm): TaskBody {
   const { category, submitLimitMinutes, reviewLimitMinutes, repeat, repeatMax, device, regions } = form;
   const stepDetails = form.steps.map(({ type, instruction, proof, asset }) => ({
     type,
-    instruction,
-    proof,
-    asset,
+    instruction: stored(instruction),
+    proof: stored(proof),
+    asset: stored(asset),
   }));
   return {
     category,
-    bountyName: form.bountyName.trim(),
-    title: form.title.trim(),
-    description: form.description.trim(),
-    taskUrl: form.entry.url,
+    bountyName: stored(form.bountyName),
+    title: stored(form.title),
+    description: stored(form.description),
+    taskUrl: stored(form.entry.url),
     stepDetails,
     ...plainTexts(stepDetails),
     unitReward: plainYuan(priceCents(form)),

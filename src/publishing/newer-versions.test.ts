@@ -19,11 +19,13 @@ function stored(form: PublishForm, version: number): OwnTask {
 }
 
 const elsewhere = { ...first, title: "别处修改", unitReward: "3.00" };
+const copied = { ...first, description: "\u200b先\u00ad注册" };
 const withPicture = { ...first, steps: first.steps.map((step) => ({ ...step, asset: "step-picture:1" })) };
 
 test.each([
   ["another device's", stored(elsewhere, 3), null, ["别处修改", "3.00"]],
   ["its own, whose answer was lost", stored(first, 3), bodyOf(withPicture), ["改了标题", "5.00"]],
+  ["its own, copied", stored({ ...first, description: "先注册" }, 3), bodyOf(copied), ["改了标题", "5.00"]],
   ["an older one, from a list that was read before", stored(elsewhere, 1), null, ["改了标题", "5.00"]],
 ])("where the next version is %s, the form holds what it should", (_whose, task, unheardEdit, held) => {
   const form = {
