@@ -49,6 +49,8 @@ export const CORRECTIONS_IN_WORDS = "两次";
 export const ONLY_APPEAL_LEFT = `${CORRECTIONS_IN_WORDS}复审机会已用完，只能申诉`;
 export const TOO_EARLY_TO_APPEAL = `只有第${REJECTIONS_IN_WORDS}驳回后才能申诉`;
 
+export const RESUBMIT_IN_TIME = `重新提交，逾期任务单将关闭。第${REJECTIONS_IN_WORDS}被驳回后仍有异议的，可以申诉。`;
+
 export const RESUBMIT_TIME_OVER = `${RESUBMIT_HOURS}小时补交期限已过`;
 export const APPEAL_TIME_OVER = `${APPEAL_HOURS}小时申诉期限已过`;
 

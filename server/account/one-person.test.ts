@@ -127,7 +127,7 @@ test("an identity that a deletion has freed rests for 30 days, and goes to its h
   expect(items.slice(-2)).toEqual(claims.map((id) => expect.objectContaining({ id, ...told })));
   expect((await review(decider, `identity-verifications/${claims[0]}`, "approve")).statusCode).toBe(200);
   expect(await statusOf(await server.signIn(inviter))).toBe("verified");
-  expect(await refusal(other, "late")).toBe("该身份信息已用于其他账号");
+  expect(await refusal(other, "late")).toBe("该身份信息已用于其他账号，请登录该账号，或联系客服核实");
 });
 
 test("no person and no payee is approved for an account that is shut, perhaps because a thief has named them", async () => {

@@ -29,6 +29,8 @@ export async function withIdentity(tx: Tx, { id, personId }: Account, identityDi
   return { identityDigest, personId: other ? id : personId };
 }
 
+export const IDENTITY_TAKEN = "该身份信息已用于其他账号";
+
 /**
  * What stands against an identity being verified on an account: a fault, or else a doubt that an administrator decides.
  * Its closed holder may have stolen it, and loses it then.
@@ -38,7 +40,7 @@ export async function readClaim(tx: Tx, userId: Id<"user">, identityDigest: Buff
     where: and(eq(users.identityDigest, identityDigest), ne(users.id, userId)),
   });
   const holder = others.find(({ status }) => status !== "deleted");
-  if (holder?.status === "active") return { fault: "该身份信息已用于其他账号", doubt: null };
+  if (holder?.status === "active") return { fault: IDENTITY_TAKEN, doubt: null };
   const deleted = others.filter((other) => other !== holder).map(({ id }) => id);
   const doubt = holder ? "该身份已用于停用的账号，需要人工审核。" : await doubtOfPair(tx, userId, deleted);
   return { fault: await faultOfResting(tx, deleted), doubt, holder };

@@ -17,7 +17,7 @@ import { transact } from "../http/transact";
 import { identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
-import { readClaim, withIdentity } from "./one-person";
+import { IDENTITY_TAKEN, readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
 
 export const realNameRoutes: Routes = async (app) => {
@@ -51,7 +51,8 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   await countAttempt(tx, `real-name:${user.id}`, limit, settings);
   const identityDigest = digest(idNumber, settings);
   const { fault, doubt } = await readClaim(tx, user.id, identityDigest);
-  if (fault) throw new Refusal("IDENTITY_IN_USE", fault, { keepsChanges: true });
+  const wayOut = fault === IDENTITY_TAKEN ? "，请登录该账号，或联系客服核实" : "";
+  if (fault) throw new Refusal("IDENTITY_IN_USE", fault + wayOut, { keepsChanges: true });
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
   const answer = await provider.check({ name, idNumber }).catch(() => noAnswer);

@@ -2,6 +2,7 @@ import { and, desc, eq, inArray, notInArray, type SQL } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
 import { ListTaskViolations, RuleOnStatement, TakeTaskDown } from "../../contract/admin/tasks";
 import type { Id } from "../../contract/common";
+import { chinaMinute } from "../../rules/china-time";
 import { allows } from "../../rules/task-states";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
@@ -14,7 +15,7 @@ import { read, transact } from "../http/transact";
 import { restore, takeDown, uphold, upholdIfLapsed, upholdLapsedTakedowns } from "../publisher/takedown";
 import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
-import { lockCase } from "../records/cases";
+import { type Case, lockCase } from "../records/cases";
 import { lockAnyTask } from "../tasks/own-task";
 import { ownTaskReplies } from "../tasks/own-task-reply";
 import { tellPublisher } from "../tasks/task-status";
@@ -99,7 +100,8 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
   if (decision === "approve") await restore(tx, task, takedown, ruling);
   else if (statement.type === "appeal") await uphold(tx, task, takedown, ruling);
   else if (!(await upholdIfLapsed(tx, task.id, ruling))) {
-    await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过：${resolution}`);
+    const wayOn = await openAnswers(tx, takedown);
+    await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过：${resolution}${wayOn}`);
   }
   await recordDecision(tx, user.id, {
     entityType: "task_violation",
@@ -111,6 +113,13 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
     detail: { taskId: task.id, statementId: statement.id, submissionType: statement.type },
   });
   return {};
+}
+
+/** What is left after a refused remedy. Where an appeal waits, that decides the case, even after the deadline. */
+async function openAnswers(tx: Tx, { id, deadline }: Case): Promise<string> {
+  const isWaiting = and(eq(caseStatements.caseId, id), eq(caseStatements.status, "pending"));
+  if (!deadline || (await tx.$count(caseStatements, isWaiting)) > 0) return "";
+  return `。可在 ${chinaMinute(deadline)} 前再次整改或提交申诉。`;
 }
 
 async function lockStatement(tx: Tx, id: Id<"statement">) {

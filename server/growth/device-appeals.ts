@@ -135,11 +135,14 @@ async function decideAppeal(tx: Tx, { user, params, body }: Asked<typeof ReviewA
   if (decision === "reject" && isLast) await dropEarnings(tx, device.userId);
   await decideHolds(tx, device.userId, decision === "approve");
 
+  const consequence = isLast
+    ? "核验期间暂缓的邀请人奖励不再补发"
+    : "可在“我的—个人信息—我的邀请人”中再次申诉";
   await notifyUser(tx, device.userId, {
     type: "appeal",
     severity: decision === "approve" ? "success" : "warning",
     title: decision === "approve" ? "邀请设备申诉已通过" : "邀请设备申诉未通过",
-    body: decision === "approve" ? resolution : `核验期间暂缓的邀请人奖励不再补发。原因：${resolution}`,
+    body: decision === "approve" ? resolution : `${consequence}。原因：${resolution}`,
     entityType: "device_case",
     entityId: device.id,
   });

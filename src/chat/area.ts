@@ -1,6 +1,7 @@
 import "./chat.css";
 import type { Area } from "../client/area";
 import { refresh } from "../client/remote";
+import { copyOf } from "../common/copy-of";
 import { chatActions } from "./chat-actions";
 import { startChatReport } from "./chat-report-screen";
 import { closeChat, startChat } from "./chat-screen";
@@ -28,6 +29,9 @@ export const chat: Area = {
     forgetOutgoing();
     forgetThreads();
   },
-  host: { korvelSetTaskConversations: setTaskConversations },
+  host: {
+    korvelGetTaskConversations: () => copyOf(conversations.items),
+    korvelSetTaskConversations: setTaskConversations,
+  },
   hostState: () => ({ conversations: conversations.items, conversationUnreadCount: unreadInConversations() }),
 };

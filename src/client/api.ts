@@ -32,6 +32,11 @@ interface Watchers {
   onHeaders?: ((headers: Headers) => void) | undefined;
 }
 
+interface Handling extends Watchers {
+  /** For hosts, a reply 204 is an empty text. To the app itself, every endpoint has something to say. */
+  takesNoContent?: boolean;
+}
+
 /** What a request is made of: a value for each blank of its route, its query and its body. */
 type Request<R extends Route> = Record<Blanks<R>, string | number> & {
   query?: { [Name in keyof Query<Endpoints[R]>]: Query<Endpoints[R]>[Name] | undefined };
@@ -83,7 +88,7 @@ export interface RequestOptions {
 export async function send(
   path: string,
   { method = "GET", body, headers }: RequestOptions = {},
-  watchers: Watchers = {},
+  handling: Handling = {},
 ): Promise<unknown> {
   if (__DEMONSTRATION__) return simulate(method, path, typeof body === "string" ? JSON.parse(body) : body);
   // Read before the first `await`: the request is sent in the name of the user who asked, even if he signs out
@@ -107,20 +112,20 @@ export async function send(
       },
       ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
     },
-    watchers.onProgress,
+    handling,
   );
-  watchers.onHeaders?.(response.headers);
+  handling.onHeaders?.(response.headers);
   if (response.ok) return payload;
 
   const { code = "HTTP_ERROR", message = `请求失败（${response.status}）` } = errorOf(payload);
   if (response.status === 401 && path !== "/auth/password/change") await afterPasswordChange();
   if (response.status === 401 && replaceRefused(sender, errorOf(payload).message))
-    return send(path, { method, body, ...(headers && { headers }) }, watchers);
+    return send(path, { method, body, ...(headers && { headers }) }, handling);
   if (code === "SIGN_IN_AGAIN") {
     // Whoever has signed in meanwhile would confirm it as his own.
     const isOwn = session()?.user.id === sender?.user.id;
     if (isOwn && (await askForPassword(errorOf(payload).details?.operation ?? "")))
-      return send(path, { method, body, ...(headers && { headers }) }, watchers);
+      return send(path, { method, body, ...(headers && { headers }) }, handling);
     throw new ApiError("已取消，操作未提交", code, response.status, payload);
   }
   throw new ApiError(message, code, response.status, payload);
@@ -140,7 +145,11 @@ const SLOWEST_BYTES_PER_MS = 15;
 export let isServerUp = true;
 
 /** `fetch` with a timeout. A reply that breaks off, comes too late or is not the server's is a `NETWORK_ERROR`. */
-async function reach(address: string, request: RequestInit & { body?: string }, onProgress?: OnProgress) {
+async function reach(
+  address: string,
+  request: RequestInit & { body?: string },
+  { onProgress, takesNoContent = false }: Handling = {},
+) {
   const sentAt = Date.now();
   const giveUp = new AbortController();
   const timer = setTimeout(
@@ -154,9 +163,11 @@ async function reach(address: string, request: RequestInit & { body?: string }, 
       : fetch(address, limited));
     followServerClock(response.headers.get("Date"), sentAt);
     const text = await response.text();
-    if (isForeignPage(response) || (response.ok && !text)) throw new Error("not the server's reply");
+    const isNoContent = takesNoContent && response.status === 204;
+    if (isForeignPage(response) || (response.ok && !text && !isNoContent))
+      throw new Error("not the server's reply");
     isServerUp = response.status < 500;
-    const isJson = response.headers.get("Content-Type")?.includes("application/json");
+    const isJson = !isNoContent && response.headers.get("Content-Type")?.includes("application/json");
     return { response, payload: (isJson ? JSON.parse(text) : text) as unknown };
   } catch {
     isServerUp = false;

@@ -44,6 +44,6 @@ export function addAnswers(answers: Record<string, Answer>) {
 /** Of the publisher's samples. Stored records that began with others are replaced. */
 export const SEED_VERSION = 9;
 
-export const refusal = (message: string) => new ApiError(message, "DEMONSTRATION", 409);
+export const refusal = (message: string, status = 409) => new ApiError(message, "DEMONSTRATION", status);
 
 export const newId = <Kind extends string>() => randomHex(8) as Id<Kind>;

@@ -31,6 +31,12 @@ test.each(["page", "empty"] as const)("a good status with a foreign %s is no rep
   expect(await send("/a-host-s-own-table")).toBe("订单号,金额");
 });
 
+test("a reply 204 is an empty text to a host, and none to the app", async () => {
+  fetch.mockImplementation(async () => new Response(null, { status: 204 }));
+  expect(await send("/a-host-s-own", { method: "PUT" }, { takesNoContent: true })).toBe("");
+  await expect(api("GET /profile")).rejects.toMatchObject({ code: "NETWORK_ERROR" });
+});
+
 const signedInWith = (token: string) => ({ token, user: { id: "ann" } }) as AuthSession;
 
 test.each([

@@ -146,12 +146,16 @@ function send({
   body: { type, content },
 }: SimulatedRequest<typeof SendMessage>): Reply<typeof SendMessage> {
   const thread = threadOf(id);
-  const { taskId, peer } = thread.conversation;
+  const { taskId, taskTitle, peer } = thread.conversation;
   const isToMember = signUpOf(taskId, peer.id) !== undefined;
   if (type === "text" && hasForbiddenWord(content)) throw refusal(FORBIDDEN_WORDS_REFUSAL);
   const message = add(thread, sampleUser.id, type, content);
   if (isToMember) {
-    logOperation(storedTask(taskId), "member-message", `向会员 ${peer.displayName} 发送任务消息`);
+    logOperation(
+      { id: taskId, title: taskTitle },
+      "member-message",
+      `向会员 ${peer.displayName} 发送任务消息`,
+    );
     savePublished();
   } else if (type === "text") {
     setTimeout(() => {

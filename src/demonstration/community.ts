@@ -20,7 +20,7 @@ import { publishedRules } from "../../server/starting-data/rules";
 import { newId, type SimulatedRequest } from "../client/demonstration";
 import { keptList, keptMarks } from "./kept";
 import { demonstrationTasks } from "./sample-tasks";
-import { storedTask } from "./tasks";
+import { allTasks, storedTask } from "./tasks";
 
 /** What the platform and others show, and what the user marks of it, without a server. */
 export const communityAnswers = {
@@ -51,7 +51,7 @@ export const communityAnswers = {
   "GET /task-favorites/mine": ({
     query,
   }: SimulatedRequest<typeof ListFavorites>): Reply<typeof ListFavorites> => ({
-    items: demonstrationTasks
+    items: allTasks()
       .filter(({ id }) => favorites.has(id) && id === (query.get("taskId") ?? id))
       .map(withTaskId),
     nextBefore: null,
@@ -60,7 +60,9 @@ export const communityAnswers = {
   "PUT /tasks/:id/favorite": ({ id }: SimulatedRequest<typeof AddFavorite>) => favorites.add(id),
   "DELETE /tasks/:id/favorite": ({ id }: SimulatedRequest<typeof AddFavorite>) => favorites.remove(id),
   "GET /task-blocks/mine": (): Reply<typeof ListTaskBlocks> => ({
-    items: demonstrationTasks.filter(({ title }) => blockedTitles.has(title)).map(withTaskId),
+    items: allTasks()
+      .filter(({ title }) => blockedTitles.has(title))
+      .map(withTaskId),
   }),
   "PUT /tasks/:id/block": ({ id }: SimulatedRequest<typeof BlockTask>) =>
     blockedTitles.add(storedTask(id).title),

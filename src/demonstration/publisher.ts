@@ -84,7 +84,7 @@ function recount(task: OwnTask) {
 
 export function ownTaskOf(id: string): OwnTask {
   const task = published().tasks.find((task) => task.id === id);
-  if (!task) throw refusal("任务不存在");
+  if (!task) throw refusal("任务不存在", 404);
   return task;
 }
 

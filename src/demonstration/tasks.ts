@@ -21,6 +21,9 @@ export const taskAnswers = {
   }),
 };
 
+/** Also the own ones that are not on offer */
+export const allTasks = () => [...demonstrationTasks, ...published().tasks];
+
 export function storedTask(id: string): ServerTask {
   return demonstrationTasks.find((task) => task.id === id) ?? ownTaskOf(id);
 }

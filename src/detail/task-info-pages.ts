@@ -1,3 +1,4 @@
+import { RESUBMIT_IN_TIME } from "../../rules/applications";
 import { copyOf } from "../common/copy-of";
 
 /** What the menu of a task explains. The page or shell that holds the app may put its own texts in place. */
@@ -66,7 +67,7 @@ const pages = {
       },
       {
         title: "提交与审核",
-        paragraphs: ["提交后由悬赏主审核。被驳回时请按原因修改并在期限内重新提交，有异议可以申诉。"],
+        paragraphs: [`提交后由悬赏主审核。被驳回时请按原因修改并在期限内${RESUBMIT_IN_TIME}`],
       },
       {
         title: "违规处理",

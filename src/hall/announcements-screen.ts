@@ -1,10 +1,9 @@
 import type { HomeAnnouncement } from "../../contract/home";
-import { firstAnnouncements } from "../../rules/home";
 import { byId, icon, onInside, show } from "../common/dom";
 import { html } from "../common/markup";
 import { drawsItself } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
-import { homeConfig } from "./home-configuration";
+import { announcements, takeAnnouncements } from "./home-configuration";
 import { startRotation } from "./rotation";
 
 /** The platform's announcements: one after the other in the notice bar of the home screen, and on their page. */
@@ -35,10 +34,13 @@ export function openAnnouncementPage() {
 /** Counts up for ever: taken modulo the number of announcements. */
 let position = 0;
 
-function announcements(): HomeAnnouncement[] {
-  if (!homeConfig.value) return firstAnnouncements;
-  const { enabled, items } = homeConfig.value.announcementEntry;
-  return enabled ? items : [];
+/** For hosts. What is no list changes nothing. */
+export function setSystemAnnouncements(items: unknown) {
+  if (!Array.isArray(items)) return;
+  position = 0;
+  takeAnnouncements(items);
+  if (page.shown()?.kind === "announcement") page.back();
+  restartNotice();
 }
 
 const FADE_MS = 180;

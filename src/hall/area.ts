@@ -2,7 +2,7 @@ import "./hall.css";
 import type { Area } from "../client/area";
 import { refresh } from "../client/remote";
 import { changeFilter, filter } from "../tasks/hall-filter";
-import { startAnnouncements } from "./announcements-screen";
+import { setSystemAnnouncements, startAnnouncements } from "./announcements-screen";
 import { startHall } from "./hall-screen";
 import { homeConfig, hostSetterOf } from "./home-configuration";
 import { startHome } from "./home-screen";
@@ -18,6 +18,10 @@ export const hall: Area = {
   },
   readPublic: () => refresh(homeConfig),
   forget: () => filter.keyword && changeFilter({ keyword: "" }),
-  host: { setHomeBanners: hostSetterOf("banners"), setHomeFeatureEntries: hostSetterOf("benefitEntries") },
+  host: {
+    setHomeBanners: hostSetterOf("banners"),
+    setHomeFeatureEntries: hostSetterOf("benefitEntries"),
+    setSystemAnnouncements,
+  },
   hostState: () => ({ homeConfig: homeConfig.value && { config: homeConfig.value } }),
 };

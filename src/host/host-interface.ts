@@ -1,5 +1,5 @@
 import { ownUserId } from "../client/account";
-import { apiBase, send } from "../client/api";
+import { apiBase, type RequestOptions, send } from "../client/api";
 import type { Area } from "../client/area";
 import { session } from "../client/session";
 import { syncAll } from "../client/synchronise";
@@ -30,7 +30,7 @@ export function publishHostInterface(areas: Area[]) {
     /** False only in the build that runs without a server. */
     __kvlRealBackendMode: !__DEMONSTRATION__,
     /** Sends a request as the signed-in user: `korvelApi("/tasks/…", { method: "POST", body: {…} })`. */
-    korvelApi: send,
+    korvelApi: (path: string, options?: RequestOptions) => send(path, options, { takesNoContent: true }),
     korvelCurrentUserId: ownUserId,
     korvelUploadManagedEvidence: uploadForHost,
     korvelCompressOperationalEvidence: shrunkForHost,

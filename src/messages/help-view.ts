@@ -1,3 +1,4 @@
+import { RESUBMIT_IN_TIME } from "../../rules/applications";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { openService } from "../shell/service-page";
@@ -7,7 +8,7 @@ const groups: Record<string, [question: string, answer: string][]> = {
   悬赏主问题: [
     [
       "任务为什么无法上架？",
-      "请确认任务信息填写完整、悬赏余额充足，且内容符合发布规则。审核进度可在“发布/管理任务”的待审核列表查看。",
+      "请确认任务信息填写完整、悬赏余额充足，且内容符合发布规则。审核进度可在“发布/管理任务”的“待上架”列表查看。",
     ],
     [
       "怎样让更多人看到我的任务？",
@@ -17,7 +18,7 @@ const groups: Record<string, [question: string, answer: string][]> = {
   接单与审核问题: [
     [
       "提交的任务没有通过怎么办？",
-      "先在“我的报名”查看驳回原因，再在规定时间内重新提交真实资料。如果对结果有异议，可以从该任务发起申诉。",
+      `先在“我的报名”查看驳回原因，再在规定时间内补充真实资料并${RESUBMIT_IN_TIME}`,
     ],
     [
       "发现违规任务怎么举报？",

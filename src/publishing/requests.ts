@@ -80,18 +80,18 @@ function refuseAsSentElsewhere(form: PublishForm): never {
 
 async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask> {
   if (form.taskId) {
-    const draft = await readOwnTask(form.taskId);
-    if (!allows(draft, "edit") && form.mode !== "edit") refuseAsSentElsewhere(form);
-    // What went out without an answer raised the version, and so did the platform's word on it.
-    const isRejectedUnheard =
-      form.isInDoubt && draft.status === "rejected" && draft.version > form.taskVersion + 1;
-    if (beginFromNewer(form, draft))
-      throw new Error("该任务已在其他设备上修改，现在显示的是最新内容，请核对后重新提交");
-    if (isRejectedUnheard) {
-      keep(form, { isInDoubt: false });
-      throw new Error(`上次提交的内容未通过平台审核：${draft.platformReason}。请修改后重新提交`);
-    }
     try {
+      const draft = await readOwnTask(form.taskId);
+      if (!allows(draft, "edit") && form.mode !== "edit") refuseAsSentElsewhere(form);
+      // What went out without an answer raised the version, and so did the platform's word on it.
+      const isRejectedUnheard =
+        form.isInDoubt && draft.status === "rejected" && draft.version > form.taskVersion + 1;
+      if (beginFromNewer(form, draft))
+        throw new Error("该任务已在其他设备上修改，现在显示的是最新内容，请核对后重新提交");
+      if (isRejectedUnheard) {
+        keep(form, { isInDoubt: false });
+        throw new Error(`上次提交的内容未通过平台审核：${draft.platformReason}。请修改后重新提交`);
+      }
       return await edit(form, draft, onProgress);
     } catch (error) {
       if (!isRefusal(error) || error.status !== 404 || form.mode === "edit") throw error;

@@ -10,7 +10,7 @@ import { letFormWait } from "./waiting-form";
 import { wallet as balances } from "./wallet";
 import { followTopUps, walletActions } from "./wallet-actions";
 import { walletPage } from "./wallet-page";
-import { openWalletPage, readMoney, startWalletPage } from "./wallet-screen";
+import { openPublisherRecharge, openWalletPage, readMoney, startWalletPage } from "./wallet-screen";
 
 /** Of both wallets, as hosts read them */
 const withdrawals = remote(async () => (await api("GET /wallet/withdrawals")).items, []);
@@ -36,6 +36,7 @@ export const wallet: Area = {
   },
   host: {
     ...ledgerForHosts,
+    korvelOpenPublisherRecharge: openPublisherRecharge,
     korvelRealApi: {
       getWallet: () => balances.value ?? { account: { balance_cents: "0", frozen_cents: "0" }, ledger: [] },
     },

@@ -94,7 +94,10 @@ function openWalletForm(kind: FormKind, amount = "") {
 }
 
 /** Opens the recharge form for a publisher, with the missing amount filled in. */
-export function openPublisherRecharge({ requiredAmount = 0, currentBalance = 0 }) {
+export function openPublisherRecharge({
+  requiredAmount = 0,
+  currentBalance = balanceCents("bounty") / 100,
+} = {}) {
   awaitPublisherRecharge({ requiredAmount, currentBalance });
   // Less than a thousandth of a cent is an error of the subtraction, not money.
   const missingCents = Math.ceil((requiredAmount - currentBalance) * 100 - 0.001);
