@@ -65,7 +65,7 @@ interface Effect {
   tasks?: string;
 }
 
-const PAUSED = "你发布的任务已暂停展示，已有的报名照常结算。";
+const PAUSED = "你发布的任务已暂停展示，会员已有的报名照常结算。";
 const effects: Record<Body<typeof DisposeUser>["action"], Effect> = {
   warn: { title: "账号收到平台警告" },
   suspend: { title: "账号已被暂停使用", status: "disabled", tasks: PAUSED },
@@ -73,7 +73,8 @@ const effects: Record<Body<typeof DisposeUser>["action"], Effect> = {
   restore: {
     title: "账号已恢复正常",
     status: "active",
-    tasks: "停用期间暂停的任务，可由你点“恢复展示”重新开启。",
+    tasks:
+      "停用期间暂停的任务，可由你点“恢复展示”重新开启。如有被驳回的报名或待答辩的申诉，请立即处理，以免逾期。",
   },
   score_adjust: { title: "信誉分已调整" },
 };

@@ -45,7 +45,7 @@ test.each(["suspend", "ban"])(
     );
     const { items } = await returned.read("/notifications");
     expect(items[0].body).toBe(
-      "账号已恢复正常，停用期间暂停的任务，可由你点“恢复展示”重新开启。原因：任务验证图不实",
+      "账号已恢复正常，停用期间暂停的任务，可由你点“恢复展示”重新开启。如有被驳回的报名或待答辩的申诉，请立即处理，以免逾期。原因：任务验证图不实",
     );
   },
 );
