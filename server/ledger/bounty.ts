@@ -1,4 +1,5 @@
 import { and, eq, gte, inArray, sum } from "drizzle-orm";
+import { REJECTIONS_IN_WORDS } from "../../rules/applications";
 import { startOfChinaDay } from "../../rules/china-time";
 import { MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
@@ -84,7 +85,12 @@ export async function checkPayout(
 export async function checkLastRejection(tx: Tx, { user, settings }: Paying, order: Order) {
   const heldUntil = await phoneHeldUntil(tx, user.id);
   if (heldUntil && heldUntil > clock.now()) return;
-  await checkPayout(tx, { user, settings }, [order], "第三次驳回订单；对方申诉后如未按时答辩，将支付赏金");
+  await checkPayout(
+    tx,
+    { user, settings },
+    [order],
+    `第${REJECTIONS_IN_WORDS}驳回订单；对方申诉后如未按时答辩，将支付赏金`,
+  );
 }
 
 type Paying = Pick<Asked, "user" | "settings">;
