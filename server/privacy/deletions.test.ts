@@ -229,6 +229,8 @@ test("whoever has paid for a membership since the request stays, until he asks a
   expect((await user.read("/account/privacy")).deletion.status).toBe("cancelled");
 
   await askForDeletion(user);
+  await buy("membership-quarterly", 169_00);
+  await askForDeletion(user);
   await buy("refresh-10", 5_00);
   await sweepAfter(7);
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);

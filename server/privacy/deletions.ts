@@ -38,7 +38,9 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
   const open = await tx.query.deletions.findFirst({
     where: and(eq(deletions.userId, user.id), isOpenDeletion),
   });
-  if (open) return { deletion: deletionReply(open) };
+  if (open && !(await hasBoughtMembership(tx, open))) return { deletion: deletionReply(open) };
+  // He means it after all, but the earlier request would be withdrawn on its day.
+  if (open) await withdrawDeletions(tx, eq(deletions.id, open.id));
   const blockers = await blockersOf(tx, account);
   if (blockers.length > 0) {
     throw new Refusal("ACCOUNT_DELETION_BLOCKED", "账号还有未了结的事项，暂不能注销", { details: blockers });
