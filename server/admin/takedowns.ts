@@ -101,7 +101,7 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
   else if (statement.type === "appeal") await uphold(tx, task, takedown, ruling);
   else if (!(await upholdIfLapsed(tx, task.id, ruling))) {
     const wayOn = await openAnswers(tx, takedown);
-    await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过：${resolution}${wayOn}`);
+    await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过${wayOn}：${resolution}`);
   }
   await recordDecision(tx, user.id, {
     entityType: "task_violation",
@@ -119,7 +119,7 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
 async function openAnswers(tx: Tx, { id, deadline }: Case): Promise<string> {
   const isWaiting = and(eq(caseStatements.caseId, id), eq(caseStatements.status, "pending"));
   if (!deadline || (await tx.$count(caseStatements, isWaiting)) > 0) return "";
-  return `。可在 ${chinaMinute(deadline)} 前再次整改或提交申诉。`;
+  return `，可在 ${chinaMinute(deadline)} 前再次整改或提交申诉`;
 }
 
 async function lockStatement(tx: Tx, id: Id<"statement">) {
