@@ -56,6 +56,22 @@ test("so do the workers of a task whose proofs have all run out together, and ea
   expect(replies.map(({ status }) => status)).toEqual(workers.map(() => "approved"));
 });
 
+test("an order that somebody keeps locked holds up no other worker's app for long", async () => {
+  const [locked, other] = [await openOrder(server), await openOrder(server)];
+  for (const { signUp, submit } of [locked, other]) {
+    await signUp();
+    await submit();
+  }
+  advanceClock(3_600_000);
+  await server.db.transaction(async (tx) => {
+    await lockAnyTask(tx, locked.task.id);
+    const held = locked.own();
+    await expect.poll(() => waitingForLocks(server.db)).toBe(1);
+    expect([(await other.own()).status, (await held).status]).toEqual(["pending", "pending"]);
+  });
+  await expect.poll(async () => (await other.own()).status).toBe("approved");
+});
+
 /** Somebody else reads his wallet meanwhile, and only one connection waits for the task. */
 async function askedWhileLocked<Reply>(taskId: Id<"task">, ask: () => Promise<Reply>[]) {
   const other = await server.newUser();
@@ -70,14 +86,17 @@ async function askedWhileLocked<Reply>(taskId: Id<"task">, ask: () => Promise<Re
   return (await replies) ?? [];
 }
 
-test("whoever opens a task waits for fifty of the sign-ups that have run out, and for all of his own", async () => {
+test("whoever opens a task waits for fifty of its sign-ups that have run out, and a crowd finds all their slots", async () => {
   const { publisher, task } = await openOrder(server, { totalSlots: 60 });
   for (let worker = 0; worker < 60; worker++) await (await workerOn(server, publisher, task.id)).signUp();
   advanceClock(3_600_000);
   const freeSlots = async ({ read }: typeof publisher) =>
     (await read(`/tasks/${task.id}`)).task.availableSlots;
   expect(await freeSlots(await server.newUser())).toBe(50);
-  expect(await freeSlots(publisher)).toBe(60);
+  const crowd = await Promise.all(Array.from({ length: 55 }, () => workerOn(server, publisher, task.id)));
+  const replies = await Promise.all(crowd.map(({ signUp }) => signUp()));
+  expect(replies.map(({ statusCode }) => statusCode)).toEqual(crowd.map(() => 200));
+  expect(await freeSlots(publisher)).toBe(5);
 });
 
 async function rejectedOrder(rejections: number) {

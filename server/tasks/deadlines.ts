@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { and, asc, eq, inArray, isNull, lt, ne, or, type Placeholder, type SQL, sql } from "drizzle-orm";
 import type { PgColumn } from "drizzle-orm/pg-core";
 import type { FastifyRequest } from "fastify";
@@ -24,23 +25,31 @@ export const applyDeadlines: Sweep = async (db) => apply(db, await findDue(db, c
  * slot back, is applied in transactions of its own: it stays when the request itself is refused.
  */
 export const deadlinesFirst = {
-  preHandler: async ({ server: { db }, user, params }: FastifyRequest) => {
-    if (!user) return;
-    const { id = "" } = params as { id?: string };
-    const due = await dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
-    const isOwn = ({ memberId, publisherId }: Due) => memberId === user.id || publisherId === user.id;
-    const isUnreviewed = ({ memberId, status }: Due) => memberId === user.id && status === "pending";
-    await Promise.all([
-      applyOnce(db, due.filter(isUnreviewed), "workers", approveTogether),
-      applyOnce(
-        db,
-        due.filter((signUp) => isOwn(signUp) && !isUnreviewed(signUp)),
-        user.id,
-      ),
-      applyOnce(db, enoughOf(due.filter((signUp) => !isOwn(signUp))), "readers"),
-    ]);
+  preHandler: async (request: FastifyRequest) => {
+    await applyDue(request);
   },
 };
+
+/** One order that somebody keeps locked holds up the turn of all workers. They see theirs paid a little later. */
+const PATIENCE_MS = 5000;
+
+/** Tells whether anything had come due. */
+export async function applyDue({ server: { db }, user, params }: FastifyRequest): Promise<boolean> {
+  if (!user) return false;
+  const { id = "" } = params as { id?: string };
+  const due = await dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
+  const isOwn = ({ memberId, publisherId }: Due) => memberId === user.id || publisherId === user.id;
+  const isUnreviewed = ({ memberId, status }: Due) => memberId === user.id && status === "pending";
+  const [unreviewed, others] = [due.filter(isUnreviewed), due.filter((signUp) => !isOwn(signUp))];
+  const own = due.filter((signUp) => isOwn(signUp) && !isUnreviewed(signUp));
+  const approved = applyOnce(db, unreviewed, "workers", approveTogether);
+  await Promise.all([
+    unreviewed.length > 0 && Promise.race([approved, sleep(PATIENCE_MS, undefined, { ref: false })]),
+    applyOnce(db, own, user.id),
+    applyOnce(db, enoughOf(others), "readers"),
+  ]);
+  return due.length > 0;
+}
 
 const dueForUser = prepared((db) => {
   const userId = sql.placeholder("userId");
@@ -94,8 +103,8 @@ function approveTogether(db: Database, due: Due[]) {
 }
 
 /**
- * Of a thousand sign-ups that have run out together, a reader waits for the first few, and the sweep closes the rest.
- * While some are being closed he begins no more: each would wait for the same task.
+ * Of a thousand sign-ups that have run out together, a reader waits for the first few. The sweep closes the rest, and so
+ * does whoever finds no slot. While some are being closed he begins no more: each would wait for the same task.
  */
 function enoughOf(others: Due[]) {
   const begun = others.filter((signUp) => beingApplied.has(keyOf(signUp, "readers")));

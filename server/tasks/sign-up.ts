@@ -16,7 +16,7 @@ import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { barredAt } from "../records/marks";
 import { applicationReply } from "./application-reply";
-import { deadlinesFirst } from "./deadlines";
+import { applyDue, deadlinesFirst } from "./deadlines";
 import { isDisplayedAt } from "./on-offer";
 import { publicTerms } from "./task-reply";
 
@@ -31,7 +31,13 @@ function inTurnAtTask(signUp: Handler): Handler {
   return (request, reply) =>
     inTaskTurn(
       (request as RequestFor<typeof SignUp>).params.id,
-      () => signUp(request, reply),
+      () =>
+        signUp(request, reply).catch(async (error) => {
+          // The slots that were free before his turn are taken, but more sign-ups may have run out.
+          const isFull = error instanceof Refusal && error.code === "TASK_FULL";
+          if (!isFull || !(await applyDue(request))) throw error;
+          return signUp(request, reply);
+        }),
       () => !request.socket.destroyed,
     );
 }
