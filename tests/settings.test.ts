@@ -90,8 +90,13 @@ test("other devices are signed out, but no open page is, nor by a new password",
   await isRefused(elsewhere);
   await press(page, "退出其他设备");
   await isTold(page, "其他设备均已退出登录");
-  // It has a session of its own, and goes on with that of the first page.
+  // It has a session of its own, which is refused while the answer is on its way, and goes on with the first page's.
   await enter(secondPage, phone);
+  await page.route("**/revoke-others", async (route) => {
+    const response = await route.fetch();
+    await sync(secondPage);
+    await route.fulfill({ response });
+  });
   await press(page, "退出其他设备");
   await isTold(page, "已退出 1 台其他设备");
   for (const open of [secondPage, page]) {

@@ -90,22 +90,24 @@ async function endSession({ dataset }: HTMLElement) {
   const id = dataset.phase6SessionRevoke ?? "";
   const others = () => sessions.value.filter((other) => other.id !== id);
   const hasEnded = () => others().length === sessions.value.length;
-  await writeOrCheck(api("DELETE /auth/sessions/:id", { id }), sessions, hasEnded).finally(handOnSession);
+  handOnSession();
+  await writeOrCheck(api("DELETE /auth/sessions/:id", { id }), sessions, hasEnded);
   sessions.set(others());
   notify("该设备已退出登录");
 }
 
 async function endOtherSessions() {
   if (!confirm("确认退出除当前设备外的全部登录会话吗？")) return;
-  const { revokedCount } = await api("POST /auth/sessions/revoke-others").finally(handOnSession);
+  handOnSession();
+  const { revokedCount } = await api("POST /auth/sessions/revoke-others");
   sessions.set(sessions.value.filter(({ current }) => current));
   // The count is 0 when an earlier press has ended them all and only its reply was lost.
   notify(revokedCount > 0 ? `已退出 ${revokedCount} 台其他设备` : "其他设备均已退出登录");
 }
 
 /**
- * Another tab may have had the session that has ended. It goes on with the one that is stored, and would sign this tab
- * out too if that were still its own.
+ * Another tab may have the session that is about to end. Once refused it goes on with the one that is stored, and would
+ * sign this tab out too if that were still its own. The answer may come late, or never.
  */
 function handOnSession() {
   const own = session();
