@@ -51,7 +51,7 @@ export const waitingText = (
   published &&
   item.status === "scheduled" &&
   isAhead(time, serverNow()) &&
-  `新的文字 ${timeText(time)} 起公开，此前公开的文字不变`;
+  `新的文字 ${timeText(time)} 起公开；此前如有已公开的文字，保持不变`;
 
 export function contentOf(form: HTMLElement, item?: AdminContent) {
   const { slug = "", title = "", summary = "", content = "", scheduledPublishAt, ...texts } = textsOf(form);
