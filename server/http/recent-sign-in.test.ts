@@ -216,7 +216,7 @@ test("an old session pays workers at most 100.00 a day, until it has the passwor
   expect([await approve(thief.ask, 1), await giveIn(thief.ask)]).toEqual([one, one]);
   // An accomplice would appeal, and be paid for the publisher's silence.
   expect(await rejectLast(thief.ask)).toEqual(
-    asksFor("第三次驳回订单；对方申诉后如未按时答辩，将支付赏金 40.00 元"),
+    asksFor("第三次驳回订单；对方申诉后如你未按时答辩，将支付赏金 40.00 元"),
   );
   expect(await hurry(thief.ask)).toEqual(asksFor("开启快审，到时未审核的订单自动通过并付款"));
   const owner = await prove(thief);

@@ -89,7 +89,7 @@ export async function checkLastRejection(tx: Tx, { user, settings }: Paying, ord
     tx,
     { user, settings },
     [order],
-    `第${REJECTIONS_IN_WORDS}驳回订单；对方申诉后如未按时答辩，将支付赏金`,
+    `第${REJECTIONS_IN_WORDS}驳回订单；对方申诉后如你未按时答辩，将支付赏金`,
   );
 }
 
