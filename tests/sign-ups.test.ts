@@ -208,6 +208,30 @@ test("a list of sign-ups that cannot be read says so, and is read at another try
   await expect(page.getByText("用户主动取消")).toBeVisible();
 });
 
+test("a notice leads to its own of many rejected sign-ups, also where the browser does not hold the place", async ({
+  signedUp,
+}) => {
+  const { id, page, send, reject } = await signedUp();
+  await send(0);
+  await reject(1);
+  await page.route("**/applications/mine*", async (route) => {
+    const response = await route.fetch();
+    const reply = await response.json();
+    const others = reply.items.flatMap((item: object) =>
+      Array.from({ length: 100 }, (_, at) => ({ ...item, id: `${at}` })),
+    );
+    const items = [...others.slice(0, 60), ...reply.items, ...others.slice(60)];
+    await route.fulfill({ json: { ...reply, items } });
+  });
+  await page.reload();
+  await page.addStyleTag({ content: "* { overflow-anchor: none !important }" });
+  await openTab(page, "我的");
+  await press(page, /^消息中心/);
+  await press(page, /^消息通知/);
+  await page.getByText("查看报名").click();
+  await expect(page.locator(`[data-application-card="${id}"]`)).toBeInViewport();
+});
+
 /** By 待处理, which leads to the list that holds what waits. */
 async function openWaiting(page: Page, then?: string) {
   await page.locator("#homePendingOrders").click();

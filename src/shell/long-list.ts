@@ -14,6 +14,8 @@ export function longList() {
   let rowCount = 0;
   let inSight = 0;
   const rowHeights: number[] = [];
+  /** Of rows that were never drawn: without a good guess, browsers that do not hold the place (Safari) jump. */
+  let usualHeight = 0;
 
   /** Placeholders for a screen's markup. Call `fill` after each drawing of it. */
   function places<Item>(items: Item[], row: (item: Item) => Markup): Markup {
@@ -31,14 +33,18 @@ export function longList() {
     const stretches = stretchesIn(scroller);
     inSight = Math.max(0, Math.min(inSight, stretches.length - 1));
     stretches.forEach(drawStretch);
+    const shown = stretches[inSight];
+    if (!usualHeight && shown?.offsetHeight) {
+      usualHeight = shown.offsetHeight / lengthOf(inSight);
+      stretches.forEach(drawStretch);
+    }
     // It may have been scrolled, or have become shorter, while another list stood in its place.
     follow(scroller);
   }
 
   function drawStretch(stretch: HTMLElement, at: number) {
     // An estimated height is kept until it is measured, so that a redraw never shifts the visible rows.
-    rowHeights[at] ??= rowHeights[0] ?? 100;
-    const height = rowHeights[at] * lengthOf(at);
+    const height = (rowHeights[at] ?? (usualHeight || 100)) * lengthOf(at);
     draw(stretch, isNear(at, inSight) ? html`${rowsOf(at)}` : html`<div style="height: ${height}px"></div>`);
   }
 
