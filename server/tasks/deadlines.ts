@@ -25,30 +25,39 @@ export const applyDeadlines: Sweep = async (db) => apply(db, await findDue(db, c
  * slot back, is applied in transactions of its own: it stays when the request itself is refused.
  */
 export const deadlinesFirst = {
-  preHandler: async (request: FastifyRequest) => {
-    await applyDue(request);
+  preHandler: async ({ server: { db }, user, params }: FastifyRequest) => {
+    if (!user) return;
+    const { unreviewed, own, others } = await dueFor(db, user.id, params);
+    const approved = applyOnce(db, unreviewed, "workers", approveTogether);
+    await Promise.all([
+      unreviewed.length > 0 && Promise.race([approved, sleep(PATIENCE_MS, undefined, { ref: false })]),
+      applyOnce(db, own, user.id),
+      applyOnce(db, enoughOf(others), "readers"),
+    ]);
   },
 };
 
 /** One order that somebody keeps locked holds up the turn of all workers. They see theirs paid a little later. */
 const PATIENCE_MS = 5000;
 
-/** Tells whether anything had come due. */
-export async function applyDue({ server: { db }, user, params }: FastifyRequest): Promise<boolean> {
+/** Closes more of what others have let run out at the task in the address. Tells whether there was any. */
+export async function freeSlots({ server: { db }, user, params }: FastifyRequest): Promise<boolean> {
   if (!user) return false;
+  const { others } = await dueFor(db, user.id, params);
+  await applyOnce(db, enoughOf(others), "readers");
+  return others.length > 0;
+}
+
+async function dueFor(db: Database, userId: Id<"user">, params: unknown) {
   const { id = "" } = params as { id?: string };
-  const due = await dueForUser(db).execute({ now: clock.now(), userId: user.id, id });
-  const isOwn = ({ memberId, publisherId }: Due) => memberId === user.id || publisherId === user.id;
-  const isUnreviewed = ({ memberId, status }: Due) => memberId === user.id && status === "pending";
-  const [unreviewed, others] = [due.filter(isUnreviewed), due.filter((signUp) => !isOwn(signUp))];
-  const own = due.filter((signUp) => isOwn(signUp) && !isUnreviewed(signUp));
-  const approved = applyOnce(db, unreviewed, "workers", approveTogether);
-  await Promise.all([
-    unreviewed.length > 0 && Promise.race([approved, sleep(PATIENCE_MS, undefined, { ref: false })]),
-    applyOnce(db, own, user.id),
-    applyOnce(db, enoughOf(others), "readers"),
-  ]);
-  return due.length > 0;
+  const due = await dueForUser(db).execute({ now: clock.now(), userId, id });
+  const isOwn = ({ memberId, publisherId }: Due) => memberId === userId || publisherId === userId;
+  const isUnreviewed = ({ memberId, status }: Due) => memberId === userId && status === "pending";
+  return {
+    unreviewed: due.filter(isUnreviewed),
+    own: due.filter((signUp) => isOwn(signUp) && !isUnreviewed(signUp)),
+    others: due.filter((signUp) => !isOwn(signUp)),
+  };
 }
 
 const dueForUser = prepared((db) => {

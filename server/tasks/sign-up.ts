@@ -16,7 +16,7 @@ import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { barredAt } from "../records/marks";
 import { applicationReply } from "./application-reply";
-import { applyDue, deadlinesFirst } from "./deadlines";
+import { deadlinesFirst, freeSlots } from "./deadlines";
 import { isDisplayedAt } from "./on-offer";
 import { publicTerms } from "./task-reply";
 
@@ -35,7 +35,7 @@ function inTurnAtTask(signUp: Handler): Handler {
         signUp(request, reply).catch(async (error) => {
           // The slots that were free before his turn are taken, but more sign-ups may have run out.
           const isFull = error instanceof Refusal && error.code === "TASK_FULL";
-          if (!isFull || !(await applyDue(request))) throw error;
+          if (!isFull || !(await freeSlots(request))) throw error;
           return signUp(request, reply);
         }),
       () => !request.socket.destroyed,
