@@ -119,7 +119,7 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
 async function openAnswers(tx: Tx, { id, deadline }: Case): Promise<string> {
   const isWaiting = and(eq(caseStatements.caseId, id), eq(caseStatements.status, "pending"));
   if (!deadline || (await tx.$count(caseStatements, isWaiting)) > 0) return "";
-  return `，可在 ${chinaMinute(deadline)} 前再次整改或提交申诉`;
+  return `（可在 ${chinaMinute(deadline)} 前再次整改或提交申诉）`;
 }
 
 async function lockStatement(tx: Tx, id: Id<"statement">) {
