@@ -231,6 +231,10 @@ test("whoever has paid for a membership since the request stays, until he asks a
   await askForDeletion(user);
   await buy("membership-quarterly", 169_00);
   await askForDeletion(user);
+  // Somebody else may have asked: the owner is told each time.
+  const { items } = await user.read("/notifications");
+  const told = items.filter(({ title }: { title: string }) => title === "账号注销申请已提交");
+  expect(told).toHaveLength(3);
   await buy("refresh-10", 5_00);
   await sweepAfter(7);
   expect((await user.ask("GET", "/auth/me")).statusCode).toBe(401);

@@ -38,20 +38,19 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
   const open = await tx.query.deletions.findFirst({
     where: and(eq(deletions.userId, user.id), isOpenDeletion),
   });
-  const [createdAt, dueAt] = [clock.now(), addHours(clock.now(), COOLING_OFF_DAYS * 24)];
-  if (open && (await hasBoughtMembership(tx, open))) {
-    // He means it after all, but on its day the request would be withdrawn. It begins anew.
-    const anew: Partial<Deletion> = { status: "pending", blockers: [], createdAt, dueAt };
-    const again = tx.update(deletions).set(anew).where(eq(deletions.id, open.id)).returning();
-    return { deletion: deletionReply(await only(again)) };
-  }
-  if (open) return { deletion: deletionReply(open) };
-  const blockers = await blockersOf(tx, account);
+  if (open && !(await hasBoughtMembership(tx, open))) return { deletion: deletionReply(open) };
+  const blockers = open ? [] : await blockersOf(tx, account);
   if (blockers.length > 0) {
     throw new Refusal("ACCOUNT_DELETION_BLOCKED", "账号还有未了结的事项，暂不能注销", { details: blockers });
   }
+  const [createdAt, dueAt] = [clock.now(), addHours(clock.now(), COOLING_OFF_DAYS * 24)];
+  const { reason } = body;
+  const asked = { userId: user.id, reason, status: "pending" as const, blockers, createdAt, dueAt };
+  // Who has bought a membership meanwhile means it after all, but on its day his request would be withdrawn: it begins anew.
   const deletion = await only(
-    tx.insert(deletions).values({ userId: user.id, reason: body.reason, dueAt }).returning(),
+    open
+      ? tx.update(deletions).set(asked).where(eq(deletions.id, open.id)).returning()
+      : tx.insert(deletions).values(asked).returning(),
   );
   await notifyUser(tx, user.id, {
     type: "security",

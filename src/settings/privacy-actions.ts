@@ -80,7 +80,7 @@ async function askForDeletion(form: HTMLElement) {
     );
     emptyForms();
     privacy.set({ ...privacy.value, deletion });
-    notify(standingText(deletion, deletion.id !== known?.id));
+    notify(standingText(deletion, deletion.requestedAt !== known?.requestedAt));
   } catch (error) {
     if (!isRefusal(error) || error.code !== "ACCOUNT_DELETION_BLOCKED") readAndFail(error);
     const blockers = (error.payload as { error: { details: DeletionBlocker[] } }).error.details;
