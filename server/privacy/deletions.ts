@@ -46,7 +46,7 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
   const [createdAt, dueAt] = [clock.now(), addHours(clock.now(), COOLING_OFF_DAYS * 24)];
   const { reason } = body;
   const asked = { userId: user.id, reason, status: "pending" as const, blockers, createdAt, dueAt };
-  // Who has bought a membership meanwhile means it after all, but on its day his request would be withdrawn: it begins anew.
+  // Who asks again after buying a membership means it, but on its day his request would be withdrawn. It begins anew.
   const deletion = await only(
     open
       ? tx.update(deletions).set(asked).where(eq(deletions.id, open.id)).returning()

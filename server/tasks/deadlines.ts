@@ -91,7 +91,7 @@ async function applyOnce(db: Database, due: Due[], askers: Askers, applyAll = ap
   await Promise.all(due.map((signUp) => beingApplied.get(keyOf(signUp, askers))));
 }
 
-let together: Due[] = [];
+const together: Due[] = [];
 let lastTurn = Promise.resolve();
 
 /**
@@ -100,11 +100,7 @@ let lastTurn = Promise.resolve();
  */
 function approveTogether(db: Database, due: Due[]) {
   if (together.length === 0) {
-    const approveAll = () => {
-      const all = together;
-      together = [];
-      return apply(db, all);
-    };
+    const approveAll = () => apply(db, together.splice(0));
     lastTurn = lastTurn.then(approveAll, approveAll);
   }
   together.push(...due);

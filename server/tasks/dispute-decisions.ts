@@ -30,7 +30,7 @@ export async function lockDispute(tx: Tx, id: Id<"case">, partyId?: Id<"user">):
   return { ...order, dispute: await lockCase(tx, "order_dispute", id) };
 }
 
-/** The silent publisher loses, unless something excuses him. Then the platform decides, as when the exchange goes quiet. */
+/** The silent publisher loses, unless he is excused. Then the platform decides, as when the exchange goes quiet. */
 export async function passDeadline(tx: Tx, locked: LockedDispute): Promise<Case> {
   const { dispute } = locked;
   const now = clock.now();
