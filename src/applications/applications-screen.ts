@@ -220,6 +220,9 @@ function writeCountdowns() {
     "[data-application-countdown]",
   )) {
     const application = shown.find(({ id }) => id === line.dataset.applicationCountdown);
-    if (application) line.textContent = deadlineText(application);
+    if (!application) continue;
+    const text = deadlineText(application);
+    // Each scroll event comes here too, and a text that is replaced by itself would lay out the page anew.
+    if (line.textContent !== text) line.textContent = text;
   }
 }
