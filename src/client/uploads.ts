@@ -30,10 +30,11 @@ export async function uploadPicture(
   if (!contentType) throw new Error("请选择 JPG、PNG、WebP 或 GIF 图片");
   if (file.size > PICTURE_BYTES) throw new Error(PICTURE_TOO_LARGE);
   if (file.size === 0) throw new Error("图片大小不正确");
-  if (!crypto.subtle) throw new Error("当前浏览器不支持安全文件校验");
+  // Browsers offer it over https only, and a phone may open the demonstration without.
+  if (!__DEMONSTRATION__ && !crypto.subtle) throw new Error("当前浏览器不支持安全文件校验");
 
   const originalName = (file instanceof File && file.name.slice(0, 300)) || "evidence.jpg";
-  const announced = { sizeBytes: file.size, sha256: await sha256Of(file) };
+  const announced = { sizeBytes: file.size, sha256: __DEMONSTRATION__ ? "" : await sha256Of(file) };
   const { fileId, upload } = await api("POST /files/sts-credentials", {
     body: { purpose, originalName, contentType, ...announced },
   });
