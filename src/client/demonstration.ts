@@ -19,7 +19,7 @@ export async function simulate(method: string, path: string, body: unknown): Pro
       reply({ id, address, body: copyOf(body), query: new URLSearchParams(query) } as never) ?? {},
     );
   }
-  throw refusal("演示模式不支持此操作");
+  throw refusal("演示没有连接服务器，不支持此操作");
 }
 
 /** The request, as a simulated endpoint gets it. */
