@@ -76,6 +76,10 @@ function includes(): Plugin {
           .replace(included, (_tag, pattern: string) => contentOf(pattern))
           .replace(/\$\{(\w+)\}/g, (_name, name: string) => limitOf(name)),
     },
+    // Vite knows only the page itself, and would not reload it for its parts.
+    hotUpdate({ file }) {
+      if (file.endsWith(".html")) this.environment.hot.send({ type: "full-reload" });
+    },
   };
 }
 
@@ -110,7 +114,9 @@ function reworded(texts: [string, string][]): Plugin {
     },
     buildEnd(error) {
       if (!error && missing.size > 0)
-        this.error(`Texts to replace were not found: ${[...missing].join(" | ")}`);
+        this.error(
+          `Texts to replace were not found, see src/demonstration/texts.ts: ${[...missing].join(" | ")}`,
+        );
     },
   };
 }
