@@ -38,6 +38,7 @@ function drawIncome(): Markup {
   ${part("单", "任务收益", sums?.taskCents)}
   ${part("奖", "平台福利", sums?.benefitCents)}
   ${part("邀", "邀请奖励", sums?.inviteCents, "一级好友、二级好友按当前规则产生的真实奖励")}
+  ${!__DEMONSTRATION__ && html`<p class="fine">累计中也包括充值、划转、提现退回和会员费返还</p>`}
   <dl class="stats boxed income-cells">${cell("一级好友", `${level1Count} 人`)}${cell("二级好友", `${level2Count} 人`)}</dl>
 </section>
 <p class="card income-total"><b>每一份认真完成的任务，都值得被看见。</b><small>榕帆集 · 真实任务收益记录</small></p>
