@@ -27,6 +27,7 @@ export function startRedPacket() {
     closeLayer(dialog());
     openShareSheet();
   });
+  onInside(dialog(), "click", "[data-login-packet-next]", openRedPacket);
 }
 
 export function openRedPacket() {
@@ -41,10 +42,17 @@ const dialog = () => byId("inviteLoginPacketModal");
 /** The packet that was pressed stays on show, whatever becomes of it. */
 let pressedId: LoginRedPacket["id"] | undefined;
 let openingId: LoginRedPacket["id"] | undefined;
+/** These wait behind the others, the latest last: while its friend is suspended, a refused packet stays pending. */
+let failedIds: LoginRedPacket["id"][] = [];
+
+function pendingPackets(): LoginRedPacket[] {
+  const pending = invite.value?.loginRedPacket.pendingPackets ?? [];
+  return [...pending].sort((a, b) => failedIds.indexOf(a.id) - failedIds.indexOf(b.id));
+}
 
 function shownPacket(): LoginRedPacket | undefined {
-  const { packets = [], pendingPackets = [] } = invite.value?.loginRedPacket ?? {};
-  return packets.find(({ id }) => id === pressedId) ?? pendingPackets[0] ?? packets[0];
+  const { packets = [] } = invite.value?.loginRedPacket ?? {};
+  return packets.find(({ id }) => id === pressedId) ?? pendingPackets()[0] ?? packets[0];
 }
 
 async function reveal() {
@@ -62,6 +70,7 @@ async function reveal() {
     takePacket(packet);
     if (!isShown(dialog()) || pressedId !== id) notify(`红包${arrivedText(packet)}`);
   } catch (error) {
+    failedIds = [...failedIds.filter((other) => other !== id), id];
     takePacket(packetIn(error));
     throw error;
   } finally {
@@ -117,11 +126,19 @@ function packetState() {
   }
   if (packet.status === "pending") {
     return html`${told(`您有${invite.value?.loginRedPacket.pendingCount}个待拆红包`, "红包金额已由服务端生成，点击后复核资格并领取。")}
-<button type="button" class="btn primary wide" data-login-packet-reveal="${packet.id}">${packet.id === openingId ? "拆开中…" : "拆红包"}</button>`;
+<button type="button" class="btn primary wide" data-login-packet-reveal="${packet.id}">${packet.id === openingId ? "拆开中…" : "拆红包"}</button>
+${nextButton(packet)}`;
   }
   const [result, explanation, button] =
     packet.status === "claimed"
       ? [arrivedText(packet), "奖励账本和收益钱包均已由服务器确认。", "已到账"]
       : obstacles[packet.status];
-  return html`${told(result, explanation)}${lockedButton(button, "btn wide")}`;
+  return html`${told(result, explanation)}${lockedButton(button, "btn wide")}${nextButton(packet)}`;
+}
+
+/** Below the packet that was pressed, once its answer is there */
+function nextButton({ id }: LoginRedPacket) {
+  const others = pendingPackets().filter((other) => other.id !== id);
+  if (id !== pressedId || id === openingId || others.length === 0) return;
+  return html`<button type="button" class="btn soft wide" data-login-packet-next>还有${others.length}个待拆红包</button>`;
 }
