@@ -10,6 +10,11 @@ export function byRank(a: Ranked, b: Ranked): number {
   return (a.durationDays ?? 0) - (b.durationDays ?? 0) || a.priceCents - b.priceCents;
 }
 
+/** Whether a plan is below the live one. The same plan never is, whatever it costs by now. */
+export const isLower = (plan: Plan, live: Plan) => plan.planId !== live.planId && byRank(plan, live) < 0;
+
+type Plan = Ranked & { planId: string };
+
 export const DOWNGRADE_FAULT = "当前会员有效期内不能降级，可在到期后选择该套餐";
 
 /** The days of a renewal or a higher plan follow those that are left. */

@@ -1,7 +1,7 @@
 import { and, eq, gt, inArray, lte, notExists, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
-import { byRank, productIdOf } from "../../rules/memberships";
+import { isLower, planIdOf, productIdOf } from "../../rules/memberships";
 import { clock } from "../base/clock";
 import { type Database, only, type Tx } from "../database/connection";
 import { lockMemberships } from "../database/locks";
@@ -27,15 +27,14 @@ export async function changeMembership(
     .where(eq(memberships.userId, userId));
 }
 
-/** Whether a product is a plan below the live one. The same plan never is, whatever it costs by now. */
 export async function isDowngrade(
   tx: Tx,
   { planId, expiresAt }: Membership,
   product: Pick<ConfiguredProduct, "durationDays" | "priceCents"> & { id: string },
 ): Promise<boolean> {
-  if (!expiresAt || expiresAt <= clock.now() || product.id === productIdOf(planId)) return false;
+  if (!expiresAt || expiresAt <= clock.now()) return false;
   const live = await configuration<ConfiguredProduct>(tx, "product", productIdOf(planId));
-  return live !== null && byRank(product, live) < 0;
+  return live !== null && isLower({ ...product, planId: planIdOf(product.id) }, { ...live, planId });
 }
 
 /** Longer than any outage, and short enough to look at few rows. */

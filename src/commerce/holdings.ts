@@ -1,4 +1,5 @@
-import type { Tool } from "../../contract/commerce";
+import type { MembershipPlan, Tool } from "../../contract/commerce";
+import { isLower } from "../../rules/memberships";
 import { HOUR_SECONDS } from "../../rules/promotion";
 import { liveMembership, membershipPlans, ownCommerce } from "../client/account";
 import { dateTimeText } from "../common/time-text";
@@ -37,6 +38,12 @@ export const packWords = {
 export const activePlanId = () => liveMembership()?.planId ?? "free";
 
 export const activePlan = () => membershipPlans.value.find(({ planId }) => planId === activePlanId());
+
+/** While the membership lasts, the server refuses such a plan. */
+export function isDowngrade(plan: MembershipPlan): boolean {
+  const own = activePlan();
+  return own !== undefined && isLower(plan, own);
+}
 
 export const activePlanName = () => activePlan()?.name ?? (liveMembership() ? "会员" : "普通用户");
 

@@ -1,5 +1,5 @@
 import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
-import { byRank, DOWNGRADE_FAULT } from "../../rules/memberships";
+import { DOWNGRADE_FAULT } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { liveMembership, membershipPlans, ownCommerce } from "../client/account";
 import { refresh } from "../client/remote";
@@ -8,7 +8,7 @@ import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { wallet } from "../wallet/wallet";
-import { activePlan, activePlanId, activePlanName, expiryText } from "./holdings";
+import { activePlanId, activePlanName, expiryText, isDowngrade } from "./holdings";
 import { choiceAttributes, chosenPlan, offerNotices, paidPlans, price, recordButton } from "./offers";
 
 export const membershipView = (): View => ({
@@ -34,9 +34,9 @@ function standing() {
 
 /** A purchase puts the terms on sale also on the days that he has left of his own. */
 function changedTerms(own: Partial<BenefitSnapshot>) {
-  const [plan, ownPlan] = [chosenPlan(), activePlan()];
+  const plan = chosenPlan();
   if (!plan?.enabled) return;
-  if (ownPlan && byRank(plan, ownPlan) < 0) return html`<p>${DOWNGRADE_FAULT}</p>`;
+  if (isDowngrade(plan)) return html`<p>${DOWNGRADE_FAULT}</p>`;
   const onSale = plan.benefits;
   const { giftedTopCount } = onSale;
   const before = benefitTexts({ ...onSale, ...own, giftedTopCount }).map(([, title]) => title);

@@ -1,5 +1,5 @@
 import type { MembershipPlan, Product } from "../../contract/commerce";
-import { expiryAfterPurchase } from "../../rules/memberships";
+import { DOWNGRADE_FAULT, expiryAfterPurchase } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
 import { liveMembership, ownCommerce } from "../client/account";
@@ -9,7 +9,7 @@ import { serverNow } from "../common/server-time";
 import { topUpButton } from "../publisher/parts";
 import { type Dialog, dialogButtons, openDialog } from "../shell/dialog";
 import { balanceCents, balanceText, wallet } from "../wallet/wallet";
-import { expiryText, type PackKind, packWords, usableText } from "./holdings";
+import { expiryText, isDowngrade, type PackKind, packWords, usableText } from "./holdings";
 import { choiceAttributes, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
 import { purchase } from "./purchases";
 
@@ -44,7 +44,9 @@ export function askForPlan(plan: MembershipPlan | undefined) {
 
 const paysFromWallet = () => chosen.channel === "bounty_wallet";
 
-function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPlan) {
+function planOffer(plan: MembershipPlan) {
+  const { planId, priceCents, durationDays, benefits } = plan;
+  const isRefused = isDowngrade(plan);
   const liveUntil = liveMembership()?.expiresAt;
   const until = expiryAfterPurchase(
     liveUntil ? new Date(liveUntil) : null,
@@ -55,14 +57,18 @@ function planOffer({ planId, priceCents, durationDays, benefits }: MembershipPla
     html`<button type="button" ${choiceAttributes(chosen.channel === value)} data-membership-channel="${value}"><b>${name}</b><small>${note}</small></button>`;
   const confirm = html`<button type="button" class="btn primary" data-commerce-dialog="membership"
   data-channel="${chosen.channel}" data-id="${planId}">${paysFromWallet() ? "确认钱包支付" : "前往支付宝"}</button>`;
-  const isShort = paysFromWallet() && missingCents(priceCents) > 0;
+  const isShort = paysFromWallet() && !isRefused && missingCents(priceCents) > 0;
   return html`<p class="fine">请选择支付方式。支付宝支付仍按原流程发起，悬赏钱包支付会在服务端余额校验通过后立即开通。</p>
 <div class="tiles">${channel("alipay", "支付宝", "跳转支付宝完成支付")}${channel("bounty_wallet", "悬赏钱包", `余额 ¥${balanceText("bounty")}`)}</div>
 <div class="bill">${liveUntil && line("当前有效期", `至 ${expiryText(liveUntil)}`)}
-${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
-${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}
-${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${balanceAfter(priceCents)}`}
+${
+  !isRefused &&
+  html`${line("会员时长", `${durationDays}天，有效期至 ${expiryText(until.toISOString())}`)}
+${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount}小时，有效期内可用`)}`
+}
+${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${!isRefused && balanceAfter(priceCents)}`}
 ${limitOfFree(priceCents)}<div class="total">应付 ¥${yuanText(priceCents)}</div></div>
+${isRefused && html`<p class="note">${DOWNGRADE_FAULT}</p>`}
 ${dialogButtons(isShort ? topUpButton() : confirm, "取消", "commerce")}`;
 }
 

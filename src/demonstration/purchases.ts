@@ -1,5 +1,5 @@
 import type { BuyProduct, MembershipPlan } from "../../contract/commerce";
-import { byRank, DOWNGRADE_FAULT, expiryAfterPurchase, planIdOf } from "../../rules/memberships";
+import { DOWNGRADE_FAULT, expiryAfterPurchase, isLower, planIdOf } from "../../rules/memberships";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { commercePage, openCommercePage } from "../commerce/commerce-screen";
 import { planOf, refreshInventoryOf } from "../commerce/for-hosts";
@@ -113,7 +113,7 @@ function paidPlan(planId: string): MembershipPlan {
 
 function planOnSale(planId: string): MembershipPlan {
   const plan = paidPlan(planId);
-  if (byRank(plan, livePlan()) < 0) throw refusal(DOWNGRADE_FAULT);
+  if (isLower(plan, livePlan())) throw refusal(DOWNGRADE_FAULT);
   return plan;
 }
 
