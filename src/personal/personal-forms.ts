@@ -85,6 +85,7 @@ function alipayAccount(): Markup {
     ${fact("当前账户", name)}
     <label class="field">新的支付宝账号<input id="personalAlipayInput" autocomplete="off" autocapitalize="none" placeholder="请输入手机号或邮箱" /></label>
   </section>
+  ${!__DEMONSTRATION__ && status === "verified" && html`<p class="fine">换绑后，新账户核验通过前不能提现到支付宝；处理中的提现可能退回</p>`}
   <button type="button" class="btn primary wide" data-personal-action="save-alipay">${status === "verified" ? "确认换绑" : "提交绑定资料"}</button>
   ${explanation("账户一致性校验", "提交后状态为待核验，不会在前端直接显示认证成功；提现资格由服务端最终校验。")}`;
 }
