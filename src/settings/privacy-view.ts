@@ -8,7 +8,7 @@ import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { openService } from "../shell/service-page";
-import { passwordField } from "../sign-in/password-field";
+import { forgotLink, passwordField } from "../sign-in/password-field";
 import { agreementRows, legalLinks } from "./agreements-view";
 import { emptyForms, hero } from "./parts";
 import { privacy } from "./privacy";
@@ -67,6 +67,7 @@ function deletionCard() {
   <header><h2>账号注销</h2></header>
   ${deletion ? deletionRow(deletion) : html`<p class="fine">当前没有账号注销申请</p>`}
   ${passwordField("当前登录密码", "password", "current-password")}
+  ${forgotLink}
   <label class="field">注销原因（选填）<textarea name="reason" maxlength="1000" placeholder="帮助我们改进服务"></textarea></label>
   ${blockerNote(refusedFor)}
   <button type="submit" class="btn danger wide">申请注销账号</button>

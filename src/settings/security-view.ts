@@ -13,7 +13,7 @@ import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { notify } from "../shell/toast";
-import { passwordField } from "../sign-in/password-field";
+import { forgotLink, passwordField } from "../sign-in/password-field";
 import { emptyForms, hero } from "./parts";
 
 const sessions = remote(async () => (await api("GET /auth/sessions")).items, []);
@@ -34,6 +34,7 @@ function draw() {
 <form class="card settings-card" data-phase6-password-change>
   <header><h2>修改登录密码</h2><i class="pill">安全设置</i><small>建议使用未在其他平台使用过的独立密码</small></header>
   ${passwordField("当前密码", "currentPassword", "current-password", "请输入当前登录密码")}
+  ${forgotLink}
   ${passwordField("新密码", "newPassword", "new-password", `请输入${SHORTEST_PASSWORD}—${LONGEST_PASSWORD}位新密码`)}
   ${passwordField("确认新密码", "confirmPassword", "new-password", "请再次输入新密码")}
   <label class="row compact"><input type="checkbox" class="check" name="logoutOtherSessions" checked /><span>同时退出其他所有登录设备</span></label>

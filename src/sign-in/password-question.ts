@@ -7,7 +7,7 @@ import { html, type Markup } from "../common/markup";
 import { closeDialog, confirmShown, dialogButtons, openDialog, shownDialog } from "../shell/dialog";
 import { comeBetween } from "../shell/place";
 import { redraw } from "../shell/redraw";
-import { passwordField } from "./password-field";
+import { forgotLink, passwordField } from "./password-field";
 
 /* Whoever finds a phone has its session too, but not the password: what would rob the owner asks for that. */
 
@@ -62,7 +62,7 @@ function question(): Markup {
   return html`<form class="stack" data-password-question><p>确认后将立即执行：${[...new Set(operations)].map((operation) => html`<br /><b>${operation}</b>`)}</p>
 <p class="note">不是你本人要做的，请点“取消”</p>
 ${passwordField("登录密码", "password", "current-password", "请输入当前登录密码")}
-<button type="button" class="link" data-phase6-forgot>忘记密码？</button>
+${forgotLink}
 ${dialogButtons(confirm)}</form>`;
 }
 

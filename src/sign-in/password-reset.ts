@@ -30,7 +30,7 @@ export const passwordResetActions: Action[] = [
 ];
 
 export function startPasswordReset() {
-  for (const place of [gate(), byId("passwordDialog")])
+  for (const place of [gate(), byId("passwordDialog"), byId("kvlRealServicePage")])
     onInside(place, "click", "[data-phase6-forgot]", open);
   onInside(gate(), "click", "[data-phase6-reset-close]", close);
 }
@@ -49,7 +49,7 @@ function open() {
   void proof.loadCaptcha();
 }
 
-/** Who is signed in has come from the question for his password, and goes back to it. */
+/** Who is signed in goes back to where he was asked for his password. */
 function close() {
   proof.stopCountdown();
   closeLayer(panel());
