@@ -5,6 +5,7 @@ import { remote } from "../client/remote";
 import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { changedOnly } from "../common/changed-fields";
 import { byId, fieldOf, onInside } from "../common/dom";
+import { isChanged } from "../common/draw";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
@@ -22,7 +23,14 @@ export function openPreferences() {
     title: "通知设置",
     draw: () => whenRead(preferences, () => draw(preferences.value), "正在读取通知偏好…"),
     read: preferences.read,
+    takesBack: staysToSave,
   });
+}
+
+/** A switch looks as if it held at once. */
+function staysToSave(): boolean {
+  const fields = byId("kvlRealServicePage").querySelectorAll("input");
+  return [...fields].some(isChanged) && !confirm("通知设置的修改还没有保存，确认离开吗？");
 }
 
 export function startPreferences() {
