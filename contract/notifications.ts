@@ -33,9 +33,9 @@ export const NoticeSubject = Type.Enum([
   "bounty_withdrawal",
   "payment",
   "refund",
-  "product_order",
+  "product_order", // in older notices
   "membership",
-  "inventory",
+  "inventory", // its id is the kind of stock, in older notices the user
   "reward",
   "report",
   "user",

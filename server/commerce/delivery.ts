@@ -35,8 +35,8 @@ export async function deliver(tx: Tx, order: Order) {
     severity: "success",
     title: "购买成功",
     body: `${product.name}已入账。`,
-    entityType: "product_order",
-    entityId: id,
+    entityType: "inventory",
+    entityId: type,
   });
 }
 

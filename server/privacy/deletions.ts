@@ -141,6 +141,8 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
     (await hasBoughtMembership(tx, deletion)) && "申请后购买了会员",
     isLate && "未了结的事项没有及时处理完毕",
   ];
+  // These two notices are no warnings: with a subject they do not lead to the password.
+  const about = { entityType: "user", entityId: userId } as const;
   const why = reasons.find(Boolean);
   if (why) {
     await withdrawDeletions(tx, eq(deletions.id, id));
@@ -150,6 +152,7 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
       severity: "warning",
       title: "账号注销申请已撤销",
       body,
+      ...about,
     });
     return [];
   }
@@ -166,7 +169,8 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
   if (deletion.status === "pending") {
     const reasons = blockers.map(({ message }) => message).join("；");
     const body = `${reasons}。系统一周内每天复查，处理完毕后账号将被注销；在此之前仍可撤销申请。`;
-    await notifyUser(tx, userId, { type: "security", severity: "warning", title: "账号注销暂缓执行", body });
+    const notice = { type: "security", severity: "warning", title: "账号注销暂缓执行", body } as const;
+    await notifyUser(tx, userId, { ...notice, ...about });
   }
   return [];
 }

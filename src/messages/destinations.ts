@@ -8,8 +8,11 @@ interface Destination {
 
 const membership = { entry: "membership", text: "查看会员与权益" };
 
+/** Stock by its kind, as only two have a page; and the warnings about the account itself, which name no subject. */
+type Subject = Exclude<NoticeSubject, "inventory"> | "refresh" | "top" | "security";
+
 /** Null where the notification says it all. */
-export const destinations: Record<NoticeSubject, Destination | null> = {
+export const destinations: Record<Subject, Destination | null> = {
   application: { entry: "application", text: "查看报名" },
   submission: { entry: "submission", text: "去审核" },
   task: { entry: "own-task", text: "查看任务" },
@@ -18,17 +21,24 @@ export const destinations: Record<NoticeSubject, Destination | null> = {
   support_ticket: { entry: "support-ticket", text: "查看工单" },
   device_case: { entry: "device-case", text: "查看邀请关系" },
   identity_verification: { entry: "real-name", text: "查看实名认证" },
-  binding: { entry: "profile", text: "查看收款账户" },
+  binding: { entry: "bind-alipay", text: "查看收款账户" },
   withdrawal: { entry: "income-wallet", text: "查看钱包" },
   bounty_withdrawal: { entry: "bounty-wallet", text: "查看钱包" },
   payment: { entry: "bounty-wallet", text: "查看钱包" },
   refund: { entry: "bounty-wallet", text: "查看钱包" },
   product_order: membership,
   membership,
-  inventory: membership,
+  refresh: { entry: "refresh-pack", text: "查看库存" },
+  top: { entry: "top-pack", text: "查看库存" },
   reward: { entry: "reward", text: "查看奖励" },
   report: null,
   user: null,
+  security: { entry: "account-security", text: "查看账户安全" },
 };
 
-export const destinationOf = ({ data }: Notification) => data && destinations[data.entityType];
+export function destinationOf({ type, data }: Notification): Destination | null {
+  if (!data) return type === "security" ? destinations.security : null;
+  const { entityType, entityId } = data;
+  if (entityType !== "inventory") return destinations[entityType];
+  return entityId === "refresh" || entityId === "top" ? destinations[entityId] : null;
+}

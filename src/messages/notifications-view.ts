@@ -143,10 +143,10 @@ ${destination && html`<button type="button" class="btn primary wide" data-notifi
 
 function follow(notification: Notification) {
   const destination = destinationOf(notification);
-  if (!destination || !notification.data) return;
+  if (!destination) return;
   // The opened notification was marked as read when it was opened.
   if (notification !== opened) markBehind(notification);
-  openEntry(destination.entry, { id: notification.data.entityId });
+  openEntry(destination.entry, { id: notification.data?.entityId });
 }
 
 /** In the background: nobody has to wait for the mark to read on, and without it the notification only stays unread. */

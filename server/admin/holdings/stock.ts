@@ -90,11 +90,11 @@ async function adjustStock(tx: Tx, { user, body }: Asked<typeof AdjustStock>) {
     throw new Refusal("INVENTORY_INSUFFICIENT", "扣减后库存不得小于0");
   }
   const quantityAfter = quantityBefore + delta;
-  const about = { entityType: "inventory", entityId: userId } as const;
   await record(tx, {
     source: "inventory_adjustment",
     action: "inventory-adjust",
-    ...about,
+    entityType: "inventory",
+    entityId: userId,
     actorId: user.id,
     reason,
     detail: { type, delta, quantityBefore, quantityAfter } satisfies Adjustment,
@@ -104,7 +104,8 @@ async function adjustStock(tx: Tx, { user, body }: Asked<typeof AdjustStock>) {
     type: "product_order",
     title: "推广库存已调整",
     body: `${toolNames[type]}${delta > 0 ? "增加" : "扣减"}${Math.abs(delta)}${unit}，现有${quantityAfter}${unit}。`,
-    ...about,
+    entityType: "inventory",
+    entityId: type,
   });
   return {};
 }
