@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { afterEach, expect, test, vi } from "vitest";
 import type { Id } from "../../contract/common";
@@ -72,7 +73,27 @@ test("an order that somebody keeps locked holds up no other worker's app for lon
   await expect.poll(async () => (await other.own()).status).toBe("approved");
 });
 
-/** Somebody else reads his wallet meanwhile, and only one connection waits for the task. */
+test("proofs of many tasks that run out together leave the others free while somebody keeps one locked", async () => {
+  const [free, locked] = [await openOrder(server), await openOrder(server)];
+  for (const { signUp, submit } of [free, locked]) {
+    await signUp();
+    await submit();
+  }
+  const newcomer = await workerOn(server, free.publisher, free.task.id);
+  advanceClock(3_600_000);
+  let swept: Promise<void> | undefined;
+  await server.db.transaction(async (tx) => {
+    await lockAnyTask(tx, locked.task.id);
+    swept = applyDeadlines(server.db);
+    await expect.poll(() => waitingForLocks(server.db)).toBe(1);
+    const signedUp = newcomer.signUp().then(({ statusCode }) => statusCode);
+    expect(await Promise.race([signedUp, sleep(10_000, "still waits")])).toBe(200);
+  });
+  await swept;
+  expect([(await free.own()).status, (await locked.own()).status]).toEqual(["approved", "approved"]);
+});
+
+/** Somebody else reads his wallet meanwhile, and at most one connection waits for the task. */
 async function askedWhileLocked<Reply>(taskId: Id<"task">, ask: () => Promise<Reply>[]) {
   const other = await server.newUser();
   let replies: Promise<Reply[]> | undefined;
@@ -81,7 +102,7 @@ async function askedWhileLocked<Reply>(taskId: Id<"task">, ask: () => Promise<Re
     replies = Promise.all(ask());
     await expect.poll(() => waitingForLocks(server.db)).toBeGreaterThan(0);
     for (let read = 0; read < 3; read++) await other.read("/wallet");
-    expect(await waitingForLocks(server.db)).toBe(1);
+    expect(await waitingForLocks(server.db)).toBeLessThanOrEqual(1);
   });
   return (await replies) ?? [];
 }

@@ -178,6 +178,8 @@ async function apply(db: Database, due: Due[]) {
 }
 
 async function approveUnreviewed(tx: Tx, ids: Id<"application">[]) {
+  // While it waited for one task, all who sign up at the others would wait too. `inChunks` then tries each alone.
+  if (ids.length > 1) await tx.execute("SET LOCAL lock_timeout = '300ms'");
   const orders = await lockOrders(tx, ids);
   const now = clock.now();
   // The publisher, or another process, may have been faster.
