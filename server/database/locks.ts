@@ -19,6 +19,7 @@ import { memberships, wallets } from "./schema";
  *    9. invite relations      a user's and the inviter's together; the inviter's also for his qualified friends,
  *                             promotion score and leader assessment
  *   10. rewards
+ *   11. notices
  *
  * Outside the order, because they cannot close a circle:
  *  - A month's advisory lock. Writes share it; the closing only tries for it, and then takes none of the above.

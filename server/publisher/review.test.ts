@@ -97,6 +97,34 @@ test("many submissions are approved together or not at all", async () => {
   expect(items[0].actor.publicId).toBe(order.publisher.publicId);
 });
 
+test("what a publisher decides counts as read and hides no appeal; what the clock decides does not", async () => {
+  const appealed = await openOrder(server);
+  const { publisher, task } = appealed;
+  const [first, second, late] = await Promise.all([1, 2, 3].map(() => workerOn(server, publisher, task.id)));
+  const unread = async () => {
+    const { items } = await publisher.read("/notifications?status=unread");
+    return items.map(({ title }: { title: string }) => title).reverse();
+  };
+  await appealed.signUp();
+  for (let rejection = 1; rejection <= 3; rejection++) {
+    await appealed.submit();
+    await appealed.reject();
+  }
+  await appealed.appeal();
+  const items = [];
+  for (const { signUp, submit, own } of [first, second, late] as Actor[]) {
+    await signUp();
+    await submit();
+    items.push({ id: (await own()).id, expectedRevision: 1 });
+  }
+  const both = { items: items.slice(0, 2), idempotencyKey: "both" };
+  expect((await publisher.ask("POST", "/publisher/applications/batch-review", both)).statusCode).toBe(200);
+  expect(await unread()).toEqual(["收到订单申诉", "有新的提交待审核"]);
+  advanceClock(3_600_000);
+  await applyDeadlines(server.db);
+  expect(await unread()).toEqual(["收到订单申诉", "有新的提交待审核", "超时未审核，已自动通过"]);
+});
+
 test.each([
   { by: "the clock", isByClock: true },
   { by: "another window", isByClock: false },

@@ -1,12 +1,13 @@
-import { eq } from "drizzle-orm";
+import { and, eq, gte, inArray, isNull } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { standingAfter } from "../../rules/applications";
 import { chinaMinute } from "../../rules/china-time";
 import { clock } from "../base/clock";
+import { idsSince } from "../base/ids";
 import { conflict, notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { applications, type Order, tasks } from "../database/schema";
+import { applications, notices, type Order, tasks } from "../database/schema";
 import { createLimitedLink } from "../files/downloads";
 import { keepPictures, picturesIn, transactWithPictures } from "../files/pictures";
 import { answer, type Routes } from "../http/answer";
@@ -49,6 +50,7 @@ export async function review(tx: Tx, asked: Asked<typeof ReviewSubmission>, pict
   if (order.task.publisherId !== user.id) throw notFound("提交记录不存在");
   if (body.decision === "approve") await approve(tx, order, { ...asked, body });
   else await reject(tx, order, { ...asked, body }, pictures);
+  await markRequestsRead(tx, user.id, [order]);
   const rows = await tx.select().from(applications).where(eq(applications.id, params.id));
   return { application: await only(submissionReplies(tx, rows, origin)) };
 }
@@ -115,7 +117,33 @@ async function approveMany(tx: Tx, { user, body, settings }: Asked<typeof Approv
   const waiting = own.filter(({ application }) => application.status === "pending");
   await checkPayout(tx, { user, settings }, waiting);
   await approveAndPay(tx, waiting, user.id);
+  await markRequestsRead(tx, user.id, own);
   return { updatedCount: own.length };
+}
+
+/**
+ * Each proof has asked for a review in a notice. Left unread after the decision, thirty of them hide the appeal that must
+ * be answered. A notice that another write is marking just now is not waited for.
+ */
+async function markRequestsRead(tx: Tx, publisherId: Id<"user">, decided: Order[]) {
+  const signUps = decided.map(({ application }) => application);
+  const ids = signUps.map(({ id }) => id);
+  const oldest = new Date(Math.min(...signUps.map(({ createdAt }) => createdAt.getTime())));
+  const requests = tx
+    .select({ id: notices.id })
+    .from(notices)
+    .where(
+      and(
+        eq(notices.userId, publisherId),
+        eq(notices.channel, "user"),
+        isNull(notices.readAt),
+        gte(notices.id, idsSince(oldest)),
+        eq(notices.entityType, "submission"),
+        inArray(notices.entityId, ids),
+      ),
+    )
+    .for("no key update", { skipLocked: true });
+  await tx.update(notices).set({ readAt: clock.now() }).where(inArray(notices.id, requests));
 }
 
 async function linkProof(tx: Tx, { user, params, origin }: Asked<typeof CreateProofLink>) {
