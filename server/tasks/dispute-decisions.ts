@@ -99,10 +99,13 @@ export async function endDispute(
     await tellOfNewReview(tx, { ...locked, dispute: ended }, next.dueAt);
     return ended;
   }
-  if (next.status === "approved") await approveAndPay(tx, [locked], actorId);
+  const isPaid = next.status === "approved";
+  if (isPaid) await approveAndPay(tx, [locked], actorId);
   else await closeUnpaid(tx, locked, next.status);
+  const outcome = isPaid ? "已审核通过并付款" : "未通过，不支付赏金";
+  const news = `任务${quoted(task.title)}的申诉订单${outcome}。\n${ending.resolution}`;
   for (const userId of [dispute.userId, task.publisherId]) {
-    if (userId !== actorId) await notifyParty(tx, ended, userId, "订单申诉已结束", ending.resolution);
+    if (userId !== actorId) await notifyParty(tx, ended, userId, "订单申诉已结束", news);
   }
   return ended;
 }
