@@ -86,6 +86,7 @@ async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewR
     body: body.resolution,
     entityType: "report",
     entityId: report.id,
+    wasAskedFor: true,
   });
   return {};
 }
