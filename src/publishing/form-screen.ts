@@ -6,7 +6,7 @@ import { ownTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { openRule } from "../publisher/rules";
 import { catchSecondTap } from "../shell/second-tap";
-import { showToast } from "../shell/toast";
+import { notify, showToast } from "../shell/toast";
 import type { View } from "../shell/views";
 import { forgetPublisherRecharge } from "../wallet/publisher-recharge";
 import { wallet } from "../wallet/wallet";
@@ -103,6 +103,11 @@ function drawForm(form: PublishForm, stage: 1 | 2) {
 function leave(form: PublishForm) {
   if (openedForm() === form) setOpenedForm(undefined);
   forgetPublisherRecharge();
+  const mayBeSent = form.isInDoubt || sentShare(form) !== undefined;
+  if (form.isChanged && isKept(form) && !mayBeSent) {
+    const wayBack = form.mode === "create" ? `再选“${form.category}”` : "再次打开";
+    notify(`填写内容已保留，${wayBack}即可继续`);
+  }
   if (form.isChanged || !isKept(form)) return keep(form, { isOpen: false });
   dropForm(form);
   // If this fails, the draft of the copy stays on the server, where no list shows it.
