@@ -1,5 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask, ViewSource } from "../../contract/tasks";
+import { QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { STILL_PAID } from "../../rules/task-states";
 import { refresh } from "../client/remote";
@@ -179,6 +180,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
 <p class="promise ${!quick && "normal-review"}" id="quickReview">${[
     html`<i class="flag ${quick && "fast"}" id="reviewBadge">${quick ? "快审" : "审核"}</i>`,
     html`<span id="reviewCommitment">${promise}</span>`,
+    quick && html`<small>每日${QUICK_REVIEW_TIME}计时</small>`,
   ]}</p>
 <p class="fine">${[
     html`<span id="repeatLimitText">${repeatLimit}</span> `,
