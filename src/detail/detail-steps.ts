@@ -155,7 +155,9 @@ function stepParts(step: StepDetail, number: number): Markup | null {
     case "copy":
       return html`<p class="row boxed"><span>${step.proof || "尚未填写复制数据"}</span>${stepButton("copy-value", step.proof, "复制")}</p>`;
     case "qr":
-      return html`<div class="tiles">${qrCode(step, number)}</div>${step.proof && html`<p class="fine scanner">推荐扫码方式：${step.proof}</p>`}`;
+      return html`<div class="tiles">${qrCode(step, number)}</div>
+${shown.application && isPictureAddress(step.asset) && html`<p class="fine scanner">本机扫码：点开后长按保存，从相册选取</p>`}
+${step.proof && html`<p class="fine scanner">推荐扫码方式：${step.proof}</p>`}`;
     case "image":
       return html`<div class="tiles">${example(step, number, "说明图")}</div>`;
     case "screenshot":
