@@ -28,7 +28,7 @@ export const reportPictures = (draft: string) =>
   });
 
 export function reportForm(pictures: PictureForm<Id<"file">>, draft: string): Markup {
-  return html`<div class="contents" data-draft="${draft}"><fieldset class="card rows"><legend class="must">选择举报原因（必填）</legend>
+  return html`<div class="stack" data-draft="${draft}"><fieldset class="card rows"><legend class="must">选择举报原因（必填）</legend>
 ${taskReportReasons.map((reason) => html`<label class="row"><span>${reason}</span><input type="radio" class="radio" name="taskReportReason" value="${reason}"></label>`)}</fieldset>
 <section class="card">
   <label class="field">举报说明<textarea id="taskReportDescription" name="description" maxlength="${LONGEST_TASK_REPORT}" placeholder="举报说明为必填项，请填写具体情况（至少${SHORTEST_REPORT}个字）"></textarea></label>
