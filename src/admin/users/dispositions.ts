@@ -45,6 +45,9 @@ function history(items: Disposition[]): MarkupValue {
 }
 
 const TASKS_PAUSE = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
+const BAN_IS_FINAL =
+  "封禁用于已查实的违规：其被驳回的报名到期关闭，未答辩的申诉一般判对方胜诉并付款，恢复后不补。仍在核查的，请改用停用。\n";
+const effects: Partial<Record<string, string>> = { suspend: TASKS_PAUSE, ban: TASKS_PAUSE + BAN_IS_FINAL };
 
 async function dispose(button: HTMLElement) {
   if (!isMeant(button)) return;
@@ -57,7 +60,7 @@ async function dispose(button: HTMLElement) {
   const action = dispositions.find((name) => [name, wordOf(name)].includes(typed.toLowerCase()));
   if (!action) return notify(`没有处置类型“${typed}”`);
   const userId = (button.dataset.adminViolationUser ?? "") as Id<"user">;
-  const effect = action === "restore" ? await liftedText(userId) : shutsOut(action) ? TASKS_PAUSE : "";
+  const effect = action === "restore" ? await liftedText(userId) : (effects[action] ?? "");
   const reason = answerTo(button, `${effect}请输入处置原因（${wordOf(action)}）`);
   if (!reason) return;
   const score = action === "score_adjust" ? answerTo(button, "信誉分调整值，可为负数", "-5") : undefined;
