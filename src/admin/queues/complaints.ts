@@ -70,6 +70,8 @@ function statement(whose: string, text: MarkupValue, evidence: string[] = []) {
   return html`<div class="boxed"><small>${whose}</small><p class="kvl-admin-message">${text}</p>${pictures(evidence, "证据图片")}</div>`;
 }
 
+const ONLY_REPORT_ENDS = "注意：这里只结束举报，不下架任务。要下架任务或处置用户，请先在本页上方完成";
+
 function reportCard({
   id,
   category,
@@ -91,7 +93,11 @@ function reportCard({
       被举报人: whoText(accused),
     }),
     statement(`举报人 ${whoText(reporter)} · ${timeText(createdAt)}`, description, evidence),
-    decisions(html`data-admin-report="${id}"`, ["rejected", "驳回"], ["resolved", "处理完成"]),
+    decisions(
+      html`data-admin-report="${id}"`,
+      ["rejected", "驳回"],
+      ["resolved", "处理完成", ONLY_REPORT_ENDS],
+    ),
   );
 }
 
