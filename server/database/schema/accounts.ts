@@ -179,6 +179,7 @@ export const payoutBindings = pgTable(
     uniqueIndex("payout_bindings_one_owner")
       .on(table.type, table.accountDigest)
       .where(sql`${table.status} = 'verified'`),
+    index("payout_bindings_waiting").on(table.id).where(sql`${table.status} = 'pending'`),
   ],
 );
 

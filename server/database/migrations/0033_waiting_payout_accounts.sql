@@ -1,0 +1,2 @@
+-- The console counts and lists the accounts that wait, and looked through all accounts.
+CREATE INDEX "payout_bindings_waiting" ON "payout_bindings" USING btree ("id") WHERE "payout_bindings"."status" = 'pending';
