@@ -37,6 +37,9 @@ export const ReadOverview = {
       appeals: Count,
       violationSubmissions: Count,
       identityVerifications: Count,
+      payoutBindings: Count,
+      /** without those that wait for their user */
+      tickets: Count,
     }),
     /** one for each of China's days, today last */
     trends: Type.Array(

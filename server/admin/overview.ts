@@ -93,5 +93,7 @@ async function countQueues(db: Database) {
     appeals: await waitingIn.appeals(db),
     violationSubmissions: await waitingIn.violationSubmissions(db),
     identityVerifications: await waitingIn.identityVerifications(db),
+    payoutBindings: await waitingIn.payoutBindings(db),
+    tickets: await waitingIn.tickets(db),
   };
 }

@@ -1,6 +1,14 @@
 import { and, eq, inArray } from "drizzle-orm";
 import type { Database } from "../database/connection";
-import { caseStatements, cases, identityChecks, tasks, withdrawals } from "../database/schema";
+import {
+  caseStatements,
+  cases,
+  identityChecks,
+  payoutBindings,
+  tasks,
+  tickets,
+  withdrawals,
+} from "../database/schema";
 import type { Case } from "../records/cases";
 
 const casesIn = (type: Case["type"], status: Case["status"]) => (db: Database) =>
@@ -24,4 +32,6 @@ export const waitingIn = {
     (await casesIn("order_dispute", "service_review")(db)) + (await statementsOn("device")(db)),
   violationSubmissions: statementsOn("task_violation"),
   identityVerifications: (db: Database) => db.$count(identityChecks, eq(identityChecks.status, "pending")),
+  payoutBindings: (db: Database) => db.$count(payoutBindings, eq(payoutBindings.status, "pending")),
+  tickets: (db: Database) => db.$count(tickets, inArray(tickets.status, ["open", "in_progress"])),
 };

@@ -6,7 +6,7 @@ import { choiceOf } from "../frame/editors";
 import { exactCents, exactMicros, periodOf, userText } from "../frame/exact-texts";
 import { choiceFilter, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { amount, card, coded, firstPage, recordPager, stat, tabs } from "../frame/parts";
+import { amount, card, coded, firstPage, pageLink, recordPager, stat, tabs } from "../frame/parts";
 import { codes, json, periodForm } from "../frame/records";
 import { timeText } from "../frame/texts";
 import { type Filters, type FinanceTab, readTab } from "./tabs";
@@ -40,6 +40,7 @@ export const financePage = consolePage({
     Promise.all([api("GET /admin/finance/summary", { query: periodOf(filters) }), readTab(filters)]),
   controls,
   draw: ([{ metrics, period, generatedAt }, { content, total }], filters) => [
+    pageLink("appeals", "提现在“报名与申诉”处理"),
     summary(metrics),
     card(
       {

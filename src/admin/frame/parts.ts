@@ -1,5 +1,6 @@
 import { html, type Markup, type MarkupValue } from "../../common/markup";
 import { tileAddress } from "../../shell/pictures";
+import type { Mode } from "./modes";
 import { wordOf } from "./texts";
 
 interface Head {
@@ -71,6 +72,11 @@ export function table(columns: string[], rows: MarkupValue[][], emptyText: strin
 /** A small button that names its record: `rowButton("查看详情", "data-phase6-admin-user-detail", user.id)` */
 export function rowButton(text: string, attribute: string, value: string | number): Markup {
   return html`<button type="button" class="btn small" ${attribute}="${value}">${text}</button>`;
+}
+
+/** Leads to another page, as the sidebar does. */
+export function pageLink(mode: Mode, text: MarkupValue): Markup {
+  return html`<button type="button" class="link" data-admin-tab="${mode}">${text} ›</button>`;
 }
 
 export function tabs(attribute: string, choices: Record<string, string>, chosen: string | number): Markup {

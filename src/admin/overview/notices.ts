@@ -1,4 +1,4 @@
-import type { Notification } from "../../../contract/notifications";
+import type { NoticeSubject, Notification } from "../../../contract/notifications";
 import { ownUserId } from "../../client/account";
 import { api, type QueryOf } from "../../client/api";
 import type { Action } from "../../client/area";
@@ -11,10 +11,11 @@ import { whenRead } from "../../shell/lists";
 import { drawsItself } from "../../shell/redraw";
 import { notify } from "../../shell/toast";
 import { consoleElement, isConsoleShown, onConsole, whenConsoleCloses } from "../frame/console";
-import { openDrawer } from "../frame/drawer";
+import { closeDrawer, openDrawer } from "../frame/drawer";
 import { choiceOf } from "../frame/editors";
 import { choiceFilter, filterForm, filtersOf, textFilter } from "../frame/forms";
-import { card, listOr, tabs } from "../frame/parts";
+import { type Mode, modes } from "../frame/modes";
+import { card, listOr, pageLink, tabs } from "../frame/parts";
 import { codes, recordRow } from "../frame/records";
 import { timeText } from "../frame/texts";
 
@@ -32,6 +33,8 @@ export function startNotices() {
   onConsole("click", "[data-phase6-admin-notice-more]", () =>
     notices.readMore().catch((error) => notify(statusMessage(error))),
   );
+  // On a phone it would cover the page that the link opens.
+  onConsole("click", "#kvlAdminDrawer [data-admin-tab]", () => closeDrawer());
 }
 
 export const noticeActions: Action[] = [
@@ -93,14 +96,29 @@ function drawNotices() {
   );
 }
 
+/** Where it is decided what they are about. A warning about the platform itself is about nothing. */
+const decidedOn: Partial<Record<NoticeSubject, Mode>> = {
+  identity_verification: "users",
+  binding: "users",
+  task: "appeals",
+  order_dispute: "appeals",
+  device_case: "appeals",
+  withdrawal: "appeals",
+  report: "compliance",
+  task_violation: "compliance",
+  support_ticket: "support",
+};
+
 function noticeRow({ id, title, severity, data, body, readAt, createdAt }: Notification) {
-  return recordRow(
+  const page = data && decidedOn[data.entityType];
+  const notice = recordRow(
     html`data-phase6-admin-notice-id="${id}"`,
     title,
     html`${severity} · ${data?.entityType ?? "-"} ${data?.entityId}<br><span class="kvl-admin-message">${body}</span>`,
     timeText(createdAt),
     !readAt,
   );
+  return html`${notice}${page && pageLink(page, `去“${modes[page][0]}”处理`)}`;
 }
 
 async function markRead({ dataset }: HTMLElement) {

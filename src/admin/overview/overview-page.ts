@@ -4,7 +4,7 @@ import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
 import { actorText } from "../frame/exact-texts";
 import { consolePage } from "../frame/page";
-import { card, listOr, row, stat, stats, tabs } from "../frame/parts";
+import { card, listOr, pageLink, row, stat, stats, tabs } from "../frame/parts";
 import { activitySummary, timeText, yuanOfMicros } from "../frame/texts";
 
 type Overview = ReplyOf<"GET /admin/dashboard/overview">;
@@ -88,7 +88,11 @@ function queues({ queues }: Overview) {
     html`<div class="kvl-admin-counters">${counters.map(
       ([name, caption, note]) =>
         html`<p class="boxed">${caption}<small>${note}</small><b>${queues[name]}</b></p>`,
-    )}</div>`,
+    )}${[
+      pageLink("appeals", "任务、提现、申诉等"),
+      pageLink("users", html`实名 ${queues.identityVerifications} · 收款绑定 ${queues.payoutBindings}`),
+      pageLink("support", html`客服工单 ${queues.tickets}`),
+    ]}</div>`,
   );
 }
 

@@ -6,7 +6,7 @@ import { api, type QueryOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { amount, card, firstPage, pager, rowButton, table, twoLines } from "../frame/parts";
+import { amount, card, firstPage, pageLink, pager, rowButton, table, twoLines } from "../frame/parts";
 import { statusLabel } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/tasks">;
@@ -28,13 +28,15 @@ export const tasksPage = consolePage({
     return page;
   },
   controls: filters,
-  draw: ({ items, total }, state) =>
+  draw: ({ items, total }, state) => [
+    pageLink("appeals", "上架审核在“报名与申诉”处理"),
     card(
       { title: "全部任务", note: "覆盖草稿、审核、展示、暂停、驳回、下架及违规状态", tag: `${total} 项` },
       filters(state),
       table(["任务", "发布者", "状态", "报名", "资金快照", "操作"], items.map(cellsOf), "暂无匹配任务"),
       pager("tasks", state, total),
     ),
+  ],
 });
 
 const statuses: TaskStatus[] = [

@@ -24,6 +24,7 @@ export const usersPage = consolePage({
   },
   controls: filters,
   draw: ([{ items, total }, identities, bindings], state) => [
+    html`<button type="button" class="link" data-admin-queue="accounts">待复核：实名 ${identities.total} · 收款绑定 ${bindings.total} ›</button>`,
     card(
       {
         title: "用户目录",
@@ -34,7 +35,7 @@ export const usersPage = consolePage({
       table(["用户", "手机号", "角色/状态", "注册时间", "操作"], items.map(cellsOf), "暂无匹配用户"),
       pager("users", state, total),
     ),
-    html`<div class="kvl-admin-split">${identityQueue(identities)}${bindingQueue(bindings)}</div>`,
+    html`<div class="kvl-admin-split" id="kvlAdminQueue-accounts">${identityQueue(identities)}${bindingQueue(bindings)}</div>`,
   ],
 });
 
