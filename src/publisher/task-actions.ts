@@ -6,6 +6,7 @@ import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { byId, onInside } from "../common/dom";
 import { closeDialog, shownDialog, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
+import { isTopped } from "../tasks/tasks";
 import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
 import { dropOwnTask, ownTask, ownTaskSource, takeOwnTask } from "./own-tasks";
 import {
@@ -49,9 +50,9 @@ export function changeStatus(task: OwnTask, operation: "pause" | "resume") {
   );
 }
 
-/** A pause can be undone, but the recommendation that it ends is lost. */
+/** A pause can be undone, but not what it does to a recommendation or a pin. */
 function pauseOrAsk(task: OwnTask) {
-  return isRecommended(task) ? openTaskDialog(task, "暂停任务", pauseDialog) : pause(task);
+  return isRecommended(task) || isTopped(task) ? openTaskDialog(task, "暂停任务", pauseDialog) : pause(task);
 }
 
 async function pause(task: OwnTask) {

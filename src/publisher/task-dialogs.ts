@@ -8,7 +8,7 @@ import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
 import { dialogButtons, openDialog } from "../shell/dialog";
-import { isQuick } from "../tasks/tasks";
+import { isQuick, isTopped } from "../tasks/tasks";
 import { ownTask, ownTaskSource, statusText, taskOf } from "./own-tasks";
 import { confirmButton } from "./parts";
 
@@ -31,6 +31,7 @@ export const isRecommended = (task: OwnTask) => isAhead(task.recommendationUntil
 export function pauseDialog(task: OwnTask): Markup {
   return html`<p>暂停后任务将不再对外展示，也不会接收新的报名；当前进行中和待审核订单不受影响，仍需按原规则处理。</p>
 ${isRecommended(task) && html`<p class="note">该任务正在推荐展示（至 ${shortTimeText(task.recommendationUntil)}）。暂停会同时结束推荐，剩余天数不退回。</p>`}
+${isTopped(task) && html`<p class="note">该任务正在置顶（至 ${shortTimeText(task.toppedUntil)}）。暂停会同时结束置顶，未过期的剩余时长退回置顶包；库存满1小时才能再次使用。</p>`}
 ${dialogButtons(confirmButton(task, "confirm-pause-task", "确认暂停"))}`;
 }
 
