@@ -1,8 +1,9 @@
 import type { ServerApplication } from "../../contract/applications";
-import { byId } from "../common/dom";
+import { byId, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { fullTimeText } from "../common/time-text";
-import { openDialog } from "../shell/dialog";
+import { closeDialog, openDialog } from "../shell/dialog";
+import { openEntry } from "../shell/entries";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { tileAddress } from "../shell/pictures";
 import { nameOf, pillText } from "./application-texts";
@@ -10,6 +11,10 @@ import { nameOf, pillText } from "./application-texts";
 /** What lies over 我的报名: giving up a sign-up, and why one was rejected. */
 export function startApplicationDialogs() {
   closesBy(byId("applicationsCancelDialog"), '[data-applications-cancel="close"]', closeApplicationsCancel);
+  onInside(byId("mineSheet"), "click", "[data-applications-dispute]", ({ dataset }) => {
+    closeDialog("mineSheet");
+    openEntry("order-dispute", { id: dataset.applicationsDispute });
+  });
 }
 
 /** The sign-up that the open dialog asks about */
@@ -34,7 +39,12 @@ export function openRejectReason(application: ServerApplication) {
     title: "悬赏主驳回理由",
     draw: () => html`<div class="stack"><div class="row compact"><span><small>任务名称</small><b>${nameOf(application)}</b></span><i class="pill rejected">${pillText(application)}</i></div>
 <div class="boxed"><small>悬赏主驳回说明</small><p>${rejectionReason || "悬赏主未填写具体驳回说明"}</p></div>
-${status === "appealed" && appeal && html`<div class="boxed"><small>我的申诉 · ${fullTimeText(appeal.createdAt)}</small><p>${appeal.reason}</p></div>`}
+${
+  status === "appealed" &&
+  appeal &&
+  html`<div class="boxed"><small>我的申诉 · ${fullTimeText(appeal.createdAt)}</small><p>${appeal.reason}</p></div>
+<button type="button" class="btn soft wide" data-applications-dispute="${appeal.id}">进入辩诉</button>`
+}
 <h3>驳回图片凭证</h3>
 ${
   rejectionEvidence.length > 0
