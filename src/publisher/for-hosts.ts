@@ -131,7 +131,7 @@ async function setBarred({ memberId = "", blocked = true, reason = "审核端加
 export const publisherHost = {
   korvelOpenPublisherCenter: openCenter,
   korvelClosePublisherCenter: closeCenter,
-  korvelOpenPublisherTaskFilter: openMyTasks,
+  korvelOpenPublisherTaskFilter: (chip?: string) => openMyTasks(chip),
   korvelOpenPublisherAnnouncements: openAnnouncements,
   korvelOpenPublisherRules: () => openRules(),
   korvelOpenPublisherRule: openRules,

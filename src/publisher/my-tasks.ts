@@ -7,6 +7,7 @@ import { html, type Markup } from "../common/markup";
 import { onSearch } from "../common/search-field";
 import { everySecond } from "../shell/every-second";
 import { moreOf, whenRead } from "../shell/lists";
+import { moved } from "../shell/place";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import type { View } from "../shell/views";
 import { ownTaskCounts } from "../tasks/own-task-counts";
@@ -23,6 +24,8 @@ const CARDS_A_PAGE = 20;
 
 let status: TaskStatus = "active";
 let search = "";
+/** The number that a notice has put into the search field */
+let soughtNumber = "";
 
 const list = paged(({ before }) => {
   const query = { status, search: search || undefined, before, limit: CARDS_A_PAGE };
@@ -49,13 +52,16 @@ export const myTasks: View = {
 export const isMyTasksShown = () => publisherPage.shown() === myTasks;
 
 /** From the beginning, whatever the page has shown: back leaves the center. */
-export function openMyTasks(chip = "active") {
+export function openMyTasks(chip = "active", taskNumber = "") {
   publisherPage.close();
-  ask(chip, "");
+  soughtNumber = taskNumber;
+  ask(chip, taskNumber);
   publisherPage.open(myTasks);
 }
 
 function ask(chip: string | undefined, text: string) {
+  // A notice whose task is still being read no longer turns the list to it.
+  moved();
   status = chips.find((known) => known === chip) ?? "active";
   search = text;
   list.forget();
@@ -64,7 +70,7 @@ function ask(chip: string | undefined, text: string) {
 export function startMyTasks() {
   const body = byId("publisherPageBody");
   onInside(body, "click", "[data-task-filter]", ({ dataset }) => {
-    ask(dataset.taskFilter, search);
+    ask(dataset.taskFilter, search === soughtNumber ? "" : search);
     redrawNow();
     body.scrollTop = 0;
     centreChip();

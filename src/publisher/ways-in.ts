@@ -1,3 +1,4 @@
+import { taskDisplayNo } from "../../rules/task-number";
 import { byId, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { closeDialog } from "../shell/dialog";
@@ -37,7 +38,10 @@ export function closeCenter() {
   publisherPage.close();
 }
 
-/** Where a notification about a task leads: to the list in which it stands now, and to its case if it has one. */
+/**
+ * Where a notification about a task leads: to the list in which it stands now, searched for its number because all
+ * cards may have one name, and to its case if it has one.
+ */
 export async function openOwnTask(id: string | undefined) {
   openMyTasks();
   if (!id) return;
@@ -45,7 +49,7 @@ export async function openOwnTask(id: string | undefined) {
   try {
     const { status } = await readOwnTask(id);
     if (!isStillHere()) return;
-    if (status !== "active") openMyTasks(status);
+    openMyTasks(status, taskDisplayNo(id));
     if (status === "violated") openViolation(id);
   } catch (error) {
     if (isStillHere()) notify(statusMessage(error));
