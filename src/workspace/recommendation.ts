@@ -17,6 +17,7 @@ import { operateTask } from "../publisher/task-writes";
 import { isInFront } from "../publisher/view-states";
 import { openCenter } from "../publisher/ways-in";
 import { closeDialog, type Dialog, dialogButtons, openDialog } from "../shell/dialog";
+import { dotted } from "../shell/dotted";
 import { inputOf, saveAndLeave, submitButton, switchRow } from "./tool-page";
 
 export function openRecommendation(id: string) {
@@ -40,7 +41,12 @@ ${until && html`<p class="note info">推荐进行中，至 ${until}</p>`}
 <section class="card stack workspace-form">
   ${switchRow("publisherRecommendEnabled", "加入推荐位", "任务暂停或下架后自动停止", until !== "")}
   <label class="field">推荐时长<select id="publisherRecommendDays">${recommendationDays.map((days) => html`<option value="${days}">${days} 天</option>`)}</select></label>
-  <small>可用推荐时长 ${stockOf("recommend")} 天</small>
+  <small>${dotted(
+    `可用推荐时长 ${stockOf("recommend")} 天`,
+    ownCommerce.isRead &&
+      stockOf("recommend") === 0 &&
+      html`需要时请<button type="button" class="link" data-mine-action="support">联系客服</button>`,
+  )}</small>
 </section>`;
 }
 
