@@ -118,7 +118,7 @@ function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Mar
   <div class="total"><dt>本次合计支付</dt><dd id="${ids}Total">${yuan(totalCents)}</dd></div>
 </dl>
 <div class="stats boxed publisher-payment ${isShort(quote) && "insufficient"}">
-  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<small>悬赏钱包余额不足</small>`}</span>
+  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<small>悬赏钱包余额不足</small><small>还差 ${yuan(totalCents - balanceCents("bounty"))}</small>`}</span>
   <span><small>可用余额</small><b id="${ids}Wallet">¥${balanceText("bounty")}</b><small id="${ids}After">支付后 ${after}</small></span>
 </div>`;
 }
