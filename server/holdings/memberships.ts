@@ -61,7 +61,7 @@ export async function tellExpiredMembers(db: Database) {
       const notice = {
         type: "membership" as const,
         title: "会员已到期",
-        body: "已恢复普通用户权益，已购买的刷新和置顶库存不受影响；开通会员时赠送的置顶时长只在当次会员期内有效。",
+        body: "已恢复普通用户权益，已购买的刷新和置顶库存不受影响；开通会员时赠送的置顶时长在原定会员期结束时失效。",
         entityType: "membership" as const,
       };
       await notifyUsers(
