@@ -183,7 +183,7 @@ test("the oldest of a hundred drafts makes room for a new one, unless it is just
   await server.db.insert(tasks).values(later);
   const removed = async () => {
     const rows = await server.db.select({ id: tasks.id }).from(tasks).where(isNotNull(tasks.removedAt));
-    return rows.map((row) => row.id);
+    return rows.map((row) => row.id).sort();
   };
   const before = await removed();
   const creating = await server.db.transaction(async (tx) => {
