@@ -38,7 +38,7 @@ export const ReadOverview = {
       violationSubmissions: Count,
       identityVerifications: Count,
       payoutBindings: Count,
-      /** without those that wait for their user */
+      /** without those that staff have set to wait for their user */
       tickets: Count,
     }),
     /** one for each of China's days, today last */
