@@ -29,8 +29,11 @@ export function openPreferences() {
 
 /** A switch looks as if it held at once. */
 function staysToSave(): boolean {
-  const fields = byId("kvlRealServicePage").querySelectorAll("input");
-  return [...fields].some(isChanged) && !confirm("通知设置的修改还没有保存，确认离开吗？");
+  const page = byId("kvlRealServicePage");
+  if (page.querySelector(".busy")) return false; // being saved
+  return (
+    [...page.querySelectorAll("input")].some(isChanged) && !confirm("通知设置的修改还没有保存，确认离开吗？")
+  );
 }
 
 export function startPreferences() {
