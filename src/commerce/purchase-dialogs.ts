@@ -8,7 +8,7 @@ import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { topUpButton } from "../publisher/parts";
 import { type Dialog, dialogButtons, openDialog } from "../shell/dialog";
-import { balanceCents, balanceText, wallet } from "../wallet/wallet";
+import { balanceText, missingCents, wallet } from "../wallet/wallet";
 import { expiryText, isDowngrade, type PackKind, packWords, usableText } from "./holdings";
 import { choiceAttributes, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
 import { purchase } from "./purchases";
@@ -106,9 +106,6 @@ ${dialogButtons(missingCents(priceCents) > 0 ? topUpButton() : confirm, "暂不�
 const limitOfFree = (priceCents: number) => priceCents === 0 && line("免费领取", "每个账号限一次");
 
 const line = (label: string, value: string) => html`<div><span>${label}</span><span>${value}</span></div>`;
-
-/** Below zero when something is left afterwards; zero as long as the balance is not known */
-const missingCents = (priceCents: number) => (wallet.isRead ? priceCents - balanceCents("bounty") : 0);
 
 function balanceAfter(priceCents: number) {
   const missing = missingCents(priceCents);

@@ -20,7 +20,7 @@ import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
-import { balanceCents, balanceText, wallet } from "../wallet/wallet";
+import { balanceCents, balanceText, missingCents, wallet } from "../wallet/wallet";
 import { confirmButton, figure, topUpButton } from "./parts";
 import { onTask, openTaskDialog } from "./task-dialogs";
 import { operateTask } from "./task-writes";
@@ -106,8 +106,7 @@ function taskLine(task: OwnTask): Markup {
   ]}</div>`;
 }
 
-const isShort = ({ charge, fault }: Quote) =>
-  !fault && wallet.isRead && balanceCents("bounty") < charge.totalCents;
+const isShort = ({ charge, fault }: Quote) => !fault && missingCents(charge.totalCents) > 0;
 
 function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Markup {
   const { rewardCents, feeCents, totalCents } = quote.charge;
@@ -118,7 +117,7 @@ function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Mar
   <div class="total"><dt>本次合计支付</dt><dd id="${ids}Total">${yuan(totalCents)}</dd></div>
 </dl>
 <div class="stats boxed publisher-payment ${isShort(quote) && "insufficient"}">
-  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<small>悬赏钱包余额不足</small><small>还差 ${yuan(totalCents - balanceCents("bounty"))}</small>`}</span>
+  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<small>悬赏钱包余额不足</small><small>还差 ${yuan(missingCents(totalCents))}</small>`}</span>
   <span><small>可用余额</small><b id="${ids}Wallet">¥${balanceText("bounty")}</b><small id="${ids}After">支付后 ${after}</small></span>
 </div>`;
 }

@@ -53,11 +53,15 @@ function waitingButton({ id, applicationCounts: { pending } }: OwnTask): Markup 
   return html`<button type="button" class="btn small ${pending > 0 ? "soft" : "quiet"}" data-task-action="workspace" data-task-id="${id}" data-workspace-target="pending">待审核 (${pending})</button>`;
 }
 
-function platformWord({ status, violation, platformReason }: OwnTask) {
-  if (status === "violated") return html`<p class="note">违规原因：${violation?.case.reason}</p>`;
-  if (status === "platform_review") return html`<p class="fine">审核：待平台审核</p>`;
-  return platformReason && html`<p class="note">审核意见：${platformReason}</p>`;
+function platformWord(task: OwnTask) {
+  if (task.status === "violated") return html`<p class="note">违规原因：${task.violation?.case.reason}</p>`;
+  if (task.status === "platform_review") return html`<p class="fine">审核：待平台审核</p>`;
+  return platformOpinion(task);
 }
+
+/** What the platform asks for, if it has sent the task back */
+export const platformOpinion = ({ platformReason }: OwnTask) =>
+  platformReason && html`<p class="note">审核意见：${platformReason}</p>`;
 
 function toolsOf(task: OwnTask): Markup[] {
   const own = (action: string, label: string) => taskButton(task, action, label);

@@ -5,6 +5,7 @@ import { html } from "../common/markup";
 import { ownTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { openRule } from "../publisher/rules";
+import { platformOpinion } from "../publisher/task-card";
 import { catchSecondTap } from "../shell/second-tap";
 import { notify, showToast } from "../shell/toast";
 import type { View } from "../shell/views";
@@ -92,8 +93,8 @@ function viewOf(form: PublishForm, stage: 1 | 2): View {
 function drawForm(form: PublishForm, stage: 1 | 2) {
   const panel = (number: number) =>
     html`class="stack" data-form-stage-panel="${number}" ${number !== stage && "hidden"} ${sentShare(form) !== undefined && "disabled"}`;
-  const { platformReason = "" } = ownTask(form.taskId) ?? {};
-  const above = html`${platformReason && html`<p class="note">审核意见：${platformReason}</p>`}${offerOlder(form)}`;
+  const task = ownTask(form.taskId);
+  const above = html`${task && platformOpinion(task)}${offerOlder(form)}`;
   return html`<form id="publisherForm" class="publisher-basic-redesign ${stage === 2 && "publisher-step-redesign"}" data-publisher-form-mode="${form.mode}" novalidate>
   <fieldset ${panel(1)}>${stage === 1 && above}${basicsStage(form)}</fieldset>
   <fieldset ${panel(2)}>${stage === 2 && above}${stepsStage(form)}</fieldset>

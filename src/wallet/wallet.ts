@@ -13,6 +13,9 @@ export const balanceCents = (type: WalletType) => wallet.value?.account[`${type}
 /** "128.60"; no figure is better than a wrong one. */
 export const balanceText = (type: WalletType) => (wallet.isRead ? yuanText(balanceCents(type)) : "--");
 
+/** In the bounty wallet. Below zero when something is left afterwards; zero as long as the balance is not known */
+export const missingCents = (priceCents: number) => (wallet.isRead ? priceCents - balanceCents("bounty") : 0);
+
 /** Of the list that is shown */
 export const walletRows = longList();
 

@@ -47,6 +47,7 @@ function history(items: Disposition[]): MarkupValue {
 const TASKS_PAUSE = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
 const BAN_IS_FINAL =
   "封禁用于已查实的违规：其被驳回的报名到期关闭，未答辩的申诉一般判对方胜诉并付款，恢复后不补。仍在核查的，请改用停用。\n";
+/** Of all that shuts a user out */
 const effects: Partial<Record<string, string>> = { suspend: TASKS_PAUSE, ban: TASKS_PAUSE + BAN_IS_FINAL };
 
 async function dispose(button: HTMLElement) {
@@ -84,11 +85,9 @@ async function dispose(button: HTMLElement) {
   void readShownPage();
 }
 
-const shutsOut = (action: string) => action === "suspend" || action === "ban";
-
 /** A colleague may have banned him since, for another reason than the one that is settled. */
 async function liftedText(userId: string) {
   const { items } = await api("GET /admin/violations", { query: { userId, limit: 200 } });
-  const last = items.find(({ action }) => shutsOut(action));
+  const last = items.find(({ action }) => action in effects);
   return last ? `将解除${wordOf(last.action)}（${timeText(last.createdAt)}）：${last.reason}\n` : "";
 }
