@@ -52,17 +52,21 @@ export function paged<P extends Page>(
 
   async function readAnew(): Promise<P[]> {
     const known = pages.value;
-    if (rowsInSight && known.length > 1) {
-      const { first, last } = rowsInSight();
-      const isInSight = (at: number) =>
-        after(known.slice(0, at)).offset <= last && after(known.slice(0, at + 1)).offset > first;
-      return Promise.all(
-        known.map((page, at) => (at === 0 || isInSight(at) ? readOneAnew(known, at) : page)),
-      );
+    const read =
+      rowsInSight && known.length > 1 ? await readInSight(known, rowsInSight()) : [await ask(after([]))];
+    // The user may have scrolled on meanwhile.
+    while (read.length < pages.value.length && hasMore(read)) {
+      const end = after(pages.value.slice(0, read.length));
+      const next = rowsInSight && end.before === after(read).before && pages.value[read.length];
+      read.push(next || (await ask(after(read))));
     }
-    const read = [await ask(after([]))];
-    while (read.length < pages.value.length && hasMore(read)) read.push(await ask(after(read)));
     return read;
+  }
+
+  function readInSight(known: P[], { first, last }: { first: number; last: number }): Promise<P[]> {
+    const isInSight = (at: number) =>
+      after(known.slice(0, at)).offset <= last && after(known.slice(0, at + 1)).offset > first;
+    return Promise.all(known.map((page, at) => (at === 0 || isInSight(at) ? readOneAnew(known, at) : page)));
   }
 
   /** It still ends where the next page begins, however many rows have come or gone. */
@@ -79,13 +83,21 @@ export function paged<P extends Page>(
   async function readNext(known: P[]) {
     try {
       const next = await ask(after(known));
-      // If the list was reloaded meanwhile, this page no longer follows it.
-      if (pages.value === known) pages.set([...known, next]);
+      if (pages.value === known) pages.extend([...known, next]);
+      // The list was read anew meanwhile, and may end elsewhere.
+      else if (pages.value.length === known.length) await readMore();
     } catch (error) {
       if (more?.after === known) more.problem = statusMessage(error);
       redraw();
       throw error;
     }
+  }
+
+  async function readMore() {
+    const known = pages.value;
+    if (!hasMore(known)) return;
+    if (more?.after !== known || more.problem) more = { after: known, done: readNext(known) };
+    return more.done;
   }
 
   return {
@@ -105,12 +117,7 @@ export function paged<P extends Page>(
       return (pages.isRead ? more?.after === pages.value && more.problem : pages.problem) || "";
     },
     read: pages.read,
-    async readMore() {
-      const known = pages.value;
-      if (!hasMore(known)) return;
-      if (more?.after !== known || more.problem) more = { after: known, done: readNext(known) };
-      return more.done;
-    },
+    readMore,
     change(changed) {
       if (pages.isRead) pages.set(pages.value.map((page) => ({ ...page, items: changed(page.items) })));
     },

@@ -78,3 +78,57 @@ test("of a long list the first page and the rows in sight are read anew, and no 
   expect(list.items).toEqual(all);
   expect(ask.mock.calls.map(([{ before }]) => before)).toEqual([undefined, "40", "62", "52"]);
 });
+
+/** Its pages of two are answered by hand, each as the list is by then. */
+function listAnsweredByHand(rowsInSight?: () => { first: number; last: number }) {
+  const state = { all: ["8", "7", "6", "5", "4", "3", "2", "1"] };
+  const answers: { before: string | undefined; answer: () => Promise<void> }[] = [];
+  const list = paged<{ items: { id: string }[]; nextBefore: string | null }>(
+    ({ before }) =>
+      new Promise((resolve) => {
+        const answer = async () => {
+          const left = state.all.filter((id) => !before || id < before);
+          const items = left.slice(0, 2).map((id) => ({ id }));
+          resolve({ items, nextBefore: left.length > 2 ? (left[1] ?? null) : null });
+          await new Promise((done) => setTimeout(done));
+        };
+        answers.push({ before, answer });
+      }),
+    { rowsInSight },
+  );
+  const answerAll = async () => {
+    while (answers.length > 0) await answers.shift()?.answer();
+  };
+  return { state, answers, answerAll, list, ids: () => list.items.map(({ id }) => id).join("") };
+}
+
+test.each(["next page", "list"])(
+  "who scrolls on while a list is read anew gets the newest rows and the next page, also when the %s is answered first",
+  async (first) => {
+    const { state, answers, answerAll, list, ids } = listAnsweredByHand();
+    void list.read();
+    await answerAll();
+    void list.read();
+    void list.readMore();
+    state.all.unshift("9");
+    if (first === "next page") answers.reverse();
+    await answerAll();
+    expect(ids()).toBe("9876");
+  },
+);
+
+test("of a long list no row is doubled or lost when two reads and a next page overlap", async () => {
+  const { state, answers, answerAll, list, ids } = listAnsweredByHand(() => ({ first: 2, last: 3 }));
+  for (const read of [list.read, list.readMore]) {
+    void read();
+    await answerAll();
+  }
+  void list.read();
+  void list.read();
+  void list.readMore();
+  // The second page ends further down now, and the page that follows it comes before the two reads.
+  state.all.splice(state.all.indexOf("6"), 1);
+  await answers.pop()?.answer();
+  await answerAll();
+  expect(ids()).toBe("875432");
+});

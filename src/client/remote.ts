@@ -12,6 +12,8 @@ export interface Remote<Value> {
   read: () => Promise<void>;
   /** Sets the value from a write's reply. Reads that are still running are older, and are ignored. */
   set: (value: Value) => void;
+  /** Sets the value to what is known and more of it. Reads that are still running replace it. */
+  extend: (value: Value) => void;
   /** Empties it, for when the query changes. */
   forget: () => void;
 }
@@ -89,6 +91,10 @@ export function remote<Value>(
     read: () => read(FIRST_RETRY_MS),
     set(value) {
       take(now(), value, ++now().asked);
+      redraw();
+    },
+    extend(value) {
+      take(now(), value, now().answered);
       redraw();
     },
     forget() {
