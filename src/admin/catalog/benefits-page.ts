@@ -104,6 +104,8 @@ const comparedTerms = (terms: ComparedTerms) => ({
 
 export const benefitActions: Action[] = [{ control: "[data-admin-benefit-form]", on: "submit", run: save }];
 
+const FIGURES_ARE_ALSO_TOLD = "注意：如改动了数值，请同时更新权益说明和“内容与公告”中的规则";
+
 async function save(form: HTMLElement) {
   const { planId: id = "", version } = form.dataset;
   const tier = benefitsPage.value?.[0].items.find((tier) => tier.id === id);
@@ -119,7 +121,8 @@ async function save(form: HTMLElement) {
     expectedVersion: Number(version),
     ...wishedTime(texts.effectiveAt, tier),
   };
-  if (!areChangesMeant(form, nameOf(id), ...planLines(wish, tier, comparedTerms))) return;
+  const effects = [...planLines(wish, tier, comparedTerms), FIGURES_ARE_ALSO_TOLD];
+  if (!areChangesMeant(form, nameOf(id), ...effects)) return;
   await readAgainIfRefused(
     benefitsPage,
     keyedWrite({ prefix: "benefit-update", scope: [id, wish] }, (idempotencyKey) =>

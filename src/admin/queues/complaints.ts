@@ -33,11 +33,13 @@ function appealCard(appeal: Appeal) {
     paysWhenAccepted && warning("此前已有申诉成立并退回复核：再次接受，订单将直接审核通过并付款。"),
     decisions(
       html`data-admin-appeal="${id}" data-kind="${kind}"`,
-      ["reject", "驳回", device && lossText(device)],
+      ["reject", "驳回", device ? lossText(device) : ORDER_STAYS_UNPAID],
       ["approve", kind === "device" ? "接受申诉" : paysWhenAccepted ? "接受并付款" : "接受并退回复核"],
     ),
   );
 }
+
+const ORDER_STAYS_UNPAID = "注意：驳回后，订单以未通过结束，不支付赏金";
 
 const lossText = ({ inviter, lostCents }: NonNullable<Appeal["device"]>) =>
   lostCents > 0

@@ -77,12 +77,18 @@ function caseCard({
   );
 }
 
+const REFUSAL_IS_FINAL = "注意：驳回违规申诉即结案，任务不再恢复，待复核的整改资料也一并驳回";
+
 function statementRow({ id, submissionType, statement, status, resolution }: ViolationSubmission) {
   return row(
     submissionType === "appeal" ? "违规申诉" : "整改资料",
     html`<span class="kvl-admin-message">${statement}</span>${resolution && html`<br>复核结论：${resolution}`}`,
     status === "pending"
-      ? decisions(html`data-admin-task-violation-review="${id}"`, ["reject", "驳回"], ["approve", "通过恢复"])
+      ? decisions(
+          html`data-admin-task-violation-review="${id}"`,
+          ["reject", "驳回", submissionType === "appeal" ? REFUSAL_IS_FINAL : undefined],
+          ["approve", "通过恢复"],
+        )
       : pill(status),
   );
 }
@@ -92,10 +98,13 @@ export const takedownActions: Action[] = [
   { control: "[data-admin-task-violation-review]", run: rule },
 ];
 
+const WARNING_IS_ELSEWHERE =
+  "注意：任务立即下架，复核通过后才恢复。只想警告发布者，请用本页上方的“用户查询与违规处置”";
+
 async function takeDown(form: HTMLElement) {
   const { taskId: id = "", code = "", reason = "", penalty = "", canRectify } = textsOf(form);
   const [chosen] = form.querySelector("select")?.selectedOptions ?? [];
-  if (!isMeant(form, `任务：${chosen?.textContent}`)) return;
+  if (!isMeant(form, `任务：${chosen?.textContent}\n${WARNING_IS_ELSEWHERE}`)) return;
   const wish = { code, reason, penalty, canRectify: canRectify !== undefined };
   await decide(
     form,
