@@ -76,7 +76,7 @@ export async function withdraw(tx: Tx, { user, body, settings }: Asked<typeof Wi
   await notifyAdministrators(tx, {
     type: "wallet",
     title: "新的提现申请",
-    body: `用户 ${user.publicId} 申请提现 ¥${yuanText(amountCents)}，请核对后打款。`,
+    body: `用户 ${user.publicId} 申请提现，应打款 ¥${yuanText(amountCents - feeCents)}，请核对。`,
     entityType: "withdrawal",
     entityId: id,
   });
