@@ -12,6 +12,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
 import { record } from "../records/audit";
+import { systemSettings } from "../records/configuration";
 import { notifyUser } from "../records/notices";
 import { whoColumns } from "../records/users";
 import { leaveTimeToAnswer } from "../tasks/deadlines";
@@ -61,23 +62,24 @@ export async function readDispositions(
 interface Effect {
   title: string;
   status?: "active" | "disabled";
-  /** What becomes of his tasks */
-  tasks?: string;
 }
 
-const PAUSED = "你发布的任务已暂停展示，会员已有的报名照常结算。";
 const effects: Record<Body<typeof DisposeUser>["action"], Effect> = {
   warn: { title: "账号收到平台警告" },
-  suspend: { title: "账号已被暂停使用", status: "disabled", tasks: PAUSED },
-  ban: { title: "账号已被封禁", status: "disabled", tasks: PAUSED },
-  restore: {
-    title: "账号已恢复正常",
-    status: "active",
-    tasks:
-      "停用期间暂停的任务，可由你点“恢复展示”重新开启。如有被驳回的报名或待答辩的申诉，请立即处理，以免逾期。",
-  },
+  suspend: { title: "账号已被暂停使用", status: "disabled" },
+  ban: { title: "账号已被封禁", status: "disabled" },
+  restore: { title: "账号已恢复正常", status: "active" },
   score_adjust: { title: "信誉分已调整" },
 };
+
+/** What becomes of his money and his tasks. Who is shut out has only his SMS to read. */
+async function outcomeOf(tx: Tx, { status }: Effect): Promise<string> {
+  if (status === "active")
+    return "停用期间暂停的任务，可由你在“管理悬赏”中重新开启。如有被驳回的报名或待答辩的申诉，请立即处理，以免逾期。";
+  if (status !== "disabled") return "";
+  const { supportLabel } = await systemSettings(tx);
+  return `余额保留。你报名的任务：已提交的照常审核结算，未提交或被驳回的到期关闭。你发布的任务：暂停展示，会员已有的报名照常结算。如有疑问请联系${supportLabel}。`;
+}
 
 async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>) {
   const { userId, action, reason, scoreDelta = 0 } = body;
@@ -99,7 +101,7 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
   if (!both.some(({ id, status }) => id === actor.id && status === "active"))
     throw conflict("你的账号已被停用");
 
-  const { title, status = user.status, tasks = "" } = effects[action];
+  const { title, status = user.status } = effects[action];
   if (action === "restore" && user.status === "active") throw conflict("该账号状态正常，无需恢复");
   // It would cover a colleague's ban, which then ends with the suspension.
   if (action === "suspend" && (await readStanding(tx, userId)) === "banned")
@@ -124,7 +126,7 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
     type: "security",
     severity: action === "restore" || scoreDelta > 0 ? "success" : "warning",
     title,
-    body: `${title}${scoreDelta ? `（${scoreDelta > 0 ? "+" : ""}${scoreDelta}）` : ""}，${tasks}原因：${reason}`,
+    body: `${title}${scoreDelta ? `（${scoreDelta > 0 ? "+" : ""}${scoreDelta}）` : ""}，${await outcomeOf(tx, effects[action])}原因：${reason}`,
     entityType: "user",
     entityId: userId,
   });
