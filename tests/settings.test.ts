@@ -143,9 +143,9 @@ test("who is signed out can read why for as long as he likes", async ({ db, newM
   await expect(page.locator("#walletPage")).toContainText("¥0.00");
   await db.update(users).set({ status: "disabled" }).where(eq(users.id, member.session.user.id));
   await sync(page);
-  await gateSays(page, "账号已停用，已退出登录");
+  await gateSays(page, "账号已停用，已退出登录。重新登录可查看原因");
   await page.waitForTimeout(2500);
-  await gateSays(page, "账号已停用，已退出登录");
+  await gateSays(page, "账号已停用，已退出登录。重新登录可查看原因");
 });
 
 test("after a change of the password without an answer, the gate names the new one", async ({

@@ -26,6 +26,8 @@ declare module "fastify" {
 }
 
 const whySignedOut = {
+  disabled: "账号已停用，已退出登录。重新登录可查看原因",
+  deleted: "账号已注销，已退出登录",
   password: "登录密码已更改，请用新密码重新登录",
   phone: "登录手机号已更换，请用新手机号重新登录",
 };
@@ -37,9 +39,8 @@ async function signedOut(db: Database | Tx, session: SQL) {
     .from(sessions)
     .innerJoin(users, eq(users.id, sessions.userId))
     .where(session);
-  const isBanned = ended?.status === "disabled";
-  const why = isBanned ? "账号已停用，已退出登录" : ended?.by && whySignedOut[ended.by];
-  return new Refusal("UNAUTHORIZED", why || "登录已失效，请重新登录");
+  const why = ended?.status === "active" ? ended.by : ended?.status;
+  return new Refusal("UNAUTHORIZED", why ? whySignedOut[why] : "登录已失效，请重新登录");
 }
 
 const SESSION_DAYS = 30;
