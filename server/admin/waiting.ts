@@ -1,9 +1,10 @@
-import { and, eq, inArray } from "drizzle-orm";
+import { and, desc, eq, inArray, ne, sql } from "drizzle-orm";
 import type { Database } from "../database/connection";
 import {
   caseStatements,
   cases,
   identityChecks,
+  messages,
   payoutBindings,
   tasks,
   tickets,
@@ -33,5 +34,15 @@ export const waitingIn = {
   violationSubmissions: statementsOn("task_violation"),
   identityVerifications: (db: Database) => db.$count(identityChecks, eq(identityChecks.status, "pending")),
   payoutBindings: (db: Database) => db.$count(payoutBindings, eq(payoutBindings.status, "pending")),
-  tickets: (db: Database) => db.$count(tickets, inArray(tickets.status, ["open", "in_progress"])),
+  /** Those whose user has spoken last */
+  tickets(db: Database) {
+    const lastSaid = db
+      .select({ type: messages.type })
+      .from(messages)
+      .where(and(eq(messages.threadId, tickets.id), ne(messages.type, "internal_note")))
+      .orderBy(desc(messages.id))
+      .limit(1);
+    const isUnanswered = eq(sql`${lastSaid}`, "user_message");
+    return db.$count(tickets, and(inArray(tickets.status, ["open", "in_progress"]), isUnanswered));
+  },
 };

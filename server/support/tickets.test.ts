@@ -52,9 +52,12 @@ test("a ticket goes to and fro with its picture; notes stay among the staff, and
   const { user, buy } = await newPromoter(server);
   const attachments = [await picture(user)];
   const { id, own, whole, asUser, asStaff, setStatus } = await openTicket({ attachments }, user);
+  const waiting = async () => (await staff.read("/admin/dashboard/overview")).queues.tickets;
   await asStaff("messages", { message: "先查一下渠道", internal: true });
   expect((await own()).ticket.status).toBe("open");
+  expect(await waiting()).toBe(1);
   await asStaff("messages", { message: "正在为你核实", internal: false });
+  expect(await waiting()).toBe(0);
   await asStaff("assign", { assigneeId: staff.id, reason: "我来跟进" });
   await setStatus("resolved");
   await asUser("rating", { rating: 4, comment: "很快" });

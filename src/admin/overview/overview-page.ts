@@ -91,7 +91,7 @@ function queues({ queues }: Overview) {
     )}${[
       pageLink("appeals", "任务、提现、申诉等"),
       pageLink("users", html`实名 ${queues.identityVerifications} · 收款绑定 ${queues.payoutBindings}`),
-      pageLink("support", html`客服工单 ${queues.tickets}`),
+      pageLink("support", html`客服工单待回复 ${queues.tickets}`),
     ]}</div>`,
   );
 }
