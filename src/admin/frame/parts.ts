@@ -75,8 +75,8 @@ export function rowButton(text: string, attribute: string, value: string | numbe
 }
 
 /** Leads to another page, as the sidebar does. */
-export function pageLink(mode: Mode, text: MarkupValue): Markup {
-  return html`<button type="button" class="link" data-admin-tab="${mode}">${text} ›</button>`;
+export function pageLink(mode: Mode, text: MarkupValue, attributes?: Markup): Markup {
+  return html`<button type="button" class="link" data-admin-tab="${mode}" ${attributes}>${text} ›</button>`;
 }
 
 export function tabs(attribute: string, choices: Record<string, string>, chosen: string | number): Markup {

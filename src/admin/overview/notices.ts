@@ -34,11 +34,17 @@ export function startNotices() {
     notices.readMore().catch((error) => notify(statusMessage(error))),
   );
   // On a phone it would cover the page that the link opens.
-  onConsole("click", "#kvlAdminDrawer [data-admin-tab]", () => closeDrawer());
+  onConsole("click", "#kvlAdminDrawer [data-admin-tab]", ({ dataset }) => {
+    closeDrawer();
+    if (dataset.unreadNotice) markRead(dataset.unreadNotice).catch((error) => notify(statusMessage(error)));
+  });
 }
 
 export const noticeActions: Action[] = [
-  { control: "[data-phase6-admin-notice-id]", run: markRead },
+  {
+    control: "[data-phase6-admin-notice-id]",
+    run: ({ dataset }) => markRead(dataset.phase6AdminNoticeId),
+  },
   { control: "[data-phase6-admin-notice-read-all]", run: markAllRead },
 ];
 
@@ -118,11 +124,11 @@ function noticeRow({ id, title, severity, data, body, readAt, createdAt }: Notif
     timeText(createdAt),
     !readAt,
   );
-  return html`${notice}${page && pageLink(page, `去“${modes[page][0]}”处理`)}`;
+  return html`${notice}${page && pageLink(page, `前往“${modes[page][0]}”`, html`data-unread-notice="${!readAt && id}"`)}`;
 }
 
-async function markRead({ dataset }: HTMLElement) {
-  await api("POST /admin/notifications/:id/read", { id: dataset.phase6AdminNoticeId ?? "" });
+async function markRead(id = "") {
+  await api("POST /admin/notifications/:id/read", { id });
   void refresh(notices, unread);
 }
 
