@@ -3,7 +3,7 @@ import { html } from "../../common/markup";
 import { onConsole } from "../frame/console";
 import { textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
-import { card, listOr, row } from "../frame/parts";
+import { card, listOr, row, rowButton } from "../frame/parts";
 import { pill } from "../frame/records";
 import { whoText } from "../frame/texts";
 import { dispositionButtons } from "../users/dispositions";
@@ -34,11 +34,10 @@ const searchPage = consolePage({
       listOr(
         users,
         (user) =>
-          row(
-            whoText(user),
-            `${user.phone} · ${user.role} · ${user.status}`,
+          row(whoText(user), `${user.phone} · ${user.role} · ${user.status}`, [
+            rowButton("查看详情", "data-phase6-admin-user-detail", user.id),
             dispositionButtons(user, "违规历史", "用户处置"),
-          ),
+          ]),
         "无匹配用户",
       ),
       html`<h4>任务</h4>`,
