@@ -5,6 +5,7 @@ import { api, type Sent } from "../client/api";
 import { draftPictures } from "../client/form-drafts";
 import { type KeyedWrite, keyedWrite } from "../client/keyed-writes";
 import { type Remote, refresh, remote } from "../client/remote";
+import { readNews } from "../client/synchronise";
 import { closest } from "../common/dom";
 import { type PictureForm, pictureForm } from "../shell/picture-form";
 import { dataUrlOf } from "../shell/pictures";
@@ -112,7 +113,7 @@ export async function giveIn(opened: OpenedDispute) {
     api("POST /order-disputes/:id/actions", { id, body: { action, idempotencyKey } }),
   );
   notify(done);
-  void refresh(ownApplications, ownTaskCounts, wallet, { read: syncPublicTasks });
+  void refresh(ownApplications, ownTaskCounts, wallet, { read: syncPublicTasks }, { read: readNews });
 }
 
 async function write<Reply extends { dispute: OrderDispute }>(

@@ -15,6 +15,7 @@ import { violationButtons, violationFacts } from "./violation";
 /** A task in its publisher's list, with all that can be done to it in its state. */
 export function taskCard(task: OwnTask): Markup {
   const { id, status } = task;
+  const { appealed } = task.applicationCounts;
   const isFull = allows(task, "adjust") && task.availableSlots <= 0;
   const pinned = topRemainingText(task);
   const tools = toolsOf(task);
@@ -25,6 +26,7 @@ export function taskCard(task: OwnTask): Markup {
   ${isFull && html`<p class="fine"><i class="flag">满</i>名额已满 · 可加量继续展示</p>`}
   ${isHidden(task) && html`<p class="fine">暂不展示 · ${hiddenText(task)}</p>`}
   ${pinned && html`<p class="fine"><i class="flag pin">顶</i><span data-publisher-top-countdown data-task-id="${id}">置顶剩余 ${pinned}</span></p>`}
+  ${appealed > 0 && html`<p class="fine"><i class="flag">诉</i>${appealed} 件申诉未结束 <button type="button" class="link" data-mine-action="rights-protection">查看申诉 ›</button></p>`}
   ${status === "violated" && violationFacts(task)}
   ${tools.length > 0 && html`<p class="tools ${!allows(task, "adjust") && "few"}">${tools}</p>`}
 </article>`;
