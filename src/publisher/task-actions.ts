@@ -1,12 +1,13 @@
 import type { OwnTask } from "../../contract/tasks";
 import { yuan } from "../../rules/money";
+import { HOUR_SECONDS, secondsLeft } from "../../rules/promotion";
 import { api } from "../client/api";
 import type { Action } from "../client/area";
 import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { byId, onInside } from "../common/dom";
+import { serverNow } from "../common/server-time";
 import { closeDialog, shownDialog, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
-import { isTopped } from "../tasks/tasks";
 import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
 import { dropOwnTask, ownTask, ownTaskSource, takeOwnTask } from "./own-tasks";
 import {
@@ -50,9 +51,11 @@ export function changeStatus(task: OwnTask, operation: "pause" | "resume") {
   );
 }
 
-/** A pause can be undone, but not what it does to a recommendation or a pin. */
+/** Asks where something is lost: a recommendation, or less than an hour of a pin, which goes back but lies idle. */
 function pauseOrAsk(task: OwnTask) {
-  return isRecommended(task) || isTopped(task) ? openTaskDialog(task, "暂停任务", pauseDialog) : pause(task);
+  const topSeconds = secondsLeft(new Date(task.toppedUntil ?? 0), new Date(serverNow()));
+  const losesSomething = isRecommended(task) || (topSeconds > 0 && topSeconds < HOUR_SECONDS);
+  return losesSomething ? openTaskDialog(task, "暂停任务", pauseDialog) : pause(task);
 }
 
 async function pause(task: OwnTask) {

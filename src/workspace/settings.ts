@@ -183,6 +183,7 @@ function drawTimes(
   <label class="field">暂停时间<input type="datetime-local" id="publisherExpiryPauseAt" value="${fieldTimeText(expiryPauseAt ?? tomorrow)}"></label>
   ${expiryPausedAt && html`<dl class="bill"><div><dt>最近一次自动暂停</dt><dd>${stampText(expiryPausedAt)}</dd></div></dl>`}
   <small>开启后，任务到期会自动切换为“已暂停”。循环或单次展示设置会原样保留，之后恢复任务时仍继续沿用。</small>
+  <small>自动暂停也会结束推荐和置顶：推荐剩余天数不退回，未过期的置顶时长退回置顶包。</small>
 </section>`;
 }
 
