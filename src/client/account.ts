@@ -67,5 +67,9 @@ export function benefitsInForce(): Partial<BenefitSnapshot> {
   return plan?.benefits ?? {};
 }
 
+/** In basis points. Unknown until the user's membership has been read: no figure is better than a wrong one. */
+export const serviceFeeBps = () =>
+  ownCommerce.isRead ? benefitsInForce().publisherServiceFeeBps : undefined;
+
 /** The worker's share of a unit reward, in basis points. */
 export const memberPayoutBps = () => benefitsInForce().memberPayoutRateBps ?? 9000;

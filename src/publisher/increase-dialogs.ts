@@ -12,7 +12,7 @@ import {
   unitRewardCents,
 } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
-import { membershipPlans } from "../client/account";
+import { membershipPlans, serviceFeeBps } from "../client/account";
 import { api } from "../client/api";
 import type { Action } from "../client/area";
 import { refresh } from "../client/remote";
@@ -122,11 +122,13 @@ function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Mar
 </div>`;
 }
 
-/** "月度会员 · 13%": the task keeps the rate at which it was paid, whatever its publisher's plan is today. */
-function frozenRate({ publisherBenefitPlanId, publisherServiceFeeBps }: OwnTask): string {
+/** "月度会员 · 13%（沿用发布时费率）": the rate at which the task was paid, whatever its publisher's plan is today. */
+function frozenRate({ publisherBenefitPlanId, publisherServiceFeeBps }: OwnTask): Markup {
   const plan = membershipPlans.value.find(({ planId }) => planId === publisherBenefitPlanId);
   const name = plan?.name ?? (publisherBenefitPlanId === "free" ? "普通用户" : "当前会员");
-  return `${name} · ${(publisherServiceFeeBps ?? 0) / 100}%`;
+  const today = serviceFeeBps();
+  const isKept = today !== undefined && today !== publisherServiceFeeBps;
+  return html`${name} · ${(publisherServiceFeeBps ?? 0) / 100}%${isKept && html`<span>（沿用发布时费率）</span>`}`;
 }
 
 function payButtons(task: OwnTask, quote: Quote, action: string): Markup {

@@ -1,24 +1,21 @@
 import { byRank } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { type Charge, slotsCharge } from "../../rules/task-charges";
-import { benefitsInForce, membershipPlans, ownCommerce } from "../client/account";
+import { membershipPlans, serviceFeeBps } from "../client/account";
 import { activePlan, activePlanId, activePlanName } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
 import { balanceText } from "../wallet/wallet";
 import { type PublishForm, priceCents, slotCount } from "./form";
 
-/** Unknown until the user's membership has been read: no figure is better than a wrong one. */
-const feeBps = () => (ownCommerce.isRead ? benefitsInForce().publisherServiceFeeBps : undefined);
-
 export function chargeOf(form: PublishForm): Charge | undefined {
-  const bps = feeBps();
+  const bps = serviceFeeBps();
   return bps === undefined ? undefined : slotsCharge(priceCents(form), slotCount(form), bps);
 }
 
 export const sumText = (cents: number | undefined) => `¥${cents === undefined ? "--" : yuanText(cents)}`;
 
 export function costRows(form: PublishForm, { offersLowerFee = false } = {}): Markup {
-  const [bps, charge] = [feeBps(), chargeOf(form)];
+  const [bps, charge] = [serviceFeeBps(), chargeOf(form)];
   const rate = bps === undefined ? "--" : `${(bps / 100).toFixed(2)}% · ${activePlanName()}`;
   const hasEntry = offersLowerFee && !hasLowestFee();
   return html`<div><dt>赏金 ${yuanText(priceCents(form))} × ${slotCount(form)} 份</dt><dd>${sumText(charge?.rewardCents)}</dd></div>
