@@ -188,7 +188,7 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
     terms.regionMode === "specified" && html`<br><span id="regionText">任务地区：${terms.regions}</span>`,
   ]}</p>
 <div class="row last">
-  <span><small>任务编号 <b id="detailTaskNo">${isOfForm ? "提交后显示" : taskDisplayNo(task.id)}</b></small></span>
+  <span><small>任务编号 <b id="detailTaskNo">${isOfForm ? "预览不显示" : taskDisplayNo(task.id)}</b></small></span>
   <button type="button" class="btn small ${isOfForm && "hidden"}" id="copyTaskNo">复制</button>
   <button type="button" class="btn small ${!isContactOpen && "locked"}" id="contactTa"
   aria-disabled="${isContactOpen ? "false" : "true"}" title="${isContactOpen ? "联系悬赏主" : "报名后才能联系悬赏主"}">联系TA</button>
