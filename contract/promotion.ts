@@ -12,6 +12,8 @@ export const BoostTask = {
   body: Type.Object({
     ...asSeen,
     type: Type.Enum(["refresh", "top", "expedite"]),
+    /** of a refresh: it was offered as free, and is refused if it would cost a bought one */
+    isFree: Type.Optional(Type.Boolean()),
     /** of a top */
     durationHours: Type.Optional(Hours),
     // Of quick review

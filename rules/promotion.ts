@@ -12,6 +12,8 @@ export const TOP_TIME_RUNS_ON = "置顶时长连续计时，名额已满或不�
 
 export const TOP_TIME_SHORT = "可用置顶时长不足";
 
+export const NO_FREE_REFRESH = "已没有免费刷新，本次未刷新，也未扣刷新包";
+
 export const ONLY_ACTIVE_TASKS = "只有展示中的任务可以使用推广工具";
 
 /** Why nobody would see what stock is spent on; null for a task that is on offer. */

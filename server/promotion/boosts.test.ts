@@ -31,6 +31,18 @@ test("a refresh takes the day's free one first, and puts the task first among th
   expect(await ann.mine()).toMatchObject({ free: 1, refresh: 9 });
 });
 
+test("whoever was shown a free refresh never spends a bought one", async () => {
+  const ann = await newPromoter(server);
+  const refreshFree = async () => (await ann.boost("refresh", { isFree: true })).error?.message;
+  await ann.buy("membership-monthly");
+  expect(await refreshFree()).toBeUndefined();
+  expect(await refreshFree()).toBe("刷新次数不足，请购买刷新包");
+  await ann.buy("refresh-10");
+  const { refreshedAt } = await ann.shown();
+  expect(await refreshFree()).toBe("已没有免费刷新，本次未刷新，也未扣刷新包");
+  expect([(await ann.shown()).refreshedAt, (await ann.mine()).refresh]).toEqual([refreshedAt, 10]);
+});
+
 test("of many tasks at once, only as many are refreshed as there are refreshes", async () => {
   const ann = await newPromoter(server);
   await ann.buy("membership-monthly");

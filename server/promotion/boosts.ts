@@ -5,6 +5,7 @@ import { QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import {
   areTopHours,
   HOUR_SECONDS,
+  NO_FREE_REFRESH,
   ONLY_ACTIVE_TASKS,
   prolonged,
   promotionObstacle,
@@ -60,12 +61,14 @@ export async function boost(tx: Tx, { user, params, body, origin }: Asked<typeof
   return { task: await ownTaskReply(tx, task.id, origin) };
 }
 
-async function refresh(tx: Tx, task: Task): Promise<Boost> {
+async function refresh(tx: Tx, task: Task, { isFree: wasOfferedFree }: Wish): Promise<Boost> {
   const isFree = await takeFreeRefresh(tx, task.publisherId, task.id);
   if (!isFree) {
     await spend(tx, task, "刷新次数不足，请购买刷新包", ({ take }) =>
       take(causeOf(task, "refresh", "use"), 1),
     );
+    // Only now: whoever has none at all has to buy some.
+    if (wasOfferedFree) throw conflict(NO_FREE_REFRESH);
   }
   const detail = isFree ? "会员每日免费刷新" : "使用刷新包";
   return { changes: { refreshedAt: clock.now() }, operation: "task-refresh", detail };

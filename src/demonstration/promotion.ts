@@ -5,6 +5,7 @@ import { QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import {
   areTopHours,
   HOUR_SECONDS,
+  NO_FREE_REFRESH,
   ONLY_ACTIVE_TASKS,
   prolonged,
   promotionObstacle,
@@ -13,6 +14,7 @@ import {
 import type { SimulatedRequest } from "../client/demonstration";
 import { taskForHost } from "../publisher/host-records";
 import { hasFreeRefresh, moveStock } from "./commerce";
+import { owned } from "./owned";
 import { shown } from "./platform";
 import { changeTask, ownTaskOf } from "./publisher";
 import { refuse, taskFor } from "./publisher-center";
@@ -21,7 +23,7 @@ import { refuse, taskFor } from "./publisher-center";
 export const promotionAnswers = {
   "POST /publisher/tasks/:id/boosts"({ id, body }: SimulatedRequest<typeof BoostTask>) {
     if (body.type === "expedite") return setQuickReview(id, body.enabled, body.quickReviewLimitMinutes);
-    return body.type === "top" ? topByHand(id, body.durationHours) : refreshByHand(id);
+    return body.type === "top" ? topByHand(id, body.durationHours) : refreshByHand(id, body.isFree);
   },
   "POST /publisher/tasks/:id/recommendation"({ id, body: { days } }: SimulatedRequest<typeof RecommendTask>) {
     const task = taskOnOffer(id);
@@ -69,8 +71,9 @@ export function renew(task: OwnTask, what: string): boolean {
   return isCovered;
 }
 
-function refreshByHand(id: string) {
+function refreshByHand(id: string, wasOfferedFree = false) {
   const task = taskOnOffer(id);
+  refuse(wasOfferedFree && !hasFreeRefresh() && owned().stock.refresh > 0 && NO_FREE_REFRESH);
   const source = hasFreeRefresh() ? "会员每日免费刷新" : "使用刷新包";
   refuse(!renew(task, "任务刷新") && "刷新次数不足，请购买刷新包");
   return changeTask(task, {}, "task-refresh", source);

@@ -64,7 +64,7 @@ ${dialogButtons(confirmButton(task, "refresh-confirm", task.status === "active" 
 
 export async function refreshTask(task: OwnTask) {
   const word = refreshedText();
-  await boostTask(task, { type: "refresh" });
+  await boostTask(task, { type: "refresh", isFree: freeRefreshesLeft() > 0 });
   notify(word);
 }
 
