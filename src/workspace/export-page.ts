@@ -22,6 +22,8 @@ interface ExportPage {
   task: OwnTask;
   /** As its two fields hold it; nothing until the server has told when the first order was approved */
   range?: { start: string; end: string };
+  /** Until then it ends now, whenever that is: orders are approved while the page is open. */
+  isEndChosen: boolean;
   isAgreed: boolean;
   isWorking: boolean;
   rowCount: Remote<number>;
@@ -36,6 +38,7 @@ export function openExport(task: OwnTask) {
   const query = { taskId: task.id, limit: HISTORY_LENGTH };
   const page: ExportPage = {
     task,
+    isEndChosen: false,
     isAgreed: false,
     isWorking: false,
     rowCount: remote(() => countRows(page), 0),
@@ -54,17 +57,22 @@ export function openExport(task: OwnTask) {
   );
 }
 
+const endNow = () => fieldTimeText(addMinutes(new Date(serverNow()), 1));
+
+function moveEnd({ range, isEndChosen }: ExportPage) {
+  if (range && !isEndChosen) range.end = endNow();
+}
+
 async function countRows(page: ExportPage): Promise<number> {
+  moveEnd(page);
   const query = timesOf(page);
   if (page.range && !(query.startAt && query.endAt && query.startAt <= query.endAt)) return 0;
   const { rowCount, firstApprovedAt } = await api("GET /publisher/tasks/:id/application-exports/preview", {
     id: page.task.id,
     query,
   });
-  const now = new Date(serverNow());
-  const first = firstApprovedAt ? new Date(firstApprovedAt) : addHours(now, -30 * 24);
-  const text = (time: Date, minutes: number) => fieldTimeText(addMinutes(time, minutes));
-  page.range ??= { start: text(first, -1), end: text(now, 1) };
+  const first = firstApprovedAt ? new Date(firstApprovedAt) : addHours(new Date(serverNow()), -30 * 24);
+  page.range ??= { start: fieldTimeText(addMinutes(first, -1)), end: endNow() };
   return rowCount;
 }
 
@@ -109,7 +117,7 @@ function historyRow({ id, fileName, createdAt, rowCount, downloadable }: Applica
 <button type="button" class="btn small" data-tool-submit="export-approved-history" data-export-history-id="${id}" ${!downloadable && html`disabled`}>${downloadable ? "重新下载" : "已过期"}</button></div>`;
 }
 
-export function followExportFields() {
+export function followExportFields({ id }: HTMLElement) {
   const page = pages.shown();
   if (!page) return;
   const [start, end] = [
@@ -117,6 +125,7 @@ export function followExportFields() {
     inputOf("publisherApprovedExportEnd").value,
   ];
   page.isAgreed = inputOf("publisherApprovedExportAgree").checked;
+  page.isEndChosen ||= id === "publisherApprovedExportEnd";
   if (start !== page.range?.start || end !== page.range.end) {
     page.range = { start, end };
     page.rowCount.forget();
@@ -128,6 +137,7 @@ export function followExportFields() {
 export async function exportRange() {
   const page = pages.shown();
   if (!page) return;
+  moveEnd(page);
   const { startAt, endAt } = timesOf(page);
   if (!startAt || !endAt) return notify("请选择完整的起止时间");
   page.isWorking = true;
@@ -137,6 +147,7 @@ export async function exportRange() {
     page.history.set(
       [made, ...page.history.value.filter(({ id }) => id !== made.id)].slice(0, HISTORY_LENGTH),
     );
+    void refresh(page.rowCount);
     const { proofCount } = await downloadExport(made).catch(() => {
       throw new Error("文件已生成，但下载失败，请在导出记录中重新下载");
     });
