@@ -6,7 +6,7 @@ import { ApiError, isRefusal } from "../client/api-error";
 import { requestKey, storedReply } from "../client/keyed-writes";
 import type { OnProgress } from "../client/progress";
 import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
-import { bodyOf, newDraftKey, type PublishForm } from "./form";
+import { bodyOf, formOfTask, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";
 import { keep } from "./kept-forms";
 import { beginFromNewer } from "./newer-versions";
@@ -78,11 +78,21 @@ function refuseAsSentElsewhere(form: PublishForm): never {
   throw new Error("该表单已在另一个页面提交过，请先查看“待上架”；再次提交将发布一个新任务");
 }
 
+/** Two people may correct one task: the second must not take his own words for sent. */
+function checkNotCorrectedElsewhere(form: PublishForm, task: OwnTask) {
+  if (task.status !== "platform_review") return;
+  const holdsSame = JSON.stringify(bodyOf(form)) === JSON.stringify(bodyOf(formOfTask(task, "edit")));
+  // After a lost reply it is his own submission that is being reviewed.
+  if (holdsSame || form.isInDoubt) return;
+  throw new Error("该任务已在别处提交，正在平台审核；这里的修改没有提交，请等待审核结果");
+}
+
 async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask> {
   if (form.taskId) {
     try {
       const draft = await readOwnTask(form.taskId);
       if (!allows(draft, "edit") && form.mode !== "edit") refuseAsSentElsewhere(form);
+      checkNotCorrectedElsewhere(form, draft);
       // What went out without an answer raised the version, and so did the platform's word on it.
       const isRejectedUnheard =
         form.isInDoubt && draft.status === "rejected" && draft.version > form.taskVersion + 1;
