@@ -24,10 +24,12 @@ export function askToApproveBatch(board: ReviewBoard) {
 export function askToApproveTicked(board: ReviewBoard) {
   const selection = tickedSubmissions(board);
   if (selection.length === 0) return showToast("请先选择待审核提交");
+  const taskCount = new Set(selection.map(({ taskId }) => taskId)).size;
+  const origin = taskCount > 1 ? `已选择的提交来自 ${taskCount} 个任务。` : "";
   askToApproveAll(
     selection,
     "批量审核通过",
-    `将通过已选择的 ${selection.length} 项提交并立即结算。请确认已逐项核对验证资料；未操作的提交到达审核截止时间后仍会由系统自动通过。`,
+    `${origin}将通过已选择的 ${selection.length} 项提交并立即结算。请确认已逐项核对验证资料；未操作的提交到达审核截止时间后仍会由系统自动通过。`,
     { name: "bulk-approve", label: "确认通过" },
   );
 }
