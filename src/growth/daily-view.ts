@@ -49,6 +49,7 @@ function dailyPage() {
   <p>${dotted("领取状态、进度和奖励以服务端当前生效配置为准", `今日最高${yuanText(rewardsCents(all))}元`)}</p>
   ${all.some(({ needsRealName }) => needsRealName) && realNameNote("完成实名认证后才能领取每日福利")}
   ${countdown()}
+  <p>倒计时结束前未领取的奖励作废，不补发</p>
 </section>
 <section class="card rows">
   <header class="head"><h3>今日进度</h3><small>已完成 ${done.length}/${all.length}</small></header>
