@@ -67,6 +67,7 @@ function drawDispute(dispute: OrderDispute, opened: OpenedDispute): Markup {
   ${facts({ 答辩期限: disputeDeadlineText(dispute), 当前角色: roleText(dispute) })}
 </section>
 ${(stage === "awaiting_defense" || stage === "auto_resolved") && notice(`${DEFENSE_HOURS}小时未答辩的自动结果`, AUTOMATIC_RESULT)}
+${stage === "defending" && notice("悬赏主已答辩，不会自动判定", "到期或双方机会用完后，由客服依据双方材料处理。", "info")}
 <section class="card stack">
   ${cardHead("争议订单", "辩诉只处理这一笔订单，不影响其他订单", mark(directionTexts[dispute.direction]))}
   ${facts({ 悬赏主: dispute.publisherName, 做单人: dispute.memberName, 订单赏金: dispute.reward, 争议原因: dispute.reason })}
