@@ -2,6 +2,7 @@ import { randomInt } from "node:crypto";
 import { and, desc, eq, gt, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type LoginRedPacket, RevealRedPacket } from "../../contract/invites";
+import { chinaMinute } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { RED_PACKET_HOURS, redPacketCents } from "../../rules/growth";
 import { clock } from "../base/clock";
@@ -43,6 +44,7 @@ export async function offerRedPacket(tx: Tx, friend: Friend, userId: Id<"user">)
   if (!bringsPacket(friend)) return;
   const { enabled, loginPacketMaximumCents } = await inviteProgramme(tx);
   const amountCents = enabled ? redPacketCents(loginPacketMaximumCents, randomInt) : 0;
+  const expiresAt = addHours(clock.now(), RED_PACKET_HOURS);
   const [packet] = await addRewards(tx, [
     {
       ...{ userId, amountCents, friendId: friend.relation.userId, level: 1 },
@@ -50,12 +52,12 @@ export async function offerRedPacket(tx: Tx, friend: Friend, userId: Id<"user">)
       key: `red_packet:${friend.personId}`,
       // An empty one is never shown. It only keeps the friend from bringing one later, when there are packets again.
       status: amountCents > 0 ? "pending" : "rejected",
-      expiresAt: addHours(clock.now(), RED_PACKET_HOURS),
+      expiresAt,
       detail: { reason: `好友${friend.publicId}首登红包` },
     },
   ]);
   if (packet?.status !== "pending" || (await holdIfReviewed(tx, packet))) return;
-  const body = `好友${friend.publicId}为你带来一个红包，请在${RED_PACKET_HOURS}小时内拆开。`;
+  const body = `好友${friend.publicId}为你带来一个红包，请在 ${chinaMinute(expiresAt)} 前拆开，逾期失效。`;
   await tellOfReward(tx, packet, { title: "收到好友首登红包", body, startsDeadline: true });
 }
 
