@@ -63,10 +63,10 @@ const InviteStats = Type.Object({
 
 /** Why a friend does not count this month: the first of these that applies. */
 export const QualificationReason = Type.Enum([
-  "RELATION_OUTSIDE_PERIOD",
   "PLATFORM_IDENTITY_NOT_VERIFIED",
   "WECHAT_REAL_NAME_NOT_VERIFIED",
   "ALIPAY_IDENTITY_NOT_VERIFIED",
+  "RELATION_OUTSIDE_PERIOD",
   "IDENTITY_BINDINGS_MISMATCH",
   "IDENTITY_NOT_COMPLETE",
   "IDENTITY_OUTSIDE_PERIOD",

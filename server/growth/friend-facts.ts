@@ -99,9 +99,10 @@ export async function withIncome(db: Database | Tx, ids: Id<"user">[], period: S
 /** The first test that a friend fails in a period. */
 export function qualification(friend: Friend, period: Span, hasIncome: boolean): QualificationReason {
   const { boundAt, provedAt, firstWithdrawalAt } = friend.relation;
-  if (!isWithin(boundAt, period)) return "RELATION_OUTSIDE_PERIOD";
+  // Earlier friends still bring commission, but only with all three proofs.
   const missing = missingProof(friend);
   if (missing) return missing;
+  if (!isWithin(boundAt, period)) return "RELATION_OUTSIDE_PERIOD";
   if (!provedAt) return "IDENTITY_NOT_COMPLETE";
   if (!isWithin(provedAt, period)) return "IDENTITY_OUTSIDE_PERIOD";
   if (!friend.hasDevice) return "REGISTRATION_DEVICE_REQUIRED";

@@ -1,4 +1,5 @@
 import type { InviteProgramState, InviteRecord, QualificationReason } from "../../contract/invites";
+import { chinaMonth } from "../../rules/china-time";
 import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { api } from "../client/api";
@@ -10,6 +11,7 @@ import { dateTimeText } from "../common/time-text";
 import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
+import { thisMonth } from "./boards";
 import { redrawFromTop } from "./feature-page";
 import { ofInvitations } from "./invitations";
 import { actionButton, emptyCard } from "./parts";
@@ -112,8 +114,10 @@ const qualifications: Record<QualificationReason, string> = {
 
 function friendRow({ level, publicId, displayName, boundAt, qualificationReasonCode: code }: InviteRecord) {
   const standing = level === 1 && code && qualifications[code];
+  // A missing proof comes first, and would hide that even with it he counts no more for this month.
+  const isEarlier = code?.endsWith("_NOT_VERIFIED") && chinaMonth(new Date(boundAt)) !== thisMonth();
   return html`<li class="row" data-public-id="${publicId}">
-  <span><b>${displayName || publicId}</b><small>${dotted(`下级 ID ${publicId}`, dateTimeText(boundAt), standing)}</small></span>
+  <span><b>${displayName || publicId}</b><small>${dotted(`下级 ID ${publicId}`, dateTimeText(boundAt), isEarlier && qualifications.RELATION_OUTSIDE_PERIOD, standing)}</small></span>
   <i class="pill ${code === "QUALIFIED" && "ok"}">${levelNames[level]}</i>
 </li>`;
 }
