@@ -3,6 +3,7 @@ import { chinaDay, chinaMonth } from "../../rules/china-time";
 import { leastRanked } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { monthBefore, monthSpan } from "../../rules/months";
+import { profile } from "../client/account";
 import { api } from "../client/api";
 import { remote } from "../client/remote";
 import { html } from "../common/markup";
@@ -66,9 +67,11 @@ export function activityBar({ hasPrevious = true } = {}) {
 
 /** How far the user is from the next rank, or why he has none although he has earned enough for one */
 export function standingNote({ rank, gap, needsRealName }: RewardBoard["mine"], distance: string) {
+  // He may have been verified since the boards were read.
+  const isUnverified = needsRealName && profile.value?.realNameStatus !== "verified";
   const isDue = rank === null && gap === 0;
-  const standing = isDue ? !needsRealName && "已达上榜门槛，榜单刷新后显示排名" : distance;
-  return html`${standing && html`<p>${standing}</p>`}${needsRealName && realNameNote("完成实名认证后才会进入榜单")}`;
+  const standing = isDue ? !isUnverified && "已达上榜门槛，榜单刷新后显示排名" : distance;
+  return html`${standing && html`<p>${standing}</p>`}${isUnverified && realNameNote("完成实名认证后才会进入榜单")}`;
 }
 
 const medals = ["🥇", "🥈", "🥉"];
