@@ -52,11 +52,12 @@ export function ledgerRecord(entry: Worded<LedgerEntry>): WalletRecord {
 }
 
 export function withdrawalRecord(withdrawal: Worded<Withdrawal>): WalletRecord {
-  const { amountCents, status, reason, createdAt } = withdrawal;
+  const { amountCents, feeCents, status, reason, createdAt } = withdrawal;
+  const fee = feeCents > 0 && status !== "已退回" ? [`含手续费 ¥${yuanText(feeCents)}`] : [];
   return {
     kind: "withdrawal",
     title: "账户提现",
-    meta: ["真实提现申请", status, ...(reason ? [`原因：${reason}`] : [])],
+    meta: ["真实提现申请", status, ...fee, ...(reason ? [`原因：${reason}`] : [])],
     time: secondText(createdAt),
     amount: `-${yuanText(amountCents)}`,
     status,
