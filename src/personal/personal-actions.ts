@@ -18,6 +18,7 @@ import { keyedWrite } from "../client/keyed-writes";
 import { addOutsideStep, checkOutsideSteps } from "../client/outside-steps";
 import { bindings } from "../client/payout-bindings";
 import { refresh } from "../client/remote";
+import { readAnew } from "../client/synchronise";
 import { writeOrCheck } from "../client/unkeyed-writes";
 import { byId } from "../common/dom";
 import { closeDialog } from "../shell/dialog";
@@ -153,7 +154,8 @@ async function verifyRealName() {
   // With the identity, the Alipay account was bound too, so the known accounts are out of date.
   if (verification.status === "verified") bindings.forget();
   showToast(outcomes[verification.status]);
-  void readIdentity();
+  // Reads everything, because the page beneath may have asked for it, as the daily missions do.
+  void readAnew();
 }
 
 const outcomes = {
