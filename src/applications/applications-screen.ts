@@ -156,7 +156,7 @@ function statusTabs(): Markup {
   const names = Object.keys(statuses) as Status[];
   return html`<nav class="tabs" id="applicationsTabs" aria-label="报名状态">${names.map((name) => {
     const count = countOf(name);
-    return html`<button type="button" class="${name === tab && "on"}" data-application-tab="${name}">${statuses[name]}${count > 0 && ` ${count}`}</button>`;
+    return html`<button type="button" class="${name === tab && "on"}" aria-pressed="${String(name === tab)}" data-application-tab="${name}">${statuses[name]}${count > 0 && ` ${count}`}</button>`;
   })}</nav>`;
 }
 

@@ -46,7 +46,7 @@ export function startBrowsingHistory() {
 function browseTabs(): Markup {
   return html`<nav class="tabs" id="applicationsTabs" aria-label="记录类型">${Object.entries(tabNames).map(
     ([name, text]) =>
-      html`<button type="button" class="${name === tab && "on"}" data-application-browse-tab="${name}">${text}</button>`,
+      html`<button type="button" class="${name === tab && "on"}" aria-pressed="${String(name === tab)}" data-application-browse-tab="${name}">${text}</button>`,
   )}</nav>`;
 }
 

@@ -81,12 +81,12 @@ export function drawHall() {
   const choosesType = isShown(byId("cats"));
   draw(
     byId("hallSorts"),
-    html`${sorts.map((name) => html`<button type="button" class="${name === sort && "on"}" data-sort="${name}">${name}</button>`)}
-    <button type="button" class="${choosesType && "on"}" id="typeBtn" aria-expanded="${choosesType}">${category === "全部" ? "类型" : category}${icon("down", "small")}</button>`,
+    html`${sorts.map((name) => html`<button type="button" class="${name === sort && "on"}" aria-pressed="${String(name === sort)}" data-sort="${name}">${name}</button>`)}
+    <button type="button" class="${choosesType && "on"}" id="typeBtn" aria-expanded="${String(choosesType)}">${category === "全部" ? "类型" : category}${icon("down", "small")}</button>`,
   );
   draw(
     byId("cats"),
-    html`${categories.map((name) => html`<button type="button" class="${name === category && "on"}" data-cat="${name}">${name}</button>`)}`,
+    html`${categories.map((name) => html`<button type="button" class="${name === category && "on"}" aria-pressed="${String(name === category)}" data-cat="${name}">${name}</button>`)}`,
   );
   byId("hideDoneBtn").classList.toggle("on", hidesDone());
   byId("hideDoneBtn").setAttribute("aria-pressed", String(hidesDone()));

@@ -13,7 +13,7 @@ const modes = { overview: "总览", tasks: "我的发布", reviews: "待我审�
 export function modeTabs(shown: keyof typeof modes): Markup {
   return html`<nav class="tabs" aria-label="发布管理分类">${Object.entries(modes).map(
     ([mode, name]) =>
-      html`<button type="button" class="${mode === shown && "on"}" data-publisher-mode="${mode}">${name}</button>`,
+      html`<button type="button" class="${mode === shown && "on"}" aria-pressed="${String(mode === shown)}" data-publisher-mode="${mode}">${name}</button>`,
   )}</nav>`;
 }
 

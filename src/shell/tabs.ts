@@ -28,7 +28,7 @@ export function showTab(tab: Tab) {
   for (const button of bar().querySelectorAll<HTMLElement>("[data-page]")) {
     const isCurrent = button.dataset.page === tab;
     button.classList.toggle("on", isCurrent);
-    button.toggleAttribute("aria-current", isCurrent);
+    button.setAttribute("aria-current", String(isCurrent));
   }
   for (const name of tabs) show(byId(name), name === tab);
   redrawNow();

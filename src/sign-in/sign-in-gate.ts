@@ -62,7 +62,7 @@ export function setAuthMode(mode: Mode) {
   gate().dataset.mode = mode;
   for (const tab of gate().querySelectorAll<HTMLElement>("[data-auth-mode]")) {
     tab.classList.toggle("on", tab.dataset.authMode === mode);
-    tab.toggleAttribute("aria-current", tab.dataset.authMode === mode);
+    tab.setAttribute("aria-current", String(tab.dataset.authMode === mode));
   }
   for (const part of gate().querySelectorAll("[data-register-only]")) show(part, registers);
   for (const part of gate().querySelectorAll("[data-login-only]")) show(part, !registers);
