@@ -89,10 +89,11 @@ async function loadAhead() {
   if (shownSubmission()?.id === shown.id) await Promise.all(ahead.map(loadProofs));
 }
 
-/** The pager turns to the next submission that waits. From a decided one it leads nowhere. */
+/** The pager turns to the next submission that waits, and says whose it is. From a decided one it leads nowhere. */
 function pager(submission: Submission | undefined): Markup {
   const state = submission?.status !== "pending" && html`disabled`;
-  return html`<button type="button" class="pager prev" data-review-navigate="prev" aria-label="上一条待审核记录" ${state}>${icon("back", "small")}</button>
+  return html`<span class="review-heard" role="status">${submission && memberName(submission)}</span>
+<button type="button" class="pager prev" data-review-navigate="prev" aria-label="上一条待审核记录" ${state}>${icon("back", "small")}</button>
 <button type="button" class="pager" data-review-navigate="next" aria-label="下一条待审核记录" ${state}>${icon("next", "small")}</button>`;
 }
 
