@@ -19,10 +19,12 @@ export function openLayer(layer: HTMLElement) {
   redrawNow();
   // A page that was on top already only turns to its next record, and the user may tap on as fast as he likes.
   if (!wasOnTop || layer.matches(".dialog, .sheet")) catchSecondTap();
-  if (topLayer() === layer && !layer.contains(document.activeElement)) {
-    layer.tabIndex = -1;
-    layer.focus({ preventScroll: true });
-  }
+  if (topLayer() === layer && !layer.contains(document.activeElement)) enter(layer);
+}
+
+function enter(place: HTMLElement) {
+  place.tabIndex = -1;
+  place.focus({ preventScroll: true });
 }
 
 /** Raises a layer to the top, open or not. The returned function restores the previous order. */
@@ -43,8 +45,23 @@ export function closeLayer(layer: HTMLElement) {
   if (!open.includes(layer)) return;
   for (const inner of open) if (layer.contains(inner)) hide(inner);
   arrange(open.filter(isShown));
-  const opener = openers.get(layer);
-  if (wasOnTop && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+  if (!wasOnTop) return;
+  // What a dialog has done may take away the row from which it was opened.
+  redrawNow();
+  returnTo(openers.get(layer));
+}
+
+/** Gives the focus to the control that had opened what is closed now, or where that has gone, to what is in front. */
+export function returnTo(opener: Element | null | undefined) {
+  const front = topLayer() ?? document.querySelector<HTMLElement>(".page:not(.hidden)");
+  const isPhone = !matchMedia("(pointer: fine)").matches;
+  // For a field, a phone would open its keyboard.
+  const mayHaveFocus =
+    opener instanceof HTMLElement && !(isPhone && opener.matches("input, textarea, select"));
+  if (mayHaveFocus && front?.contains(opener) && opener.getClientRects().length > 0) {
+    // Who has typed on a phone counts as a user of the keyboard, for whom the control would be framed.
+    opener.focus({ preventScroll: true, ...(isPhone && { focusVisible: false }) });
+  } else if (front) enter(front);
 }
 
 export function closeAllLayers() {

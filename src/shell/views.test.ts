@@ -9,8 +9,11 @@ import { openService, servicePage } from "./service-page";
 const back = () => document.querySelector<HTMLElement>("[data-real-close]")?.click();
 const text = () => servicePage.shown() && byId("kvlRealServiceBody").textContent;
 const field = () => document.querySelector("input") as HTMLInputElement;
-const open = (id: string) =>
-  openService({ kind: "ticket", id, title: "工单", draw: () => html`工单${id}<input name="content">` });
+const open = (id: string, way?: { replaces: boolean }) =>
+  openService(
+    { kind: "ticket", id, title: "工单", draw: () => html`工单${id}<input name="content"><button></button>` },
+    way,
+  );
 
 beforeAll(() => {
   document.body.innerHTML = `${readFileSync("src/shell/service-page.html", "utf8")}<section id="chat"></section>`;
@@ -41,4 +44,14 @@ test("a view opened from a page above lies on top, and back leads to that page",
   expect(topLayer()?.id).toBe("kvlRealServicePage");
   back();
   expect([topLayer()?.id, text()]).toEqual(["chat", "工单1"]);
+});
+
+test("back gives the focus to the control that led away, also where one view has taken another's place", () => {
+  open("1");
+  const control = byId("kvlRealServiceBody").querySelector("button");
+  control?.focus();
+  open("2");
+  open("3", { replaces: true });
+  back();
+  expect(document.activeElement).toBe(control);
 });

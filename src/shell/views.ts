@@ -1,7 +1,7 @@
 import { byId, isShown, show } from "../common/dom";
-import { draw, setAside } from "../common/draw";
+import { draw, selectorOf, setAside } from "../common/draw";
 import { html, type Markup } from "../common/markup";
-import { closeLayer, liftLayer, openLayers } from "./layers";
+import { closeLayer, liftLayer, openLayers, returnTo } from "./layers";
 import { drawsItself, redrawNow } from "./redraw";
 
 /** One screen of a page that shows several, as a stack. Its controls are handled like those of any other screen. */
@@ -40,6 +40,8 @@ export interface PageOfViews {
 
 interface Step {
   view: View;
+  /** The control from which it was opened: back gives it the focus. */
+  opener: Element | null;
   /** Brings back the view before it as it was: what was typed, how far it was scrolled, what lay over the page. */
   undo: () => void;
 }
@@ -68,7 +70,7 @@ export function pageOfViews(id: string): PageOfViews {
       ?.addEventListener("click", () => shown()?.takesBack?.() || back());
   }
 
-  function open(view: View) {
+  function open(view: View, opener = document.activeElement) {
     if (!isShown(page())) leaveFrom(0);
     const earlier = way.findIndex((step) => step.view.kind === view.kind && step.view.id === view.id);
     if (earlier >= 0) {
@@ -78,7 +80,7 @@ export function pageOfViews(id: string): PageOfViews {
     }
     const { scrollTop } = body();
     const putBack = setAside(body());
-    const step: Step = { view, undo: () => {} };
+    const step: Step = { view, opener, undo: () => {} };
     way.push(step);
     const lower = liftLayer(page());
     step.undo = () => {
@@ -91,15 +93,24 @@ export function pageOfViews(id: string): PageOfViews {
   }
 
   function replace(view: View) {
-    if (shown()) leaveFrom(way.length - 1);
-    open(view);
+    const replaced = shown() && last(way);
+    if (replaced) leaveFrom(way.length - 1);
+    open(view, replaced?.opener);
   }
 
   function back() {
+    const opener = last(way)?.opener;
     if (way.length <= 1) return close();
     leaveFrom(way.length - 1);
     redrawNow();
+    returnTo(opener?.isConnected ? opener : drawnAnew(opener));
     read(shown());
+  }
+
+  /** Only the body is put back as it was: what stands above and below it is drawn again. */
+  function drawnAnew(opener: Element | null | undefined) {
+    const alike = opener && [...page().querySelectorAll(selectorOf(opener))];
+    return alike?.find((control) => !body().contains(control));
   }
 
   function close() {
@@ -114,7 +125,7 @@ export function pageOfViews(id: string): PageOfViews {
     }
   }
 
-  return { start, open, replace, back, close, shown };
+  return { start, open: (view) => open(view), replace, back, close, shown };
 }
 
 /** The list that could not be read shows that itself. */
