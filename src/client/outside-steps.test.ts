@@ -52,10 +52,14 @@ test("an open payment is asked for a few times after the return, and from then o
   await vi.advanceTimersByTimeAsync(HOUR_MS);
   expect(check).toHaveBeenCalledTimes(4);
 
+  // Whoever has left again by the time of the answer is told after his next return, and only once.
   check.mockResolvedValue(show);
-  for (const _news of [1, 2]) {
+  const hidden = vi.spyOn(document, "hidden", "get");
+  for (const isAway of [true, false, false]) {
+    hidden.mockReturnValue(isAway);
     steps.askAboutOutsideSteps();
     await vi.advanceTimersByTimeAsync(HOUR_MS);
+    expect(show).toHaveBeenCalledTimes(isAway ? 0 : 1);
   }
-  expect([check.mock.calls.length, show.mock.calls.length]).toEqual([5, 1]);
+  expect(check).toHaveBeenCalledTimes(6);
 });

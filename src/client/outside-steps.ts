@@ -104,12 +104,13 @@ async function checkNow() {
   // A step whose check fails is kept and checked the next time.
   const outcomes = await Promise.all(due.map((step) => checks[step.kind]?.(step as never).catch(() => null)));
   isChecking = false;
+  // An outcome is told only to somebody who is looking. Whoever has left again is told after his next return.
+  if (document.hidden) return;
   // The user may have signed out, or done the same step anew, meanwhile.
   const ended = due.filter((step, position) => outcomes[position] && steps.includes(step));
   keep(steps.filter((step) => !ended.includes(step)));
   for (const step of ended) outcomes[due.indexOf(step)]?.();
   const pause = repeats.shift();
-  // An outcome is told only to somebody who is looking.
   if (pause) setTimeout(() => document.hidden || askAboutOutsideSteps(), pause);
 }
 
