@@ -129,21 +129,29 @@ async function readAgain() {
 
 /** Whether the newest messages are in view. Then the thread stays at its end when more come. */
 let followsEnd = true;
+let lastTop = 0;
 
 function followEnd() {
   const main = byId("chatMain");
   main.addEventListener("scroll", () => {
-    followsEnd = main.scrollHeight - main.scrollTop - main.clientHeight < 48;
+    const { scrollTop, scrollHeight, clientHeight } = main;
+    // Its own way to the end is told late, when a picture may have got its height: only the reader moves it up.
+    const isMovedUp = scrollTop < lastTop;
+    followsEnd = scrollHeight - scrollTop - clientHeight < 48 || (followsEnd && !isMovedUp);
+    lastTop = scrollTop;
     markShown();
   });
   // Pictures and videos get their height late, and a keyboard takes some of the room.
-  for (const type of ["load", "loadedmetadata"]) main.addEventListener(type, scrollToEnd, { capture: true });
-  window.addEventListener("resize", scrollToEnd);
+  const sizes = new ResizeObserver(scrollToEnd);
+  sizes.observe(main);
+  sizes.observe(byId("chatMessages"));
 }
 
 function scrollToEnd() {
   const main = byId("chatMain");
-  if (followsEnd) main.scrollTop = main.scrollHeight;
+  if (!followsEnd) return;
+  main.scrollTop = main.scrollHeight;
+  lastTop = main.scrollTop;
 }
 
 function markShown() {
