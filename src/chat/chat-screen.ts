@@ -11,7 +11,7 @@ import { openPicture } from "../shell/picture-viewer";
 import { openPicker } from "../shell/pictures";
 import { setOut } from "../shell/place";
 import { drawsItself } from "../shell/redraw";
-import { showToast } from "../shell/toast";
+import { notify, showToast } from "../shell/toast";
 import { syncTask, taskById } from "../tasks/tasks";
 import { chatItems } from "./chat-messages";
 import { openChatReport } from "./chat-report-screen";
@@ -42,6 +42,10 @@ export function startChat() {
   onInside(document.body, "click", "[data-chat-drop]", ({ dataset }) => {
     const message = outgoingByKey(dataset.chatDrop);
     if (message) dropOutgoing(message);
+  });
+  input().addEventListener("input", () => {
+    const { value, maxLength } = input();
+    if (value.length >= maxLength) notify(`一条消息最多${maxLength}字，超出的部分不会发送`);
   });
   byId("chatImageButton").addEventListener("click", () => showMediaMenu(!isShown(byId("chatMediaMenu"))));
   startPicker("image", "chatPickImage", "chatImageUpload");
