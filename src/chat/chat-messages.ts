@@ -22,8 +22,8 @@ export function chatItems({ taskId, peer }: TaskConversation, thread: Thread): M
   const task = taskById(taskId);
   const messages = shownMessages(thread);
   const [ownAvatar, peerAvatar] = [
-    avatar({ id: ownUserId(), avatarUrl: profile.value?.avatarUrl ?? "" }),
-    avatar(peer),
+    avatar({ id: ownUserId(), avatarUrl: profile.value?.avatarUrl ?? "" }, "我"),
+    avatar(peer, "对方"),
   ];
   return html`${task && html`<li class="chat-task">${taskCard(task)}</li>`}
 <li class="note info">${WELCOME}</li>
@@ -39,8 +39,8 @@ ${messages.map(
 ${outgoingOf(thread).map((message) => html`<li class="chat-message mine" data-key="${message.key}">${ownAvatar}${onItsWay(message)}</li>`)}`;
 }
 
-const avatar = (person: Parameters<typeof avatarOf>[0]) =>
-  html`<img class="chat-avatar" src="${avatarOf(person)}" alt="">`;
+const avatar = (person: Parameters<typeof avatarOf>[0], name: string) =>
+  html`<img class="chat-avatar" src="${avatarOf(person)}" alt="${name}">`;
 
 function taskCard(task: ServerTask): Markup {
   return html`<button type="button" class="summary middle" data-chat-task-index data-task-id="${task.id}">
