@@ -64,7 +64,7 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
       // The captcha was only needed for the SMS, which is on its way: the form can be sent without one.
       field("captchaCode").required = false;
       tell("验证码已发送，请注意查收", "news");
-      countDown(secondsToWait);
+      countDown(Date.now() + secondsToWait * 1000);
     } catch (error) {
       countDown(0);
       // The next try needs another picture. Why this one failed stays to be read.
@@ -73,11 +73,13 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
     }
   }
 
-  function countDown(seconds: number) {
+  /** By the clock, because the page may sleep while its owner reads the SMS. */
+  function countDown(until: number) {
     clearTimeout(countdown);
+    const seconds = Math.ceil((until - Date.now()) / 1000);
     smsButton().disabled = seconds > 0;
     smsButton().textContent = seconds > 0 ? `${seconds}秒后重发` : "获取验证码";
-    if (seconds > 0) countdown = window.setTimeout(() => countDown(seconds - 1), 1000);
+    if (seconds > 0) countdown = window.setTimeout(countDown, 1000, until);
   }
 
   function forget() {
