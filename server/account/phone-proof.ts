@@ -67,7 +67,7 @@ async function sendCode(db: Database, asked: Request) {
 /** Gives the message too, unless there is none to send. */
 async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings }: Request) {
   const { phone, purpose } = body;
-  const userId = await provingUser(tx, body, user);
+  const userId = await provingUser(tx, purpose, user, `向 ${phone} 发送更换登录手机号的验证码`);
   // A repeated request whose first reply was lost gets the SMS that was sent then, and no second one.
   const sent = await smsSentFor(tx, body, settings);
   if (isOpen(sent, { phone, purpose, userId })) {
@@ -103,13 +103,14 @@ const warnings: Record<ProofPurpose, string> = {
 /** The user that the proof is bound to: only the change of a phone has one. */
 async function provingUser(
   tx: Tx,
-  { purpose, phone }: { purpose: ProofPurpose; phone: string },
+  purpose: ProofPurpose,
   user: Visitor,
+  operation: string,
 ): Promise<Id<"user"> | null> {
   if (purpose === "register") await checkSwitch(tx, "registrationEnabled");
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
-  checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
+  checkRecentSignIn(user, QUARTER_HOUR, operation);
   await checkNotJustReset(tx, user.id, "更换手机号");
   return user.id;
 }
@@ -176,7 +177,7 @@ function warnOfManyCodes(tx: Tx, sent: number) {
 /** Until it is spent, the right code gives a new token each time: a reply may have been lost. */
 async function verifyCode(tx: Tx, { user, body, settings }: Asked<typeof VerifySmsCode, Visitor>) {
   const { phone, purpose } = body;
-  const userId = await provingUser(tx, body, user);
+  const userId = await provingUser(tx, purpose, user, `把登录手机号换成 ${phone}`);
   const sms = await lockChallenge(tx, "sms", body.smsChallengeId);
   if (!isOpen(sms, { phone, purpose, userId })) {
     throw new Refusal("SMS_CHALLENGE_EXPIRED", "短信验证码已失效，请重新获取", { status: 400 });
