@@ -104,7 +104,7 @@ export function warnOfNewPayee(tx: Tx, userId: Id<"user">, news: string) {
     type: "security",
     severity: "warning",
     title: "收款账户变更提醒",
-    body: `${news}。如非本人操作，请立即修改密码并联系客服。`,
+    body: `${news}。如非本人操作，请立即修改密码，在“个人信息”中换成自己的收款账户，并联系客服。`,
   });
 }
 

@@ -65,6 +65,7 @@ function wechatAccount(): Markup {
       ]
     }
   </section>
+  ${!__DEMONSTRATION__ && isBound && html`<p class="fine">换成其他微信后，处理中的微信提现可能退回，微信实名须重新校验</p>`}
   <button type="button" class="btn primary wide" data-personal-action="start-wechat-oauth">${
     !isBound ? "微信授权绑定" : account.nickname ? "重新授权微信" : "授权获取头像和昵称"
   }</button>

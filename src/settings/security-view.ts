@@ -45,6 +45,7 @@ function draw() {
   <div data-phase6-sessions>${whenRead(sessions, sessionRows, "正在读取真实登录会话…")}</div>
   <button type="button" class="btn wide" data-phase6-revoke-others>退出其他设备</button>
 </section>
+<p class="fine">登录手机号和收款账户在<button type="button" class="link" data-mine-action="profile">个人信息</button>中更换</p>
 <p class="note info">修改成功后当前页面会立即换用后端返回的新登录令牌，旧会话按你的选择撤销。</p>`;
 }
 
