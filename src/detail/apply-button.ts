@@ -21,7 +21,7 @@ import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
 import { isOwnTask } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { type ApplyState, applyState, stateOf } from "./apply-state";
-import { stepBeingShrunk } from "./detail-steps";
+import { stepsBeingShrunk } from "./detail-steps";
 import { openTask, shownPreview } from "./open-task";
 import { proofGap } from "./proof-checks";
 import { proofOf, sentProofOf } from "./sent-proofs";
@@ -109,7 +109,7 @@ function pressApply() {
 
 /** Tells and shows the worker what is missing, if anything is. */
 export function isProofComplete(application: ServerApplication): boolean {
-  const unready = stepBeingShrunk(application);
+  const [unready] = stepsBeingShrunk(application);
   if (unready) {
     showToast(`第${unready}步的图片正在压缩，请稍候再提交`, { center: true });
     return false;

@@ -15,7 +15,7 @@ import { sendingMark } from "../shell/picture-form";
 import { openPicture } from "../shell/picture-viewer";
 import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
 import { redraw, redrawNow } from "../shell/redraw";
-import { notify, showToast } from "../shell/toast";
+import { notify, notifyUnlessInUse, showToast } from "../shell/toast";
 import { applicationById, lastSignUp } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
 import { isOwnTask } from "../tasks/tasks";
@@ -42,12 +42,20 @@ let shown: ShownSteps = {
   isOwn: false,
 };
 
-/** Sign-up and step whose picture is being chosen or made smaller. */
-let picking: { applicationId: string; step: number; isBusy: boolean } | null = null;
+interface ProofPlace {
+  applicationId: string;
+  step: number;
+}
+/** What the open picker is for */
+let picking: ProofPlace | null = null;
 
-/** Until it is small, the step still holds the picture chosen before it. */
-export const stepBeingShrunk = ({ id }: ServerApplication) =>
-  picking?.isBusy && picking.applicationId === id ? picking.step : undefined;
+/** Made smaller one after the other: an old phone has no memory for several photos at once. */
+const shrinking: ProofPlace[] = [];
+let lastShrunk = Promise.resolve();
+
+/** Until their pictures are small, these steps still hold those chosen before. */
+export const stepsBeingShrunk = ({ id }: ServerApplication) =>
+  shrinking.filter(({ applicationId }) => applicationId === id).map(({ step }) => step);
 
 export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
   const isOnItsWay = application !== undefined && isSending(application);
@@ -107,27 +115,32 @@ function pickProof(step: number) {
   if (!application) return showToast("请先报名哦～", { center: true });
   const kept = proof?.pictures.get(step);
   if (!canEdit) return kept && openPicture(kept.previewUrl, `第${step}步验证图`);
-  if (picking?.isBusy) return;
-  picking = { applicationId: application.id, step, isBusy: false };
+  if (stepsBeingShrunk(application).includes(step)) return;
+  picking = { applicationId: application.id, step };
   openPicker("proofUpload");
 }
 
-async function keepChosenPicture() {
+function keepChosenPicture() {
   const file = byId<HTMLInputElement>("proofUpload").files?.[0];
   if (!file || !picking) return;
-  const { applicationId, step } = picking;
-  picking.isBusy = true;
+  const place = picking;
+  shrinking.push(place);
   redrawNow();
+  lastShrunk = lastShrunk.then(() => keepSmaller(file, place));
+}
+
+async function keepSmaller(file: File, { applicationId, step }: ProofPlace) {
   try {
     const picture = await shrinkPicture(file, "proof");
     const application = applicationById(applicationId);
     if (!application || !canEditProof(application)) return;
     keepStep(application, step, picture);
-    notify("图片已压缩，提交时将写入后端");
+    // Another step's picture may have failed just now, and its worker must hear it.
+    notifyUnlessInUse("图片已压缩，提交时将写入后端");
   } catch (error) {
     notify((error as Error).message);
   } finally {
-    picking = null;
+    shrinking.shift();
     redrawNow();
   }
 }
@@ -266,7 +279,7 @@ function qrCode(step: StepDetail, number: number) {
 function proofTile(number: number) {
   const { application, canEdit, proof } = shown;
   const picture = proof?.pictures.get(number);
-  const isBusy = application && stepBeingShrunk(application) === number ? "busy" : "";
+  const isBusy = application && stepsBeingShrunk(application).includes(number) ? "busy" : "";
   const [title, hint] = proofTexts(picture !== undefined);
   const caption =
     picture && shown.isSending
