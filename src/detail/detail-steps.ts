@@ -281,12 +281,14 @@ function proofTile(number: number) {
   const picture = proof?.pictures.get(number);
   const isBusy = application && stepsBeingShrunk(application).includes(number) ? "busy" : "";
   const [title, hint] = proofTexts(picture !== undefined);
-  const caption =
-    picture && shown.isSending
-      ? sendingMark(uploadedShare(picture))
-      : html`<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small>`;
+  const isOnItsWay = picture && shown.isSending;
+  const caption = isOnItsWay
+    ? sendingMark(uploadedShare(picture))
+    : html`<strong>${isBusy ? "正在压缩…" : title}</strong><small>${hint}</small>`;
+  // The label hides the caption from screen readers.
+  const state = isOnItsWay ? "图片上传中" : isBusy ? "正在压缩…" : `${title}，${hint}`;
   return html`<button type="button" class="proof-upload ${!application && "is-locked"} ${picture && "has-image"} ${isBusy}"
-  data-proof-step="${number}" aria-label="上传第${number}步验证图"
+  data-proof-step="${number}" aria-label="上传第${number}步验证图" title="${state}"
   ${picture && html`style="background-image: url(${tileAddress(picture.previewUrl)})"`}
   ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}${caption}</button>`;
 }
