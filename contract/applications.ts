@@ -112,7 +112,7 @@ export const SignUp = {
   reply: application,
 } satisfies Endpoint;
 
-/** The first page holds every open one, then the newest of the others. */
+/** The first page holds every open one, the most urgent first, then the newest of the others. */
 export const ListOwnApplications = {
   route: "GET /applications/mine",
   querystring: Type.Object({

@@ -41,6 +41,19 @@ export const openStatuses = ["doing", "pending", "member_rejected", "appealed"] 
 
 export const isOpenStatus = (status: ApplicationStatus) => openStatuses.some((open) => open === status);
 
+/** Its worker has to act: to hand in the proof, to correct it, or to appeal. */
+const isToDo = ({ status }: { status: ApplicationStatus }) =>
+  status === "doing" || status === "member_rejected";
+
+/** A worker's open sign-ups as he reads them: first what he has to do, by its deadline, then the others as given. */
+export function mostUrgentFirst<SignUp extends { status: ApplicationStatus }>(
+  open: SignUp[],
+  dueAt: (signUp: SignUp) => Date | null,
+): SignUp[] {
+  const toDo = open.filter(isToDo).sort((a, b) => Number(dueAt(a)) - Number(dueAt(b)));
+  return [...toDo, ...open.filter((signUp) => !isToDo(signUp))];
+}
+
 export const MOST_REJECTIONS = 3;
 /** The same in words, and the corrections that it leaves */
 export const REJECTIONS_IN_WORDS = "三次";

@@ -194,7 +194,8 @@ test("after the third rejection only the appeal is left", async ({ page }) => {
   const apply = page.locator(".detail-apply");
   for (const next of ["复审（1/2）", "复审（2/2）", "查看驳回并申诉"]) {
     await submit(page);
-    await page.evaluate("korvelRejectTask(korvelCriticalStateSync.getApplications()[0].taskIndex)");
+    const sent = 'korvelCriticalStateSync.getApplications().find(({ status }) => status === "reviewing")';
+    await page.evaluate(`korvelRejectTask(${sent}.taskIndex)`);
     await expect(apply).toContainText(next);
     await apply.click();
   }

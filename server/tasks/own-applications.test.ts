@@ -3,8 +3,8 @@ import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { ServerApplication } from "../../contract/applications";
 import { APPEAL_TIME_OVER } from "../../rules/applications";
-import { APPEAL_HOURS } from "../../rules/deadlines";
-import { advanceClock } from "../base/clock";
+import { APPEAL_HOURS, addHours } from "../../rules/deadlines";
+import { advanceClock, clock } from "../base/clock";
 import { newId } from "../base/ids";
 import { only } from "../database/connection";
 import { applications, cases } from "../database/schema";
@@ -71,6 +71,36 @@ test("an open sign-up and a running dispute stay on the first page, however many
   expect([newest.items.length, newest.items[0].id, older.items.length]).toEqual([100, dispute.id, 6]);
   expect(newest.counts).toEqual({ involved: 106, sent: 0 });
   expect(newest.items[0]).not.toHaveProperty("evidence");
+});
+
+test("first comes what the worker has to do, by its deadline, then what waits for others, newest first", async () => {
+  const { worker, signUp } = await openOrder(server);
+  await signUp();
+  const open = await only(server.db.select().from(applications).where(eq(applications.memberId, worker.id)));
+  await server.db.delete(applications).where(eq(applications.id, open.id));
+  const signUps = [
+    { status: "pending", hours: 1 },
+    { status: "doing", hours: 9 },
+    { status: "member_rejected", hours: 3 },
+    { status: "approved", hours: 0 },
+    { status: "appealed", hours: 0 },
+    { status: "doing", hours: 2 },
+  ] as const;
+  for (const { status, hours } of signUps) {
+    const { id: taskId } = await server.publish({ publisherId: open.publisherId });
+    const dueAt = hours ? addHours(clock.now(), hours) : null;
+    const changes = { id: newId<"application">(), orderNo: status + hours, taskId, status, dueAt };
+    await server.db.insert(applications).values({ ...open, ...changes });
+  }
+  const { items } = (await worker.ask("GET", "/applications/mine")).json();
+  expect(items.map(({ orderNo }: ServerApplication) => orderNo)).toEqual([
+    "doing2",
+    "member_rejected3",
+    "doing9",
+    "appealed0",
+    "pending1",
+    "approved0",
+  ]);
 });
 
 test("a worker reads what he handed in last, and his own rating, which the publisher is not told", async () => {

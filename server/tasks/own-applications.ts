@@ -9,7 +9,7 @@ import {
 } from "../../contract/applications";
 import type { ApplicationCounts, Id } from "../../contract/common";
 import { applicationStatuses } from "../../contract/statuses";
-import { isOpenStatus, openStatuses, standingAfter } from "../../rules/applications";
+import { isOpenStatus, mostUrgentFirst, openStatuses, standingAfter } from "../../rules/applications";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
@@ -59,7 +59,10 @@ async function listOwn(db: Database, { user, query, origin }: Asked<typeof ListO
     A_PAGE,
     ({ id }) => [id],
   );
-  const running = rows.filter(({ status }) => isOpenStatus(status));
+  const running = mostUrgentFirst(
+    rows.filter(({ status }) => isOpenStatus(status)),
+    ({ dueAt }) => dueAt,
+  );
   return {
     items: await applicationReplies(db, [...running, ...past.rows], origin),
     nextBefore: past.nextBefore,

@@ -99,7 +99,7 @@ export function moveDeadline(application: ServerApplication, to: Date) {
 }
 
 /** The deadline now running */
-function dueAt({ status, ...application }: ServerApplication): Date | null {
+export function dueAt({ status, ...application }: ServerApplication): Date | null {
   const { submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;
   const deadline =
     status === "doing" ? submitDeadline : (reviewDeadline ?? resubmitDeadline ?? appealDeadline);

@@ -8,7 +8,7 @@ import type {
   SubmitProof,
 } from "../../contract/applications";
 import type { Reply } from "../../contract/endpoint";
-import { openStatuses } from "../../rules/applications";
+import { mostUrgentFirst, openStatuses } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
@@ -18,7 +18,7 @@ import { isDoneProject, isOpen } from "../tasks/applications";
 import { askedSteps } from "../tasks/plain-steps";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
 import { sampleUser } from "./account";
-import { advance, checkRepeat, newApplication } from "./application-steps";
+import { advance, checkRepeat, dueAt, newApplication } from "./application-steps";
 import { asItStands, storedTask } from "./tasks";
 import { saveWorkflow, storedApplication, workflow } from "./workflow";
 
@@ -46,7 +46,9 @@ function listApplications({ query }: SimulatedRequest): Reply<typeof ListOwnAppl
   for (const name of [...openStatuses, "approved"] as const) {
     applicationCounts[name] = applications.filter(({ status }) => status === name).length;
   }
-  const items = applications.filter(({ status }) => wanted.length === 0 || wanted.includes(status));
+  const chosen = applications.filter(({ status }) => wanted.length === 0 || wanted.includes(status));
+  const over = chosen.filter((application) => !isOpen(application));
+  const items = [...mostUrgentFirst(chosen.filter(isOpen), dueAt), ...over];
   return { items: items.map(asRated), nextBefore: null, applicationCounts };
 }
 
