@@ -3,7 +3,7 @@ import type { Area } from "./client/area";
 import { readFirst, startSynchronisation, syncAll } from "./client/synchronise";
 import { byId, onInside } from "./common/dom";
 import { followInputMethod } from "./common/draw";
-import { followNumberFields } from "./common/typed-amounts";
+import { followNumberFields, followPhoneFields } from "./common/typed-amounts";
 import { publishHostInterface } from "./host/host-interface";
 import { tellArrival } from "./shell/arrival";
 import { rememberBlankPage } from "./shell/blank-page";
@@ -26,6 +26,7 @@ export function startApp(areas: Area[]) {
   if (!__DEMONSTRATION__) readFirst(areas);
   followInputMethod();
   followNumberFields();
+  followPhoneFields();
   followTaps();
   startPreview();
   startTabs();

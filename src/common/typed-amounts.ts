@@ -57,3 +57,22 @@ export function followNumberFields() {
   };
   document.addEventListener("input", regroup, { capture: true });
 }
+
+/** Of "+86 139 0000 5678" the number alone. A code from an SMS may begin with 861 too, but is shorter. */
+export function phoneDigits(text: string): string {
+  const digits = text.replace(/\D/g, "");
+  return digits.length > 11 ? digits.replace(/^(00)?86(?=1)/, "") : digits;
+}
+
+/** `maxlength` would cut a number that is pasted with its country and spaces. */
+export function followPhoneFields() {
+  document.addEventListener("paste", (event) => {
+    const { target, clipboardData } = event;
+    if (!(target instanceof HTMLInputElement) || target.type !== "tel") return;
+    const text = clipboardData?.getData("text") ?? "";
+    // Copied contacts hold invisible format characters.
+    if (!/^[\d\s+\p{Pd}\p{Ps}\p{Pe}\p{Cf}]+$/u.test(text)) return;
+    event.preventDefault();
+    document.execCommand("insertText", false, phoneDigits(text));
+  });
+}

@@ -9,6 +9,7 @@ import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
+import { phoneDigits } from "../common/typed-amounts";
 import { copyText } from "../shell/copy";
 import { whenRead } from "../shell/lists";
 import { sendingMark } from "../shell/picture-form";
@@ -147,7 +148,7 @@ async function keepSmaller(file: File, { applicationId, step }: ProofPlace) {
 
 function typeValue(field: HTMLInputElement) {
   if (field.dataset.phoneStep) {
-    const digits = field.value.replace(/\D/g, "").slice(0, 11);
+    const digits = phoneDigits(field.value).slice(0, 11);
     if (digits !== field.value) field.value = digits;
   }
   if (shown.application) keepStep(shown.application, Number(field.dataset.infoStep), field.value);
