@@ -57,8 +57,8 @@ ${reviewedAt && html`<small>驳回时间：${fullTimeText(reviewedAt)}</small>`}
 
 function evidenceTile(address: string, position: number) {
   const number = position + 1;
-  return html`<figure>${[
-    html`<a class="tile" href="${address}" target="_blank" rel="noopener" aria-label="打开驳回凭证${number}"><img src="${tileAddress(address)}" alt="驳回凭证${number}" loading="lazy"></a>`,
+  return html`<a href="${address}" target="_blank" rel="noopener" aria-label="打开驳回凭证${number}"><figure>${[
+    html`<span class="tile"><img src="${tileAddress(address)}" alt="驳回凭证${number}" loading="lazy"></span>`,
     html`<figcaption>查看驳回凭证 ${number}</figcaption>`,
-  ]}</figure>`;
+  ]}</figure></a>`;
 }
