@@ -1,8 +1,11 @@
 import type { ServerApplication } from "../../contract/applications";
+import { tooLateTexts } from "../../rules/applications";
+import { quoted } from "../../rules/quotation";
 import { taskDisplayNo } from "../../rules/task-number";
 import { refresh } from "../client/remote";
 import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
+import { notifyUnlessInUse } from "../shell/toast";
 import { applicationById, isOpen, openApplications, ownApplications } from "./applications";
 import { syncPublicTasks, syncTask, taskIndexOf } from "./tasks";
 
@@ -25,8 +28,15 @@ export function followEndings(before: ServerApplication[]) {
   ]);
   for (const { id } of ended) {
     const application = applicationById(id);
+    if (application) tellIfTooLate(application);
     if (application?.status === "expired") tellHost(application);
   }
+}
+
+/** The form has emptied itself, and its note may stand out of sight. */
+function tellIfTooLate({ status, taskSnapshot }: ServerApplication) {
+  if (status !== "expired" && status !== "resubmit_expired") return;
+  notifyUnlessInUse(`任务${quoted(taskSnapshot.title)}${tooLateTexts[status]}`);
 }
 
 export function awaitNextDeadline() {
