@@ -29,17 +29,18 @@ export function startHome() {
     showPoster(next);
     restart();
   };
-  let touchedAt = 0;
+  let touchedAt = { x: 0, y: 0 };
   carousel.addEventListener(
     "touchstart",
-    ({ changedTouches: [touch] }) => (touchedAt = touch?.clientX ?? 0),
+    ({ changedTouches: [touch] }) => (touchedAt = { x: touch?.clientX ?? 0, y: touch?.clientY ?? 0 }),
     {
       passive: true,
     },
   );
   carousel.addEventListener("touchend", ({ changedTouches: [touch] }) => {
-    const distance = (touch?.clientX ?? touchedAt) - touchedAt;
-    if (Math.abs(distance) > SWIPE_PX) turnTo(distance < 0 ? position + 1 : position - 1);
+    const distance = (touch?.clientX ?? touchedAt.x) - touchedAt.x;
+    const isScroll = Math.abs((touch?.clientY ?? touchedAt.y) - touchedAt.y) >= Math.abs(distance);
+    if (Math.abs(distance) > SWIPE_PX && !isScroll) turnTo(distance < 0 ? position + 1 : position - 1);
   });
   onInside(carousel, "click", "[data-poster]", ({ dataset }) => turnTo(Number(dataset.poster)));
   onInside(carousel, "click", "[data-jump]", ({ dataset }) => openPage(dataset.jump));
