@@ -3,7 +3,7 @@ import { byId, icon, onInside, show } from "../common/dom";
 import { html } from "../common/markup";
 import { drawsItself } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
-import { announcements, takeAnnouncements } from "./home-configuration";
+import { announcements, readHomeConfig, takeAnnouncements } from "./home-configuration";
 import { startRotation } from "./rotation";
 
 /** The platform's announcements: one after the other in the notice bar of the home screen, and on their page. */
@@ -28,7 +28,13 @@ const page = pageOfViews("announcementPage");
 let restartNotice = () => {};
 
 export function openAnnouncementPage() {
-  page.open({ kind: "announcements", title: "系统公告", draw: list, left: restartNotice });
+  page.open({
+    kind: "announcements",
+    title: "系统公告",
+    read: readHomeConfig,
+    draw: list,
+    left: restartNotice,
+  });
 }
 
 /** Counts up for ever: taken modulo the number of announcements. */

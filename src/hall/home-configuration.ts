@@ -10,6 +10,12 @@ export const homeConfig = remote(async () => (await api("GET /ui/home-config")).
   follow: () => (fromHost = {}),
 });
 
+/** What a host has set, even while this was on its way, holds until the next synchronisation. */
+export async function readHomeConfig() {
+  const { config } = await api("GET /ui/home-config");
+  if (Object.keys(fromHost).length === 0) homeConfig.set(config);
+}
+
 /** What a host gives may lack anything, and names its jump `action`. */
 type Loose<Item> = Partial<Omit<Item, "jumpKey">> & { jumpKey?: string | undefined; action?: string };
 export type Banner = Loose<HomeBanner>;
