@@ -1,4 +1,4 @@
-import { and, count, desc, eq, inArray, isNull, lte, or, type SQL, sql } from "drizzle-orm";
+import { and, count, desc, eq, inArray, isNotNull, isNull, lte, ne, or, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type DiscoverPost, LikePost, ListPosts, ReadPost, UnlikePost } from "../../contract/discover";
 import { clock } from "../base/clock";
@@ -36,8 +36,15 @@ const wholeText: typeof excerpt = {
 };
 
 async function listPosts(db: Database, { user, query, origin }: Asked<typeof ListPosts>) {
+  // The platform's recommendations end with their tasks.
+  const isOfUse = or(
+    ne(discoverPosts.type, "task"),
+    isNotNull(discoverPosts.authorId),
+    isOnOffer(clock.now()),
+  );
   const rows = await selectPosts(db, excerpt)
-    .where(isPublished())
+    .leftJoin(tasks, eq(tasks.id, discoverPosts.taskId))
+    .where(and(isPublished(), isOfUse))
     .orderBy(desc(discoverPosts.publishedAt), desc(discoverPosts.id))
     .limit(limitOf(query));
   const linked = rows.flatMap(({ author, taskId }) => (taskId && !author ? [taskId] : []));

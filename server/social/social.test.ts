@@ -147,7 +147,9 @@ test("the feed brings the tasks that it recommends, while they are on offer", as
   const open = await server.publish({ publisherId: publisher.id });
   const paused = await server.publish({ publisherId: publisher.id, status: "paused" });
   for (const { id } of [open, paused]) await post({ type: "task", taskId: id });
-  expect((await ann.ask("GET", "/discover/posts")).json().tasks).toMatchObject([{ id: open.id }]);
+  const { items, tasks } = (await ann.ask("GET", "/discover/posts")).json();
+  expect(tasks).toMatchObject([{ id: open.id }]);
+  expect(items.filter(({ type }: DiscoverPost) => type === "task")).toMatchObject([{ taskId: open.id }]);
 });
 
 test("the feed stays small and shows nobody as verified who is not", async () => {

@@ -5,6 +5,7 @@ import { remote } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
+import { blockedTaskIds } from "../tasks/task-marks";
 import { readTasks } from "../tasks/tasks";
 import { taskLink } from "./discover-cards";
 
@@ -22,7 +23,9 @@ export function openArticle(id: string) {
   });
 }
 
-function articlePage({ post, relatedTasks: tasks }: Reply<typeof ReadPost>): Markup {
+function articlePage({ post, relatedTasks }: Reply<typeof ReadPost>): Markup {
+  const blocked = blockedTaskIds();
+  const tasks = relatedTasks.filter(({ id }) => !blocked.has(id));
   const { title, content, payload = {} } = post;
   const { article = {} } = payload;
   const hasSections = article.sections !== undefined && article.sections.length > 0;

@@ -1,6 +1,7 @@
 import type { DiscoverPost } from "../../contract/discover";
 import { api } from "../client/api";
 import { remote } from "../client/remote";
+import { blockedTaskIds } from "../tasks/task-marks";
 import { readTasks, taskById } from "../tasks/tasks";
 import { isFollowed } from "./follows";
 
@@ -22,8 +23,12 @@ export function cardOf(post: DiscoverPost): "article" | "publisher" | "task" | "
 
 export function shownPosts(): DiscoverPost[] {
   const { channel, keyword } = feedChoice;
+  const blocked = blockedTaskIds();
   return discoverPosts.value.filter(
-    (post) => isInChannel(post, channel) && (!keyword || searchText(post).includes(keyword)),
+    (post) =>
+      isInChannel(post, channel) &&
+      (!keyword || searchText(post).includes(keyword)) &&
+      !(cardOf(post) === "task" && post.taskId && blocked.has(post.taskId)),
   );
 }
 

@@ -4,7 +4,7 @@ import { SHOW_DONE_HOURS } from "../../rules/deadlines";
 import { readStored, store } from "../common/storage";
 import { sampleFigures } from "../demonstration/sample-figures";
 import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
-import { taskBlocks } from "./task-marks";
+import { blockedTaskIds } from "./task-marks";
 import { asLastRead, bestTasks, chooseTasks, chosenTasks, isOnOffer, isOwnTask } from "./tasks";
 
 export const categories = ["全部", ...taskCategories] as const;
@@ -65,7 +65,7 @@ export function anyTaskToTake(exceptId?: string): ServerTask | undefined {
 
 /** A task that has changed its place between two pages is in both, and is shown once. */
 function visible(listed: ServerTask[]): ServerTask[] {
-  const blocked = new Set(taskBlocks.value.map(({ taskId }) => taskId));
+  const blocked = blockedTaskIds();
   return [...new Set(listed.map(asLastRead))].filter(
     (task) => isOnOffer(task) && !blocked.has(task.id) && !(hidesDone() && isDoneProject(task)),
   );

@@ -13,6 +13,8 @@ import { notify } from "../shell/toast";
 /** The tasks that the user has kept, hidden and looked at. */
 export const favorites = paged(({ before }) => api("GET /task-favorites/mine", { query: { before } }));
 export const taskBlocks = remote(async () => (await api("GET /task-blocks/mine")).items, []);
+/** Those that no list recommends to the user any more */
+export const blockedTaskIds = () => new Set<string>(taskBlocks.value.map(({ taskId }) => taskId));
 export const taskViews = remote(async () => (await api("GET /task-views/mine")).items, []);
 
 const favoriteMarks = new Map<string, Remote<boolean>>();
