@@ -6,7 +6,7 @@ import { setSystemAnnouncements, startAnnouncements } from "./announcements-scre
 import { startHall } from "./hall-screen";
 import { homeConfig, hostSetterOf } from "./home-configuration";
 import { startHome } from "./home-screen";
-import { startQuickButtons } from "./quick-buttons";
+import { quickActions, startQuickButtons } from "./quick-buttons";
 
 /** Where tasks are found: the home screen and the hall. */
 export const hall: Area = {
@@ -16,6 +16,7 @@ export const hall: Area = {
     startHall();
     startQuickButtons();
   },
+  actions: quickActions,
   readPublic: () => refresh(homeConfig),
   forget: () => filter.keyword && changeFilter({ keyword: "" }),
   host: {

@@ -1,6 +1,7 @@
 import { nextChinaDay } from "../../rules/china-time";
 import { statusOf } from "../applications/application-texts";
 import { openApplicationsPage } from "../applications/applications-screen";
+import type { Action } from "../client/area";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { openDetail } from "../detail/detail-screen";
@@ -8,24 +9,31 @@ import { openTask } from "../detail/open-task";
 import { setCount } from "../shell/badge";
 import { openEntry } from "../shell/entries";
 import { everySecond } from "../shell/every-second";
+import { setOut } from "../shell/place";
 import { drawsItself } from "../shell/redraw";
-import { openApplications } from "../tasks/applications";
+import { openApplications, ownApplications } from "../tasks/applications";
 import { anyTaskToTake } from "../tasks/hall-filter";
+import { taskBlocks } from "../tasks/task-marks";
+import { bestTasks } from "../tasks/tasks";
 
 /** The buttons that float over home and hall. */
 export function startQuickButtons() {
-  byId("homeQuickEarn").addEventListener("click", earnQuickly);
-
   drawsItself(byId("hall"), drawOngoing);
   everySecond(byId("hall"), writeDailyCountdown);
   byId("hallDailyBenefit").addEventListener("click", () => openEntry("daily"));
   byId("hallMyOrders").addEventListener("click", () => openApplicationsPage("doing"));
 }
 
+export const quickActions: Action[] = [{ control: "#homeQuickEarn", run: earnQuickly }];
+
 let nothingToEarn: number | undefined;
 
 /** Opens any task that the worker could take now, but not the last one again while there is another. */
-function earnQuickly() {
+async function earnQuickly() {
+  const isStillWanted = setOut();
+  const unread = [bestTasks, ownApplications, taskBlocks].filter(({ isRead }) => !isRead);
+  await Promise.all(unread.map((source) => source.read()));
+  if (!isStillWanted()) return;
   const task = anyTaskToTake(openTask()?.id) ?? anyTaskToTake();
   if (task) return openDetail(task.id);
   const label = byId("homeQuickEarnText");
