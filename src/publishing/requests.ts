@@ -8,7 +8,7 @@ import type { OnProgress } from "../client/progress";
 import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
 import { bodyOf, formOfTask, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";
-import { keep } from "./kept-forms";
+import { isKept, keep } from "./kept-forms";
 import { beginFromNewer } from "./newer-versions";
 
 /* A form has one draft on the server, however often it is sent and whichever reply is lost. */
@@ -80,10 +80,11 @@ function refuseAsSentElsewhere(form: PublishForm): never {
 
 /** Two people may correct one task: the second must not take his own words for sent. */
 function checkNotCorrectedElsewhere(form: PublishForm, task: OwnTask) {
-  if (task.status !== "platform_review") return;
+  // After a lost reply it is his own submission that is being reviewed, and so it may be when a host calls again: only a
+  // form on the screen knows whether it is in doubt.
+  if (task.status !== "platform_review" || form.isInDoubt || !isKept(form)) return;
   const holdsSame = JSON.stringify(bodyOf(form)) === JSON.stringify(bodyOf(formOfTask(task, "edit")));
-  // After a lost reply it is his own submission that is being reviewed.
-  if (holdsSame || form.isInDoubt) return;
+  if (holdsSame) return;
   throw new Error("该任务已在别处提交，正在平台审核；这里的修改没有提交，请等待审核结果");
 }
 
