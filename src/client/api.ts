@@ -25,14 +25,16 @@ type Blanks<R> = R extends `${string}:${infer Rest}`
     : Rest
   : never;
 
-/** Optional callbacks of a request */
-interface Watchers {
+/** What a caller may add to a request */
+interface Extras {
   onProgress?: OnProgress | undefined;
   /** Called for error replies too */
   onHeaders?: ((headers: Headers) => void) | undefined;
+  /** It only goes along with what the user does: where it needs the password, it fails and does not ask. */
+  isAside?: boolean | undefined;
 }
 
-interface Handling extends Watchers {
+interface Handling extends Extras {
   /** For hosts, a reply 204 is an empty text. To the app itself, every endpoint has something to say. */
   takesNoContent?: boolean;
 }
@@ -40,7 +42,7 @@ interface Handling extends Watchers {
 /** What a request is made of: a value for each blank of its route, its query and its body. */
 type Request<R extends Route> = Record<Blanks<R>, string | number> & {
   query?: { [Name in keyof Query<Endpoints[R]>]: Query<Endpoints[R]>[Name] | undefined };
-} & Watchers &
+} & Extras &
   (Body<Endpoints[R]> extends undefined ? unknown : { body: Body<Endpoints[R]> });
 
 declare const isUntouched: unique symbol;
@@ -58,8 +60,9 @@ export function api<R extends Route>(
     body,
     onProgress,
     onHeaders,
+    isAside,
     ...blanks
-  } = (request ?? {}) as Watchers & {
+  } = (request ?? {}) as Extras & {
     query?: object;
     body?: unknown;
     [blank: string]: unknown;
@@ -72,9 +75,11 @@ export function api<R extends Route>(
       Object.entries(query).flatMap(([name, value = []]) => [value].flat().map((one) => [name, one])),
     ),
   );
-  return send(search ? `${path}?${search}` : path, { method, body }, { onProgress, onHeaders }) as Sent<
-    ReplyOf<R>
-  >;
+  return send(
+    search ? `${path}?${search}` : path,
+    { method, body },
+    { onProgress, onHeaders, isAside },
+  ) as Sent<ReplyOf<R>>;
 }
 
 export interface RequestOptions {
@@ -121,7 +126,7 @@ export async function send(
   if (response.status === 401 && path !== "/auth/password/change") await afterPasswordChange();
   if (response.status === 401 && replaceRefused(sender, errorOf(payload).message))
     return send(path, { method, body, ...(headers && { headers }) }, handling);
-  if (code === "SIGN_IN_AGAIN") {
+  if (code === "SIGN_IN_AGAIN" && !handling.isAside) {
     // Whoever has signed in meanwhile would confirm it as his own.
     const isOwn = session()?.user.id === sender?.user.id;
     if (isOwn && (await askForPassword(errorOf(payload).details?.operation ?? "")))

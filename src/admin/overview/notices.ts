@@ -36,7 +36,8 @@ export function startNotices() {
   // On a phone it would cover the page that the link opens.
   onConsole("click", "#kvlAdminDrawer [data-admin-tab]", ({ dataset }) => {
     closeDrawer();
-    if (dataset.unreadNotice) markRead(dataset.unreadNotice).catch((error) => notify(statusMessage(error)));
+    // Who only looks is asked for no password, and is told of no failure: the notice stays unread.
+    if (dataset.unreadNotice) markRead(dataset.unreadNotice, { isAside: true }).catch(() => {});
   });
 }
 
@@ -127,8 +128,8 @@ function noticeRow({ id, title, severity, data, body, readAt, createdAt }: Notif
   return html`${notice}${page && pageLink(page, `前往“${modes[page][0]}”`, html`data-unread-notice="${!readAt && id}"`)}`;
 }
 
-async function markRead(id = "") {
-  await api("POST /admin/notifications/:id/read", { id });
+async function markRead(id = "", { isAside = false } = {}) {
+  await api("POST /admin/notifications/:id/read", { id, isAside });
   void refresh(notices, unread);
 }
 
