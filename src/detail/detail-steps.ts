@@ -58,6 +58,10 @@ let lastShrunk = Promise.resolve();
 export const stepsBeingShrunk = ({ id }: ServerApplication) =>
   shrinking.filter(({ applicationId }) => applicationId === id).map(({ step }) => step);
 
+/** Steps whose last photo was refused. Its worker may have been in the gallery for the next one when a toast said so. */
+const refused = new Set<string>();
+const occasionOf = ({ id, revision }: ServerApplication, step: number) => `${id}:${revision}:${step}`;
+
 export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
   const isOnItsWay = application !== undefined && isSending(application);
   shown = {
@@ -136,9 +140,13 @@ async function keepSmaller(file: File, { applicationId, step }: ProofPlace) {
     const application = applicationById(applicationId);
     if (!application || !canEditProof(application)) return;
     keepStep(application, step, picture);
+    refused.delete(occasionOf(application, step));
     // Another step's picture may have failed just now, and its worker must hear it.
     notifyUnlessInUse("图片已压缩，提交时将写入后端");
   } catch (error) {
+    const application = applicationById(applicationId);
+    if (!application) return;
+    refused.add(occasionOf(application, step));
     notify((error as Error).message);
   } finally {
     shrinking.shift();
@@ -281,7 +289,8 @@ function proofTile(number: number) {
   const { application, canEdit, proof } = shown;
   const picture = proof?.pictures.get(number);
   const isBusy = application && stepsBeingShrunk(application).includes(number) ? "busy" : "";
-  const [title, hint] = proofTexts(picture !== undefined);
+  const isRefused = application !== undefined && refused.has(occasionOf(application, number));
+  const [title, hint] = proofTexts(picture !== undefined, isRefused);
   const isOnItsWay = picture && shown.isSending;
   const caption = isOnItsWay
     ? sendingMark(uploadedShare(picture))
@@ -294,8 +303,9 @@ function proofTile(number: number) {
   ${application && !canEdit && !picture && "disabled"}>${!picture && icon("camera")}${caption}</button>`;
 }
 
-function proofTexts(hasPicture: boolean): [title: string, hint: string] {
+function proofTexts(hasPicture: boolean, isRefused: boolean): [title: string, hint: string] {
   if (!shown.application) return ["请先报名", "报名后开放上传"];
+  if (shown.canEdit && isRefused) return ["所选图片无法使用", "点击可重新选择"];
   if (shown.canEdit) return hasPicture ? ["验证图已上传", "点击可重新选择"] : ["上传验证图", "点击选择图片"];
   return hasPicture ? ["验证图已上传", "点击查看"] : ["验证图已提交", "提交后不能更改"];
 }
