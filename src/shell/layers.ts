@@ -61,7 +61,10 @@ export function returnTo(opener: Element | null | undefined) {
   if (mayHaveFocus && front?.contains(opener) && opener.getClientRects().length > 0) {
     // Who has typed on a phone counts as a user of the keyboard, for whom the control would be framed.
     opener.focus({ preventScroll: true, ...(isPhone && { focusVisible: false }) });
-  } else if (front) enter(front);
+  } else if (front) {
+    // Of a tab, the part that scrolls: with the focus around it, no key would scroll it any more.
+    enter(front.querySelector<HTMLElement>(".page > .screen-body") ?? front);
+  }
 }
 
 export function closeAllLayers() {
