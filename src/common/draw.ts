@@ -103,10 +103,11 @@ function patch(old: Element, next: Element) {
 /**
  * What decides whether an element is reused. A picture with another `src` is replaced, so that the old one does not
  * show while it loads; so is an option with another value, so that the selection does not move to its neighbour.
+ * An empty class is none: a control that was marked as busy keeps one.
  */
 function identityOf(element: Element) {
   const subject = element.getAttribute(element.localName === "option" ? "value" : "src");
-  return `${selectorOf(element)} ${element.getAttribute("class")?.split(" ", 1)[0]} ${subject}`;
+  return `${selectorOf(element)} ${(element.getAttribute("class") ?? "").split(" ", 1)[0]} ${subject}`;
 }
 
 /** A selector that finds the same control after a redraw: its id, else its name or data attributes. */

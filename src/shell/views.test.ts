@@ -50,6 +50,8 @@ test("back gives the focus to the control that led away, also where one view has
   open("1");
   const control = byId("kvlRealServiceBody").querySelector("button");
   control?.focus();
+  // What it does may have taken a while.
+  for (const isBusy of [true, false]) control?.classList.toggle("busy", isBusy);
   open("2");
   open("3", { replaces: true });
   back();
