@@ -26,17 +26,19 @@ export function followEndings(before: ServerApplication[]) {
     syncPublicTasks(),
     ...ended.slice(0, MOST_READS).map(({ taskId }) => syncTask(taskId)),
   ]);
-  for (const { id } of ended) {
-    const application = applicationById(id);
-    if (application) tellIfTooLate(application);
-    if (application?.status === "expired") tellHost(application);
-  }
+  const now = ended.flatMap(({ id }) => applicationById(id) ?? []);
+  tellOfLate(now);
+  for (const application of now) if (application.status === "expired") tellHost(application);
 }
 
-/** The form has emptied itself, and its note may stand out of sight. */
-function tellIfTooLate({ status, taskSnapshot }: ServerApplication) {
-  if (status !== "expired" && status !== "resubmit_expired") return;
-  notifyUnlessInUse(`任务${quoted(taskSnapshot.title)}${tooLateTexts[status]}`);
+/** The form has emptied itself, and its note may stand out of sight. Several may run out while a phone is locked. */
+function tellOfLate(ended: ServerApplication[]) {
+  const late = ended.flatMap(({ status, taskSnapshot: { title } }) =>
+    status === "expired" || status === "resubmit_expired" ? { title, text: tooLateTexts[status] } : [],
+  );
+  const [first] = late;
+  const others = late.length > 1 ? `等 ${late.length} 个任务` : "";
+  if (first) notifyUnlessInUse(`任务${quoted(first.title)}${others}${first.text}`);
 }
 
 export function awaitNextDeadline() {
