@@ -33,8 +33,11 @@ export function followEndings(before: ServerApplication[]) {
 
 /** The form has emptied itself, and its note may stand out of sight. Several may run out while a phone is locked. */
 function tellOfLate(ended: ServerApplication[]) {
-  const late = ended.flatMap(({ status, taskSnapshot: { title } }) =>
-    status === "expired" || status === "resubmit_expired" ? { title, text: tooLateTexts[status] } : [],
+  // The text of those that were never handed in fits the others too.
+  const late = (["expired", "resubmit_expired"] as const).flatMap((status) =>
+    ended
+      .filter((application) => application.status === status)
+      .map(({ taskSnapshot: { title } }) => ({ title, text: tooLateTexts[status] })),
   );
   const [first] = late;
   const others = late.length > 1 ? `等 ${late.length} 个任务` : "";
