@@ -305,7 +305,8 @@ function proofTile(number: number) {
 
 function proofTexts(hasPicture: boolean, isRefused: boolean): [title: string, hint: string] {
   if (!shown.application) return ["请先报名", "报名后开放上传"];
-  if (shown.canEdit && isRefused) return ["所选图片无法使用", "点击可重新选择"];
+  if (shown.canEdit && isRefused)
+    return ["所选图片无法使用", hasPicture ? "仍用上一张，可重选" : "点击可重新选择"];
   if (shown.canEdit) return hasPicture ? ["验证图已上传", "点击可重新选择"] : ["上传验证图", "点击选择图片"];
   return hasPicture ? ["验证图已上传", "点击查看"] : ["验证图已提交", "提交后不能更改"];
 }
