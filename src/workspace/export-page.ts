@@ -129,8 +129,9 @@ export function followExportFields({ id }: HTMLElement) {
   if (start !== page.range?.start || end !== page.range.end) {
     page.range = { start, end };
     page.rowCount.forget();
-    void refresh(page.rowCount);
   }
+  // Also for the tick: where there was nothing to export yet, there may be by now.
+  void refresh(page.rowCount);
   redraw();
 }
 
