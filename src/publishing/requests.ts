@@ -103,7 +103,12 @@ async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask
         keep(form, { isInDoubt: false });
         throw new Error(`上次提交的内容未通过平台审核：${draft.platformReason}。请修改后重新提交`);
       }
-      return await edit(form, draft, onProgress);
+      return await edit(form, draft, onProgress).catch(async (error) => {
+        // The other may have submitted while this correction was on its way.
+        if (isRefusal(error) && error.status === 409)
+          checkNotCorrectedElsewhere(form, await readOwnTask(draft.id));
+        throw error;
+      });
     } catch (error) {
       if (!isRefusal(error) || error.status !== 404 || form.mode === "edit") throw error;
       // The form's draft was deleted on another device: it gets a new one.
