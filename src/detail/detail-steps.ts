@@ -14,13 +14,14 @@ import { copyText } from "../shell/copy";
 import { whenRead } from "../shell/lists";
 import { sendingMark } from "../shell/picture-form";
 import { openPicture } from "../shell/picture-viewer";
-import { openPicker, shrinkPicture, tileAddress } from "../shell/pictures";
-import { redraw, redrawNow } from "../shell/redraw";
-import { notify, notifyUnlessInUse, showToast } from "../shell/toast";
-import { applicationById, lastSignUp } from "../tasks/applications";
+import { tileAddress } from "../shell/pictures";
+import { redraw } from "../shell/redraw";
+import { showToast } from "../shell/toast";
+import { lastSignUp } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
 import { isOwnTask } from "../tasks/tasks";
 import { keepStep, type Proof } from "./proof-drafts";
+import { choosePhoto, isPhotoRefused, startPhotos, stepsBeingShrunk } from "./proof-photos";
 import { isSending, uploadedShare } from "./proof-sending";
 import { canEditProof, proofOf, sentProofOf } from "./sent-proofs";
 import { exampleAddress, hasExamples, openExample, qrStepsOf } from "./step-examples";
@@ -42,25 +43,6 @@ let shown: ShownSteps = {
   proof: undefined,
   isOwn: false,
 };
-
-interface ProofPlace {
-  applicationId: string;
-  step: number;
-}
-/** What the open picker is for */
-let picking: ProofPlace | null = null;
-
-/** Made smaller one after the other: an old phone has no memory for several photos at once. */
-const shrinking: ProofPlace[] = [];
-let lastShrunk = Promise.resolve();
-
-/** Until their pictures are small, these steps still hold those chosen before. */
-export const stepsBeingShrunk = ({ id }: ServerApplication) =>
-  shrinking.filter(({ applicationId }) => applicationId === id).map(({ step }) => step);
-
-/** Steps whose last photo was refused. Its worker may have been in the gallery for the next one when a toast said so. */
-const refused = new Set<string>();
-const occasionOf = ({ id, revision }: ServerApplication, step: number) => `${id}:${revision}:${step}`;
 
 export function drawSteps(task: ServerTask, application: ServerApplication | undefined) {
   const isOnItsWay = application !== undefined && isSending(application);
@@ -112,7 +94,7 @@ export function startSteps() {
   });
   onInside(list, "click", "[data-proof-step]", ({ dataset }) => pickProof(Number(dataset.proofStep)));
   onInside(list, "input", ".required-info", (field) => typeValue(field as HTMLInputElement));
-  byId("proofUpload").addEventListener("change", keepChosenPicture);
+  startPhotos();
 }
 
 function pickProof(step: number) {
@@ -120,38 +102,7 @@ function pickProof(step: number) {
   if (!application) return showToast("请先报名哦～", { center: true });
   const kept = proof?.pictures.get(step);
   if (!canEdit) return kept && openPicture(kept.previewUrl, `第${step}步验证图`);
-  if (stepsBeingShrunk(application).includes(step)) return;
-  picking = { applicationId: application.id, step };
-  openPicker("proofUpload");
-}
-
-function keepChosenPicture() {
-  const file = byId<HTMLInputElement>("proofUpload").files?.[0];
-  if (!file || !picking) return;
-  const place = picking;
-  shrinking.push(place);
-  redrawNow();
-  lastShrunk = lastShrunk.then(() => keepSmaller(file, place));
-}
-
-async function keepSmaller(file: File, { applicationId, step }: ProofPlace) {
-  try {
-    const picture = await shrinkPicture(file, "proof");
-    const application = applicationById(applicationId);
-    if (!application || !canEditProof(application)) return;
-    keepStep(application, step, picture);
-    refused.delete(occasionOf(application, step));
-    // Another step's picture may have failed just now, and its worker must hear it.
-    notifyUnlessInUse("图片已压缩，提交时将写入后端");
-  } catch (error) {
-    const application = applicationById(applicationId);
-    if (!application) return;
-    refused.add(occasionOf(application, step));
-    notify((error as Error).message);
-  } finally {
-    shrinking.shift();
-    redrawNow();
-  }
+  choosePhoto(application, step);
 }
 
 function typeValue(field: HTMLInputElement) {
@@ -289,7 +240,7 @@ function proofTile(number: number) {
   const { application, canEdit, proof } = shown;
   const picture = proof?.pictures.get(number);
   const isBusy = application && stepsBeingShrunk(application).includes(number) ? "busy" : "";
-  const isRefused = application !== undefined && refused.has(occasionOf(application, number));
+  const isRefused = application !== undefined && isPhotoRefused(application, number);
   const [title, hint] = proofTexts(picture !== undefined, isRefused);
   const isOnItsWay = picture && shown.isSending;
   const caption = isOnItsWay
