@@ -8,7 +8,6 @@ import {
   IdempotencyKey,
   Iso,
   idOf,
-  listOf,
   nullable,
   paging,
   pathId,
@@ -108,7 +107,7 @@ export const TakeTaskDown = {
 
 export const ListTaskViolations = {
   route: "GET /admin/task-violations",
-  reply: listOf(AdminViolationCase),
+  reply: queueOf(AdminViolationCase),
 } satisfies Endpoint;
 
 export const RuleOnStatement = {

@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, notInArray, type SQL } from "drizzle-orm";
+import { and, asc, desc, eq, inArray, notInArray } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
 import { ListTaskViolations, RuleOnStatement, TakeTaskDown } from "../../contract/admin/tasks";
 import type { Id } from "../../contract/common";
@@ -53,24 +53,23 @@ export async function takeTaskDown(tx: Tx, { user, params, body }: Asked<typeof 
 
 const MOST_CASES = 200;
 
+/** What waits for a ruling comes first, the oldest at the top; then the newest others. */
 async function listViolations(db: Database, { origin }: Asked<typeof ListTaskViolations>) {
   await upholdLapsedTakedowns(db);
   const answered = db
     .select({ id: caseStatements.caseId })
     .from(caseStatements)
     .where(eq(caseStatements.status, "pending"));
-  const newest = (among: SQL, limit: number) =>
-    db
-      .select()
-      .from(cases)
-      .where(and(eq(cases.type, "task_violation"), among))
-      .orderBy(desc(cases.id))
-      .limit(limit);
-  const waiting = await newest(inArray(cases.id, answered), MOST_CASES);
-  const takedowns = [
-    ...waiting,
-    ...(await newest(notInArray(cases.id, answered), MOST_CASES - waiting.length)),
-  ];
+  const isTakedown = eq(cases.type, "task_violation");
+  const isWaiting = and(isTakedown, inArray(cases.id, answered));
+  const waiting = await db.select().from(cases).where(isWaiting).orderBy(asc(cases.id)).limit(MOST_CASES);
+  const others = await db
+    .select()
+    .from(cases)
+    .where(and(isTakedown, notInArray(cases.id, answered)))
+    .orderBy(desc(cases.id))
+    .limit(MOST_CASES - waiting.length);
+  const takedowns = [...waiting, ...others];
   const statements = await statementsOn(db, takedowns);
   const taskIds = takedowns.flatMap(({ taskId }) => taskId ?? []);
   const tasks = await ownTaskReplies(db, taskIds, origin);
@@ -81,7 +80,7 @@ async function listViolations(db: Database, { origin }: Asked<typeof ListTaskVio
     const { id, category: code } = takedown;
     return { ...shown, id, code, submissions, taskId: task.id, title: task.title, task };
   });
-  return { items };
+  return { items, waiting: await db.$count(cases, isWaiting) };
 }
 
 async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement>) {

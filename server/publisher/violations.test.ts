@@ -1,6 +1,10 @@
+import { eq } from "drizzle-orm";
 import { afterEach, expect, test } from "vitest";
 import { TAKEDOWN_APPEAL_HOURS } from "../../rules/deadlines";
 import { advanceClock, clock } from "../base/clock";
+import { newId } from "../base/ids";
+import { only } from "../database/connection";
+import { caseStatements, cases } from "../database/schema";
 import { findMismatches } from "../ledger/invariants";
 import { workerOn } from "../testing/orders";
 import { newDraft, newListing, type Posted } from "../testing/publisher";
@@ -133,7 +137,39 @@ test.each([
   for (const order of orders.slice(0, done)) await order.approve();
   await events.appeal();
   const { items } = (await task.administrator.ask("GET", "/admin/task-violations")).json();
-  expect(items[0]).toMatchObject({ taskId: task.id, code: "R01", task: { description: "注册后截图" } });
+  const shown = items.find(({ taskId }: { taskId: string }) => taskId === task.id);
+  expect(shown).toMatchObject({ code: "R01", task: { description: "注册后截图" } });
   await events["+appeal"]();
   expect((await task.shown()).status).toBe(status);
+});
+
+test("the oldest answers to takedowns come first, however many wait", async () => {
+  const [older, newer, unanswered] = [
+    await newListing(server),
+    await newListing(server),
+    await newListing(server),
+  ];
+  const read = async () => {
+    const { items, waiting } = await older.administrator.read("/admin/task-violations");
+    return { taskIds: items.map(({ taskId }: { taskId: string }) => taskId), waiting };
+  };
+  const before = await read();
+  for (const task of [older, newer, unanswered]) await caseOf(task).takeDown();
+  for (const task of [newer, older]) {
+    await caseOf(task).events.remediation();
+    await caseOf(task).events.appeal();
+  }
+  const few = await read();
+  expect(few.waiting).toBe(before.waiting + 2);
+  expect(few.taskIds.slice(before.waiting, few.waiting + 1)).toEqual([older.id, newer.id, unanswered.id]);
+
+  const takedown = await only(server.db.select().from(cases).where(eq(cases.taskId, newer.id)));
+  const copy = { ...takedown, caseNo: null, decidedAt: clock.now() };
+  const later = Array.from({ length: 200 }, () => ({ ...copy, id: newId<"case">() }));
+  await server.db.insert(cases).values(later);
+  const answer = { type: "appeal", side: "publisher", text: "已整改", status: "pending" } as const;
+  await server.db.insert(caseStatements).values(later.map(({ id: caseId }) => ({ ...answer, caseId })));
+  const many = await read();
+  expect([many.waiting, many.taskIds.length]).toEqual([few.waiting + 200, 200]);
+  expect(many.taskIds.slice(0, few.waiting)).toEqual(few.taskIds.slice(0, few.waiting));
 });
