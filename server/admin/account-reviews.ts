@@ -1,5 +1,5 @@
 import { and, asc, eq, or, sql } from "drizzle-orm";
-import { alias } from "drizzle-orm/pg-core";
+import { alias, type PgColumn } from "drizzle-orm/pg-core";
 import {
   ListBindingsToReview,
   ListIdentityChecks,
@@ -25,7 +25,7 @@ import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser, whoColumns } from "../records/users";
-import { onePage } from "./list-parts";
+import { disabledLast, onePage } from "./list-parts";
 
 /** Real names and payout accounts that wait for an administrator. */
 export const accountReviewRoutes: Routes = async (app) => {
@@ -34,6 +34,10 @@ export const accountReviewRoutes: Routes = async (app) => {
   answer(app, ListBindingsToReview, read(listBindings), administrator);
   answer(app, ReviewBinding, transact(reviewBinding), administrator);
 };
+
+/** Only of what waits: the decided ones are many, and in order by the id's index alone. */
+const orderOf = (status: string | undefined, id: PgColumn) =>
+  status === "pending" ? [disabledLast, asc(id)] : [asc(id)];
 
 async function listChecks(db: Database, { query, settings }: Asked<typeof ListIdentityChecks>) {
   const wanted = query.status && eq(identityChecks.status, query.status);
@@ -58,7 +62,7 @@ async function listChecks(db: Database, { query, settings }: Asked<typeof ListId
     .leftJoin(holders, isHolder)
     .leftJoin(wallets, eq(wallets.userId, holders.id))
     .where(wanted)
-    .orderBy(asc(identityChecks.id));
+    .orderBy(...orderOf(query.status, identityChecks.id));
   const [rows, total] = await Promise.all([
     onePage(oldestFirst.$dynamic(), query),
     db.$count(identityChecks, wanted),
@@ -137,7 +141,7 @@ async function listBindings(db: Database, { query, settings }: Asked<typeof List
     .from(payoutBindings)
     .innerJoin(users, eq(users.id, payoutBindings.userId))
     .where(wanted)
-    .orderBy(asc(payoutBindings.id));
+    .orderBy(...orderOf(query.status, payoutBindings.id));
   const [rows, total] = await Promise.all([
     onePage(oldestFirst.$dynamic(), query),
     db.$count(payoutBindings, wanted),

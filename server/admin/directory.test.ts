@@ -1,10 +1,13 @@
 import { randomUUID } from "node:crypto";
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { chinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { hashPassword } from "../account/passwords";
 import { setClock } from "../base/clock";
+import { encrypt } from "../base/secrets";
+import { identityChecks, payoutBindings } from "../database/schema";
 import { newPayee } from "../testing/money";
 import { newDraft, newListing } from "../testing/publisher";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -122,4 +125,32 @@ test("each administrator reads his own notices, apart from those he gets as a us
     await get("/notifications/unread-count", one),
     await get("/notifications/unread-count", other),
   ]).toEqual([{ count: 0 }, { count: 1 }]);
+});
+
+test("what a disabled account waits for holds up nobody else's decision", async () => {
+  const disabled = await newPayee(server, { incomeCents: 50_00 });
+  const honest = await newPayee(server, { incomeCents: 50_00 });
+  const encrypted = encrypt("110101199001010011", server.settings);
+  for (const { id: userId, bindingId, withdraw } of [disabled, honest]) {
+    await withdraw("income", "20");
+    await server.publish({ publisherId: userId, status: "platform_review" });
+    await server.db.update(payoutBindings).set({ status: "pending" }).where(eq(payoutBindings.id, bindingId));
+    const check = { userId, provider: "stand-in", nameEnc: encrypted, numberEnc: encrypted };
+    await server.db.insert(identityChecks).values({ ...check, identityDigest: encrypted });
+  }
+  const queues = [
+    "/tasks/review-queue",
+    "/withdrawals",
+    "/identity-verifications?status=pending",
+    "/bindings?status=pending",
+  ];
+  type Item = Partial<Record<"user" | "publisher", TestUser>>;
+  const ownersIn = async (path: string) => {
+    const owners = (await get(path)).items.map(({ user, publisher }: Item) => (user ?? publisher)?.publicId);
+    return owners.filter((owner: string) => [disabled.publicId, honest.publicId].includes(owner));
+  };
+  const orders = () => Promise.all(queues.map(ownersIn));
+  expect(await orders()).toEqual(queues.map(() => [disabled.publicId, honest.publicId]));
+  await dispose(admin, disabled, "suspend");
+  expect(await orders()).toEqual(queues.map(() => [honest.publicId, disabled.publicId]));
 });

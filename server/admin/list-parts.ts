@@ -1,4 +1,4 @@
-import { type AnyColumn, and, desc, gte, inArray, lte, type SQL, sql } from "drizzle-orm";
+import { type AnyColumn, and, asc, desc, eq, gte, inArray, lte, type SQL, sql } from "drizzle-orm";
 import type { PgColumn, PgSelect, PgTable } from "drizzle-orm/pg-core";
 import type { AdminUserRef, Period } from "../../contract/admin/lists";
 import { maskAccount } from "../../rules/masks";
@@ -70,3 +70,6 @@ export const adminUserColumns = { id: users.id, ...whoColumns, phone: users.phon
 export function adminUserRef({ phone, ...user }: AdminUserRef & { phone: string | null }): AdminUserRef {
   return { ...user, ...(phone && { phoneMasked: maskAccount(phone) }) };
 }
+
+/** Before a queue's own order: what a disabled account waits for cannot be approved, and would hold up all others. */
+export const disabledLast = asc(eq(users.status, "disabled"));

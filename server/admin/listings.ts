@@ -21,6 +21,7 @@ import { ownTaskReplies } from "../tasks/own-task-reply";
 import { approveName } from "../tasks/project-names";
 import { refundUnused } from "../tasks/task-funds";
 import { tellPublisher } from "../tasks/task-status";
+import { disabledLast } from "./list-parts";
 import { waitingIn } from "./waiting";
 
 export const listingRoutes: Routes = async (app) => {
@@ -51,7 +52,7 @@ async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToRe
     .innerJoin(users, eq(users.id, tasks.publisherId))
     // Only the first of each publisher are shown: one can submit hundreds in a minute and push all others out.
     .innerJoin(numbered, and(eq(numbered.id, tasks.id), lte(numbered.numberOfHis, SHOWN_OF_ONE)))
-    .orderBy(...order)
+    .orderBy(disabledLast, ...order)
     .limit(SHOWN);
   const ids = waiting.map(({ id }) => id);
   const items = (await ownTaskReplies(db, ids, origin)).map((task) => ({

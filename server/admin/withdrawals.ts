@@ -20,6 +20,7 @@ import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { notifyUser } from "../records/notices";
 import { lockUser, whoColumns } from "../records/users";
+import { disabledLast } from "./list-parts";
 import { waitingIn } from "./waiting";
 
 export const withdrawalReviewRoutes: Routes = async (app) => {
@@ -42,7 +43,7 @@ async function listRequests(db: Database, { settings }: Asked<typeof ListWithdra
       .innerJoin(users, eq(users.id, withdrawals.userId))
       .limit(MOST_SHOWN);
   const [waiting, decided] = await Promise.all([
-    requests().where(eq(withdrawals.status, "pending")).orderBy(asc(withdrawals.id)),
+    requests().where(eq(withdrawals.status, "pending")).orderBy(disabledLast, asc(withdrawals.id)),
     requests().where(ne(withdrawals.status, "pending")).orderBy(desc(withdrawals.decidedAt)),
   ]);
   const isBound = await boundAccounts(
