@@ -192,7 +192,10 @@ test("stock and membership are corrected, and a reply survives the user's messag
   await expect(drawer(page)).toContainText("1 → 5 · 活动补发");
   await press(page, "关闭详情");
 
+  // The way there also stands below a failure.
+  await page.route("**/admin/membership-benefits", (route) => route.abort(), { times: 1 });
   await press(page, "会员权益");
+  await expect(body(page).getByRole("alert")).toContainText("会员权益读取失败");
   await press(page, "进入会员实例");
   await send(filter(page), { q: publicId });
   await expect(body(page)).toContainText("1 条 · 第 1 页");

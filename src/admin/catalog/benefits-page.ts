@@ -27,6 +27,7 @@ export const benefitsPage = consolePage({
   mode: "benefits",
   loading: "正在读取会员权益版本…",
   failure: "会员权益读取失败",
+  wayOn: membershipsEntry,
   first: {},
   ask: () => Promise.all([api("GET /admin/membership-benefits"), readChanges("membership_benefit")]),
   draw([{ items }, changes]) {

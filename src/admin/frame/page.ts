@@ -23,6 +23,8 @@ interface Plan<State, Value> {
   controls?: (state: State) => Markup;
   /** The bold line over the reason of a failure */
   failure?: string;
+  /** What follows a failure: a way on that needs nothing of what could not be read */
+  wayOn?: () => Markup;
 }
 
 export interface ConsolePage<State, Value> {
@@ -87,13 +89,13 @@ export function consolePage<State extends object, Value>(
 }
 
 function unread<State, Value>(
-  { controls, loading, failure }: Plan<State, Value>,
+  { controls, loading, failure, wayOn }: Plan<State, Value>,
   state: State,
   problem: string,
 ) {
   const above = controls && html`<section class="card stack">${controls(state)}</section>`;
   if (!problem) return html`${above}<p class="kvl-admin-card empty" role="status">${loading}</p>`;
-  return html`${above}<p class="kvl-admin-card kvl-admin-empty empty" role="alert">${failure && html`<b>${failure}</b>`}${problem}</p>`;
+  return html`${above}<p class="kvl-admin-card kvl-admin-empty empty" role="alert">${failure && html`<b>${failure}</b>`}${problem}</p>${wayOn?.()}`;
 }
 
 const body = () => byId("kvlAdminBody");
