@@ -66,6 +66,9 @@ test("listings are refused and let through as they were seen; a reported one is 
   await expect(card(second).getByRole("checkbox")).not.toHaveAttribute("data-version", "2");
 
   await page.setViewportSize({ width: 1280, height: 800 });
+  const early = page.waitForEvent("dialog");
+  await decide(body(page), "批量通过", "请先勾选待审核任务");
+  expect((await early).message()).toContain("共0个任务");
   for (const id of [second, third]) await card(id).getByRole("checkbox").check();
   await page.getByLabel("全局筛选").fill("队列乙");
   const batch = page.waitForEvent("dialog");

@@ -73,9 +73,10 @@ async function reviewTicked(button: HTMLElement) {
   const chosen = queues.listings.value.items.filter(({ id, version }) =>
     ticked.some(({ value, dataset }) => value === id && dataset.version === String(version)),
   );
-  if (chosen.length === 0) return notify("请先勾选待审核任务");
-  const concern = `共${chosen.length}个任务：${chosen.map(({ title }) => title).join("、")}`;
+  const titles = chosen.map(({ title }) => title).join("、") || "尚未勾选";
+  const concern = `共${chosen.length}个任务：${titles}`;
   if (!isMeant(button, concern)) return;
+  if (chosen.length === 0) return notify("请先勾选待审核任务");
   const question = `请输入批量驳回原因（至少${SHORTEST_REASON}个字）`;
   const verdict = verdictOf(button, button.dataset.adminBatch, question, concern);
   if (!verdict) return;
