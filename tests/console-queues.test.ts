@@ -55,7 +55,9 @@ test("listings are refused and let through as they were seen; a reported one is 
 
   answers.push("a", "标题不清");
   await decide(card(first), "驳回", "驳回原因至少2个字");
+  const proposal = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
   await decide(card(first), "驳回", "任务已驳回");
+  expect((await proposal).defaultValue(), "too short to be proposed again").toBe("");
   await expect(card(first)).toBeHidden();
   expect(await balance()).toBe(100_00 - 2 * 23_00);
 
@@ -144,11 +146,11 @@ test("listings are refused and let through as they were seen; a reported one is 
   await press(page, "处置");
   await page.getByRole("dialog").getByRole("button", { name: "取消" }).click();
   // A ban that was thought better of is not proposed again.
-  const proposal = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
+  const action = page.waitForEvent("dialog", (dialog) => dialog.type() === "prompt");
   answers.push("封禁", "多次引导站外交易");
   const question = page.waitForEvent("dialog", (dialog) => dialog.message().includes("处置原因"));
   await decide(body(page), "处置", "用户处置已写入真实后端");
-  expect((await proposal).defaultValue()).toBe("warn");
+  expect((await action).defaultValue()).toBe("warn");
   expect((await question).message()).toContain("暂停展示");
   await expect(card(first)).toContainText("已被停用");
   answers.push("score_adjust", "多次引导站外交易", "五");

@@ -57,7 +57,7 @@ export function answerTo(
   return answer;
 }
 
-export const forgetAnswers = (button: HTMLElement) => answers.delete(aboutOf(button));
+export const forgetAnswers = (button: HTMLElement, concern = aboutOf(button)) => answers.delete(concern);
 
 /** The question, and a line for each thing that it is about */
 export function withConcern(question: string, ...lines: (string | false | undefined)[]): string {

@@ -6,7 +6,7 @@ import { html } from "../../common/markup";
 import { dotted } from "../../shell/dotted";
 import { notify } from "../../shell/toast";
 import { consoleElement } from "../frame/console";
-import { answerTo, isMeant } from "../frame/questions";
+import { answerTo, forgetAnswers, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
 import { whoText, yuanOfMicros } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
@@ -99,5 +99,6 @@ function verdictOf(button: HTMLElement, decision: string | undefined, question: 
   if (decision === "approve") return { decision: "approve" as const };
   const reason = answerTo(button, question, "", concern);
   if (reason.length >= SHORTEST_REASON) return { decision: "reject" as const, reason };
+  forgetAnswers(button, concern);
   return void notify(`驳回原因至少${SHORTEST_REASON}个字`);
 }

@@ -1,3 +1,4 @@
+import { SHORTEST_REASON } from "../../../contract/choices";
 import type { ViolationSubmission } from "../../../contract/violations";
 import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../client/api";
@@ -10,7 +11,7 @@ import { bestTasks } from "../../tasks/tasks";
 import { fieldsOf, saveButton } from "../frame/editors";
 import { textsOf } from "../frame/forms";
 import { card, coded, row } from "../frame/parts";
-import { answerTo, isMeant } from "../frame/questions";
+import { answerTo, forgetAnswers, isMeant } from "../frame/questions";
 import { pill } from "../frame/records";
 import { whoText } from "../frame/texts";
 import { lastListed } from "../tasks/tasks-page";
@@ -126,7 +127,7 @@ async function rule(button: HTMLElement) {
     "请输入复核结论",
     decision === "approve" ? "资料核验通过，恢复任务原状态" : "资料不足，维持违规处置",
   );
-  if (resolution.length < 2) return;
+  if (resolution.length < SHORTEST_REASON) return void forgetAnswers(button);
   await decide(
     button,
     "takedowns",
