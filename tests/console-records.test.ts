@@ -309,12 +309,19 @@ test("the books keep their filters through tabs and failures, and health waits o
   await press(page, "只读对账");
   await expect(page.getByText("本项对账一致。")).toHaveCount(2);
 
+  // A server that says less is shown all the same.
+  await page.route("**/admin/system/**", (route) => route.fulfill({ json: {} }), { times: 3 });
+  await press(page, "系统配置");
+  await expect(body(page)).toContainText(/当前版本v0.*暂无系统配置审计记录/s);
+  await press(page, "运行状态");
+  await expect(body(page)).toContainText(/待升级.*无记录/s);
+
   const refusal = {
     status: 429,
     headers: { "Retry-After": "30" },
     json: { error: { code: "RATE_LIMITED" } },
   };
-  await press(page, "运行状态");
+  await press(page, "刷新状态");
   await expect(body(page)).toContainText(/已就绪.*上限 1200/s);
   await expectUsable(page, "运行状态");
   await page.clock.install();

@@ -67,7 +67,17 @@ export const ReadSystemHealth = {
   }),
 } satisfies Endpoint;
 
-const Provider = Type.Object({ configured: Type.Boolean(), provider: Type.String() });
+const Provider = Type.Object({
+  configured: Type.Boolean(),
+  provider: Type.String(),
+  /** Its credentials by name, never in the clear */
+  fields: Type.Optional(
+    Type.Record(
+      Type.String(),
+      Type.Object({ configured: Type.Boolean(), valueMasked: Type.Optional(Type.String()) }),
+    ),
+  ),
+});
 
 export const ReadConfiguration = {
   route: "GET /admin/system/config",

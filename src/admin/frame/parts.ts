@@ -93,23 +93,24 @@ export const firstPage = { limit: PAGE_SIZE, offset: 0 };
 /** Its buttons open the shown page at their offset. */
 export function pager(kind: string, { offset = 0 }: { offset?: number }, total: number): Markup {
   const page = total > 0 ? Math.floor(offset / PAGE_SIZE) + 1 : 0;
-  return pagerLine(`第 ${page} 页 · 共 ${total} 条`, html`data-phase6-admin-page="${kind}"`, offset, total);
+  return pagerLine(`第 ${page} 页 · 共 ${total} 条`, "data-phase6-admin-page", offset, total, kind);
 }
 
 /** The pager of the books and of other long records */
 export function recordPager(kind: string, { offset = 0 }: { offset?: number }, total: number): Markup {
   const page = Math.floor(offset / PAGE_SIZE) + 1;
-  return pagerLine(`${total} 条 · 第 ${page} 页`, html`data-phase6-ops-page="${kind}"`, offset, total);
+  return pagerLine(`${total} 条 · 第 ${page} 页`, "data-phase6-ops-page", offset, total, kind);
 }
 
 export function rangePager(offset: number, shown: number, total: number): Markup {
   const range = `${offset + 1}-${Math.min(offset + shown, total)} / ${total}`;
-  return pagerLine(range, html`data-phase7-config-audit-page`, offset, total);
+  return pagerLine(range, "data-phase7-config-audit-page", offset, total);
 }
 
-function pagerLine(text: string, attribute: Markup, offset: number, total: number): Markup {
+/** Each button's attribute holds the kind of list, or else the offset that it leads to. */
+function pagerLine(text: string, attribute: string, offset: number, total: number, kind?: string): Markup {
   const button = (name: string, to: number, isThere: boolean) =>
-    html`<button type="button" class="btn small" ${attribute} data-offset="${to}" ${!isThere && "disabled"}>${name}</button>`;
+    html`<button type="button" class="btn small" ${attribute}="${kind ?? to}" data-offset="${to}" ${!isThere && "disabled"}>${name}</button>`;
   return html`<div class="kvl-admin-pager"><span>${text}</span>${button("上一页", Math.max(0, offset - PAGE_SIZE), offset > 0)}${button("下一页", offset + PAGE_SIZE, offset + PAGE_SIZE < total)}</div>`;
 }
 

@@ -1,6 +1,5 @@
 import type { SystemSettings } from "../../../contract/account";
 import type { Switch } from "../../../rules/switches";
-import type { ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { fieldsOf, saveButton } from "../frame/editors";
 import { textsOf } from "../frame/forms";
@@ -23,14 +22,17 @@ export const switchNotes: [Switch, string][] = [
   ["supportEnabled", "关闭后阻止新工单和用户追加消息，既有工单仍可查询"],
 ];
 
-export function configurationForm({ version, settings }: ReplyOf<"GET /admin/system/config">["current"]) {
+/** A switch of which nothing is stored is on. */
+export const isOn = (settings: Partial<SystemSettings>, name: Switch) => settings[name] !== false;
+
+export function configurationForm(version: number, settings: Partial<SystemSettings>) {
   const fields = fieldsOf(`settings v${version}`);
   const ownWords = fieldsOf("settings");
   const nameField = (name: "platformName" | "supportLabel") =>
-    fields.input(settingNames[name], name, settings[name], html`required minlength="2" maxlength="40"`);
+    fields.input(settingNames[name], name, settings[name] ?? "", html`required minlength="2" maxlength="40"`);
   const boxes = switchNotes.map(
     ([name, note]) =>
-      html`<div class="kvl-config-switch ${!settings[name] && "off"}">${fields.tick(settingNames[name], name, settings[name])}<small>${note}</small></div>`,
+      html`<div class="kvl-config-switch ${!isOn(settings, name) && "off"}">${fields.tick(settingNames[name], name, isOn(settings, name))}<small>${note}</small></div>`,
   );
   return html`<form class="kvl-admin-card" data-phase7-config-form data-version="${version}">${[
     cardHead({
@@ -44,7 +46,7 @@ export function configurationForm({ version, settings }: ReplyOf<"GET /admin/sys
     ownWords.text(
       settingNames.announcementBanner,
       "announcementBanner",
-      settings.announcementBanner,
+      settings.announcementBanner ?? "",
       html`maxlength="200" placeholder="留空即不展示公告横幅"`,
     ),
     html`<div class="kvl-config-switches">${boxes}</div>`,
@@ -58,11 +60,16 @@ export function configurationForm({ version, settings }: ReplyOf<"GET /admin/sys
   ]}</form>`;
 }
 
-export function changedSettings(form: HTMLElement, current: SystemSettings): Partial<SystemSettings> {
+/** Also those of which nothing is stored yet */
+export function changedSettings(
+  form: HTMLElement,
+  current: Partial<SystemSettings>,
+): Partial<SystemSettings> {
   const texts = textsOf(form);
-  const changed = Object.entries(current).flatMap(([name, old]) => {
-    const value = typeof old === "boolean" ? name in texts : texts[name];
-    return value === old ? [] : [[name, value]];
+  const changed = Object.keys(settingNames).flatMap((name) => {
+    const isSwitch = switchNotes.some(([own]) => own === name);
+    const value = isSwitch ? name in texts : texts[name];
+    return value === Object(current)[name] ? [] : [[name, value]];
   });
   return Object.fromEntries(changed);
 }

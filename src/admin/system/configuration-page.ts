@@ -1,3 +1,4 @@
+import type { SystemSettings } from "../../../contract/account";
 import { SHORTEST_REASON } from "../../../contract/choices";
 import { api, type ReplyOf, syncSystemSettings } from "../../client/api";
 import { ApiError, isRefusal } from "../../client/api-error";
@@ -14,10 +15,30 @@ import { card, cardHead, facts, firstPage, listOr, rangePager, row, stat } from 
 import { withConcern } from "../frame/questions";
 import { pill, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
-import { changedSettings, configurationForm, settingNames, switchNotes } from "./configuration-form";
+import { changedSettings, configurationForm, isOn, settingNames, switchNotes } from "./configuration-form";
+import { whole } from "./whole";
 
-type Configuration = ReplyOf<"GET /admin/system/config">;
-type History = ReplyOf<"GET /admin/system/config/audit">;
+type Provider = ReplyOf<"GET /admin/system/config">["providers"]["sms"];
+type History = Pick<ReplyOf<"GET /admin/system/config/audit">, "items" | "total" | "offset">;
+type Change = History["items"][number];
+
+const noProvider: Provider = { configured: false, provider: "" };
+const noSettings: Partial<SystemSettings> = {};
+const nothingStored = {
+  current: { version: 0, createdAt: "", settings: noSettings },
+  providers: { sms: noProvider, payment: noProvider, payout: noProvider, realName: noProvider },
+};
+type Configuration = typeof nothingStored;
+
+const unknownChange: Change = {
+  configVersion: 0,
+  createdAt: "",
+  actor: { displayName: "管理员", publicId: "------" },
+  reason: "未填写原因",
+  changedFields: [],
+  before: {},
+  after: {},
+};
 
 export const configurationPage = consolePage({
   mode: "configuration",
@@ -25,7 +46,10 @@ export const configurationPage = consolePage({
   first: firstPage,
   ask: (query: typeof firstPage) =>
     Promise.all([api("GET /admin/system/config"), api("GET /admin/system/config/audit", { query })]).then(
-      ([configuration, history]) => ({ configuration, history }),
+      ([configuration, history]) => ({
+        configuration: whole(configuration, nothingStored),
+        history: whole<History>(history, { items: [], total: 0, offset: query.offset }),
+      }),
       (error: unknown) => ({ error }),
     ),
   draw: (found) => ("error" in found ? failure(found.error) : page(found.configuration, found.history)),
@@ -53,19 +77,20 @@ function valueText(value: unknown) {
 
 function page({ current, providers }: Configuration, { items, total, offset }: History) {
   const { version, createdAt, settings } = current;
-  const tiles = switchNotes.map(([name]) =>
-    stat(settingNames[name], valueText(settings[name]), "真实业务开关", settings[name] ? "" : "pending"),
-  );
+  const tiles = switchNotes.map(([name]) => {
+    const isOpen = isOn(settings, name);
+    return stat(settingNames[name], valueText(isOpen), "真实业务开关", isOpen ? "" : "pending");
+  });
   return [
     html`<div class="kvl-admin-status-grid kvl-ops-summary five">${stat("当前版本", `v${version}`, timeText(createdAt))}${tiles}</div>`,
     warning("本页与“运行状态”相互独立。这里只管理非敏感展示字段和业务开关；第三方凭据只能由服务端环境配置。"),
-    html`<div class="kvl-config-columns">${configurationForm(current)}${providerCard(providers)}</div>`,
+    html`<div class="kvl-config-columns">${configurationForm(version, settings)}${providerCard(providers)}</div>`,
     cardHead({
       title: "配置审计",
       note: "只读版本历史；不展示手机号、请求指纹、幂等键或凭据",
       tag: `${total} 条`,
     }),
-    listOr(items, changeCard, "暂无系统配置审计记录"),
+    listOr(items, (item) => changeCard(whole(item, unknownChange)), "暂无系统配置审计记录"),
     rangePager(offset, items.length, total),
   ];
 }
@@ -74,12 +99,23 @@ function providerCard({ sms, payment, payout, realName }: Configuration["provide
   return card(
     { title: "第三方提供商状态", note: "仅显示提供商名称、是否配置及脱敏字段" },
     Object.entries({ 短信: sms, 支付: payment, 打款: payout, 实名认证: realName }).map(
-      ([name, { configured, provider }]) =>
-        row(name, `提供商：${provider || "未设置"}`, configured ? pill("已配置", "ok") : pill("未配置")),
+      ([name, { configured, provider, fields = {} }]) =>
+        row(
+          name,
+          html`提供商：${provider || "未设置"}${Object.keys(fields).length > 0 && html`<br>${credentialsText(fields)}`}`,
+          configured ? pill("已配置", "ok") : pill("未配置"),
+        ),
     ),
     html`<p><small>原始密钥不可读取或修改</small></p>`,
   );
 }
+
+const credentialsText = (fields: NonNullable<Provider["fields"]>) =>
+  Object.entries(fields)
+    .map(
+      ([name, { configured, valueMasked }]) => `${name}：${configured ? valueMasked || "已配置" : "未配置"}`,
+    )
+    .join(" · ");
 
 /** "开放新提现申请", "开启 → 关闭" */
 function changesOf(names: string[], before: object, after: object): [caption: string, change: string][] {
@@ -89,15 +125,7 @@ function changesOf(names: string[], before: object, after: object): [caption: st
     .map(([name, caption]) => [caption, `${valueIn(before, name)} → ${valueIn(after, name)}`]);
 }
 
-function changeCard({
-  configVersion,
-  createdAt,
-  actor,
-  reason,
-  changedFields,
-  before,
-  after,
-}: History["items"][number]) {
+function changeCard({ configVersion, createdAt, actor, reason, changedFields, before, after }: Change) {
   const lines = changesOf(changedFields, before, after);
   return card(
     {
@@ -106,7 +134,7 @@ function changeCard({
       tag: `${lines.length} 项变化`,
     },
     html`<p>${reason}</p>`,
-    facts(Object.fromEntries(lines)),
+    lines.length > 0 ? facts(Object.fromEntries(lines)) : html`<p>没有可展示的白名单字段变化</p>`,
   );
 }
 

@@ -7,8 +7,21 @@ import { consolePage } from "../frame/page";
 import { card, row, stat } from "../frame/parts";
 import { pill } from "../frame/records";
 import { timeText } from "../frame/texts";
+import { whole } from "./whole";
 
 type Health = ReplyOf<"GET /admin/system/health">;
+
+const unreported: Health = {
+  generatedAt: "",
+  service: { status: "", uptimeSeconds: 0, environment: "unknown", nodeVersion: "-" },
+  database: {
+    status: "",
+    pool: { total: 0, idle: 0, waiting: 0 },
+    migrations: { current: false, required: "-", latest: "", latestAppliedAt: "" },
+  },
+  safeguards: { rateLimiting: { enabled: false, activeBuckets: 0 } },
+  jobs: { dueTaskPlans: 0, dueAccountDeletions: 0 },
+};
 
 /** A failure is this page's finding too. `isWaiting`: the button was pressed before `retryAt`. */
 type Finding = { headers: Headers } & (
@@ -31,7 +44,7 @@ async function readHealth(): Promise<Finding> {
   };
   try {
     const health = await api("GET /admin/system/health", { onHeaders });
-    return { health, headers };
+    return { health: whole(health, unreported), headers };
   } catch (error) {
     return { error, headers, retryAt: Date.now() + delayOf(headers) * 1000, isWaiting: false };
   }
@@ -119,7 +132,7 @@ function tiles({ service, database, safeguards: { rateLimiting }, jobs }: Health
       `连接池 ${database.pool.total}`,
       tone(database.status === "ok"),
     ),
-    stat("数据库迁移", current ? "已就绪" : "待升级", latest, tone(current)),
+    stat("数据库迁移", current ? "已就绪" : "待升级", latest || "无记录", tone(current)),
     stat(
       "接口限流",
       rateLimiting.enabled ? "已启用" : "未启用",
@@ -139,7 +152,7 @@ function serviceCard({ service, database: { status, pool, migrations } }: Health
     row("必需迁移", required, current ? pill("当前", "ok") : pill("落后", "bad")),
     row(
       "最新迁移",
-      `${latest} · ${timeText(latestAppliedAt)}`,
+      `${latest || "-"} · ${timeText(latestAppliedAt)}`,
       current ? pill("匹配", "ok") : pill("需处理"),
     ),
   );

@@ -1,0 +1,9 @@
+/** What a server has left out of a reply, at whatever depth, is as in `otherwise`. */
+export function whole<Reply extends object>(reply: unknown, otherwise: Reply): Reply {
+  const given = Object(reply);
+  const members = Object.entries(otherwise).map(([name, value]) => [
+    name,
+    value?.constructor === Object ? whole(given[name], value) : (given[name] ?? value),
+  ]);
+  return { ...given, ...Object.fromEntries(members) };
+}
