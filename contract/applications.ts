@@ -117,6 +117,7 @@ export const ListOwnApplications = {
   route: "GET /applications/mine",
   querystring: Type.Object({
     status: Type.Optional(Type.Array(ApplicationStatus, { maxItems: 20 })),
+    taskId: Type.Optional(idOf<"task">()),
     before: Before,
   }),
   reply: Type.Object({

@@ -101,6 +101,9 @@ test("first comes what the worker has to do, by its deadline, then what waits fo
     "pending1",
     "approved0",
   ]);
+  const { taskId } = items[5];
+  const ofTask = (await worker.ask("GET", `/applications/mine?taskId=${taskId}`)).json();
+  expect(ofTask.items).toEqual([items[5]]);
 });
 
 test("a worker reads what he handed in last, and his own rating, which the publisher is not told", async () => {

@@ -37,7 +37,7 @@ export const ownApplicationRoutes: Routes = async (app) => {
 const A_PAGE = 100;
 
 async function listOwn(db: Database, { user, query, origin }: Asked<typeof ListOwnApplications>) {
-  const { status: wanted = applicationStatuses, before } = query;
+  const { status: wanted = applicationStatuses, taskId, before } = query;
   const open = before ? [] : openStatuses.filter((status) => wanted.includes(status));
   const over = wanted.filter((status) => !isOpenStatus(status));
   const having = (statuses: ApplicationStatus[]) =>
@@ -48,6 +48,7 @@ async function listOwn(db: Database, { user, query, origin }: Asked<typeof ListO
         and(
           eq(applications.memberId, user.id),
           inArray(applications.status, statuses),
+          taskId && eq(applications.taskId, taskId),
           before ? lt(applications.id, sql`${keysBefore(before).id}`) : undefined,
         ),
       )

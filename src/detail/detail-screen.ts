@@ -16,7 +16,14 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { setOut } from "../shell/place";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
-import { applicationOf, completedCount, isOpen, isSignedUpOrPaid, rewardText } from "../tasks/applications";
+import {
+  applicationOf,
+  completedCount,
+  isOpen,
+  isSignedUpOrPaid,
+  readSignUpLongAgo,
+  rewardText,
+} from "../tasks/applications";
 import { descriptions } from "../tasks/category-texts";
 import { anyTaskToTake } from "../tasks/hall-filter";
 import { publisherAvatar, publisherBadge } from "../tasks/publishers";
@@ -38,8 +45,12 @@ import { drawSubmitProgress, hideSubmitSuccess } from "./submit-dialogs";
 export async function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
   const isStillWanted = setOut();
   const reading = syncTask(taskId);
-  if (taskById(taskId)) reading.catch(() => {});
-  else {
+  // Only then is it known whether he has done it.
+  reading.then(
+    () => readSignUpLongAgo(taskId),
+    () => {},
+  );
+  if (!taskById(taskId)) {
     const problem = await reading.then(() => "", statusMessage);
     if (!isStillWanted()) return;
     if (problem) return notify(problem);
@@ -81,7 +92,9 @@ export async function resumeWork() {
 }
 
 export async function readShownProof() {
-  if (isShown(byId("detail"))) await readSentProof(applicationOf(openTaskId()));
+  if (!isShown(byId("detail"))) return;
+  const application = applicationOf(openTaskId());
+  await (application ? readSentProof(application) : readSignUpLongAgo(openTaskId()));
 }
 
 /** Most work is done outside the app: the task may have been taken down when its worker comes back. */

@@ -17,7 +17,7 @@ import { openPicture } from "../shell/picture-viewer";
 import { tileAddress } from "../shell/pictures";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
-import { lastSignUp } from "../tasks/applications";
+import { lastSignUp, signUpsLongAgo } from "../tasks/applications";
 import { askedSteps, plainSteps } from "../tasks/plain-steps";
 import { isOwnTask } from "../tasks/tasks";
 import { keepStep, type Proof } from "./proof-drafts";
@@ -63,7 +63,7 @@ export function drawSteps(task: ServerTask, application: ServerApplication | und
       ? html`${stepDetails.map((step, position) => stepItem(step, position + 1))}`
       : plainStepItems(terms),
   );
-  const sent = application && sentProofOf(application);
+  const sent = application ? sentProofOf(application) : signUpsLongAgo.get(task.id);
   const isOutOfReach = sent?.problem && !sent.isRead;
   draw(
     byId("detailRejection"),

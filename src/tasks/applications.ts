@@ -4,7 +4,7 @@ import { isOpenStatus, openStatuses } from "../../rules/applications";
 import { payoutCents, yuanText } from "../../rules/money";
 import { memberPayoutBps } from "../client/account";
 import { api } from "../client/api";
-import { remote } from "../client/remote";
+import { type Remote, refresh, remote } from "../client/remote";
 import { rememberTasks, taskById } from "./tasks";
 
 /** The worker's open sign-ups and the newest of the others. Those of long ago are counted by their tasks. */
@@ -19,12 +19,16 @@ export const ownApplications = remote(
     retries: true,
     follow({ items }, before) {
       rememberSnapshots(items);
-      for (const listener of listeners) listener(before.items);
+      tellListeners(before.items);
     },
   },
 );
 
 const listeners: ((before: ServerApplication[]) => unknown)[] = [];
+
+function tellListeners(before: ServerApplication[]) {
+  for (const listener of listeners) listener(before);
+}
 
 /** After every reading and every write; `before` is what was known until then. */
 export function whenApplicationsChange(listener: (typeof listeners)[number]) {
@@ -61,7 +65,24 @@ export const applicationById = (id: string) => ownApplications.value.items.find(
 
 /** While one is open, no other can follow it. */
 export const lastSignUp = (taskId: string) =>
-  ownApplications.value.items.find((item) => item.taskId === taskId);
+  ownApplications.value.items.find((item) => item.taskId === taskId) ?? signUpsLongAgo.get(taskId)?.value;
+
+/** Of tasks that were done before the newest sign-ups, by task; each from the moment it is asked for */
+export const signUpsLongAgo = new Map<string, Remote<ServerApplication | undefined>>();
+
+/** Asks once, and only for a task that the worker has done for good while his sign-up is not known. */
+export async function readSignUpLongAgo(taskId: string) {
+  const task = taskById(taskId);
+  if (!task || !ownApplications.isRead || lastSignUp(taskId) || !hasReachedRepeatLimit(task)) return;
+  const asked = signUpsLongAgo.get(taskId);
+  if (asked && !asked.problem) return;
+  const query = { taskId: task.id };
+  const ask = async () => (await api("GET /applications/mine", { query })).items[0];
+  const source =
+    asked ?? remote(ask, undefined, { follow: () => tellListeners(ownApplications.value.items) });
+  signUpsLongAgo.set(taskId, source);
+  await refresh(source);
+}
 
 /** The sign-up that governs a task: the open one, else a paid one while no other is allowed. */
 export function applicationOf(taskId: string): ServerApplication | undefined {

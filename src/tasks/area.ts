@@ -2,7 +2,7 @@ import { taskDisplayNo } from "../../rules/task-number";
 import type { Area } from "../client/area";
 import { refresh } from "../client/remote";
 import { awaitNextDeadline, followEndings } from "./application-deadlines";
-import { ownApplications, readApplicationNews, whenApplicationsChange } from "./applications";
+import { ownApplications, readApplicationNews, signUpsLongAgo, whenApplicationsChange } from "./applications";
 import { setTaskDescriptions } from "./category-texts";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "./ratings";
 import { favorites, taskBlocks, taskViews } from "./task-marks";
@@ -20,6 +20,7 @@ export const tasks: Area = {
   forget() {
     setApplicationRatings([]);
     forgetTasks();
+    signUpsLongAgo.clear();
   },
   host: {
     // Hosts name a task by its index, which `getTaskIndex` tells.
