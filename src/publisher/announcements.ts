@@ -36,7 +36,9 @@ export function startPublisherAnnouncements() {
   });
   onSearch(body, "#publisherViolationSearch", (text) => {
     keyword = text.toLowerCase();
+    if (!keyword) violations.rewind();
     redraw();
+    searchOn();
   });
 }
 
@@ -113,32 +115,71 @@ function fullText({ publishedAt, title, summary, content }: ContentItem): Markup
 }
 
 let keyword = "";
+/** The keyword for which older records are being read */
+let searching = "";
+/** Then the search waits for another press: a list of many years must not hold up the phone. */
+const MOST_PAGES = 25;
 
 function openViolationList() {
-  keyword = "";
   page.open({
     kind: "violations",
     title: "悬赏主违规公示",
-    read: violations.read,
-    left: violations.rewind,
+    read: readViolations,
+    left() {
+      keyword = "";
+      violations.rewind();
+    },
     draw: () => html`${searchField("publisherViolationSearch", "违规ID查询")}
 <div class="card fine"><p>1、发布悬赏前请仔细阅读《发布规则》后再进行发布，以防因不了解规则导致违规。</p><p>2、恶意审核、发布套路任务等违规行为，将受到平台处罚。</p></div>
-<div id="publisherViolationList">${whenRead(violations, violationRecords)}</div>`,
+<div id="publisherViolationList">${whenRead({ ...violations, read: readViolations }, violationRecords)}</div>`,
   });
 }
 
-function violationRecords(): Markup {
-  const records = violations.items
+async function readViolations() {
+  // Read anew, the list would be asked for as far as the search has come.
+  if (!keyword || !violations.isRead) await violations.read();
+  searchOn();
+}
+
+function searchOn() {
+  if (keyword && matches().length === 0) void readToNextMatch().catch(() => {});
+}
+
+/** Without a keyword that is the next page. */
+async function readToNextMatch() {
+  const sought = keyword;
+  const known = matches().length;
+  searching = sought;
+  try {
+    for (let pages = 0; pages < MOST_PAGES && violations.hasMore; pages++) {
+      await violations.readMore();
+      if (keyword !== sought || matches().length > known) return;
+    }
+  } finally {
+    if (searching === sought) searching = "";
+    redraw();
+  }
+}
+
+const matches = () =>
+  violations.items
     .map((item) => ({ ...item, time: secondText(item.publishedAt) }))
     .filter(({ title, summary, content, time }) =>
       [title, summary, content, time].join("\n").toLowerCase().includes(keyword),
-    )
-    .map(
-      ({ title, summary, content, time }) =>
-        html`<div class="row" data-violation-record><span><b>${title}</b>${summary && html`<small>${summary}</small>`}<span class="fine lines">${content}</span><small>${time}</small></span></div>`,
     );
-  if (records.length > 0) return html`<section class="card rows">${records}</section>${moreOf(violations)}`;
-  if (violations.hasMore) return html`${moreOf(violations)}`;
+
+function violationRecords(): Markup {
+  const records = matches().map(
+    ({ title, summary, content, time }) =>
+      html`<div class="row" data-violation-record><span><b>${title}</b>${summary && html`<small>${summary}</small>`}<span class="fine lines">${content}</span><small>${time}</small></span></div>`,
+  );
+  const more = moreOf(
+    { ...violations, readMore: readToNextMatch },
+    { text: keyword ? "继续查找" : "加载更多" },
+  );
+  if (records.length > 0) return html`<section class="card rows">${records}</section>${more}`;
+  if (keyword && searching === keyword) return html`<p class="empty" role="status">正在查找…</p>`;
+  if (more) return html`${more}`;
   return keyword
     ? emptyState("search", "没有匹配的公示", "换个关键词或清除搜索条件。")
     : emptyState("shield", "暂无违规公示", "平台公示的违规处罚会显示在这里。");
