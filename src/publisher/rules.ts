@@ -1,6 +1,7 @@
 import type { ContentItem } from "../../contract/content";
 import { api } from "../client/api";
 import { paged } from "../client/paged";
+import { remote } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { moreOf, whenRead } from "../shell/lists";
@@ -32,14 +33,22 @@ const keyOf = ({ slug, id }: ContentItem) => slug || id;
 
 /** By itself, its back button leads to whatever lies beneath. */
 export function openRule(key: string) {
-  const rule = () => rules.items.find((item) => keyOf(item) === key);
+  // A link may name a rule that stands beyond the page that was read of their list.
+  const alone = remote(async () => {
+    const { items } = await api("GET /content", { query: { type: "rule", slug: key } });
+    return items[0];
+  }, undefined);
+  const rule = () => rules.items.find((item) => keyOf(item) === key) ?? alone.value;
   const view: View = {
     kind: "rule",
     id: key,
     title: () => rule()?.title ?? "规则说明",
-    draw: () => whenRead(rules, () => article(rule())),
+    draw() {
+      const found = rule();
+      return found ? article(found) : whenRead(alone, () => html``);
+    },
     async read() {
-      if (!rule()) await rules.read();
+      if (!rule()) await alone.read();
       if (!rule() && page.shown() === view) page.back();
     },
   };
@@ -74,8 +83,7 @@ ${whenRead(rules, () =>
 <p class="publisher-foot">榕帆集运营团队 · 本规则在法律允许范围内解释和更新</p>`;
 }
 
-function article(rule: ContentItem | undefined): Markup {
-  if (!rule) return html``;
+function article(rule: ContentItem): Markup {
   return html`${ruleSections(rule.content || rule.summary).map(
     ({ heading, paragraphs }) =>
       html`<section class="card stack"><h2>${heading}</h2>${paragraphs.map((text) => html`<p class="fine">${text}</p>`)}</section>`,
