@@ -122,6 +122,9 @@ export async function showApplication(id: string) {
     tab = status;
     redrawNow();
     await refresh(isOpen(application) ? ownApplications : paidApplications);
+    // The newest come first, by their ids.
+    const isBeyond = () => status === "completed" && !withStatus(status).some((listed) => listed.id <= id);
+    while (isStillHere() && paidApplications.hasMore && isBeyond()) await paidApplications.readMore();
     if (!isStillHere()) return;
     const card = () => document.querySelector(`[data-application-card="${application.id}"]`);
     const position = withStatus(status).findIndex((listed) => listed.id === application.id);
