@@ -13,7 +13,7 @@ import { taskById } from "../tasks/tasks";
 export function startFavorites() {
   const page = byId("kvlRealServicePage");
   onInside(page, "click", "[data-real-favorite-open]", ({ dataset }) =>
-    openDetail(dataset.realFavoriteOpen ?? ""),
+    openDetail(dataset.realFavoriteOpen ?? "", { goneText: "该收藏任务暂时无法查看" }),
   );
   onInside(page, "click", "[data-kvl-favorites-hall]", () => {
     servicePage.close();

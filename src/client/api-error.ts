@@ -22,6 +22,9 @@ export function isRefusal(error: unknown): error is ApiError {
   return status >= 400 && status < 500 && status !== 401 && status !== 429;
 }
 
+/** What was asked for is no more, or not for this user. */
+export const isGone = (error: unknown) => isRefusal(error) && error.status === 404;
+
 /** The answer was lost or is a server error, so the outcome of a write is unknown. */
 export function isUnanswered(error: unknown): boolean {
   if (!(error instanceof ApiError)) return false;

@@ -3,6 +3,7 @@ import type { ServerTask, ViewSource } from "../../contract/tasks";
 import { QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { STILL_PAID } from "../../rules/task-states";
+import { isGone } from "../client/api-error";
 import { refresh } from "../client/remote";
 import { readNews } from "../client/synchronise";
 import { byId, isShown, onInside, show } from "../common/dom";
@@ -42,7 +43,10 @@ import { readSentProof } from "./sent-proofs";
 import { drawSubmitProgress, hideSubmitSuccess } from "./submit-dialogs";
 
 /** It opens with what is known, which may be old, and reads on. A task that is not known has to be read first. */
-export async function openDetail(taskId: string, { source }: { source?: ViewSource } = {}) {
+export async function openDetail(
+  taskId: string,
+  { source, goneText }: { source?: ViewSource; goneText?: string } = {},
+) {
   const isStillWanted = setOut();
   const reading = syncTask(taskId);
   // Only then is it known whether he has done it.
@@ -51,7 +55,10 @@ export async function openDetail(taskId: string, { source }: { source?: ViewSour
     () => {},
   );
   if (!taskById(taskId)) {
-    const problem = await reading.then(() => "", statusMessage);
+    const problem = await reading.then(
+      () => "",
+      (error) => (isGone(error) && goneText) || statusMessage(error),
+    );
     if (!isStillWanted()) return;
     if (problem) return notify(problem);
   }
