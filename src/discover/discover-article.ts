@@ -1,25 +1,41 @@
 import type { ReadPost } from "../../contract/discover";
 import type { Reply } from "../../contract/endpoint";
 import { api } from "../client/api";
+import { isGone } from "../client/api-error";
 import { remote } from "../client/remote";
 import { html, type Markup } from "../common/markup";
+import { statusMessage } from "../common/problem";
 import { whenRead } from "../shell/lists";
-import { openService } from "../shell/service-page";
+import { openService, servicePage } from "../shell/service-page";
+import { notify } from "../shell/toast";
 import { blockedTaskIds } from "../tasks/task-marks";
 import { readTasks } from "../tasks/tasks";
 import { taskLink } from "./discover-cards";
+
+const KIND = "discover-article";
 
 export function openArticle(id: string) {
   const article = remote(
     () => readTasks(api("GET /discover/posts/:id", { id }), ({ relatedTasks }) => relatedTasks),
     null,
   );
+  async function read() {
+    try {
+      await article.read();
+    } catch (error) {
+      if (article.isRead || !isGone(error)) throw error;
+      const shown = servicePage.shown();
+      if (shown?.kind !== KIND || shown.id !== id) return;
+      servicePage.back();
+      notify(statusMessage(error));
+    }
+  }
   openService({
-    kind: "discover-article",
+    kind: KIND,
     id,
     title: "文章详情",
-    read: article.read,
-    draw: () => whenRead(article, () => html`${article.value && articlePage(article.value)}`),
+    read,
+    draw: () => whenRead({ ...article, read }, () => html`${article.value && articlePage(article.value)}`),
   });
 }
 
