@@ -15,7 +15,7 @@ const stepDetails = [step("url"), step("screenshot"), step("info", "注册邮箱
 
 test.each([
   { pictures: [], values: [], gap: "第2步需要上传完成截图，请上传后再提交" },
-  { pictures: [2], values: [[3, "  "]], gap: "第3步需要填写“注册邮箱”，请填写后再提交" },
+  { pictures: [2], values: [[3, "  "]], gap: "第3步需要填写注册邮箱，请填写后再提交" },
   { pictures: [2], values: [[3, "a@b.cn"]], gap: "第4步需要填写正确的11位手机号" },
   {
     pictures: [2],

@@ -25,7 +25,7 @@ export function proofGap(
       return lacks(
         isPlain
           ? `第${step}步骤需要填写提交信息，请填写后再提交任务`
-          : `第${step}步需要填写${instruction ? `“${instruction}”` : "提交信息"}，请填写后再提交`,
+          : `第${step}步需要填写${instruction || "提交信息"}，请填写后再提交`,
       );
     }
     if (type === "phone" && !PHONE.test(value)) return lacks(`第${step}步需要填写正确的11位手机号`);
