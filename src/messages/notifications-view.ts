@@ -159,6 +159,9 @@ export async function readAllNotifications() {
   const count = await markAllRead();
   // The count is 0 when an earlier press has marked them all and only its reply was lost.
   notify(count > 0 ? `已标记 ${count} 条通知` : "通知均已读");
-  // What has come meanwhile stays unread and is counted in the head: the list must show it.
-  void refresh(notifications[filter]);
+  void refresh(unreadNotifications).then(() => {
+    // What has come meanwhile stays unread and is counted in the head: the list must show it. Without any, 未读 keeps
+    // the rows that the reader has before him.
+    if (filter !== "unread" || unreadNotifications.value > 0) void refresh(notifications[filter]);
+  });
 }

@@ -36,7 +36,6 @@ export async function markAllRead(): Promise<number> {
     throughId && notification.id <= throughId ? { readAt, ...notification } : notification,
   );
   unreadNotifications.set(Math.max(0, unreadNotifications.value - updatedCount));
-  void refresh(unreadNotifications);
   return updatedCount;
 }
 
