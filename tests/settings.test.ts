@@ -89,7 +89,7 @@ test("other devices are signed out, but no open page is, nor by a new password",
   await isTold(page, "该设备已退出登录");
   await isRefused(elsewhere);
   await press(page, "退出其他设备");
-  await isTold(page, "其他设备均已退出登录");
+  await isTold(page, "已退出 0 台其他设备");
   // It has a session of its own, which is refused while the answer is on its way, and goes on with the first page's.
   await enter(secondPage, phone);
   await page.route("**/revoke-others", async (route) => {

@@ -103,8 +103,7 @@ async function endOtherSessions() {
   handOnSession();
   const { revokedCount } = await api("POST /auth/sessions/revoke-others");
   sessions.set(sessions.value.filter(({ current }) => current));
-  // The count is 0 when an earlier press has ended them all and only its reply was lost.
-  notify(revokedCount > 0 ? `已退出 ${revokedCount} 台其他设备` : "其他设备均已退出登录");
+  notify(`已退出 ${revokedCount} 台其他设备`);
 }
 
 /**
