@@ -145,4 +145,6 @@ test("a pack is bought at the price that was shown, once, and used on a task", a
     [/置顶至\d\d\/\d\d/, "确认立即置顶"],
     ["-1小时", "使用记录"],
   ]);
+  await buyer.post(`/publisher/tasks/${task.id}/pause`, { expectedVersion: 3 });
+  await walkThrough(page, [["+1.0小时", goBack, "使用记录"]]);
 });

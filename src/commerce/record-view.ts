@@ -1,5 +1,6 @@
 import type { CommerceRecord } from "../../contract/commerce";
 import { yuanText } from "../../rules/money";
+import { HOUR_SECONDS } from "../../rules/promotion";
 import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../client/api";
 import { paged } from "../client/paged";
@@ -41,6 +42,8 @@ function row({ title, createdAt, order, use }: CommerceRecord, type: Shelf) {
 }
 
 export function deltaText(delta: number, type: Shelf): string {
-  const size = Math.abs(delta);
-  return `${delta < 0 ? "-" : "+"}${type === "top" ? `${topHoursText(size)}小时` : `${size}次`}`;
+  if (type !== "top") return `${delta < 0 ? "-" : "+"}${Math.abs(delta)}次`;
+  if (delta < 0) return `-${topHoursText(-delta)}小时`;
+  // A pause gives back some seconds less than the hours that were used.
+  return `+${(delta / HOUR_SECONDS).toFixed(1)}小时`;
 }
