@@ -8,14 +8,23 @@ export type Listed = Omit<OrderDispute, "evidence" | "arguments">;
 
 export const AUTOMATIC_RESULT = "悬赏主超时未答辩：对方胜诉，系统自动审核通过这笔订单";
 
-const labels: Record<DisputeStatus, [text: string, tone: string]> = {
+type Label = [text: string, tone: string];
+
+/** Also those of other servers, for which this app may be opened */
+const labels: Partial<Record<string, Label>> = {
   awaiting_defense: ["待答辩", "doing"],
+  pending: ["待答辩", "doing"],
   defending: ["辩诉中", "doing"],
+  processing: ["辩诉中", "doing"],
+  appealed: ["辩诉中", "doing"],
   service_review: ["等待客服介入", "reviewing"],
+  customer_service: ["等待客服介入", "reviewing"],
   resolved: ["已结案", "ok"],
   auto_resolved: ["已自动判定", "ok"],
   closed: ["已结束", ""],
-};
+  rejected: ["未支持", ""],
+  member_rejected: ["可申诉", ""],
+} satisfies Record<DisputeStatus, Label> & Record<string, Label>;
 
 const msLeft = ({ defenseDeadline }: Listed) => Math.max(0, Date.parse(defenseDeadline) - serverNow());
 
@@ -29,7 +38,8 @@ export const hasEnded = (dispute: Listed) =>
   ["resolved", "auto_resolved", "closed"].includes(stageOf(dispute));
 
 export function stagePill(dispute: Listed): Markup {
-  const [text, tone] = labels[stageOf(dispute)];
+  const stage = stageOf(dispute);
+  const [text, tone] = labels[stage] ?? [stage || "辩诉中", ""];
   return html`<i class="pill ${tone}">${text}</i>`;
 }
 
