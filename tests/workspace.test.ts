@@ -103,6 +103,10 @@ test("approved orders are exported, and the file opens with its pictures", async
   await expectUsable(page, "the privacy notice");
   await goBack(page);
   await expect(button(page, "开始导出（0 条）")).toBeDisabled();
+  await expect(page.getByText("开始时间不能晚于结束时间")).toBeVisible();
+  await page.getByLabel("开始时间").fill("");
+  await begin.click();
+  await isTold(page, "请选择完整的起止时间");
   await page.getByLabel("开始时间").fill("2020-01-01T08:00");
 
   await page.route("**/download", (route) => route.abort(), { times: 1 });

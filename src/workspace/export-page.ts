@@ -66,7 +66,7 @@ function moveEnd({ range, isEndChosen }: ExportPage) {
 async function countRows(page: ExportPage): Promise<number> {
   moveEnd(page);
   const query = timesOf(page);
-  if (page.range && !(query.startAt && query.endAt && query.startAt <= query.endAt)) return 0;
+  if (endsTooEarly(query)) return 0;
   const { rowCount, firstApprovedAt } = await api("GET /publisher/tasks/:id/application-exports/preview", {
     id: page.task.id,
     query,
@@ -81,6 +81,9 @@ const timesOf = ({ range }: ExportPage) => ({
   endAt: timeOfField(range?.end ?? ""),
 });
 
+const endsTooEarly = ({ startAt, endAt }: ReturnType<typeof timesOf>) =>
+  startAt !== undefined && endAt !== undefined && startAt > endAt;
+
 const pictureNote = `文件由服务器生成，点击 .xlsx 中蓝色的“打开验证图”即可查看对应原图；文件和验证图链接 ${EXPORT_HOURS} 小时内有效。`;
 
 function drawPage(page: ExportPage, range: { start: string; end: string }): Markup {
@@ -94,6 +97,7 @@ function drawPage(page: ExportPage, range: { start: string; end: string }): Mark
 <section class="card">
   <label class="field">开始时间<input type="datetime-local" id="publisherApprovedExportStart" value="${range.start}"></label>
   <label class="field">结束时间<input type="datetime-local" id="publisherApprovedExportEnd" value="${range.end}"></label>
+  ${endsTooEarly(timesOf(page)) && html`<p class="field bad" role="alert"><small>开始时间不能晚于结束时间</small></p>`}
   ${rowCount.problem && whenRead(rowCount, () => html``)}
 </section>
 <section class="card stack">
