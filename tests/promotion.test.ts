@@ -185,3 +185,46 @@ test("a plan or a recommendation whose reply was lost is told, and can be had ag
   await recommend();
   await expect.poll(async () => (await read("settings")).settings.recommendationUntil).not.toBeNull();
 });
+
+test("a host's boost is paid once for each key and wish, also when its answer was lost", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const { id } = await equip(db, publisher);
+  const own = async () => (await publisher.get(`/tasks/${id}`)).task;
+  const page = await openApp(publisher);
+  const boost = (type: string, wish: object, idempotencyKey = "one") => {
+    const options = { ...wish, confirmed: true, openPurchase: false, idempotencyKey };
+    return `korvelHandlePublisherBoost("${id}", "${type}", ${JSON.stringify(options)})`;
+  };
+  const goOffline = () => page.route("**/api/v1/**", (route) => route.abort());
+  await page.route("**/boosts", (route) =>
+    route
+      .fetch()
+      .then(goOffline)
+      .then(() => route.abort()),
+  );
+  expect(await page.evaluate(boost("top", { durationHours: 1 }))).toBe(false);
+  const { toppedUntil } = await own();
+  await page.unrouteAll();
+  await page.reload();
+  const question = page.waitForEvent("dialog").then(async (dialog) => {
+    await dialog.dismiss();
+    return dialog.message();
+  });
+  expect(await page.evaluate(boost("top", { durationHours: 1 }, "two"))).toBe(false);
+  expect(await question).toBe("刚才的置顶（1小时）已成功。确定要再操作一次吗？");
+  expect(await page.evaluate(boost("top", { durationHours: 1 }))).toBe(true);
+
+  expect(await page.evaluate(boost("expedite", { quickReviewLimitMinutes: 30 }))).toBe(true);
+  const rest = boost("top", { durationHours: 2 });
+  expect(await page.evaluate(`Promise.all([${rest}, ${rest}])`)).toEqual([true, true]);
+  expect(await page.evaluate(rest)).toBe(true);
+  await isTold(page, "任务已真实置顶 2 小时");
+  expect(await own()).toMatchObject({
+    quickReviewLimitMinutes: 30,
+    toppedUntil: addHours(new Date(toppedUntil), 2).toISOString(),
+  });
+});

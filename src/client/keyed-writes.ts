@@ -17,6 +17,8 @@ import { readAnew } from "./synchronise";
 export interface KeyedWrite {
   /** Names the operation: "withdraw", "acquire-task". */
   prefix: string;
+  /** A host's own, which it may give again at any time */
+  key?: string | undefined;
   /** First what it is about: the record, the wallet. Then what it asks for: the amount, the text. */
   scope: unknown[];
   /**
@@ -101,9 +103,10 @@ async function attempt<Reply>(
   send: (idempotencyKey: string, expectedVersion: number) => Sent<Reply>,
 ): Promise<Reply> {
   checkRepetition(asked);
-  const { prefix, version = 0, aim, name = "操作", draft, tidyUp } = asked;
-  const fresh = { key: requestKey(prefix), token: version, wish, aim, name, at: Date.now() };
-  const earlier = keptWrites()[id];
+  const { prefix, key: ownKey = requestKey(prefix), version = 0, aim, name = "操作", draft, tidyUp } = asked;
+  const fresh = { key: ownKey, token: version, wish, aim, name, at: Date.now() };
+  // A host asks by its own key again, so that one is sent, and not that of a write in doubt.
+  const earlier = asked.key ? undefined : keptWrites()[id];
   const write = begin(earlier, fresh);
   const { key, token, instead } = write;
   /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */

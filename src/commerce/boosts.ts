@@ -13,10 +13,11 @@ import { closeDialogAbout } from "./purchases";
 type Wish = Omit<Body<typeof BoostTask>, "expectedVersion" | "idempotencyKey">;
 
 /** Refreshes or pins a task, or sets its quick review. */
-export async function boostTask(task: OwnTask, { isFree, ...wish }: Wish) {
+export async function boostTask(task: OwnTask, { isFree, ...wish }: Wish, key?: string) {
   const tidyUp = () => closeDialogAbout(task.id);
   // What it costs is no part of the wish: after a lost answer the free one may be gone, and used for this very refresh.
-  await operateTask(task, { prefix: "task-boost", scope: [wish], name: nameOf(wish), tidyUp }, (asSeen) =>
+  const operation = { prefix: "task-boost", key, scope: [wish], name: nameOf(wish), tidyUp };
+  await operateTask(task, operation, (asSeen) =>
     api("POST /publisher/tasks/:id/boosts", { id: task.id, body: { ...wish, isFree, ...asSeen } }),
   );
   if (wish.type === "refresh") countFreeRefresh();

@@ -3,16 +3,19 @@ import type { OwnTask } from "../../contract/tasks";
 import { reviewDeadline } from "../../rules/deadlines";
 import { areTopHours, TOP_TIME_SHORT } from "../../rules/promotion";
 import { ownCommerce } from "../client/account";
+import { api } from "../client/api";
+import { settleDoubts } from "../client/keyed-writes";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { openCommercePage } from "../commerce/commerce-screen";
 import { usable } from "../commerce/holdings";
+import { closest } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { serverNow } from "../common/server-time";
 import { ownTask, readOwnTask, taskOf } from "../publisher/own-tasks";
 import { notify } from "../shell/toast";
 import { openTopDialog, typedHours } from "./boost-dialogs";
 import { editedPlan, openPlanner, shownPlanner } from "./planner";
-import { openQuickReviewDialog, setQuickReview } from "./quick-review";
+import { openQuickReviewDialog, quickReview, quickReviewText } from "./quick-review";
 
 /** What the page or phone shell that holds the app may open, read and ask for. */
 export const promotionForHosts = {
@@ -50,37 +53,69 @@ interface BoostOptions {
   quickReviewLimitMinutes?: number;
   /** Whether the packs are shown to whoever has too little top time */
   openPurchase?: boolean;
+  /** A boost that is asked for again with its key is paid once. */
+  idempotencyKey?: string;
 }
 
+type Wish = { type: "top"; durationHours: number } | ReturnType<typeof quickReview>;
+
+/** Those with a key: of two calls at once, the second would find the stock used up by the first. */
+const running = new Map<string, Promise<boolean>>();
+
 /** Tells the user every outcome itself, and never fails. */
-async function handleBoost(
-  target: HTMLElement | string,
-  type: string,
-  options: BoostOptions = {},
-): Promise<boolean> {
-  const { enabled = true, quickReviewLimitMinutes } = options;
+async function handleBoost(target: HTMLElement | string, type: string, options: BoostOptions = {}) {
+  const { idempotencyKey, durationHours = typedHours(), enabled = true, quickReviewLimitMinutes } = options;
+  const wish: Wish =
+    type === "expedite"
+      ? quickReview(enabled, quickReviewLimitMinutes)
+      : { type: "top", durationHours: Math.trunc(durationHours) };
+  if (!idempotencyKey) return boost(target, wish, options);
+
+  const taskId = typeof target === "string" ? target : closest(target, "[data-task-id]")?.dataset.taskId;
+  // With the host's key alone, another wish or another task would pass for done.
+  const key = [idempotencyKey, taskId, ...Object.values(wish)].join(":");
+  const outcome = running.get(key) ?? boost(target, wish, options, key).finally(() => running.delete(key));
+  running.set(key, outcome);
+  return outcome;
+}
+
+async function boost(target: HTMLElement | string, wish: Wish, options: BoostOptions, key?: string) {
   try {
-    const task: OwnTask | undefined = typeof target === "string" ? await readOwnTask(target) : taskOf(target);
-    if (!task) throw new Error("未找到当前真实任务，请刷新后重试");
-    const isActive = task.status === "active";
-    if (type !== "expedite") {
-      if (!isActive) throw new Error("只有展示中的任务可以使用置顶");
-      return await pin(task, options);
-    }
-    if (!isActive && enabled) throw new Error("只有展示中的任务可以使用快审");
-    await setQuickReview(task, enabled, quickReviewLimitMinutes);
-    return true;
+    const isDone = (key && (await wasCarriedOut(key))) || (await carryOut(target, wish, options, key));
+    if (isDone)
+      notify(wish.type === "top" ? `任务已真实置顶 ${wish.durationHours} 小时` : quickReviewText(wish));
+    return isDone;
   } catch (error) {
     notify(statusMessage(error));
     return false;
   }
 }
 
-async function pin(
-  task: OwnTask,
-  { confirmed, durationHours = typedHours(), openPurchase = true }: BoostOptions,
+/** Asked before anything is checked: the first time may have used up the stock, and the task may have ended since. */
+async function wasCarriedOut(key: string) {
+  if (__DEMONSTRATION__) return false;
+  const { carriedOut } = await api("GET /writes/:key", { key });
+  // After a lost answer the host may also come with a new key: what is known to be done is not repeated unasked.
+  await settleDoubts();
+  return carriedOut;
+}
+
+async function carryOut(
+  target: HTMLElement | string,
+  wish: Wish,
+  { confirmed, openPurchase = true }: BoostOptions,
+  key?: string,
 ) {
-  const hours = Math.trunc(durationHours);
+  const task: OwnTask | undefined = typeof target === "string" ? await readOwnTask(target) : taskOf(target);
+  if (!task) throw new Error("未找到当前真实任务，请刷新后重试");
+  const isActive = task.status === "active";
+  if (wish.type === "expedite") {
+    if (!isActive && wish.enabled) throw new Error("只有展示中的任务可以使用快审");
+    await boostTask(task, wish, key);
+    return true;
+  }
+  if (!isActive) throw new Error("只有展示中的任务可以使用置顶");
+  const hours = wish.durationHours;
   if (!areTopHours(hours)) throw new Error(TOP_HOURS_FAULT);
   // Plans and other phones use the same stock.
   await ownCommerce.read();
@@ -92,10 +127,9 @@ async function pin(
   if (stock < hours) throw lacks(`可用置顶仅 ${stock} 小时`);
   if (!confirmed && !confirm(`当前可用置顶 ${stock} 小时，确认使用 ${hours} 小时？`)) return false;
   try {
-    await boostTask(task, { type: "top", durationHours: hours });
+    await boostTask(task, wish, key);
   } catch (error) {
     throw isShortOfStock(error) ? lacks(TOP_TIME_SHORT) : error;
   }
-  notify(`任务已真实置顶 ${hours} 小时`);
   return true;
 }

@@ -58,12 +58,19 @@ ${dialogButtons(dangerButton("quick-review-disable-confirm", task, "确认关闭
 export const chosenLimit = () =>
   Number(document.querySelector<HTMLInputElement>('[name="publisherQuickReviewLimit"]:checked')?.value);
 
+export const quickReview = (enabled: boolean, minutes?: number) => ({
+  type: "expedite" as const,
+  enabled,
+  quickReviewLimitMinutes: quickReviewLimits.find((offered) => offered === minutes) ?? 60,
+});
+
+export const quickReviewText = ({ enabled, quickReviewLimitMinutes }: ReturnType<typeof quickReview>) =>
+  enabled
+    ? `快审已开启：每日${QUICK_REVIEW_TIME}，${quickReviewLimitMinutes}分钟内审核`
+    : "快审已关闭，新报名订单恢复普通审核";
+
 export async function setQuickReview(task: OwnTask, enabled: boolean, minutes?: number) {
-  const limit = quickReviewLimits.find((offered) => offered === minutes) ?? 60;
-  await boostTask(task, { type: "expedite", enabled, quickReviewLimitMinutes: limit });
-  notify(
-    enabled
-      ? `快审已开启：每日${QUICK_REVIEW_TIME}，${limit}分钟内审核`
-      : "快审已关闭，新报名订单恢复普通审核",
-  );
+  const wish = quickReview(enabled, minutes);
+  await boostTask(task, wish);
+  notify(quickReviewText(wish));
 }

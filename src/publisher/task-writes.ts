@@ -12,6 +12,7 @@ import { ownTaskSource, takeOwnTask } from "./own-tasks";
 
 interface Operation {
   prefix: string;
+  key?: string | undefined;
   /** What tells two of its kind on one task apart. Without it, the version of the task does. */
   scope?: unknown[];
   /** These as in `keyedWrite`. The publisher's own dialog is closed anyway. */
@@ -26,7 +27,7 @@ interface Operation {
  */
 export async function operateTask<Reply extends object>(
   { id, version }: OwnTask,
-  { prefix, scope = [version], name, draft, tidyUp }: Operation,
+  { prefix, key, scope = [version], name, draft, tidyUp }: Operation,
   send: (asSeen: { idempotencyKey: string; expectedVersion: number }) => Sent<Reply & { task?: OwnTask }>,
 ): Promise<Reply> {
   const dialog = shownDialog();
@@ -37,7 +38,7 @@ export async function operateTask<Reply extends object>(
   };
   try {
     const reply = await keyedWrite(
-      { prefix, scope: [id, ...scope], version, name, draft, tidyUp: closeAll },
+      { prefix, key, scope: [id, ...scope], version, name, draft, tidyUp: closeAll },
       (idempotencyKey, expectedVersion) => send({ idempotencyKey, expectedVersion }),
     );
     if (reply.task) takeOwnTask(reply.task);
