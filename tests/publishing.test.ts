@@ -441,6 +441,40 @@ test("whoever is not verified meets the gate, and comes back to the types", asyn
   await expect(page.locator("#publisherPage")).toBeHidden();
 });
 
+test("what a host writes into the hidden fields counts, and what it reads can be sent", async ({ begin }) => {
+  const { page, publisher } = await begin(100_00);
+  /** All are written first, and each then fires. */
+  const write = (values: object) =>
+    page.evaluate(`for (const part of [(field, value) => { field.value = value; }, (field) => field.dispatchEvent(new Event("input", { bubbles: true }))])
+      for (const [name, value] of Object.entries(${JSON.stringify(values)})) part(document.querySelector(\`#publisherForm [name=\${name}]\`), value);`);
+  const regions = button(page, /^地区/);
+  await openTypes(page);
+  await press(page, "其他");
+  await write({ bountyName: "", taskUrl: "", regionMode: "all", regions: "" });
+  await goBack(page);
+  await expect(page.getByText("填写内容已保留")).not.toBeAttached();
+  await press(page, "其他");
+  await fillBasics(page, "1");
+  await write({ bountyName: "宿主项目", taskUrl: "https://example.com/start", regionMode: "specified" });
+  await press(page, "下一步：设置步骤");
+  await expect(fault(page)).toHaveText("选择指定地区后必须填写允许地区");
+  await write({ regions: "上海市、江苏省" });
+  await page.evaluate("korvelRealApi.sync()");
+  await expect(regions).toContainText("上海市、江苏省");
+  await regions.click();
+  await press(page, "全市");
+  await press(page, "我选好了");
+  await expect(regions).toHaveText(/江苏省$/);
+  await write({ regionMode: "specified" });
+  await press(page, "下一步：设置步骤");
+  await addPictureStep(page, "收集截图", "上传完成页面");
+
+  await page.evaluate("korvelPublisherCreateTask(korvelReadPublisherForm(), { submit: true })");
+  const sent = { bountyName: "宿主项目", taskUrl: "https://example.com/start", regions: "江苏省" };
+  const picture = { instruction: "上传完成页面", asset: expect.stringContaining("/files/pictures/") };
+  expect(await tasksOf(publisher)).toMatchObject([{ ...sent, stepDetails: [picture] }]);
+});
+
 test("a host posts by the same requests, and hears a refusal", async ({ begin }) => {
   const { page, publisher } = await begin(30_00);
   const post = (input: object) =>

@@ -109,19 +109,38 @@ const option = (value: string | number, text: string, isChosen: boolean) =>
   html`<option value="${value}" ${isChosen && "selected"}>${text}</option>`;
 
 /** Host pages find the form's values by these names. */
-function hiddenFields(form: PublishForm) {
-  const values = {
-    reviewMode: "standard",
-    bountyName: form.bountyName,
-    projectNameSource: form.nameSource,
-    projectNameId: form.nameId,
-    taskUrl: form.entry.url,
-    regionMode: form.regions ? "specified" : "all",
-    regions: form.regions,
-    qrProtected: "on",
+const hiddenValues = (form: PublishForm) => ({
+  reviewMode: "standard",
+  bountyName: form.bountyName,
+  projectNameSource: form.nameSource,
+  projectNameId: form.nameId,
+  taskUrl: form.entry.url,
+  regionMode: form.regions ? "specified" : "all",
+  regions: form.regions.trim(),
+  qrProtected: "on",
+});
+
+/** What a host has written into the hidden fields, as a change of the form. */
+export function changesByHost(form: PublishForm, fields: FormData): Partial<PublishForm> {
+  const drawn = hiddenValues(form);
+  const written = (name: keyof typeof drawn) => {
+    const value = String(fields.get(name)).trim();
+    return value === drawn[name].trim() ? undefined : value;
   };
+  const [bountyName, url] = [written("bountyName"), written("taskUrl")];
+  const [mode, regions] = [written("regionMode"), written("regions")];
+  return {
+    ...(bountyName !== undefined && { bountyName, nameSource: "existing", nameId: "" }),
+    ...(url !== undefined && { entry: { url, stepKey: "" } }),
+    ...((mode ?? regions) !== undefined && {
+      regions: (mode ?? "specified") === "specified" ? regions || " " : "",
+    }),
+  };
+}
+
+function hiddenFields(form: PublishForm) {
   return html`<div hidden>
-  ${Object.entries(values).map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)}
+  ${Object.entries(hiddenValues(form)).map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)}
   <input type="checkbox" name="hideSameBountyAfterCompletion" ${form.repeat === "hideSame" && "checked"}>
   <span data-publisher-readonly-type><input type="hidden" name="category" value="${form.category}"></span>
 </div>`;

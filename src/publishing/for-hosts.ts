@@ -4,10 +4,11 @@ import { basicsFault } from "../../rules/publishing-checks";
 import { isRefusal } from "../client/api-error";
 import { taskForHost } from "../publisher/host-records";
 import { openMyTasks } from "../publisher/my-tasks";
+import { ownTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { submissionFault } from "./checks";
 import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
-import { shownAddress } from "./held-pictures";
+import { addressForHost } from "./held-pictures";
 import { openedForm } from "./kept-forms";
 import { removeDraft, saveDraft, submitForReview } from "./requests";
 import { tellOfSubmission } from "./sent-forms";
@@ -32,7 +33,7 @@ function readForm() {
   const { totalSlots, stepDetails, ...body } = bodyOf(form);
   return {
     ...body,
-    stepDetails: stepDetails.map((step) => ({ ...step, asset: shownAddress(step.asset) })),
+    stepDetails: stepDetails.map((step) => ({ ...step, asset: addressForHost(step.asset) })),
     unitReward: priceCents(form) / 100,
     quantity: totalSlots,
     repeatMode: repeats[form.repeat].mode,
@@ -40,7 +41,7 @@ function readForm() {
     templatePreset: "custom",
     reviewMode: "standard",
     qrProtected: true,
-    privateNote: "",
+    privateNote: ownTask(form.taskId)?.privateNote ?? "",
   };
 }
 
@@ -64,11 +65,10 @@ async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
   }
 }
 
-/** The form always has a category, and blank regions mean everybody there: a host has to say so himself. */
-const asWished = ({ category, regionMode = "all" }: Input, form: PublishForm) => ({
+/** The form always has a category: a host has to name it himself. */
+const asWished = ({ category }: Input, form: PublishForm) => ({
   ...bodyOf(form),
   category: category?.trim() ? form.category : "",
-  regionMode,
 });
 
 function formOfInput(input: Input): PublishForm {
@@ -80,7 +80,7 @@ function formOfInput(input: Input): PublishForm {
     title,
     description,
     device,
-    regions: input.regionMode === "specified" ? regions.trim() : "",
+    regions: input.regionMode === "specified" ? regions.trim() || " " : "",
     submitLimitMinutes: input.submitLimitMinutes || 60,
     reviewLimitMinutes: input.reviewLimitMinutes || 60,
     repeat,

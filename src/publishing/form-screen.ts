@@ -11,7 +11,7 @@ import { notify, showToast } from "../shell/toast";
 import type { View } from "../shell/views";
 import { forgetPublisherRecharge } from "../wallet/publisher-recharge";
 import { wallet } from "../wallet/wallet";
-import { basicsStage, changeBy } from "./basics-stage";
+import { basicsStage, changeBy, changesByHost } from "./basics-stage";
 import { type Fault, previewFault, stageOneFault } from "./checks";
 import { clearFault, markFault } from "./faults";
 import { moveStep, type PublishForm } from "./form";
@@ -127,6 +127,7 @@ export function startForm() {
   }
   onInside(page, "submit", "#publisherForm", (_form, event) => event.preventDefault());
   onInside(page, "input", "#publisherForm label [name], [name=rulesAccepted]", takeField);
+  onInside(page, "input", "#publisherForm [type=hidden]", takeHiddenFields);
 }
 
 function takeField(field: HTMLElement) {
@@ -137,6 +138,14 @@ function takeField(field: HTMLElement) {
   }
   if (field instanceof HTMLTextAreaElement || field instanceof HTMLSelectElement)
     change(form, changeBy(field));
+}
+
+/** They change by script alone, also while the form is locked. */
+function takeHiddenFields() {
+  const form = openedForm();
+  if (!form || sentShare(form) !== undefined) return;
+  const changes = changesByHost(form, new FormData(byId<HTMLFormElement>("publisherForm")));
+  if (Object.keys(changes).length > 0) change(form, changes);
 }
 
 const controls: Record<string, (form: PublishForm, control: HTMLElement) => void> = {

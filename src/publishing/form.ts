@@ -36,6 +36,7 @@ export interface PublishForm {
   /** What a corrected task had; these stay on offer. */
   storedLimits?: Record<TimeLimit, number>;
   device: Device;
+  /** Empty for all; a blank where a host limits them and has named none, which the checks refuse */
   regions: string;
   repeat: Repeat;
   repeatMax: number;
@@ -251,6 +252,6 @@ export function bodyOf(form: PublishForm): TaskBody {
     hideSameBountyAfterCompletion: repeat === "hideSame",
     device,
     regionMode: regions ? "specified" : "all",
-    regions,
+    regions: stored(regions),
   };
 }

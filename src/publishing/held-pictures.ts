@@ -6,7 +6,7 @@ import { dataUrlOf } from "../shell/pictures";
  * Until the server has a step's picture, the step names one that is held here. They are stored apart from their
  * forms, which are stored again at every keystroke.
  */
-const held = new Map<string, { blob: Blob; address: string }>();
+const held = new Map<string, { blob: Blob; address: string; dataUrl?: string }>();
 
 const PREFIX = "step-picture:";
 
@@ -15,20 +15,33 @@ export const isHeld = (asset: string) => asset.startsWith(PREFIX);
 /** Gives the name by which a step has it. */
 export function holdPicture(blob: Blob): string {
   const name = PREFIX + randomHex(8);
-  held.set(name, { blob, address: URL.createObjectURL(blob) });
+  hold(name, blob);
   void keepDraft(name, { name, blob });
   return name;
+}
+
+function hold(name: string, blob: Blob) {
+  const picture = { blob, address: URL.createObjectURL(blob) };
+  held.set(name, picture);
+  // Made ahead, because hosts read the form without waiting.
+  dataUrlOf(blob).then(
+    (dataUrl) => Object.assign(picture, { dataUrl }),
+    () => {},
+  );
 }
 
 export async function restorePictures(isWanted: (name: string) => boolean) {
   for (const stored of await readDrafts(PREFIX)) {
     const { name, blob } = Object(stored);
-    if (blob instanceof Blob && isWanted(name)) held.set(name, { blob, address: URL.createObjectURL(blob) });
+    if (blob instanceof Blob && isWanted(name)) hold(name, blob);
   }
 }
 
 /** Empty for a picture that the device has lost. */
 export const shownAddress = (asset: string) => (isHeld(asset) ? (held.get(asset)?.address ?? "") : asset);
+
+/** As a host can send it: the server knows no address of this page. */
+export const addressForHost = (asset: string) => held.get(asset)?.dataUrl ?? shownAddress(asset);
 
 export async function sentAddress(asset: string): Promise<string> {
   const picture = held.get(asset);
