@@ -479,14 +479,15 @@ test("a host posts by the same requests, and hears a refusal", async ({ begin })
   const { page, publisher } = await begin(30_00);
   const post = (input: object) =>
     page.evaluate(
-      `korvelPublisherCreateTask(${JSON.stringify({ ...filledForm, ...input })}, { submit: true })`,
+      `korvelPublisherCreateTask(${JSON.stringify({ ...filledForm, ...input })}, { submit: true, id: "T_1" })`,
     );
   await expect(post({ rulesAccepted: false })).rejects.toThrow("请先阅读并同意");
   await expect(post({ regionMode: "specified", regions: " " })).rejects.toThrow("必须填写允许地区");
   await expect(post({ category: "" })).rejects.toThrow("请选择悬赏类型");
+  await expect(post({ quantity: 10.5 })).rejects.toThrow("悬赏名额不能少于10个");
   await expect(post({ quantity: 100 })).rejects.toThrow("余额不足");
   const posted = { status: "platform_review", unitReward: 2, frozenAmount: 23, recommendEnabled: false };
-  expect([await post({ unitReward: 2 })]).toMatchObject(
+  expect([await post({ unitReward: 2, repeatMode: "unlimited", repeatMax: 7 })]).toMatchObject(
     (await tasksOf(publisher)).map(({ id }) => ({ id, ...posted })),
   );
   expect(await balanceOf(publisher)).toBe(7_00);

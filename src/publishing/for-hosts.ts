@@ -1,10 +1,11 @@
 import { taskCategories } from "../../contract/choices";
 import type { StepDetail } from "../../contract/tasks";
-import { basicsFault } from "../../rules/publishing-checks";
-import { isRefusal } from "../client/api-error";
+import { basicsFault, repeatChoices } from "../../rules/publishing-checks";
+import { ApiError, isRefusal } from "../client/api-error";
+import { plainAmount } from "../common/typed-amounts";
 import { taskForHost } from "../publisher/host-records";
 import { openMyTasks } from "../publisher/my-tasks";
-import { ownTask } from "../publisher/own-tasks";
+import { ownTask, readOwnTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { submissionFault } from "./checks";
 import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
@@ -50,7 +51,8 @@ type Input = Partial<NonNullable<ReturnType<typeof readForm>> & { totalSlots: nu
 
 /** Saves or submits a task without the screen, by the form's own checks and requests. */
 async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
-  const form: PublishForm = { ...formOfInput(input), taskId: id, mode: id ? "edit" : "create" };
+  const taskId = id && (await isOwnTask(id)) ? id : "";
+  const form: PublishForm = { ...formOfInput(input), taskId, mode: taskId ? "edit" : "create" };
   if (!submit) return taskForHost(await saveDraft({ ...form, title: form.title.trim() || "未命名草稿" }));
   const fault = basicsFault(asWished(input, form)) ?? submissionFault(form);
   if (fault) throw new Error(fault.message);
@@ -60,9 +62,18 @@ async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
     return taskForHost(task);
   } catch (error) {
     // The host never hears of this draft, so nobody could finish it.
-    if (isRefusal(error) && !id) await removeDraft(form).catch(() => {});
+    if (isRefusal(error) && !taskId) await removeDraft(form).catch(() => {});
     throw error;
   }
+}
+
+/** Only one that surely names no task of his makes a new one, which is paid for. */
+async function isOwnTask(id: string) {
+  if (ownTask(id)) return true;
+  await readOwnTask(id).catch((error) => {
+    if (error instanceof ApiError && error.status !== 404) throw error;
+  });
+  return ownTask(id) !== undefined;
 }
 
 /** The form always has a category: a host has to name it himself. */
@@ -74,6 +85,10 @@ const asWished = ({ category }: Input, form: PublishForm) => ({
 function formOfInput(input: Input): PublishForm {
   const { bountyName = "", title = "", description = "", device = "all", regions = "" } = input;
   const repeat = repeatOf(input.repeatMode ?? "once", input.hideSameBountyAfterCompletion === true);
+  const repeatMax = Number(input.repeatMax ?? 0);
+  // A host that says "unlimited" need not count, while the server's own tasks have their limit beside the same word.
+  const hasNoLimit = input.repeatMode === "unlimited" && !repeatChoices.unlimited.includes(repeatMax);
+  const quantity = String(input.quantity ?? input.totalSlots ?? "");
   return {
     ...newForm(taskCategories.find((name) => name === input.category) ?? "其他"),
     bountyName,
@@ -84,9 +99,10 @@ function formOfInput(input: Input): PublishForm {
     submitLimitMinutes: input.submitLimitMinutes || 60,
     reviewLimitMinutes: input.reviewLimitMinutes || 60,
     repeat,
-    repeatMax: repeats[repeat].mode === "once" ? 1 : (input.repeatMax ?? 0),
+    repeatMax: repeats[repeat].mode === "once" ? 1 : hasNoLimit ? 0 : repeatMax,
     unitReward: String(input.unitReward ?? ""),
-    quantity: String(input.quantity ?? input.totalSlots ?? ""),
+    // People see what the form's field makes of half a slot; a host would pay for a number that it never gave.
+    quantity: Number.isInteger(Number(plainAmount(quantity))) ? quantity : "",
     steps: (input.stepDetails ?? plainSteps(input)).map(newStep),
     entry: { url: input.taskUrl ?? "", stepKey: "" },
     rulesAccepted: input.rulesAccepted !== false,
