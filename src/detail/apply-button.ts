@@ -14,11 +14,10 @@ import {
   hasDoneAllDays,
   hasExpired,
   hasReachedRepeatLimit,
-  isDoneProject,
   rewardText,
 } from "../tasks/applications";
 import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
-import { isOwnTask } from "../tasks/tasks";
+import { isDoneProject, isOwnTask } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { type ApplyState, applyState, stateOf } from "./apply-state";
 import { openTask, shownPreview } from "./open-task";

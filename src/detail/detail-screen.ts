@@ -26,10 +26,10 @@ import {
   rewardText,
 } from "../tasks/applications";
 import { descriptions } from "../tasks/category-texts";
-import { anyTaskToTake } from "../tasks/hall-filter";
+import { anyTaskToTake, readOnForTask } from "../tasks/hall-filter";
 import { publisherAvatar, publisherBadge } from "../tasks/publishers";
 import { favoriteMark, recordTaskView } from "../tasks/task-marks";
-import { isQuick, syncTask, taskById } from "../tasks/tasks";
+import { bestTasks, isQuick, syncTask, taskById } from "../tasks/tasks";
 import { drawApplyButton, startApplyButton } from "./apply-button";
 import { drawSteps, startSteps } from "./detail-steps";
 import { deviceLabel } from "./device-limit";
@@ -130,7 +130,6 @@ export function startDetail() {
   startApplyButton();
   drawsItself(detail, drawDetail);
   byId("detailBack").addEventListener("click", leaveDetail);
-  byId("switchTask").addEventListener("click", switchTask);
   onInside(detail, "click", "#copyTaskNo", () => {
     void copyText(taskDisplayNo(openTaskId()), "任务编号已复制");
   });
@@ -215,9 +214,12 @@ function summary(task: ServerTask, application: ServerApplication | undefined) {
 </div>`;
 }
 
-function switchTask() {
-  const next = anyTaskToTake(openTaskId());
+export async function switchTask() {
+  const isStillWanted = setOut();
+  const openId = openTaskId();
+  const next = anyTaskToTake(bestTasks.items, openId) ?? (await readOnForTask(isStillWanted, openId));
+  if (!isStillWanted()) return;
   if (!next) return showToast("暂无其他在线且有名额的任务", { center: true });
-  openDetail(next.id);
+  void openDetail(next.id);
   showToast("已为你更换其他任务");
 }

@@ -7,6 +7,7 @@ import { writeOrCheck } from "../client/unkeyed-writes";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { favoriteMark, favorites, taskBlocks } from "../tasks/task-marks";
+import { readOnIfNoneIsLeft } from "../tasks/tasks";
 import { closeDetail } from "./detail-screen";
 import { openTask } from "./open-task";
 import { closeTaskBlockConfirm, closeTaskMenu, openReport, taskInfoPage } from "./task-menu";
@@ -44,6 +45,7 @@ async function blockTask() {
   await writeOrCheck(api("PUT /tasks/:id/block", { id: task.id }), taskBlocks, isBlocked);
   taskBlocks.set([{ taskId: task.id, title: task.title }, ...others()]);
   void refresh(taskBlocks);
+  void readOnIfNoneIsLeft();
   if (!isStillAsked()) return notify(`已屏蔽“${task.title}”`);
   closeTaskBlockConfirm();
   showToast(`已屏蔽“${task.title}”`);

@@ -12,11 +12,12 @@ import { hoursText } from "../common/time-text";
 import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
 import { writeOn } from "../tasks/application-writes";
-import { applicationOf, isDoneProject, lastSignUp, payoutOf } from "../tasks/applications";
+import { applicationOf, lastSignUp, payoutOf } from "../tasks/applications";
 import { reviewLabel } from "../tasks/resubmissions";
-import { taskById } from "../tasks/tasks";
+import { isDoneProject, taskById } from "../tasks/tasks";
 import { fileAppeal } from "./appeal-screen";
 import { isProofComplete, openApplyState, showSteps } from "./apply-button";
+import { switchTask } from "./detail-screen";
 import { openTask } from "./open-task";
 import { isSending, sendProof } from "./proof-sending";
 import { canEditProof, isRejectedUnchanged } from "./sent-proofs";
@@ -41,6 +42,7 @@ export const workerActions: Action[] = [
     },
   },
   { control: "#appealSubmit", run: fileAppeal },
+  { control: "#switchTask", run: switchTask },
 ];
 
 function signsUpAtOnce() {

@@ -12,18 +12,10 @@ import { moreOf } from "../shell/lists";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import { whenTabOpens } from "../shell/tabs";
 import { showToast } from "../shell/toast";
-import {
-  categories,
-  changeFilter,
-  filter,
-  hallTasks,
-  hidesDone,
-  recommendedTasks,
-  sorts,
-  toggleHideDone,
-} from "../tasks/hall-filter";
+import { categories, changeFilter, filter, hallTasks, recommendedTasks, sorts } from "../tasks/hall-filter";
+import { hidesDone, toggleHideDone } from "../tasks/task-marks";
 import { taskRow } from "../tasks/task-row";
-import { bestTasks, chosenTasks } from "../tasks/tasks";
+import { bestTasks, chosenTasks, readOnIfNoneIsLeft } from "../tasks/tasks";
 
 /** The two lists in which a worker finds tasks: the hall, and the best of it on the home screen. */
 export function startHall() {
@@ -56,6 +48,7 @@ export function startHall() {
   byId("hideDoneBtn").addEventListener("click", () => {
     toggleHideDone();
     redrawNow();
+    void readOnIfNoneIsLeft();
     showToast(hidesDone() ? "已屏蔽相同悬赏名称的任务" : `已取消屏蔽，${SHOW_DONE_HOURS}小时后自动恢复`);
   });
   // Midnight frees daily tasks, tops run out, and done tasks hide again after a day.

@@ -12,7 +12,7 @@ import { everySecond } from "../shell/every-second";
 import { setOut } from "../shell/place";
 import { drawsItself } from "../shell/redraw";
 import { openApplications, ownApplications } from "../tasks/applications";
-import { anyTaskToTake } from "../tasks/hall-filter";
+import { anyTaskToTake, readOnForTask } from "../tasks/hall-filter";
 import { taskBlocks } from "../tasks/task-marks";
 import { bestTasks } from "../tasks/tasks";
 
@@ -34,7 +34,12 @@ async function earnQuickly() {
   const unread = [bestTasks, ownApplications, taskBlocks].filter(({ isRead }) => !isRead);
   await Promise.all(unread.map((source) => source.read()));
   if (!isStillWanted()) return;
-  const task = anyTaskToTake(openTask()?.id) ?? anyTaskToTake();
+  const last = openTask();
+  const task =
+    anyTaskToTake(bestTasks.items, last?.id) ??
+    anyTaskToTake(last ? [last] : []) ??
+    (await readOnForTask(isStillWanted));
+  if (!isStillWanted()) return;
   if (task) return openDetail(task.id);
   const label = byId("homeQuickEarnText");
   label.textContent = "暂无任务";

@@ -126,8 +126,3 @@ export function hasReachedRepeatLimit(task: ServerTask): boolean {
 export function hasDoneAllDays({ repeatMax, viewerDone }: ServerTask): boolean {
   return repeatMax > 0 && (viewerDone?.total ?? 0) >= repeatMax;
 }
-
-/** The task hides itself from workers who have already done one of the same project. */
-export function isDoneProject(task: ServerTask): boolean {
-  return task.hideSameBountyAfterCompletion && task.viewerDone?.sameProject === true;
-}

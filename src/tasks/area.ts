@@ -6,7 +6,7 @@ import { ownApplications, readApplicationNews, signUpsLongAgo, whenApplicationsC
 import { setTaskDescriptions } from "./category-texts";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "./ratings";
 import { favorites, taskBlocks, taskViews } from "./task-marks";
-import { forgetTasks, syncPublicTasks, taskIndexOf } from "./tasks";
+import { forgetTasks, readOnIfNoneIsLeft, syncPublicTasks, taskIndexOf } from "./tasks";
 
 /** Tasks and sign-ups as the app knows them. Other areas draw them. */
 export const tasks: Area = {
@@ -15,7 +15,7 @@ export const tasks: Area = {
     whenApplicationsChange(awaitNextDeadline);
   },
   readPublic: syncPublicTasks,
-  read: () => Promise.all([ownApplications.read(), refresh(taskBlocks)]),
+  read: () => Promise.all([ownApplications.read(), readTaskBlocks()]),
   readNews: readApplicationNews,
   forget() {
     setApplicationRatings([]);
@@ -41,3 +41,9 @@ export const tasks: Area = {
     views: taskViews.value,
   }),
 };
+
+async function readTaskBlocks() {
+  const wereKnown = taskBlocks.isRead;
+  await refresh(taskBlocks);
+  if (!wereKnown) await readOnIfNoneIsLeft();
+}

@@ -1,11 +1,8 @@
 import { taskCategories } from "../../contract/choices";
 import type { ServerTask } from "../../contract/tasks";
-import { SHOW_DONE_HOURS } from "../../rules/deadlines";
-import { readStored, store } from "../common/storage";
 import { sampleFigures } from "../demonstration/sample-figures";
-import { applicationOf, hasReachedRepeatLimit, isDoneProject } from "./applications";
-import { blockedTaskIds } from "./task-marks";
-import { asLastRead, bestTasks, chooseTasks, chosenTasks, isOnOffer, isOwnTask } from "./tasks";
+import { applicationOf, hasReachedRepeatLimit } from "./applications";
+import { bestTasks, chooseTasks, chosenTasks, isDoneProject, isOwnTask, readOffers, visible } from "./tasks";
 
 export const categories = ["全部", ...taskCategories] as const;
 
@@ -30,17 +27,6 @@ export function changeFilter(choice: Partial<typeof filter>) {
   });
 }
 
-const SHOW_DONE_KEY = "korvel-show-completed-until";
-let showDoneUntil = Number(readStored(SHOW_DONE_KEY)) || 0;
-
-export const hidesDone = () => showDoneUntil <= Date.now();
-
-/** Tasks already done come back for a day; then they are hidden again. */
-export function toggleHideDone() {
-  showDoneUntil = hidesDone() ? Date.now() + SHOW_DONE_HOURS * 3_600_000 : 0;
-  store(SHOW_DONE_KEY, showDoneUntil ? String(showDoneUntil) : null);
-}
-
 /** The best tasks for the home screen, whatever is chosen in the hall. */
 export const recommendedTasks = () => visible(bestTasks.first?.items ?? []).slice(0, 9);
 
@@ -49,24 +35,30 @@ export const hallTasks = () =>
     ({ id }) => !__DEMONSTRATION__ || filter.sort !== "简单" || sampleFigures(id)[3] !== false,
   );
 
-/** What the worker could sign up for right now. */
-function tasksToTake(): ServerTask[] {
-  return visible(bestTasks.items).filter(
+/** One of them that the worker could sign up for right now, by chance, and not the one named. */
+export function anyTaskToTake(among: ServerTask[], exceptId?: string): ServerTask | undefined {
+  const tasks = visible(among).filter(
     (task) =>
-      !isOwnTask(task) && !isDoneProject(task) && !applicationOf(task.id) && !hasReachedRepeatLimit(task),
+      task.id !== exceptId &&
+      !isOwnTask(task) &&
+      !isDoneProject(task) &&
+      !applicationOf(task.id) &&
+      !hasReachedRepeatLimit(task),
   );
-}
-
-/** One of them by chance, and not the one named. */
-export function anyTaskToTake(exceptId?: string): ServerTask | undefined {
-  const tasks = tasksToTake().filter(({ id }) => id !== exceptId);
   return tasks[Math.floor(Math.random() * tasks.length)];
 }
 
-/** A task that has changed its place between two pages is in both, and is shown once. */
-function visible(listed: ServerTask[]): ServerTask[] {
-  const blocked = blockedTaskIds();
-  return [...new Set(listed.map(asLastRead))].filter(
-    (task) => isOnOffer(task) && !blocked.has(task.id) && !(hidesDone() && isDoneProject(task)),
-  );
+const MOST_LOOKED_THROUGH = 1000;
+
+/** The same among the tasks behind the best ones. Their pages are not kept: each synchronisation would read them again. */
+export async function readOnForTask(isStillWanted: () => boolean, exceptId?: string) {
+  let before = bestTasks.first?.nextBefore;
+  let lookedThrough = bestTasks.first?.items.length ?? 0;
+  while (before !== null && lookedThrough < MOST_LOOKED_THROUGH && isStillWanted()) {
+    const { items, nextBefore } = await readOffers(before);
+    const task = anyTaskToTake(items, exceptId);
+    if (task) return task;
+    before = nextBefore;
+    lookedThrough += items.length;
+  }
 }

@@ -1,11 +1,13 @@
 import type { Id } from "../../contract/common";
 import type { ViewSource } from "../../contract/tasks";
+import { SHOW_DONE_HOURS } from "../../rules/deadlines";
 import { api } from "../client/api";
 import { isUnanswered } from "../client/api-error";
 import { paged } from "../client/paged";
 import { type Remote, remote } from "../client/remote";
 import { session } from "../client/session";
 import { statusMessage } from "../common/problem";
+import { readStored, store } from "../common/storage";
 import type { Tab } from "../shell/tabs";
 import { currentTab } from "../shell/tabs";
 import { notify } from "../shell/toast";
@@ -16,6 +18,17 @@ export const taskBlocks = remote(async () => (await api("GET /task-blocks/mine")
 /** Those that no list recommends to the user any more */
 export const blockedTaskIds = () => new Set<string>(taskBlocks.value.map(({ taskId }) => taskId));
 export const taskViews = remote(async () => (await api("GET /task-views/mine")).items, []);
+
+const SHOW_DONE_KEY = "korvel-show-completed-until";
+let showDoneUntil = Number(readStored(SHOW_DONE_KEY)) || 0;
+
+export const hidesDone = () => showDoneUntil <= Date.now();
+
+/** Tasks already done come back for a day; then they are hidden again. */
+export function toggleHideDone() {
+  showDoneUntil = hidesDone() ? Date.now() + SHOW_DONE_HOURS * 3_600_000 : 0;
+  store(SHOW_DONE_KEY, showDoneUntil ? String(showDoneUntil) : null);
+}
 
 const favoriteMarks = new Map<string, Remote<boolean>>();
 

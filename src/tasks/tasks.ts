@@ -8,12 +8,14 @@ import { paged } from "../client/paged";
 import { refresh } from "../client/remote";
 import { serverNow } from "../common/server-time";
 import { redraw } from "../shell/redraw";
-
-/** The tasks on offer, the best first. */
-export const bestTasks = offers(() => ({}));
+import { blockedTaskIds, hidesDone } from "./task-marks";
 
 type OffersQuery = Pick<Query<typeof ListTasks>, "category" | "search" | "sort">;
-let chosen: OffersQuery = {};
+const byScore: OffersQuery = {};
+let chosen = byScore;
+
+/** The tasks on offer, the best first. */
+export const bestTasks = offers(() => byScore);
 const chosenOffers = offers(() => chosen);
 
 /** The tasks on offer as the worker has asked for them. While he asks for nothing, they are the best ones. */
@@ -26,10 +28,37 @@ export function chooseTasks(query: OffersQuery) {
   void refresh(chosenTasks());
 }
 
+const MOST_SUCCESSORS = 5;
+
+/** A page of which the worker has done or hidden everything brings the next ones along, until one shows him a task. */
 function offers(query: () => OffersQuery) {
-  return paged(({ before }) =>
-    readTasks(api("GET /tasks", { query: { ...query(), limit: 100, before } }), ({ items }) => items),
+  return paged(async ({ before }) => {
+    const asked = query();
+    let page = await readOffers(before, asked);
+    for (let successors = 0; successors < MOST_SUCCESSORS; successors++) {
+      if (!page.nextBefore || visible(page.items).length > 0 || asked !== query()) break;
+      const { items, nextBefore } = await readOffers(page.nextBefore, asked);
+      page = { items: [...page.items, ...items], nextBefore };
+    }
+    return page;
+  });
+}
+
+export const readOffers = (before: string | undefined, query = byScore) =>
+  readTasks(api("GET /tasks", { query: { ...query, limit: 100, before } }), ({ items }) => items);
+
+/** What the lists show of it. A task that has changed its place between two pages is in both, and is shown once. */
+export function visible(listed: ServerTask[]): ServerTask[] {
+  const blocked = blockedTaskIds();
+  return [...new Set(listed.map(asLastRead))].filter(
+    (task) => isOnOffer(task) && !blocked.has(task.id) && !(hidesDone() && isDoneProject(task)),
   );
+}
+
+/** For when he has just hidden some, or it has only now become known which: there may be others behind them. */
+export async function readOnIfNoneIsLeft() {
+  const isUsedUp = ({ hasMore, items }: typeof bestTasks) => hasMore && visible(items).length === 0;
+  await refresh(...[...new Set([bestTasks, chosenTasks()])].filter(isUsedUp));
 }
 
 export async function syncPublicTasks() {
@@ -98,6 +127,11 @@ export function forgetTasks() {
 export const asLastRead = (task: ServerTask) => taskById(task.id) ?? task;
 
 export const isOnOffer = (task: ServerTask) => task.status === "active" && task.availableSlots > 0;
+
+/** The task hides itself from workers who have already done one of the same project. */
+export function isDoneProject(task: ServerTask): boolean {
+  return task.hideSameBountyAfterCompletion && task.viewerDone?.sameProject === true;
+}
 
 export const isOwnTask = (task: ServerTask) => task.publisherId === ownUserId();
 export const isQuick = (task: ServerTask) => task.expeditedReview || task.reviewMode === "quick";
