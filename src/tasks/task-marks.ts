@@ -4,9 +4,10 @@ import { SHOW_DONE_HOURS } from "../../rules/deadlines";
 import { api } from "../client/api";
 import { isUnanswered } from "../client/api-error";
 import { paged } from "../client/paged";
-import { type Remote, remote } from "../client/remote";
+import { type Remote, refresh, remote } from "../client/remote";
 import { session } from "../client/session";
 import { statusMessage } from "../common/problem";
+import { serverNow } from "../common/server-time";
 import { readStored, store } from "../common/storage";
 import type { Tab } from "../shell/tabs";
 import { currentTab } from "../shell/tabs";
@@ -51,10 +52,21 @@ const sourceOfTab: Record<Tab, ViewSource> = {
 /** Every opening of a task's page counts, for its publisher and for the worker's own history. */
 export async function recordTaskView(taskId: string, source = sourceOfTab[currentTab()]) {
   if (!session()) return;
+  const isFromHistory = source === "history";
+  if (isFromHistory) moveUp(taskId);
   try {
     await api("POST /tasks/:id/views", { id: taskId, body: { source } });
+    if (isFromHistory) await refresh(taskViews);
   } catch (error) {
     // A lost answer is not told: the user only wanted to see the page, and does not know that its views are counted.
     if (!isUnanswered(error)) notify(statusMessage(error));
   }
+}
+
+/** The list that the user comes back to begins with what he has just looked at. */
+function moveUp(taskId: string) {
+  const view = taskViews.value.find((known) => known.taskId === taskId);
+  if (!view) return;
+  const viewedNow = { ...view, source: "history" as const, viewedAt: new Date(serverNow()).toISOString() };
+  taskViews.extend([viewedNow, ...taskViews.value.filter((known) => known !== view)]);
 }
