@@ -99,7 +99,7 @@ function poster(banner: Banner, index: number) {
   if (type === "image") {
     const picture =
       imageUrl && `background-image: url("${imageUrl.replace(/["\\\n]/g, encodeURIComponent)}")`;
-    return html`<button type="button" class="poster newbie" data-jump="${jumpKey}" aria-label="${name}" ${picture && html`style="${picture}"`}></button>`;
+    return html`<button type="button" class="poster ${!imageUrl && "newbie"}" data-jump="${jumpKey}" aria-label="${name}" ${picture && html`style="${picture}"`}></button>`;
   }
   return html`<button type="button" class="poster ${theme}" data-jump="${jumpKey}" aria-label="${name}">
   <small>${banner.kicker || "精选活动"}</small><b>${banner.title || "活动进行中"}</b><span>${banner.subtitle || "点击查看活动详情"}</span><i>${banner.cta || "去看看"}</i>
