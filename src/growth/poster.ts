@@ -1,4 +1,4 @@
-import { darkModules } from "./qr-code";
+import { darkModules, fitsQrCode } from "./qr-code";
 
 type Pen = CanvasRenderingContext2D;
 type Box = [x: number, y: number, width: number, height: number, radius: number];
@@ -67,6 +67,7 @@ function paintCodeCard(pen: Pen, inviteCode: string, link: string) {
   write(pen, "我的邀请码", 82, 850, "22px", "#9a8a83");
   write(pen, inviteCode, 82, 925, "900 58px", "#e34d35");
   write(pen, posterTexts.codeHint, 82, 965, "18px", "#9b8c85");
+  if (!fitsQrCode(link)) return;
   write(pen, "扫码注册", 597, 980, "16px", "#756964", "center");
   // Whole pixels keep the edges sharp; the card around them is the quiet zone.
   pen.fillStyle = "#111";

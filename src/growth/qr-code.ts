@@ -11,6 +11,8 @@ const FORMAT = 0x5412;
 /** Readers need this many light modules around the code. */
 const QUIET_ZONE = 4;
 
+export const fitsQrCode = (text: string) => new TextEncoder().encode(text).length <= MOST_BYTES;
+
 type Place = [row: number, column: number];
 
 /** The dark modules of a text's code. A text that does not fit is refused, never cut. */
@@ -42,7 +44,7 @@ const bitsOf = (value: number, length: number) =>
 
 function codewords(text: string): number[] {
   const bytes = [...new TextEncoder().encode(text)];
-  if (bytes.length > MOST_BYTES) throw new Error("内容过长，无法生成二维码");
+  if (!fitsQrCode(text)) throw new Error("内容过长，无法生成二维码");
   // The mode (4) and the terminator (0) take half a word each, so every byte straddles two words.
   const halves = [4, ...[bytes.length, ...bytes].flatMap((byte) => [byte >> 4, byte & 0xf]), 0];
   const data = upTo(halves.length / 2).map(

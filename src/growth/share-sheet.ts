@@ -11,7 +11,7 @@ import { showToast } from "../shell/toast";
 import { inviteCode } from "./invitations";
 import { glyph } from "./parts";
 import { posterPicture, posterTexts } from "./poster";
-import { qrDataUrl } from "./qr-code";
+import { fitsQrCode, qrDataUrl } from "./qr-code";
 
 /** Where every invitation begins: a poster to save, or a link to copy. */
 export function startShareSheet() {
@@ -77,7 +77,7 @@ function posterPreview() {
   <p class="tags">${chips.map((chip) => html`<i class="pill">${chip}</i>`)}<span aria-hidden="true"><i>¥</i><i>+</i><i>¥</i></span></p>
   <footer>
     <p><small>我的邀请码</small><strong data-invite-share-code>${inviteCode()}</strong><small>${codeHint}</small></p>
-    <figure><img src="${qrDataUrl(link())}" alt="专属邀请二维码" width="120" height="120" data-invite-share-qr><figcaption>扫码注册</figcaption></figure>
+    ${fitsQrCode(link()) && html`<figure><img src="${qrDataUrl(link())}" alt="专属邀请二维码" width="120" height="120" data-invite-share-qr><figcaption>扫码注册</figcaption></figure>`}
   </footer>
 </div>`;
 }
