@@ -119,6 +119,15 @@ test("a batch and everything: exactly what a dialog has counted is paid", async 
   const names = Array.from({ length: 133 }, (_, at) => `会员${at + 1}`);
   const [first] = await handIn(db, task.id, names);
   const page = await openApp(publisher);
+  // Ticks outlast a look at another chip, however many there are.
+  await page.evaluate('korvelOpenPublisherCenter("reviews")');
+  await press(page, "全选待审核");
+  await expect(button(page, "批量通过 133")).toBeVisible();
+  await press(page, /^已通过/);
+  await press(page, /^待审核/);
+  await expect(button(page, "批量通过 133")).toBeVisible();
+  await goBack(page);
+  await goBack(page);
   await openMyTasks(page);
   await tap(page, 'data-task-action="workspace"');
   await press(page, /^任务审核/);

@@ -89,7 +89,7 @@ export function dropFromLists(decided: { id: string }[]) {
   }
 }
 
-/** Whoever enters a task's lists anew begins at their first page. */
+/** Whoever has left a task's lists begins anew at their first page. */
 export function rewindLists(taskId: string | undefined) {
   for (const group of groupNames) submissionList(taskId, group).rewind();
 }

@@ -8,6 +8,7 @@ import {
   groupNames,
   groups,
   memberName,
+  rewindLists,
   type Submission,
   submissionList,
 } from "../publisher/submissions";
@@ -39,6 +40,7 @@ export function openAllReviews(group: Group = "pending") {
       draw: () => drawList(board),
       foot: () => bulkBar(board),
       read: () => readBoard(board),
+      left: () => rewindLists(undefined),
     }),
   );
   turnTo(reviewBoards.shown() ?? board, group);

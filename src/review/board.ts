@@ -1,7 +1,7 @@
 import type { OwnTask } from "../../contract/tasks";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { type Group, rewindLists, type Submission, submissionList } from "../publisher/submissions";
+import { type Group, type Submission, submissionList } from "../publisher/submissions";
 import { viewStates } from "../publisher/view-states";
 import { moreOf, whenRead } from "../shell/lists";
 import { longList } from "../shell/long-list";
@@ -27,7 +27,6 @@ export function newBoard(
   source: Pick<ReviewBoard, "taskId" | "counts" | "readCounts">,
   group: Group,
 ): ReviewBoard {
-  rewindLists(source.taskId);
   return { ...source, group, listedCounts: "", isSelecting: false, ticked: new Set(), rows: longList() };
 }
 
@@ -47,10 +46,10 @@ export async function readBoardNews() {
 
 export function turnTo(board: ReviewBoard, group: Group) {
   if (group === board.group) return;
-  shownList(board).rewind();
-  Object.assign(board, { group, rows: longList() });
-  // The list of all tasks keeps its ticks across its chips.
+  // The list of all tasks keeps its ticks across its chips, and with them the pages in which they stand.
   if (board.taskId) endSelecting(board);
+  if (board.group !== "pending" || tickedSubmissions(board).length === 0) shownList(board).rewind();
+  Object.assign(board, { group, rows: longList() });
   byId("publisherPageBody").scrollTop = 0;
   redraw();
   // The list itself shows that it could not be read.

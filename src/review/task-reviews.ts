@@ -11,6 +11,7 @@ import {
   groups,
   memberName,
   memberNumber,
+  rewindLists,
   type Submission,
 } from "../publisher/submissions";
 import { redraw } from "../shell/redraw";
@@ -44,6 +45,7 @@ export function openTaskReviews(taskId: string, group: Group, open = publisherPa
       draw: () => drawList(board),
       foot: () => batchBar(board),
       read: () => readBoard(board),
+      left: () => rewindLists(taskId),
       takesBack() {
         const { isSelecting } = board;
         endSelecting(board);
