@@ -153,6 +153,19 @@ test("price and slots are raised for the sum on the button, and the task is paus
   await expect(button(page, "暂停")).toBeVisible();
 });
 
+test("what is paused over the hall is gone from it", async ({ publisher, list, openApp }) => {
+  const { id } = await list();
+  const page = await openApp(publisher);
+  await openTab(page, "任务大厅");
+  await page.locator("#taskSearch").fill(taskDisplayNo(id));
+  await expect(page.locator("#hallTasks .task-row")).toHaveCount(1);
+  await host(page, "korvelOpenPublisherCenter('tasks')");
+  await press(page, "暂停");
+  await expect(button(page, "已暂停 1")).toBeVisible();
+  await goBack(page);
+  await expect(page.locator("#hallTasks")).toContainText("未找到");
+});
+
 test("a raise whose reply is lost is charged once, whatever is read before the next press", async ({
   list,
   open,

@@ -7,6 +7,7 @@ import { refresh } from "../client/remote";
 import { closeDialog, shownDialog } from "../shell/dialog";
 import { readShownViews } from "../shell/views";
 import { ownTaskCounts } from "../tasks/own-task-counts";
+import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
 import { ownTaskSource, takeOwnTask } from "./own-tasks";
 
@@ -51,7 +52,11 @@ export async function operateTask<Reply extends object>(
   }
 }
 
-/** What a publisher's write may have changed: the open views, his balance and stock, the count of what waits. Never fails. */
+/**
+ * What a publisher's write may have changed: the open views, his balance and stock, the count of what waits, and the
+ * offers on the tabs below. Never fails.
+ */
 export function readAfterWrite() {
-  return refresh({ read: readShownViews }, wallet, ownCommerce, ownTaskCounts);
+  const offers = { read: syncPublicTasks };
+  return refresh({ read: readShownViews }, wallet, ownCommerce, ownTaskCounts, offers);
 }
