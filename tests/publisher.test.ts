@@ -114,11 +114,12 @@ test("price and slots are raised for the sum on the button, and the task is paus
   await expect(page.locator("#publisherIncreaseReward")).toHaveText("¥2,500.00");
   for (const [typed, label] of [
     ["", "请输入加量名额"],
-    ["40", "去充值"],
+    ["40", "悬赏钱包余额不足"],
     ["2.9", "确认支付 ¥5.75"],
   ] as const) {
     await page.locator("#publisherIncreaseCount").fill(typed);
-    await expect(button(page, label)).toBeEnabled({ enabled: typed !== "" });
+    await expect(button(page, label)).toBeEnabled({ enabled: typed === "2.9" });
+    await expect(button(page, "还差 ¥19.03 去充值")).toBeVisible({ visible: typed === "40" });
   }
   await expectUsable(page, "增加名额");
   const hit = await page.evaluateHandle(whatSecondTapHits);

@@ -21,7 +21,7 @@ import { html, type Markup } from "../common/markup";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { balanceCents, balanceText, missingCents, wallet } from "../wallet/wallet";
-import { confirmButton, figure, topUpButton } from "./parts";
+import { confirmButton, figure } from "./parts";
 import { onTask, openTaskDialog } from "./task-dialogs";
 import { operateTask } from "./task-writes";
 
@@ -71,10 +71,11 @@ function slotsDialog(task: OwnTask): Markup {
   return html`<div class="stack publisher-increase-dialog">
   ${taskLine(task)}
   <div class="stats boxed">${figure("现有总名额", `${task.totalSlots} 个`)}${figure("剩余名额", `${task.availableSlots} 个`)}</div>
-  <label class="field">${[
-    html`增加名额<input id="publisherIncreaseCount" type="number" inputmode="numeric" min="1" step="1" value="${FIRST_COUNT}" data-task-id="${task.id}">`,
+  <div class="field">${[
+    fieldHead("publisherIncreaseCount", "增加名额", quote),
+    html`<input id="publisherIncreaseCount" type="number" inputmode="numeric" min="1" step="1" value="${FIRST_COUNT}" data-task-id="${task.id}">`,
     html`<small>输入正整数，提交后同步增加总名额和剩余名额</small>`,
-  ]}</label>
+  ]}</div>
   ${bill(task, quote, "publisherIncrease", html`新增赏金`)}
   <small>支付成功后立即写入同一任务：总名额和剩余名额同步增加，赏金及服务费由悬赏钱包支付；未消耗部分按下架退款规则退回。</small>
 </div>${payButtons(task, quote, "increase")}`;
@@ -87,11 +88,12 @@ function priceDialog(task: OwnTask): Markup {
   return html`<div class="stack publisher-increase-dialog">
   ${taskLine(task)}
   <div class="stats boxed">${figure("剩余名额", task.availableSlots)}${figure("进行中", doing)}${figure("待审核", pending)}${figure("加价名额", html`<i id="publisherPriceAffected">${charge.quantity} 份</i>`)}</div>
-  <label class="field">${[
-    html`每份增加金额<input id="publisherIncreasePrice" type="number" inputmode="decimal" min="${priceIncreaseCents.least / 100}"
+  <div class="field">${[
+    fieldHead("publisherIncreasePrice", "每份增加金额", quote),
+    html`<input id="publisherIncreasePrice" type="number" inputmode="decimal" min="${priceIncreaseCents.least / 100}"
   max="${priceIncreaseCents.most / 100}" step="0.1" value="${FIRST_INCREASE}" data-task-id="${task.id}">`,
     html`<small>单次加价 ${PRICE_INCREASES}</small>`,
-  ]}</label>
+  ]}</div>
   <div class="fine"><span>当前单价 <b id="publisherPriceOld">${yuan(unitRewardCents(task))}</b> →</span>
     <span>加价后单价 <b class="money" id="publisherPriceNew">${yuan(unitRewardCents(task) + increaseCents)}</b></span></div>
   ${bill(task, quote, "publisherPrice", html`加价赏金 <small>${charge.quantity}份 × ${yuan(increaseCents)}</small>`)}
@@ -108,6 +110,14 @@ function taskLine(task: OwnTask): Markup {
 
 const isShort = ({ charge, fault }: Quote) => !fault && missingCents(charge.totalCents) > 0;
 
+/** The way to more money stands where a keyboard leaves it in sight: right above the field in use. */
+function fieldHead(fieldId: string, name: string, quote: Quote): Markup {
+  return html`<div class="head"><label for="${fieldId}">${name}</label>${
+    isShort(quote) &&
+    html`<button type="button" class="link" data-mine-action="bounty-wallet">还差 ${yuan(missingCents(quote.charge.totalCents))} 去充值</button>`
+  }</div>`;
+}
+
 function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Markup {
   const { rewardCents, feeCents, totalCents } = quote.charge;
   const after = wallet.isRead ? yuan(Math.max(0, balanceCents("bounty") - totalCents)) : "--";
@@ -117,7 +127,7 @@ function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Mar
   <div class="total"><dt>本次合计支付</dt><dd id="${ids}Total">${yuan(totalCents)}</dd></div>
 </dl>
 <div class="stats boxed publisher-payment ${isShort(quote) && "insufficient"}">
-  <span><small>支付方式</small><b>悬赏钱包</b>${isShort(quote) && html`<small>悬赏钱包余额不足</small><small>还差 ${yuan(missingCents(totalCents))}</small>`}</span>
+  <span><small>支付方式</small><b>悬赏钱包</b></span>
   <span><small>可用余额</small><b id="${ids}Wallet">¥${balanceText("bounty")}</b><small id="${ids}After">支付后 ${after}</small></span>
 </div>`;
 }
@@ -132,9 +142,9 @@ function frozenRate({ publisherBenefitPlanId, publisherServiceFeeBps }: OwnTask)
 }
 
 function payButtons(task: OwnTask, quote: Quote, action: string): Markup {
-  const { fault, charge } = quote;
-  const pay = () => confirmButton(task, action, fault ?? `确认支付 ${yuan(charge.totalCents)}`, !fault);
-  return dialogButtons(isShort(quote) ? topUpButton() : pay());
+  const obstacle = isShort(quote) ? "悬赏钱包余额不足" : quote.fault;
+  const label = obstacle ?? `确认支付 ${yuan(quote.charge.totalCents)}`;
+  return dialogButtons(confirmButton(task, action, label, !obstacle));
 }
 
 export const increaseActions: Action[] = [
