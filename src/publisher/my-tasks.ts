@@ -17,6 +17,7 @@ import { emptyState, searchField } from "./parts";
 import { publisherPage } from "./publisher-page";
 import { taskCard, topRemainingText } from "./task-card";
 
+const backNames: Record<string, string> = { tasks: "返回发布中心", reviews: "返回任务管理" };
 const chips: TaskStatus[] = ["platform_review", "active", "paused", "rejected", "ended", "violated"];
 
 /** As many as an old phone draws without a stutter */
@@ -38,7 +39,7 @@ export const myTasks: View = {
   headButton: () =>
     html`<button type="button" data-publisher-action="show-publisher-rules">规则说明</button>`,
   draw: () =>
-    html`${announcementBar()}${searchField("publisherTaskSearch", "输入项目名称、ID", search)}${chipRow()}${whenRead(list, cards)}`,
+    html`${announcementBar()}${chipRow()}${searchField("publisherTaskSearch", "输入项目名称、ID", search)}${whenRead(list, cards)}`,
   read() {
     if (!announcements.isRead) void refresh(announcements);
     // The row of chips is drawn anew when the user comes back from another view, and has to be scrolled to the chosen
@@ -85,7 +86,10 @@ export function startMyTasks() {
     if (!closest(target, "button")) card.querySelector("button")?.click();
   });
   drawsItself(byId("publisherPage"), () =>
-    byId("publisherPageBack").setAttribute("aria-label", isMyTasksShown() ? "返回发布中心" : "返回"),
+    byId("publisherPageBack").setAttribute(
+      "aria-label",
+      backNames[publisherPage.shown()?.kind ?? ""] ?? "返回",
+    ),
   );
   let countdowns = "";
   everySecond(byId("publisherPage"), () => {

@@ -36,7 +36,6 @@ export function openAllReviews(group: Group = "pending") {
       kind: "reviews",
       title: "任务审核",
       headButton: () => html`<button type="button" data-publisher-action="select-pending">批量选择</button>`,
-      top: () => chips(board),
       draw: () => drawList(board),
       foot: () => bulkBar(board),
       read: () => readBoard(board),
@@ -50,7 +49,7 @@ function chips(board: ReviewBoard): Markup {
   const chip = (group: Group) =>
     html`<button type="button" class="${group === board.group && "on"}"
   data-review-filter="${group === "failed" ? "rejected" : group}" aria-pressed="${String(group === board.group)}">${groups[group].label} ${countOf(board.counts(), group)}</button>`;
-  return html`<div class="chips">${groupNames.map(chip)}</div>`;
+  return html`<div class="chips publisher-chips">${groupNames.map(chip)}</div>`;
 }
 
 const hasWaiting = (board: ReviewBoard) =>
@@ -59,6 +58,7 @@ const hasWaiting = (board: ReviewBoard) =>
 function drawList(board: ReviewBoard): Markup {
   const empty = emptyState("inbox", "当前分类暂无记录", "新的报名与审核结果会按状态归档。");
   return html`<p class="note"><span>${DEADLINE_NOTE}</span><span class="review-waiting">${countOf(board.counts(), "pending")} 条待审核</span></p>
+${chips(board)}
 <header class="head"><h2>${groups[board.group].label}提交</h2><small>逐项核对证据、提交说明与报名时间</small></header>
 ${hasWaiting(board) && html`<p class="review-note">勾选后可批量通过；驳回必须填写具体原因</p>`}
 <div class="long-cards">${drawRows(board, (submission) => card(board, submission), empty)}</div>`;
