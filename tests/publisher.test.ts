@@ -19,7 +19,7 @@ import {
   submit,
 } from "./helpers/journey";
 import { field } from "./helpers/money-steps";
-import { type Person, personAt } from "./helpers/people";
+import { enter, newPhone, type Person, personAt } from "./helpers/people";
 import { openMyTasks } from "./helpers/review-steps";
 import { expectUsable, walkThrough } from "./helpers/usable";
 
@@ -167,6 +167,45 @@ test("what is paused over the hall is gone from it", async ({ publisher, list, o
   await expect(page.locator("#hallTasks")).toContainText("未找到");
 });
 
+test("the center's tabs lead back to what was left there; its counts and the next user begin anew", async ({
+  newMember,
+  list,
+  open,
+}) => {
+  await list({ status: "paused" });
+  const page = await open();
+  const search = page.locator("#publisherTaskSearch");
+  const chosen = (status: string) => expect(chip(page, status)).toHaveAttribute("aria-pressed", "true");
+  const turnTo = async (name: string | RegExp) => {
+    await host(page, "korvelOpenPublisherCenter()");
+    await press(page, name);
+  };
+  await press(page, "已暂停 1");
+  await search.fill("没有这个");
+  await expect(page.getByText("没有匹配的任务")).toBeVisible();
+  await turnTo("待我审核");
+  await press(page, "已通过 0");
+  await turnTo("待我审核");
+  await expect(button(page, "已通过 0")).toHaveAttribute("aria-pressed", "true");
+  await press(page, "返回任务管理");
+  await chosen("paused");
+  await expect(search).toHaveValue("没有这个");
+
+  await turnTo(/^审核提交/);
+  await expect(button(page, "待审核 0")).toHaveAttribute("aria-pressed", "true");
+  await press(page, "返回任务管理");
+  await chosen("active");
+  await expect(search).toHaveValue("");
+
+  await press(page, "已暂停 1");
+  await host(page, "korvelRealApi.logout()");
+  const phone = newPhone();
+  await newMember({ phone });
+  await enter(page, phone);
+  await turnTo("我的发布");
+  await chosen("active");
+});
+
 test("a raise whose reply is lost is charged once, whatever is read before the next press", async ({
   list,
   open,
@@ -289,6 +328,7 @@ test("a takedown is answered with remediation and appeal, and the task comes bac
     resolution: "复核通过",
   });
   await press(page, "我的发布");
+  await press(page, "展示中 1");
   await expect(button(page, "暂停")).toBeVisible();
   expect(await balance()).toBe(100_00);
 });

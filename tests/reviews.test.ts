@@ -119,13 +119,16 @@ test("a batch and everything: exactly what a dialog has counted is paid", async 
   const names = Array.from({ length: 133 }, (_, at) => `会员${at + 1}`);
   const [first] = await handIn(db, task.id, names);
   const page = await openApp(publisher);
-  // Ticks outlast a look at another chip, however many there are.
+  // Ticks outlast a look at another chip, however many there are, but not the way out.
   await page.evaluate('korvelOpenPublisherCenter("reviews")');
   await press(page, "全选待审核");
   await expect(button(page, "批量通过 133")).toBeVisible();
   await press(page, /^已通过/);
   await press(page, /^待审核/);
   await expect(button(page, "批量通过 133")).toBeVisible();
+  await page.evaluate("korvelOpenPublisherCenter()");
+  await press(page, "待我审核");
+  await expect(button(page, "批量通过")).toBeVisible();
   await goBack(page);
   await goBack(page);
   await openMyTasks(page);

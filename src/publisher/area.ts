@@ -5,7 +5,7 @@ import { barredMemberActions, barredMembers } from "./barred-members";
 import { startFloatingButtons } from "./floating-buttons";
 import { announceChanges, firstTasks, publisherHost } from "./for-hosts";
 import { increaseActions } from "./increase-dialogs";
-import { isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
+import { beginMyTasks, isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
 import { forgetOwnTasks } from "./own-tasks";
 import { publisherPage } from "./publisher-page";
 import { rules, startRules } from "./rules";
@@ -35,7 +35,10 @@ export const publisher: Area = {
   },
   read: firstTasks.read,
   readNews: async () => isMyTasksShown() && myTasks.read?.(),
-  forget: forgetOwnTasks,
+  forget() {
+    forgetOwnTasks();
+    beginMyTasks();
+  },
   host: publisherHost,
   hostState: () => ({
     blacklist: barredMembers.value,

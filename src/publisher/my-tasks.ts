@@ -53,11 +53,20 @@ export const myTasks: View = {
 export const isMyTasksShown = () => publisherPage.shown() === myTasks;
 
 /** From the beginning, whatever the page has shown: back leaves the center. */
-export function openMyTasks(chip = "active", taskNumber = "") {
+export function openMyTasks(chip?: string, taskNumber?: string) {
+  beginMyTasks(chip, taskNumber);
+  returnToMyTasks();
+}
+
+/** The same on the chip and with the search that its user has left there. */
+export function returnToMyTasks() {
   publisherPage.close();
+  publisherPage.open(myTasks);
+}
+
+export function beginMyTasks(chip = "active", taskNumber = "") {
   soughtNumber = taskNumber;
   ask(chip, taskNumber);
-  publisherPage.open(myTasks);
 }
 
 function ask(chip: string | undefined, text: string) {

@@ -7,7 +7,7 @@ import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
 import { closeAnnouncements } from "./announcements";
 import { dataView } from "./data-view";
-import { isMyTasksShown, myTasks, openMyTasks } from "./my-tasks";
+import { isMyTasksShown, myTasks, openMyTasks, returnToMyTasks } from "./my-tasks";
 import { overview } from "./overview";
 import { readOwnTask } from "./own-tasks";
 import { publisherPage } from "./publisher-page";
@@ -16,7 +16,12 @@ import { openViolation } from "./violation";
 
 export function startWaysIn() {
   const page = byId("publisherPage");
-  onInside(page, "click", "[data-publisher-mode]", ({ dataset }) => openCenter(dataset.publisherMode));
+  onInside(page, "click", "[data-publisher-mode]", (control) => {
+    const { publisherMode } = control.dataset;
+    // The overview's own ways lead to what it counts, and so from the beginning.
+    if (control.closest(".tabs")) turnCenter(publisherMode);
+    else openCenter(publisherMode);
+  });
   onInside(page, "click", '[data-publisher-action="create"]', () => openEntry("publish"));
 }
 
@@ -29,6 +34,13 @@ export function openCenter(mode = "overview") {
   if (isMyTasksShown()) publisherPage.open(myTasks);
   else openMyTasks();
   if (mode === "reviews") openEntry("all-reviews", { id: "pending" });
+}
+
+/** By its tabs, the user finds the two lists on the chips that he has left, and that of tasks with its search. */
+function turnCenter(mode: string | undefined) {
+  if (mode !== "tasks" && mode !== "reviews") return openCenter(mode);
+  returnToMyTasks();
+  if (mode === "reviews") openEntry("all-reviews");
 }
 
 export function closeCenter() {

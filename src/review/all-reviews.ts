@@ -27,6 +27,15 @@ import {
 } from "./board";
 import { badges, DEADLINE_NOTE, submissionPill, timeLeftText } from "./submission-texts";
 
+/** Its chip is returned to. Its ticks are not: they pay. */
+let last: ReviewBoard | undefined;
+
+export const groupLeft = () => last?.group;
+
+export function forgetAllReviews() {
+  last = undefined;
+}
+
 /** The sign-ups of all own tasks. A card leads to its submission's page, where the proofs are. */
 export function openAllReviews(group: Group = "pending") {
   const counts = () => ownTaskCounts.value.listed?.applicationCounts;
@@ -42,7 +51,8 @@ export function openAllReviews(group: Group = "pending") {
       left: () => rewindLists(undefined),
     }),
   );
-  turnTo(reviewBoards.shown() ?? board, group);
+  last = reviewBoards.shown() ?? board;
+  turnTo(last, group);
 }
 
 function chips(board: ReviewBoard): Markup {

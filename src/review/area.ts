@@ -10,7 +10,7 @@ import { confirmShown } from "../shell/dialog";
 import { everySecond } from "../shell/every-second";
 import { openPicture } from "../shell/picture-viewer";
 import { drawsItself, redraw } from "../shell/redraw";
-import { openAllReviews, selectAllWaiting } from "./all-reviews";
+import { forgetAllReviews, groupLeft, openAllReviews, selectAllWaiting } from "./all-reviews";
 import { askToApproveBatch, askToApproveTicked } from "./batch-dialogs";
 import {
   endSelecting,
@@ -65,12 +65,15 @@ export const review: Area = {
   ],
   entries: {
     submission: ({ id }) => (id ? openSubmission(id) : openAllReviews()),
-    "all-reviews": ({ id }) => openAllReviews(groupNamed(id)),
+    "all-reviews": ({ id }) => openAllReviews(id ? groupNamed(id) : groupLeft()),
   },
   read: followProofLink,
   readNews: async () =>
     submissionPages.shown() || contactPages.shown() ? publisherPage.shown()?.read?.() : readBoardNews(),
-  forget: () => keepProofsOf([]),
+  forget() {
+    keepProofsOf([]);
+    forgetAllReviews();
+  },
   host: reviewsForHosts,
 };
 
