@@ -61,6 +61,8 @@ export function openMyTasks(chip?: string, taskNumber?: string) {
 /** The same on the chip and with the search that its user has left there. */
 export function returnToMyTasks() {
   publisherPage.close();
+  // Those that are not read yet are asked for by the view itself.
+  if (announcements.isRead) void refresh(announcements);
   publisherPage.open(myTasks);
 }
 
