@@ -6,9 +6,16 @@ import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
 import type { AnyAsked } from "../http/asked";
-import { checkAttempts, countAttempt, crowdedNetwork, endOfToday, forgetAttempts } from "../http/attempts";
+import {
+  checkAttempts,
+  countAttempt,
+  crowdedNetwork,
+  endOfToday,
+  forgetAttempts,
+  forgetOneAttempt,
+} from "../http/attempts";
 import { findUser, lockUser } from "../records/users";
-import { inStrangersTurn, inTurn, isPassword } from "./passwords";
+import { inAccountsTurn, inStrangersTurn, isPassword } from "./passwords";
 import { howDeviceIsKnown } from "./sessions";
 
 type From = Pick<AnyAsked, "networkAddress" | "deviceId" | "settings">;
@@ -32,12 +39,11 @@ export async function checkPassword(
   const { settings, networkAddress } = from;
   const how = hasTypedIt ? "proved" : await howDeviceIsKnown(db, phone, from);
   const known = how === "before" || how === "home before" ? null : how;
-  const { ofAny, ofBoth, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
+  const { ofAny, ofBoth, ofWrong, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
   // Whoever has just reset his password is no stranger on his own phone, whatever his neighbours type.
   const wider = known ? [] : how ? [ofAccount] : [ofAddress, ofAccount];
-  await inTransaction(db, (tx) => countAttempt(tx, ofAny.what, ofAny, settings));
-  // Guesses are counted within the turn: many right passwords at once must not look like many guesses.
-  return known ? inTurn(compare) : inStrangersTurn(networkAddress, compare);
+  // Attempts are counted within the turn: many right passwords at once must not look like many guesses.
+  return known ? inAccountsTurn(ofAny.what, compare) : inStrangersTurn(networkAddress, ofAny.what, compare);
 
   async function compare() {
     const account = await db.query.users.findFirst({
@@ -45,13 +51,16 @@ export async function checkPassword(
       where: eq(users.phone, phone),
     });
     await inTransaction(db, async (tx) => {
-      await countAttempt(tx, ofBoth.what, ofBoth, settings);
+      for (const limit of [ofAny, ofBoth, ofWrong]) await countAttempt(tx, limit.what, limit, settings);
       for (const limit of wider) await checkAttempts(tx, limit.what, limit, settings);
     });
     const fits = await isPassword(password, account?.passwordHash || nobodysPassword);
     await inTransaction(db, async (tx) => {
-      if (fits) await forgetAttempts(tx, ofBoth.what, settings);
-      else for (const limit of wider) await countAttempt(tx, limit.what, limit, settings);
+      if (!fits) for (const limit of wider) await countAttempt(tx, limit.what, limit, settings);
+      else {
+        await forgetAttempts(tx, ofBoth.what, settings);
+        await forgetOneAttempt(tx, ofWrong.what, settings);
+      }
     });
     if (!fits || !account) throw refusal();
     return account;
@@ -78,8 +87,8 @@ export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal
 /** Whoever has set a new password need not wait for the wrong ones before it. */
 export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddress, settings }: From) {
   for (const known of [null, "home", "away", "proved"] as const) {
-    const { ofAny, ofBoth, ofAccount } = limitsOf(phone, networkAddress, known);
-    for (const { what } of [ofAny, ofBoth, ofAccount]) await forgetAttempts(tx, what, settings);
+    const { ofAny, ofBoth, ofWrong, ofAccount } = limitsOf(phone, networkAddress, known);
+    for (const { what } of [ofAny, ofBoth, ofWrong, ofAccount]) await forgetAttempts(tx, what, settings);
   }
 }
 
@@ -94,14 +103,16 @@ function limitsOf(phone: string, networkAddress: string, known: "home" | "away" 
     refusal: (seconds: number) => `密码错误次数过多，请${Math.ceil(seconds / 60)}分钟后再试`,
   };
   return {
-    // Right passwords cost as much, and one account could fill the queue with them.
+    // Right passwords cost as much as wrong ones.
     ofAny: {
       what: `sign-in:${phone}:${asker}`,
-      count: 15,
+      count: 200,
       until: quarterHour.until,
       refusal: (seconds: number) => `操作过于频繁，请${Math.ceil(seconds / 60)}分钟后再试`,
     },
     ofBoth: { what: `password:${phone}:${asker}`, count: 10, ...quarterHour },
+    // A right password clears the count before, also for whoever guesses beside its owner.
+    ofWrong: { what: `wrong-password:${phone}:${asker}`, count: 15, ...quarterHour },
     // An address could try the same few passwords with every number there is.
     ofAddress: {
       ...quarterHour,

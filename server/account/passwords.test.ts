@@ -145,28 +145,50 @@ test("whoever has proved a number cannot fill the queue with that one proof", as
   await Promise.all(resets);
 });
 
-test("one account holds at most 15 places in the queue, also with the right password", async () => {
-  const { phone } = await newAccount();
-  let letThrough = () => {};
-  const held = new Promise<void>((done) => {
-    letThrough = done;
-  });
-  derivations.before = () => held;
-  const replies = Array.from({ length: 16 }, () => logIn(phone, password));
-  // The refusal comes while the queue stands still.
-  const first = await Promise.race([...replies, setTimeout(10_000, "no answer")]).finally(letThrough);
-  expect(first).toBe("RATE_LIMITED");
-  expect((await Promise.all(replies)).filter((reply) => reply === "signed in")).toHaveLength(15);
-  expect(await logIn(phone, password, "203.0.113.99")).toBe("signed in");
-  // Nor does it hold more with many devices that are known, of which this was the first.
-  for (const device of ["one", "two"]) await logIn(phone, password, "203.0.113.98", device);
-  const again = [];
-  for (let n = 0; n < 15; n++)
-    again.push(await logIn(phone, password, `198.51.100.${n}`, n % 2 ? "one" : "two"));
-  expect(again).toEqual([...Array(14).fill("signed in"), "RATE_LIMITED"]);
+test("whoever signs in often with the right password gets in, 200 times in 15 minutes, and holds up no neighbour", async () => {
+  const [{ phone }, neighbour] = [await newAccount(), await newAccount()];
+  derivations.before = () => setTimeout(20);
+  const replies: string[] = [];
+  const answered = async (reply: Promise<string>) => replies.push(await reply);
+  const crowd = Array.from({ length: 52 }, () => answered(logIn(phone, password)));
+  await answered(logIn(neighbour.phone, password).then((reply) => `the neighbour ${reply}`));
+  expect(replies.length).toBeLessThan(20);
+  await Promise.all(crowd);
+  // One is at work, and fifty wait.
+  expect(replies.sort()).toEqual(["RATE_LIMITED", ...Array(51).fill("signed in"), "the neighbour signed in"]);
 
+  // All devices that are known count together when they are away.
+  for (const device of ["one", "two"]) await logIn(phone, password, "203.0.113.98", device);
+  const away = (n: number) => logIn(phone, password, `198.51.100.${n}`, n % 2 ? "one" : "two");
+  expect(await away(0)).toBe("signed in");
+  const count = (what: string, count: number) =>
+    server.db
+      .update(attempts)
+      .set({ count })
+      .where(eq(attempts.key, digest(what, server.settings)));
+  await count(`sign-in:${phone}:away`, 199);
+  expect([await away(1), await away(2), await logIn(phone, password)]).toEqual([
+    "signed in",
+    "RATE_LIMITED",
+    "signed in",
+  ]);
+
+  // Whoever sets a new password begins anew.
+  for (const what of ["sign-in", "wrong-password"]) await count(`${what}:${phone}:127.0.0.1`, 200);
   const smsVerificationToken = await proofOf(phone, "reset_password");
   await server.ask("POST", "/auth/password/reset", { phone, newPassword: password, smsVerificationToken });
+  expect(await logIn(phone, password)).toBe("signed in");
+});
+
+test("right passwords in between give nobody more than 15 guesses in 15 minutes", async () => {
+  const { phone } = await newAccount();
+  const typed = ["right", ...Array(7).fill("wrong"), "right", ...Array(7).fill("wrong"), "right", "wrong"];
+  const replies = [];
+  for (const word of typed) replies.push(await logIn(phone, word === "right" ? password : word));
+  expect(replies).toEqual(typed.map((word) => (word === "right" ? "signed in" : "LOGIN_INVALID")));
+  const guesses = await Promise.all(Array.from({ length: 5 }, () => logIn(phone, "wrong")));
+  expect([...guesses, await logIn(phone, password)]).toEqual(Array(6).fill("RATE_LIMITED"));
+  advanceClock(15 * 60_000);
   expect(await logIn(phone, password)).toBe("signed in");
 });
 

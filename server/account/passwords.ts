@@ -13,7 +13,8 @@ export async function hashPassword(password: string): Promise<string> {
   return `${salt.toString("base64")}:${hash.toString("base64")}`;
 }
 
-const ofNumber = ownTurns("操作过于频繁，请10秒后再试", { mostWaiting: 2 });
+const tooOften = "操作过于频繁，请10秒后再试";
+const ofNumber = ownTurns(tooOften, { mostWaiting: 2 });
 
 /** For whoever has proved a number. With that one proof he could fill the line of all who sign in. */
 export const hashForNumber = (phone: string, password: string) =>
@@ -31,13 +32,27 @@ const tooBusy = "当前登录人数较多，请稍后再试";
 /** Half of the threads that a process has: files and compression need the others. */
 export const inTurn = turns(2, tooBusy);
 
+const ofAccount = ownTurns(tooOften, { mostWaiting: 50 });
+
+/** Each account has one place in the line, however often it is signed in to at once. */
+export const inAccountsTurn = <Result>(account: string, work: () => Promise<Result>) =>
+  ofAccount(account, () => inTurn(work));
+
+const crowded = "当前网络登录的人较多，请切换到其他网络，或1分钟后再试";
 const amongStrangers = turns(2, tooBusy);
-const inNetwork = ownTurns("当前网络登录的人较多，请切换到其他网络，或1分钟后再试");
+const inNetwork = ownTurns(crowded);
+/** A network can name any number of accounts, and their lines together would fill the memory. */
+const fromNetwork = ownTurns(crowded, { atOnce: 500, mostWaiting: 0 });
 
 /**
  * Strangers wait in lines of their own: one from each network, and two of all, stand in the line of those who are
  * known. So neither a household nor a crowd fills that.
  */
-export function inStrangersTurn<Result>(networkAddress: string, work: () => Promise<Result>) {
-  return inNetwork(networkAddress, () => amongStrangers(() => inTurn(work)));
+export function inStrangersTurn<Result>(
+  networkAddress: string,
+  account: string,
+  work: () => Promise<Result>,
+) {
+  const inLine = () => inNetwork(networkAddress, () => amongStrangers(() => inTurn(work)));
+  return fromNetwork(networkAddress, () => ofAccount(account, inLine));
 }

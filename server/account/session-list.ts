@@ -22,7 +22,8 @@ async function listSessions(db: Database, { user }: Asked<typeof ListSessions>) 
     .select()
     .from(sessions)
     .where(and(eq(sessions.userId, user.id), isNull(sessions.endedAt), gt(sessions.expiresAt, clock.now())))
-    .orderBy(desc(eq(sessions.id, user.sessionId)), desc(sessions.lastSeenAt));
+    .orderBy(desc(eq(sessions.id, user.sessionId)), desc(sessions.lastSeenAt))
+    .limit(100);
   return { items: live.map((session) => loginSession(session, user.sessionId)) };
 }
 
