@@ -31,6 +31,9 @@ export type LoginSession = Static<typeof LoginSession>;
 /** Proves that the password was typed into this very app, which sends it along as `X-Password-Proof`. */
 const PasswordProof = Type.Optional(Type.String());
 
+/** Whoever does not say so sends his token alone, which is then believed for some hours where he typed the password. */
+const KeepsProof = Type.Optional(Type.Boolean());
+
 export const AuthSession = Type.Object({
   token: Type.String(),
   passwordProof: PasswordProof,
@@ -97,6 +100,7 @@ export const Register = {
   body: Type.Object({
     phone: Phone,
     password: NewPassword,
+    keepsProof: KeepsProof,
     smsVerificationToken: Secret,
     agreementAccepted: Type.Literal(true),
     userAgreementVersion: Type.String({ maxLength: 40 }),
@@ -111,6 +115,7 @@ export const LogIn = {
   body: Type.Object({
     phone: Type.String({ maxLength: 40 }),
     password: KnownPassword,
+    keepsProof: KeepsProof,
   }),
   reply: AuthSession,
 } satisfies Endpoint;
@@ -139,6 +144,7 @@ export const ChangePassword = {
     currentPassword: KnownPassword,
     newPassword: NewPassword,
     logoutOtherSessions: Type.Boolean(),
+    keepsProof: KeepsProof,
   }),
   reply: Type.Object({ token: Type.String(), passwordProof: PasswordProof, session: LoginSession }),
 } satisfies Endpoint;
@@ -148,8 +154,7 @@ export const ProvePassword = {
   route: "POST /auth/password/prove",
   body: Type.Object({
     password: KnownPassword,
-    /** Not sent by apps from before there were proofs: they could not use one. */
-    keepsProof: Type.Optional(Type.Boolean()),
+    keepsProof: KeepsProof,
   }),
   reply: Type.Object({ passwordProof: PasswordProof }),
 } satisfies Endpoint;

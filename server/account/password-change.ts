@@ -89,7 +89,7 @@ async function changePassword(
     by: "password",
     ...(!body.logoutOtherSessions && { only: user.sessionId }),
   });
-  const { token, passwordProof, session } = await openSession(tx, user.id, asked);
+  const { token, passwordProof, session } = await openSession(tx, user.id, asked, body);
   return { token, passwordProof, session: loginSession(session, session.id) };
 }
 

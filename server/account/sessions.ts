@@ -18,7 +18,12 @@ type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settin
  * Opens a session for whoever has just typed the password. Gives its token, which only the app keeps: the database
  * holds its hash.
  */
-export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
+export async function openSession(
+  tx: Tx,
+  userId: Id<"user">,
+  from: From,
+  { keepsProof }: { keepsProof?: boolean } = {},
+) {
   const token = randomBytes(32).toString("base64url");
   const now = clock.now();
   const deviceId = from.deviceId ?? "";
@@ -33,6 +38,7 @@ export async function openSession(tx: Tx, userId: Id<"user">, from: From) {
       deviceId,
       deviceName: deviceNameOf(from.userAgent),
       ipDigest: networkDigest(from.networkAddress, from.settings),
+      provedAt: keepsProof ? null : now,
       lastSeenAt: now,
       expiresAt: sessionExpiry(now),
     })

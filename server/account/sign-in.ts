@@ -1,5 +1,5 @@
 import { and, desc, eq, inArray } from "drizzle-orm";
-import { type AuthUser, LogIn, LogOut, ReadOwnUser } from "../../contract/account";
+import { type AuthUser, LogIn, LogOut, ReadOwnUser, type Register } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { maskAccount } from "../../rules/masks";
 import { clock } from "../base/clock";
@@ -52,8 +52,12 @@ async function disabled(tx: Tx, userId: Id<"user">) {
   return new Refusal("ACCOUNT_DISABLED", `账号已停用${reason ?? ""}，如有疑问请联系${supportLabel}`);
 }
 
-export async function newAuthSession(tx: Tx, userId: Id<"user">, asked: AnyAsked) {
-  const { token, passwordProof } = await openSession(tx, userId, asked);
+export async function newAuthSession(
+  tx: Tx,
+  userId: Id<"user">,
+  asked: Asked<typeof LogIn | typeof Register, Visitor>,
+) {
+  const { token, passwordProof } = await openSession(tx, userId, asked, asked.body);
   return { token, passwordProof, user: await authUser(tx, userId) };
 }
 

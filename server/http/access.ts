@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { and, eq, gt, isNull, type SQL, sql } from "drizzle-orm";
 import type { FastifyInstance, FastifyRequest } from "fastify";
-import { addHours } from "../../rules/deadlines";
+import { addHours, addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { networkOf } from "../base/network-address";
 import { Refusal } from "../base/refusal";
@@ -141,8 +141,9 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
   }
   const { headers, ip, server } = request;
   const proof = headers["x-password-proof"];
-  // An app from before there were proofs sends none. It is believed in the network where the password was typed.
-  const isThere = provedAt && ipDigest === networkDigest(networkOf(ip), server.settings);
+  // Whoever keeps no proof is believed for half a day, in the network where the password was typed.
+  const isRecent = provedAt && provedAt > addMinutes(now, -HALF_DAY);
+  const isThere = isRecent && ipDigest === networkDigest(networkOf(ip), server.settings);
   const typedAt =
     typeof proof === "string"
       ? timeOfProof(proof, user.sessionId, server.settings)

@@ -1,4 +1,4 @@
-import { randomInt, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import type { ServerApplication } from "../../contract/applications";
@@ -8,6 +8,7 @@ import { hashPassword } from "../account/passwords";
 import { advanceClock, clock, setClock } from "../base/clock";
 import { newId } from "../base/ids";
 import { users } from "../database/schema";
+import { newPhone, prove as proveNumber, registration } from "../testing/phone-proof";
 import { jpegAddress } from "../testing/pictures";
 import { newListing } from "../testing/publisher";
 import { allRoutes } from "../testing/routes";
@@ -27,9 +28,7 @@ async function prove({ token, ask }: TestUser) {
   return asking({ Authorization: `Bearer ${token}`, "X-Password-Proof": proved.passwordProof });
 }
 
-const newPhone = () => `137${String(randomInt(100_000_000)).padStart(8, "0")}`;
-
-/** Asks with the headers of an app; a thief has copied the token, and is elsewhere. */
+/** Asks with the headers of an app; a thief has copied the token, and may be elsewhere. */
 function asking(
   headers: { Authorization: string; "X-Password-Proof"?: string; "X-Device-Id"?: string },
   remoteAddress = "127.0.0.1",
@@ -56,10 +55,10 @@ async function isAskedFor(ask: TestUser["ask"]) {
 test("the password proves who typed it: a copy of the token stays weak", async () => {
   const phone = newPhone();
   await server.newUser({ phone, passwordHash, identityStatus: "verified", role: "admin" });
-  const signedIn = (await server.ask("POST", "/auth/login", { phone, password })).json();
+  const signedIn = (await server.ask("POST", "/auth/login", { phone, ...typed })).json();
   const Authorization = `Bearer ${signedIn.token}`;
   const owner = (proof: string) => asking({ Authorization, "X-Password-Proof": proof });
-  const thief = asking({ Authorization }, "203.0.113.66");
+  const thief = asking({ Authorization });
   expect(await isAskedFor(owner(signedIn.passwordProof))).toEqual([false, false]);
   expect(await isAskedFor(thief)).toEqual([true, true]);
 
@@ -96,6 +95,43 @@ test("a copied token signs nobody out but itself", async () => {
     await codeOf(thief("DELETE", `/auth/sessions/${idOf(false)}`)),
     (await owner("POST", "/auth/sessions/revoke-others")).json(),
   ]).toEqual(["SIGN_IN_AGAIN", "SIGN_IN_AGAIN", { revokedCount: 1 }]);
+});
+
+test("whoever registers, signs in or changes the password and keeps no proof needs only his token, for half a day at home", async () => {
+  for (const keepsProof of [true, undefined]) {
+    const phone = newPhone();
+    const smsVerificationToken = await proveNumber(server.ask, phone, "register");
+    const account = registration(phone, smsVerificationToken, { password, keepsProof });
+    const registered = (await server.ask("POST", "/auth/register", account)).json();
+    await server.db
+      .update(users)
+      .set({ role: "admin", identityStatus: "verified" })
+      .where(eq(users.phone, phone));
+    const signedIn = (await server.ask("POST", "/auth/login", { phone, password, keepsProof })).json();
+    const withToken = ({ token }: { token: string }, address?: string) =>
+      asking({ Authorization: `Bearer ${token}` }, address);
+    const never = [true, true];
+    const atFirst = keepsProof ? never : [false, false];
+    expect([await isAskedFor(withToken(registered)), await isAskedFor(withToken(signedIn))]).toEqual([
+      atFirst,
+      atFirst,
+    ]);
+
+    const change = { currentPassword: password, newPassword: "another-2026", logoutOtherSessions: false };
+    const changed = (
+      await withToken(signedIn)("POST", "/auth/password/change", { ...change, keepsProof })
+    ).json();
+    const believed = async () => [
+      await isAskedFor(withToken(changed)),
+      await isAskedFor(withToken(changed, "203.0.113.66")),
+      await isAskedFor(withToken(registered)),
+    ];
+    expect(await believed()).toEqual([atFirst, never, never]);
+    advanceClock(16 * 60_000);
+    expect(await believed()).toEqual([[true, keepsProof ?? false], never, never]);
+    advanceClock(12 * 3_600_000);
+    expect(await believed()).toEqual([never, never, never]);
+  }
 });
 
 test("an app that keeps no proof is asked once, and believed where the password was typed", async () => {

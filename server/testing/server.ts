@@ -69,7 +69,7 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
     { minutesAgo }: { minutesAgo?: number } = {},
   ): Promise<TestUser> {
     const from = { deviceId: null, networkAddress: "127.0.0.1", userAgent: "", settings };
-    const { token, session } = await db.transaction((tx) => openSession(tx, id, from));
+    const { token, session } = await db.transaction((tx) => openSession(tx, id, from, { keepsProof: true }));
     const typedAt = minutesAgo === undefined ? new Date("2999-01-01") : addMinutes(clock.now(), -minutesAgo);
     const proof = passwordProof(session.id, typedAt, settings);
     const headers = { Authorization: `Bearer ${token}`, "X-Password-Proof": proof };

@@ -69,6 +69,7 @@ async function changePassword(form: HTMLElement) {
     currentPassword: fieldOf(form, "currentPassword").value,
     newPassword,
     logoutOtherSessions: fieldOf(form, "logoutOtherSessions").checked,
+    keepsProof: true,
   };
   const asker = session()?.user.id;
   async function change() {

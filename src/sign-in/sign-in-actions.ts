@@ -42,7 +42,7 @@ async function submit() {
   }
   setStatus(registers ? "正在验证并注册…" : "正在登录…", "news");
   try {
-    const account = { phone: phoneText(), password: gateField("password").value };
+    const account = { phone: phoneText(), password: gateField("password").value, keepsProof: true };
     enter(registers ? await register(account) : await api("POST /auth/login", { body: account }));
   } catch (error) {
     if (error instanceof ApiError && error.code === "PHONE_REGISTERED") return leadToSignIn(error.message);
@@ -64,7 +64,7 @@ function leaveInvitation() {
   if (page !== location.pathname) history.replaceState(history.state, "", page);
 }
 
-function register(account: { phone: string; password: string }): Promise<AuthSession> {
+function register(account: { phone: string; password: string; keepsProof: boolean }): Promise<AuthSession> {
   return registrationProof.use((smsVerificationToken) =>
     api("POST /auth/register", {
       body: {

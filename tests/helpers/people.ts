@@ -28,7 +28,8 @@ export async function personAt(baseURL: string, phone: string) {
   // Many journeys sign in as the same sample user, more often than the server lets one device or network address.
   const ownAddress = { "X-Forwarded-For": `10.${[...randomBytes(3)].join(".")}` };
   const anonymous = await request.newContext({ extraHTTPHeaders: ownAddress });
-  const reply = await anonymous.post(`${baseURL}/api/v1/auth/login`, { data: { phone, password: PASSWORD } });
+  const data = { phone, password: PASSWORD, keepsProof: true };
+  const reply = await anonymous.post(`${baseURL}/api/v1/auth/login`, { data });
   expect(reply.ok(), await reply.text()).toBe(true);
   const session: AuthSession = await reply.json();
   const context = await request.newContext({
