@@ -22,5 +22,20 @@ export function expiryAfterPurchase(expiresAt: Date | null, days: number, now: D
   return prolonged(expiresAt, days * 24 * HOUR_SECONDS, now);
 }
 
+const otherPlanNames: Partial<Record<string, string>> = {
+  month: "monthly",
+  quarter: "quarterly",
+  half_year: "halfyear",
+  semiannual: "halfyear",
+  annual: "yearly",
+  year: "yearly",
+};
+
+/** The name by which the app knows a plan: "yearly" for "Annual" */
+export function plainPlanId(planId: string): string {
+  const name = planId.toLowerCase();
+  return otherPlanNames[name] ?? name;
+}
+
 export const planIdOf = (productId: string) => productId.replace(/^membership-/, "");
 export const productIdOf = (planId: string) => `membership-${planId}`;

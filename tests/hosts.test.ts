@@ -45,6 +45,10 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       ["任务：问卷 · 份数：10份 · 悬赏单价：¥2.00 · 本次合并支付：¥23.00"],
     ],
     [
+      `korvelWalletLedgerMeta({ detail: { taskId: "${task.id}", feeCents: "免费", orderId: {}, planId: null } })`,
+      `任务记录：${task.id.slice(0, 8)} · 服务费：免费`,
+    ],
+    [
       "korvelRealApi.getPlatform()",
       {
         blacklist: [],

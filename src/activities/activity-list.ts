@@ -17,7 +17,7 @@ const neverListed = [REFERRAL_ID, "membership-full-refund"];
 
 const refundActivities = remote(async () => {
   const { items } = await api("GET /official-activities");
-  return items.filter(({ id, entryEnabled }) => entryEnabled && !neverListed.includes(id));
+  return items.filter(({ id, entryEnabled }) => entryEnabled !== false && !neverListed.includes(id));
 }, []);
 
 const listed = () => [...refundActivities.value, referralActivity()];

@@ -11,6 +11,7 @@ import { tileAddress } from "../shell/pictures";
 import { rewardText } from "../tasks/applications";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
 import { taskById } from "../tasks/tasks";
+import { peerOf } from "./conversations";
 import { type Outgoing, outgoingOf } from "./outgoing";
 import { isOwn, shownMessages, type Thread } from "./thread";
 
@@ -18,12 +19,12 @@ const WELCOME =
   "您好，这里是站内任务沟通会话。不同任务会以独立任务卡显示在同一会话中，请勿发送联系方式、验证码或进行私下交易。";
 
 /** The items of the chat's list: the task, what has been said, and what is on its way. */
-export function chatItems({ taskId, peer }: TaskConversation, thread: Thread): Markup {
-  const task = taskById(taskId);
+export function chatItems(conversation: TaskConversation, thread: Thread): Markup {
+  const task = taskById(conversation.taskId);
   const messages = shownMessages(thread);
   const [ownAvatar, peerAvatar] = [
     avatar({ id: ownUserId(), avatarUrl: profile.value?.avatarUrl ?? "" }, "我"),
-    avatar(peer, "对方"),
+    avatar(peerOf(conversation), "对方"),
   ];
   return html`${task && html`<li class="chat-task">${taskCard(task)}</li>`}
 <li class="note info">${WELCOME}</li>

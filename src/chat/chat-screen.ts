@@ -15,7 +15,7 @@ import { notify, showToast } from "../shell/toast";
 import { syncTask, taskById } from "../tasks/tasks";
 import { chatItems } from "./chat-messages";
 import { openChatReport } from "./chat-report-screen";
-import { conversationById, peerName } from "./conversations";
+import { conversationById, peerOf } from "./conversations";
 import { dropOutgoing, outgoingByKey, sendMedium, sendText } from "./outgoing";
 import { markSeen, readOn, type Thread, threadOf } from "./thread";
 
@@ -171,8 +171,9 @@ function showMediaMenu(isOpen: boolean) {
 function drawChat() {
   if (!shown) return;
   const { conversation, thread } = shown;
-  byId("chatPublisherName").textContent = peerName(conversation);
-  byId("chatPublisherState").textContent = `${conversation.peer.verified ? "已实名" : "未实名"} · 站内会话`;
+  const { name, verified } = peerOf(conversation);
+  byId("chatPublisherName").textContent = name;
+  byId("chatPublisherState").textContent = `${verified ? "已实名" : "未实名"} · 站内会话`;
   draw(byId("chatMessages"), chatItems(conversation, thread));
   scrollToEnd();
   markShown();

@@ -9,7 +9,7 @@ import { moreOf, whenRead } from "../shell/lists";
 export const conversations = paged(({ before }) => api("GET /conversations", { query: { before } }));
 
 export const conversationById = (id: string | undefined) =>
-  conversations.items.find((conversation) => conversation.id === id);
+  conversations.items.find((conversation) => String(conversation.id) === id);
 
 export const conversationCount = () => conversations.first?.total ?? 0;
 export const unreadInConversations = () => conversations.first?.unreadCount ?? 0;
@@ -22,7 +22,7 @@ export async function readConversationNews() {
 
 /** Puts a list in the place of the one last read, for the page that holds the app. */
 export function setTaskConversations(given: TaskConversation[]) {
-  const items = Array.isArray(given) ? [...given] : [];
+  const items = Array.isArray(given) ? given.filter(Boolean) : [];
   const unreadCount = items.reduce((sum, conversation) => sum + (conversation.unreadCount || 0), 0);
   conversations.set({ items, nextBefore: null, total: items.length, unreadCount });
 }
@@ -35,15 +35,32 @@ export function conversationList(): Markup {
   );
 }
 
-export const peerName = ({ peer }: TaskConversation) => peer.displayName || peer.publicId || "任务用户";
+/** What a host has put in the list may lack the other side, and has older names beside. */
+type Given = Pick<TaskConversation, "id"> & {
+  peer?: Partial<TaskConversation["peer"]> & { avatar?: string };
+  peerAvatarUrl?: string;
+  unread_count?: number;
+  lastMessage?: { createdAt?: string; sentAt?: string };
+};
+
+/** The other side as it is drawn */
+export function peerOf({ id, peer, peerAvatarUrl }: Given) {
+  return {
+    id: String(peer?.id ?? peer?.publicId ?? id),
+    name: peer?.displayName || peer?.publicId || "任务用户",
+    avatarUrl: peer?.avatarUrl || peer?.avatar || peerAvatarUrl || "",
+    verified: peer?.verified === true,
+  };
+}
 
 /** A conversation in a list. It looks the same everywhere, and a press opens it. */
-function taskConversationRow(conversation: TaskConversation): Markup {
-  const { id, peer, taskTitle, lastMessage, unreadCount, updatedAt } = conversation;
-  const name = peerName(conversation);
+function taskConversationRow(conversation: TaskConversation & Given): Markup {
+  const { id, taskTitle, lastMessage, createdAt, updatedAt } = conversation;
+  const { name, avatarUrl } = peerOf(conversation);
+  const times = [lastMessage?.createdAt, lastMessage?.sentAt, updatedAt, createdAt];
   return html`<button type="button" class="row kvl-task-conversation-row" data-real-conversation="${id}">
-  <i class="avatar kvl-task-conversation-avatar ${!peer.avatarUrl && "letter"}">${peer.avatarUrl ? html`<img src="${peer.avatarUrl}" alt="${name}" loading="lazy">` : [...name][0]}</i>
+  <i class="avatar kvl-task-conversation-avatar ${!avatarUrl && "letter"}">${avatarUrl ? html`<img src="${avatarUrl}" alt="${name}" loading="lazy">` : [...name][0]}</i>
   <span class="kvl-task-conversation-copy"><b>${name}</b><small>${taskTitle || "任务会话"}</small><small>${lastMessage?.content || "暂无消息"}</small></span>
-  <i class="end kvl-task-conversation-side"><small>${shortTimeText(lastMessage?.createdAt ?? updatedAt)}</small>${unreadBadge(unreadCount)}</i>
+  <i class="end kvl-task-conversation-side"><small>${shortTimeText(times.find((time) => Date.parse(time ?? "")))}</small>${unreadBadge(conversation.unreadCount ?? conversation.unread_count)}</i>
 </button>`;
 }

@@ -1,3 +1,4 @@
+import { plainPlanId } from "../../rules/memberships";
 import { liveMembership, ownCommerce } from "../client/account";
 import { icon } from "../common/dom";
 import { html } from "../common/markup";
@@ -13,7 +14,7 @@ const cardNames: Record<string, string> = {
 /** Membership and stock on the tab 我的 */
 export function memberCard() {
   const live = liveMembership();
-  const name = cardNames[activePlanId()] ?? activePlanName();
+  const name = cardNames[plainPlanId(activePlanId())] ?? activePlanName();
   // Until the server has answered, a member must not read that he is none.
   const [title, note] = ownCommerce.isRead ? [name, "开通后享发布与推广权益"] : ["--", "--"];
   return html`<button type="button" class="row" data-mine-action="membership">${[

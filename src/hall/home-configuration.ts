@@ -1,18 +1,23 @@
-import type { HomeAnnouncement, HomeBanner, HomeFeatureEntry } from "../../contract/home";
+import type { HomeAnnouncement, HomeBanner, HomeConfiguration, HomeFeatureEntry } from "../../contract/home";
 import { firstAnnouncements, firstHomeConfiguration } from "../../rules/home";
 import { api } from "../client/api";
 import { remote } from "../client/remote";
 import { redraw } from "../shell/redraw";
 
 /** Banners, entries and announcements of the home screen */
-export const homeConfig = remote(async () => (await api("GET /ui/home-config")).config, null, {
+export const homeConfig = remote(askForConfig, null, {
   isPublic: true,
   follow: () => (fromHost = {}),
 });
 
+/** A reply without any changes nothing. */
+async function askForConfig(): Promise<HomeConfiguration | null> {
+  return (await api("GET /ui/home-config")).config ?? homeConfig.value;
+}
+
 /** What a host has set, even while this was on its way, holds until the next synchronisation. */
 export async function readHomeConfig() {
-  const { config } = await api("GET /ui/home-config");
+  const config = await askForConfig();
   if (Object.keys(fromHost).length === 0) homeConfig.set(config);
 }
 

@@ -1,6 +1,9 @@
 import type { MessageType, Notification, Severity } from "../../contract/notifications";
 
-const typeLabels: Record<MessageType, string> = {
+/** Hosts give official messages of older types too. */
+type OlderType = `${"application" | "wallet" | "report" | "appeal"}_status` | "conversation";
+
+const typeLabels: Record<MessageType | OlderType, string> = {
   security: "账号安全",
   identity: "实名认证",
   binding: "账户绑定",
@@ -13,6 +16,11 @@ const typeLabels: Record<MessageType, string> = {
   system: "系统通知",
   product_order: "商品订单",
   membership: "会员权益",
+  application_status: "报名进度",
+  wallet_status: "资金变动",
+  report_status: "举报处理",
+  appeal_status: "申诉进度",
+  conversation: "任务会话",
 };
 
 /** A newer server may know more types than an installed app. */

@@ -1,4 +1,4 @@
-import { byRank } from "../../rules/memberships";
+import { byRank, plainPlanId } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { type Charge, slotsCharge } from "../../rules/task-charges";
 import { membershipPlans, serviceFeeBps } from "../client/account";
@@ -30,7 +30,7 @@ export function costRows(form: PublishForm, { offersLowerFee = false } = {}): Ma
 function hasLowestFee(): boolean {
   const plan = activePlan();
   const yearly = membershipPlans.value.find(({ planId }) => planId === "yearly");
-  if (["yearly", "annual", "year"].includes(activePlanId().toLowerCase())) return true;
+  if (plainPlanId(activePlanId()) === "yearly") return true;
   return (
     plan !== undefined && (plan.durationDays >= 365 || (yearly !== undefined && byRank(plan, yearly) >= 0))
   );

@@ -1,4 +1,5 @@
 import type { ServerTask } from "../../contract/tasks";
+import { plainPlanId } from "../../rules/memberships";
 import { liveMembership, ownUserId } from "../client/account";
 import { html, type Markup } from "../common/markup";
 
@@ -36,6 +37,6 @@ export function publisherBadge({ publisherId, publisherBenefitPlanId }: ServerTa
 
 /** The badge under a member's picture; nothing without a membership. */
 export function memberBadge(planId: string | null, id = ""): Markup | null {
-  const badge = planId && badges[planId];
+  const badge = planId && badges[plainPlanId(planId)];
   return badge ? html`<i class="member ${badge}" ${id && html`id="${id}"`}>${badge}</i>` : null;
 }

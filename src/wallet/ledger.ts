@@ -67,8 +67,11 @@ export function withdrawalRecord(withdrawal: Worded<Withdrawal>): WalletRecord {
 
 const signedYuan = (cents: number) => (cents < 0 ? "" : "+") + yuanText(cents);
 
-const yuan = (cents: unknown) => `¥${yuanText(Number(cents))}`;
-const percent = (value: unknown) => `${value}%`;
+/** Hosts may give any value. One that is no number stands as it is. */
+const numeric = (write: (value: number) => string) => (value: unknown) =>
+  Number.isNaN(Number(value)) ? String(value) : write(Number(value));
+const yuan = numeric((cents) => `¥${yuanText(cents)}`);
+const percent = numeric((value) => `${value}%`);
 const pieces = (value: unknown) => `${value}份`;
 const asItIs = (value: unknown) => String(value);
 const walletNames: Record<string, string> = { income: "收益钱包", bounty: "悬赏钱包" };
@@ -86,7 +89,7 @@ const details: Partial<Record<string, [label: string, write: (value: unknown) =>
   extraRewardCents: ["新增赏金", yuan],
   extraFeeCents: ["服务费", yuan],
   feeCents: ["服务费", yuan],
-  feeBasisPoints: ["服务费率", (value) => percent(yuanText(Number(value)).replace(".00", ""))],
+  feeBasisPoints: ["服务费率", numeric((points) => `${yuanText(points).replace(".00", "")}%`)],
   feePercentage: ["服务费率", percent],
   payoutRate: ["结算比例", percent],
   totalPaymentCents: ["本次合并支付", yuan],
@@ -106,10 +109,11 @@ export function ledgerMeta({ detail, task_id: taskId, task_title: taskTitle }: L
   if (typeof detail === "string" && detail.trim()) return [detail.trim()];
   const members: LedgerDetail = (typeof detail === "object" && detail) || {};
   const task = members.taskTitle || taskTitle;
-  const parts = task ? [`任务：${task}`] : taskId ? [`任务记录：${taskId.slice(0, 8)}`] : [];
+  const parts = task ? [`任务：${task}`] : taskId ? [`任务记录：${String(taskId).slice(0, 8)}`] : [];
   for (const [name, value] of Object.entries(members)) {
     const shown = details[name];
-    if (shown && value !== null && value !== "") parts.push(`${shown[0]}：${shown[1](value)}`);
+    if (shown && value !== undefined && value !== "" && typeof value !== "object")
+      parts.push(`${shown[0]}：${shown[1](value)}`);
   }
   return parts.length ? parts : ["真实账户流水"];
 }

@@ -36,7 +36,7 @@ function paymentOf(reward: LedgerEntry, fee: LedgerEntry): LedgerEntry {
   const rewardCents = Math.abs(reward.amount_cents);
   const totalPaymentCents = rewardCents + Math.abs(fee.amount_cents);
   const taskTitle = ofReward.taskTitle ?? ofFee.taskTitle;
-  const quantity = ofReward.quantity ?? ofFee.quantity;
+  const quantity = Number(ofReward.quantity) || Number(ofFee.quantity);
   const feeBasisPoints = ofFee.feeBasisPoints ?? ofReward.feeBasisPoints;
   return {
     ...reward,

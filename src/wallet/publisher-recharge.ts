@@ -24,15 +24,13 @@ export function whenPublisherRechargeEnds(tell: RechargeEnded) {
   onEnded = tell;
 }
 
-export function awaitPublisherRecharge({
-  requiredAmount,
-  currentBalance,
-}: Omit<PublisherRecharge, "source">) {
-  remember({
-    source: "publisher",
-    requiredAmount: positive(requiredAmount),
-    currentBalance: positive(currentBalance),
-  });
+/** A host may give the sums as text. */
+export type GivenSums = Partial<Record<"requiredAmount" | "currentBalance", number | string>>;
+
+export function awaitPublisherRecharge(given: GivenSums): PublisherRecharge {
+  const next = rechargeOf(given);
+  remember(next);
+  return next;
 }
 
 /** False when no publish form waits for the recharge: then it ends like any other. */
@@ -53,8 +51,10 @@ function remember(next: PublisherRecharge | null) {
 
 function readPending(): PublisherRecharge | null {
   const stored = readStoredJson(KEY, "sessionStorage") as Partial<PublisherRecharge> | null;
-  if (stored?.source !== "publisher") return null;
-  const { requiredAmount, currentBalance } = stored;
+  return stored?.source === "publisher" ? rechargeOf(stored) : null;
+}
+
+function rechargeOf({ requiredAmount, currentBalance }: GivenSums): PublisherRecharge {
   return {
     source: "publisher",
     requiredAmount: positive(requiredAmount),
@@ -63,5 +63,6 @@ function readPending(): PublisherRecharge | null {
 }
 
 function positive(value: unknown): number {
-  return typeof value === "number" && Number.isFinite(value) && value > 0 ? value : 0;
+  const sum = Number(value);
+  return Number.isFinite(sum) && sum > 0 ? sum : 0;
 }

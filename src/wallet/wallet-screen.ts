@@ -12,7 +12,7 @@ import { drawsItself, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import type { View } from "../shell/views";
 import { chooseMethod, type PayoutMethod } from "./payout-methods";
-import { awaitPublisherRecharge, finishPublisherRecharge } from "./publisher-recharge";
+import { awaitPublisherRecharge, finishPublisherRecharge, type GivenSums } from "./publisher-recharge";
 import { letFormWait, waitingForm } from "./waiting-form";
 import { balanceCents, type ListName, lists, wallet, walletRows } from "./wallet";
 import { type Form, type FormKind, formKinds } from "./wallet-forms";
@@ -97,10 +97,10 @@ function openWalletForm(kind: FormKind, amount = "") {
 export function openPublisherRecharge({
   requiredAmount = 0,
   currentBalance = balanceCents("bounty") / 100,
-} = {}) {
-  awaitPublisherRecharge({ requiredAmount, currentBalance });
+}: GivenSums = {}) {
+  const sums = awaitPublisherRecharge({ requiredAmount, currentBalance });
   // Less than a thousandth of a cent is an error of the subtraction, not money.
-  const missingCents = Math.ceil((requiredAmount - currentBalance) * 100 - 0.001);
+  const missingCents = Math.ceil((sums.requiredAmount - sums.currentBalance) * 100 - 0.001);
   openWalletForm("recharge", (Math.max(1_000, missingCents) / 100).toFixed(2));
 }
 
