@@ -29,7 +29,7 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
   const wrapped = JSON.stringify(jpegAddress.replace(/.{76}/g, "$&\r\n"));
   const calls: [call: string, result: unknown][] = [
     [
-      `korvelApi("/profile", { method: "PATCH", body: '{"displayName":"宿主起名"}' })`,
+      `korvelApi("/profile", { method: "patch", body: '{"displayName":"宿主起名"}' })`,
       { profile: { displayName: "宿主起名" } },
     ],
     [
@@ -48,6 +48,8 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       `korvelWalletLedgerMeta({ detail: { taskId: "${task.id}", feeCents: "免费", orderId: {}, planId: null } })`,
       `任务记录：${task.id.slice(0, 8)} · 服务费：免费`,
     ],
+    ["korvelTaskDisplayNo(12345678)", "12345678"],
+    ['localStorage.setItem("korvel-mine-config-v1", "x"); localStorage["korvel-mine-config-v1"]', undefined],
     [
       "korvelRealApi.getPlatform()",
       {

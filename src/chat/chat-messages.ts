@@ -10,7 +10,7 @@ import { sendingMark } from "../shell/picture-form";
 import { tileAddress } from "../shell/pictures";
 import { rewardText } from "../tasks/applications";
 import { avatarOf, publisherAvatar } from "../tasks/publishers";
-import { taskById } from "../tasks/tasks";
+import { taskById, taskIndexOf } from "../tasks/tasks";
 import { peerOf } from "./conversations";
 import { type Outgoing, outgoingOf } from "./outgoing";
 import { isOwn, shownMessages, type Thread } from "./thread";
@@ -44,7 +44,7 @@ const avatar = (person: Parameters<typeof avatarOf>[0], name: string) =>
   html`<img class="chat-avatar" src="${avatarOf(person)}" alt="${name}">`;
 
 function taskCard(task: ServerTask): Markup {
-  return html`<button type="button" class="summary middle" data-chat-task-index data-task-id="${task.id}">
+  return html`<button type="button" class="summary middle" data-chat-task-index="${taskIndexOf(task.id)}" data-task-id="${task.id}">
   <span class="avatar"><img src="${publisherAvatar(task)}" alt=""></span>
   <span><b>${task.title}</b><small>${task.bountyName} · 任务编号 ${taskDisplayNo(task.id)}</small></span>
   <span class="end"><b class="money">＋<em>${rewardText(task)}</em>元</b><small class="link">查看任务${icon("next", "small")}</small></span>

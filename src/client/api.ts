@@ -83,7 +83,8 @@ export function api<R extends Route>(
 }
 
 export interface RequestOptions {
-  method?: Method;
+  /** Hosts write it in small letters too. */
+  method?: string;
   /** A text counts as JSON already. */
   body?: unknown;
   headers?: Record<string, string>;
@@ -92,9 +93,10 @@ export interface RequestOptions {
 /** A request by its bare address, as host pages send it. The app itself names routes. */
 export async function send(
   path: string,
-  { method = "GET", body, headers }: RequestOptions = {},
+  { method: given = "GET", body, headers }: RequestOptions = {},
   handling: Handling = {},
 ): Promise<unknown> {
+  const method = given.toUpperCase();
   if (__DEMONSTRATION__) return simulate(method, path, typeof body === "string" ? JSON.parse(body) : body);
   // Read before the first `await`: the request is sent in the name of the user who asked, even if he signs out
   // meanwhile.

@@ -23,7 +23,7 @@ export function readFirst(all: Area[]) {
 }
 
 export function startSynchronisation() {
-  removeDemonstrationState();
+  keepOutDemonstrationState();
   readAfterAbsence();
   setInterval(() => document.hidden || readNews(), NEWS_EVERY_MS);
   whenTabOpens(readNews);
@@ -122,7 +122,13 @@ const demonstrationKeys = [
   "kvlDeletedTaskRecords",
 ];
 
-function removeDemonstrationState() {
+function keepOutDemonstrationState() {
   if (__DEMONSTRATION__) return;
   for (const key of demonstrationKeys) store(key, null);
+  // Hosts may still write them.
+  const { setItem } = Storage.prototype;
+  Storage.prototype.setItem = function (key, value) {
+    if (demonstrationKeys.includes(String(key)) && this === localStorage) return;
+    setItem.call(this, key, value);
+  };
 }

@@ -31,7 +31,7 @@ function publisherPost(post: DiscoverPost) {
     html`<i class="emoji">${payload.coverIcon || iconOf(post)}</i>`,
   ]}</div>
 <footer>
-  <button type="button" class="${likedByMe && "liked"}" data-discover-like="${post.id}" aria-pressed="${likedByMe}" aria-label="点赞 ${post.likeCount}">${icon("heart")}${post.likeCount}</button>
+  <button type="button" class="${likedByMe && "liked"}" data-discover-like="${post.id}" aria-pressed="${String(likedByMe)}" aria-label="点赞 ${post.likeCount}">${icon("heart")}${post.likeCount}</button>
   <button type="button" data-discover-comment="${post.id}" aria-label="评论 ${post.commentCount}">${icon("chat")}${post.commentCount}</button>
   ${shareButton(post)}
 </footer>`;

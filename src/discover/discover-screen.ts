@@ -85,7 +85,7 @@ function drawDiscover() {
       (
         name,
       ) => html`<button type="button" class="${name === feedChoice.channel && "on"}" data-discover-tab="${name}"
-  aria-pressed="${name === feedChoice.channel}">${name}</button>`,
+  aria-pressed="${String(name === feedChoice.channel)}">${name}</button>`,
     )}`,
   );
   draw(

@@ -105,7 +105,7 @@ function storePage(visit: Visit) {
   if (!store) return html``;
   const isOwn = visit.id === ownUserId();
   const tabButton = (name: Tab, label: MarkupValue) =>
-    html`<button type="button" class="${name === tab && "on"}" data-store-tab="${name}" aria-pressed="${name === tab}">${label}</button>`;
+    html`<button type="button" class="${name === tab && "on"}" data-store-tab="${name}" aria-pressed="${String(name === tab)}">${label}</button>`;
   return html`${ownerCard(store, isOwn)}
 <nav class="tabs" id="storeTabs" aria-label="店铺内容">
   ${tabButton("tasks", "任务")}

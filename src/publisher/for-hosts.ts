@@ -1,5 +1,6 @@
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
 import { SEED_VERSION } from "../client/demonstration";
 import { refresh, remote } from "../client/remote";
 import { copyOf } from "../common/copy-of";
@@ -117,10 +118,17 @@ async function accountOf(memberNo: string, before?: string): Promise<string> {
   return accountOf(memberNo, nextBefore);
 }
 
-async function setBarred({ memberId = "", blocked = true, reason = "审核端加入黑名单" }) {
-  if (!memberId.trim()) throw new Error("会员编号不能为空");
+interface Barring {
+  memberId?: string | number;
+  blocked?: boolean;
+  reason?: string;
+}
+
+async function setBarred({ memberId = "", blocked = true, reason = "审核端加入黑名单" }: Barring = {}) {
+  const memberNo = String(memberId).trim();
+  if (!memberNo) throw new Error("会员编号不能为空");
   await barredMembers.read();
-  const id = await accountOf(memberId);
+  const id = await accountOf(memberNo);
   if (blocked) await api("PUT /blacklist/:id", { id, body: { reason } });
   else await readmit(id);
   await refresh(barredMembers);
@@ -140,7 +148,9 @@ export const publisherHost = {
   korvelCheckPublisherDelistEligibility: delistEligibility,
   korvelPublisherSetBlacklist: setBarred,
   async korvelPublisherDelistTask(taskId: string) {
-    const before = await readOwnTask(taskId);
+    const before = await readOwnTask(taskId).catch((error) => {
+      throw isRefusal(error) && error.status === 404 ? new Error("任务不存在") : error;
+    });
     const refundedCents = await endTask(before);
     return copyOf({ task: taskForHost(ownTask(taskId) ?? before), refund: refundedCents / 100 });
   },

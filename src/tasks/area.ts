@@ -28,7 +28,7 @@ export const tasks: Area = {
       syncApplications: ownApplications.read,
       getTaskIndex: taskIndexOf,
     },
-    korvelTaskDisplayNo: taskDisplayNo,
+    korvelTaskDisplayNo: (id: string | number = "") => taskDisplayNo(String(id)),
     korvelSetApplicationRatings: setApplicationRatings,
     korvelSetPublisherRatings: setApplicationRatings,
     korvelGetApplicationRatings: getApplicationRatings,
