@@ -2,17 +2,23 @@ import { expect } from "@playwright/test";
 import { displayTask } from "../server/starting-data/task";
 import { jpegAddress } from "../server/testing/pictures";
 import { hostNames, readHostNames } from "./helpers/host-names";
-import { goBack, press, submit, test } from "./helpers/journey";
+import { goBack, press, signUp, submit, test } from "./helpers/journey";
 
 test("a host sends, uploads and reads through the app's globals, and opens its pages", async ({
   db,
   newMember,
   openApp,
 }) => {
-  const [publisher, one, other] = await Promise.all([newMember(), newMember(), newMember()]);
+  const [publisher, one, other, third] = await Promise.all([
+    newMember(),
+    newMember(),
+    newMember(),
+    newMember(),
+  ]);
   const task = await db.transaction((tx) => displayTask(tx, { publisherId: publisher.session.user.id }));
   const first = await submit(db, one, task);
   await submit(db, other, task);
+  const unfinished = await signUp(third, task);
   const page = await openApp(publisher);
   expect(await readHostNames(page)).toEqual(hostNames);
 
@@ -78,10 +84,17 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
 
   await page.evaluate("korvelOpenPendingCenter()");
   await expect(page.getByRole("heading", { name: "待处理中心" })).toBeVisible();
-  for (const open of ["korvelOpenMessageNotificationThread", "korvelOpenPlatformNotificationThread"]) {
-    await page.evaluate(`${open}()`);
+  const waysBack = [
+    ["korvelOpenMessageNotificationThread()", "消息中心"],
+    ["korvelOpenPlatformNotificationThread()", "消息中心"],
+    ['korvelOpenPublisherReviewFilter("approved")', "管理悬赏"],
+    ['korvelOpenPublisherCreate("data")', "发布数据"],
+    [`korvelOpenPublisherMemberChat({ id: "${unfinished}" })`, "任务审核"],
+  ] as const;
+  for (const [open, beneath] of waysBack) {
+    await page.evaluate(open);
     await goBack(page);
-    await expect(page.getByRole("heading", { name: "消息中心" })).toBeVisible();
+    await expect(page.getByRole("heading", { name: beneath })).toBeVisible();
     await goBack(page);
   }
 });

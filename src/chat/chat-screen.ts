@@ -60,12 +60,15 @@ const input = () => byId<HTMLInputElement>("chatInput");
 
 /**
  * Opens the chat about a task with the other side: its publisher, or one of its members. It may have to be created
- * first, so this is the `run` of an action. Once the user has moved on, nothing opens.
+ * first, so this is the `run` of an action. Once the user has moved on, nothing opens. Back leads to what is on the
+ * screen, or to what `openBeneath` has opened.
  */
-export async function openTaskChat(taskId: Id<"task">, peerId: Id<"user">) {
+export async function openTaskChat(taskId: Id<"task">, peerId: Id<"user">, openBeneath?: () => void) {
   const isStillHere = setOut();
   const { conversation } = await api("POST /conversations", { body: { taskId, peerId } });
-  if (isStillHere()) openConversation(conversation);
+  if (!isStillHere()) return;
+  openBeneath?.();
+  openConversation(conversation);
 }
 
 /** Opens at once over whatever is on the screen, and reads inside. */

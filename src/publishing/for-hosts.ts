@@ -4,9 +4,9 @@ import { basicsFault, repeatChoices } from "../../rules/publishing-checks";
 import { ApiError, isRefusal } from "../client/api-error";
 import { plainAmount } from "../common/typed-amounts";
 import { taskForHost } from "../publisher/host-records";
-import { openMyTasks } from "../publisher/my-tasks";
 import { ownTask, readOwnTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
+import { openCenter } from "../publisher/ways-in";
 import { submissionFault } from "./checks";
 import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
 import { addressForHost } from "./held-pictures";
@@ -19,7 +19,8 @@ import { openTypePage } from "./type-page";
 export const forHosts = {
   korvelOpenPublisherCreate(returnTarget = "close") {
     if (returnTarget === "close") publisherPage.close();
-    else if (returnTarget === "tasks" || !publisherPage.shown()) openMyTasks();
+    // A task's management center needs its task: back leads to the one on the screen.
+    else if (returnTarget !== "workspace" || !publisherPage.shown()) openCenter(returnTarget);
     openTypePage();
   },
   korvelReadPublisherForm: readForm,

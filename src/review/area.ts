@@ -54,7 +54,7 @@ export const review: Area = {
       when: () => reviewBoards.shown()?.group === "doing",
       run: onRow((_board, submission) => chatWithMember(submission)),
     },
-    { control: "[data-submission-contact]", run: onPage(chatWithMember) },
+    { control: "[data-submission-contact]", run: onPage((submission) => chatWithMember(submission)) },
     { control: '[data-submission-risk="blacklist"]', run: onPage(toggleBarred) },
     { control: "[data-review-navigate]", run: ({ dataset }) => turnPage(dataset.reviewNavigate) },
     {

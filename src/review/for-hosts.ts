@@ -1,20 +1,20 @@
 import { isRefusal } from "../client/api-error";
-import { byId } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { published } from "../demonstration/publisher";
 import { submissionForHost } from "../publisher/host-records";
 import { giveProofs } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
 import { groupNamed, listedSubmission, readSubmission, type Submission } from "../publisher/submissions";
+import { openCenter } from "../publisher/ways-in";
 import { notify } from "../shell/toast";
 import { openAllReviews } from "./all-reviews";
-import { endSelecting, reviewBoards } from "./board";
 import { contactPages, openContactPage } from "./contact-page";
 import { askToApprove, askToReject } from "./decision-dialogs";
 import { approveAll, decideSubmission } from "./decisions";
 import { chatWithMember } from "./member";
 import { openNext, turnPage } from "./next-submission";
 import { openSubmission, shownSubmission, submissionPages } from "./submission-page";
+import { openTaskReviews } from "./task-reviews";
 
 const known = (id: string) => (shownSubmission()?.id === id ? shownSubmission() : listedSubmission(id));
 const knownOrRead = async (id: string) => known(id) ?? readSubmission(id);
@@ -40,12 +40,21 @@ const onItsPage = (ask: (submission: Submission) => void) => async (id: string) 
   ask(submission);
 };
 
+interface WayBack {
+  returnMode?: string;
+  returnView?: string;
+}
+
+/** From the chat, back leads to the task's list, or to the page of the submission. */
+function openWayBack(submission: Submission, { returnMode, returnView = "doing" }: WayBack) {
+  if (returnMode !== "submission") openTaskReviews(submission.taskId, groupNamed(returnView));
+  else if (shownSubmission()?.id !== submission.id) openSubmission(submission.id, submission);
+}
+
 export const reviewsForHosts = {
   korvelOpenPublisherReviewFilter(filter: string) {
+    openCenter("tasks");
     openAllReviews(groupNamed(filter));
-    const board = reviewBoards.shown();
-    if (board) endSelecting(board);
-    byId("publisherPageBody").scrollTop = 0;
   },
   korvelGetPublisherSubmissionDetailId: () =>
     ((submissionPages.shown() ?? contactPages.shown()) && publisherPage.shown()?.id) ?? "",
@@ -73,7 +82,14 @@ export const reviewsForHosts = {
   },
   korvelOpenPublisherApproveDialog: onItsPage(askToApprove),
   korvelOpenPublisherRejectDialog: onItsPage(askToReject),
-  korvelOpenPublisherMemberChat: async ({ id }: { id: string }) => chatWithMember(await knownOrRead(id)),
+  async korvelOpenPublisherMemberChat({ id }: { id: string }, way: WayBack = {}) {
+    try {
+      const submission = await knownOrRead(id);
+      await chatWithMember(submission, () => openWayBack(submission, way));
+    } catch (error) {
+      notify(statusMessage(error));
+    }
+  },
   async korvelPublisherReviewSubmission(wish: {
     submissionId: string;
     approved: boolean;

@@ -15,8 +15,10 @@ export function accountOf({ memberId }: Submission): Id<"user"> {
   return memberId;
 }
 
-export const chatWithMember = (submission: Submission) =>
-  __DEMONSTRATION__ ? notify("当前会话暂时无法打开") : openTaskChat(submission.taskId, accountOf(submission));
+export const chatWithMember = (submission: Submission, openBeneath?: () => void) =>
+  __DEMONSTRATION__
+    ? notify("当前会话暂时无法打开")
+    : openTaskChat(submission.taskId, accountOf(submission), openBeneath);
 
 /** Barring is asked about, lifting is done at once. */
 export async function toggleBarred(submission: Submission) {
