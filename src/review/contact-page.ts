@@ -22,7 +22,7 @@ export const contactPages = viewStates<Remote<Thread | undefined>>();
 const INPUT = "publisherMemberMessageInput";
 
 /** The conversation with a member in short, inside the publisher's page. Only hosts lead here. */
-export function openContactPage(submission: Submission) {
+export function openContactPage(submission: Submission, open = publisherPage.open) {
   const thread: Remote<Thread | undefined> = remote(async () => {
     const known = thread.value ?? (await findThread(submission));
     await readOn(known);
@@ -42,7 +42,7 @@ export function openContactPage(submission: Submission) {
     () => html`<label class="control"><input id="${INPUT}" maxlength="300" aria-label="消息内容" placeholder="给 ${memberName(submission)} 发消息"></label>
 <button type="button" class="btn soft" data-member-message-send ${!thread.value && html`disabled`}>发送</button>`;
   const view = { kind: "member-chat", id: submission.id, title: "联系会员", draw, foot, read: thread.read };
-  publisherPage.open(contactPages.with(thread, view));
+  open(contactPages.with(thread, view));
 }
 
 async function findThread(submission: Submission): Promise<Thread> {

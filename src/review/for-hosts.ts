@@ -40,6 +40,14 @@ const onItsPage = (ask: (submission: Submission) => void) => async (id: string) 
   ask(submission);
 };
 
+/** Its page opens before the sign-up is read. One in progress has nothing to review yet. */
+async function turnToContactPage(id: string) {
+  const page = publisherPage.shown();
+  const submission = await found(id).catch(() => undefined);
+  if (submission?.status === "doing" && publisherPage.shown() === page)
+    openContactPage(submission, publisherPage.replace);
+}
+
 interface WayBack {
   returnMode?: string;
   returnView?: string;
@@ -63,6 +71,7 @@ export const reviewsForHosts = {
     if (!submission && !mayExist(id)) return false;
     if (submission?.status === "doing") openContactPage(submission);
     else openSubmission(id);
+    if (!submission) void turnToContactPage(id);
     return true;
   },
   korvelSetPublisherSubmissionEvidence(id: string, evidence: unknown) {
