@@ -2,10 +2,12 @@ import { isRefusal } from "../client/api-error";
 import { statusMessage } from "../common/problem";
 import { published } from "../demonstration/publisher";
 import { submissionForHost } from "../publisher/host-records";
+import { ownTask } from "../publisher/own-tasks";
 import { giveProofs } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
 import { groupNamed, listedSubmission, readSubmission, type Submission } from "../publisher/submissions";
 import { openCenter } from "../publisher/ways-in";
+import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
 import { openAllReviews } from "./all-reviews";
 import { contactPages, openContactPage } from "./contact-page";
@@ -13,7 +15,7 @@ import { askToApprove, askToReject } from "./decision-dialogs";
 import { approveAll, decideSubmission } from "./decisions";
 import { chatWithMember } from "./member";
 import { openNext, turnPage } from "./next-submission";
-import { openSubmission, shownSubmission, submissionPages } from "./submission-page";
+import { openSubmission, queueOf, shownSubmission, submissionPages } from "./submission-page";
 import { openTaskReviews } from "./task-reviews";
 
 const known = (id: string) => (shownSubmission()?.id === id ? shownSubmission() : listedSubmission(id));
@@ -48,6 +50,16 @@ async function turnToContactPage(id: string) {
     openContactPage(submission, publisherPage.replace);
 }
 
+/** A decision takes a sign-up out of the lists, and a host may name one that no list has told. */
+async function askForNext(id: string) {
+  const isStillWanted = setOut();
+  const reviewed = mayExist(id) ? await found(id) : undefined;
+  const taskId = reviewed?.taskId ?? shownSubmission()?.taskId ?? ownTask(publisherPage.shown()?.id)?.id;
+  if (!taskId) return null;
+  await queueOf({ taskId }).read();
+  return isStillWanted() ? openNext({ id, taskId }) : null;
+}
+
 interface WayBack {
   returnMode?: string;
   returnView?: string;
@@ -79,9 +91,10 @@ export const reviewsForHosts = {
     if (submission) giveProofs(submission, Array.isArray(evidence) ? evidence : []);
     return submission !== undefined;
   },
+  /** Answers at once where it is known what waits, else when the server has told. */
   korvelAdvancePublisherReview(id: string) {
-    const reviewed = known(id) ?? shownSubmission();
-    return reviewed ? openNext(reviewed) : null;
+    const reviewed = known(id);
+    return reviewed && queueOf(reviewed).isRead ? openNext(reviewed) : askForNext(id);
   },
   /** Whether it has turned. When the queue has to be read first, the page turns only after this answer. */
   korvelNavigatePublisherReview(direction: string): boolean {

@@ -1,15 +1,18 @@
 import { publisherPage } from "../publisher/publisher-page";
-import type { Submission } from "../publisher/submissions";
 import { setOut } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { openSubmission, queueOf, shownSubmission, submissionPages } from "./submission-page";
 import { openTaskReviews } from "./task-reviews";
 
-const othersWaiting = (reviewed: Submission) =>
-  queueOf(reviewed).items.filter(({ id }) => id !== reviewed.id);
+interface Reviewed {
+  id: string;
+  taskId: string;
+}
+
+const othersWaiting = (reviewed: Reviewed) => queueOf(reviewed).items.filter(({ id }) => id !== reviewed.id);
 
 /** Before it is said that nothing waits any more, the server is asked. False when it could not be. */
-export async function findNext(reviewed: Submission): Promise<boolean> {
+export async function findNext(reviewed: Reviewed): Promise<boolean> {
   try {
     if (othersWaiting(reviewed).length === 0) await queueOf(reviewed).read();
     return true;
@@ -19,7 +22,7 @@ export async function findNext(reviewed: Submission): Promise<boolean> {
 }
 
 /** Opens the task's oldest other submission that waits, or else its list. */
-export function openNext(reviewed: Submission) {
+export function openNext(reviewed: Reviewed) {
   const others = othersWaiting(reviewed);
   const nextId = others[0]?.id ?? "";
   if (nextId) openSubmission(nextId, others[0]);

@@ -33,7 +33,7 @@ export const submissionPages = viewStates<Opened>();
 export const shownSubmission = () => submissionPages.shown()?.record.value;
 
 /** What waits on the submission's task, the oldest first */
-export const queueOf = ({ taskId }: Submission) => submissionList(taskId, "pending");
+export const queueOf = ({ taskId }: { taskId: string }) => submissionList(taskId, "pending");
 
 const SHORT_QUEUE = 10;
 
