@@ -12,6 +12,7 @@ import { closest } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { serverNow } from "../common/server-time";
 import { ownTask, readOwnTask, taskOf } from "../publisher/own-tasks";
+import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
 import { openTopDialog, typedHours } from "./boost-dialogs";
 import { editedPlan, openPlanner, shownPlanner } from "./planner";
@@ -19,7 +20,17 @@ import { openQuickReviewDialog, quickReview, quickReviewText } from "./quick-rev
 
 /** What the page or phone shell that holds the app may open, read and ask for. */
 export const promotionForHosts = {
-  korvelOpenTaskTopDialog: openTopDialog,
+  /** Of the task, its id is enough. */
+  async korvelOpenTaskTopDialog({ id }: { id: string }) {
+    const isStillWanted = setOut();
+    try {
+      const known = ownTask(id);
+      const task = known?.status === "active" ? known : await readOwnTask(id);
+      if (isStillWanted()) openTopDialog(task);
+    } catch (error) {
+      notify(statusMessage(error));
+    }
+  },
   korvelOpenQuickReviewDialog: openQuickReviewDialog,
   korvelOpenPublisherSchedulePlanner(taskId: string, kind = "top"): boolean {
     if (ownTask(taskId)) openPlanner(taskId, kind === "refresh" ? kind : "top");
