@@ -1,12 +1,14 @@
 import "./detail.css";
 import type { Area } from "../client/area";
 import { statusMessage } from "../common/problem";
+import { markPlace } from "../shell/place";
 import { notify } from "../shell/toast";
 import { whenApplicationsChange } from "../tasks/applications";
 import { taskAt } from "../tasks/tasks";
 import { closeAppealPage, readAppealRecords, startAppealPage } from "./appeal-screen";
-import { isDoneForToday } from "./apply-button";
+import { isDoneForToday, showSteps } from "./apply-button";
 import {
+  openDetail,
   readShownProof,
   readShownTask,
   refreshTypedTaskSteps,
@@ -56,7 +58,7 @@ export const detail: Area = {
   host: {
     korvelCriticalStateSync: {
       registerTask: (taskIndex: number) =>
-        signUpFor(taskAt(taskIndex)).catch((error) => notify(statusMessage(error))),
+        signUpForHost(taskIndex).catch((error) => notify(statusMessage(error))),
     },
     korvelRepeatLimitLabel: repeatLimitLabel,
     korvelRefreshTypedTaskSteps: refreshTypedTaskSteps,
@@ -71,6 +73,17 @@ export const detail: Area = {
     korvelGetTaskExampleImageConfig: getTaskExampleImageConfig,
   },
 };
+
+/** The worker may be anywhere in the app, and is led to the steps. */
+async function signUpForHost(taskIndex: number) {
+  const isStillHere = markPlace();
+  const application = await signUpFor(taskAt(taskIndex));
+  if (application && isStillHere()) {
+    await openDetail(application.taskId);
+    showSteps();
+  }
+  return application;
+}
 
 let hasResumed = false;
 

@@ -63,8 +63,8 @@ function signUpAfterPrompt() {
 }
 
 export async function signUpFor(task: ServerTask | undefined): Promise<ServerApplication | undefined> {
-  if (!task) return;
   if (!session()) return void askToSignIn("请先登录后再报名");
+  if (!task) return void notify("该任务不是后端真实任务，已禁止报名");
   if (isDoneProject(task)) return void notify("已完成过同类任务");
   const { id, version } = task;
   const isStillHere = markPlace();
