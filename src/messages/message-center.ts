@@ -11,7 +11,7 @@ import type { View } from "../shell/views";
 import { openContentList } from "./content-view";
 import { openHelp } from "./help-view";
 import { titleOf } from "./labels";
-import { notifications, unreadNotifications } from "./notifications";
+import { centerChoice, filterNamed, notifications, unreadNotifications } from "./notifications";
 import { openNotifications } from "./notifications-view";
 import { officialMessages } from "./official-messages";
 import { openOfficialMessages } from "./official-view";
@@ -68,15 +68,20 @@ const center: View = {
   left: conversations.rewind,
 };
 
-export const openMessageCenter = () => openService(center);
+export function openMessageCenter(status?: unknown) {
+  centerChoice.filter = filterNamed(status);
+  openService(center);
+}
+
+const shownNotifications = () => notifications[centerChoice.filter];
 
 function readCenter() {
-  notifications.all.rewind();
-  return refresh(notifications.all, unreadNotifications, officialMessages, conversations);
+  shownNotifications().rewind();
+  return refresh(shownNotifications(), unreadNotifications, officialMessages, conversations);
 }
 
 function drawCenter(): Markup {
-  const [notification] = notifications.all.items;
+  const [notification] = shownNotifications().items;
   const [official] = officialMessages.value.items;
   return html`<section class="card">
   <small>常用服务</small>
@@ -89,7 +94,7 @@ function drawCenter(): Markup {
 <section class="card rows">
   <header class="head"><h2>最近消息</h2><small>${1 + conversationCount() + (official ? 1 : 0)} 个会话</small></header>
   ${whenRead(
-    notifications.all,
+    shownNotifications(),
     () =>
       recentRow("data-kvl-message-notifications", "megaphone", "消息通知", {
         preview: notification ? `${titleOf(notification)} · ${notification.body}` : "暂无消息通知",

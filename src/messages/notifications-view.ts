@@ -13,6 +13,8 @@ import { notify } from "../shell/toast";
 import { destinationOf } from "./destinations";
 import { severityLabels, titleOf, typeLabel } from "./labels";
 import {
+  centerChoice,
+  filterNamed,
   filters,
   markAllRead,
   markRead,
@@ -52,7 +54,7 @@ export function openNotifications(status?: string) {
 }
 
 function choose(status: string | undefined) {
-  filter = status === "unread" || status === "read" ? status : "all";
+  filter = filterNamed(status);
   notifications[filter].rewind();
   redraw();
 }
@@ -68,7 +70,8 @@ export async function readNotificationNews() {
   await unreadNotifications.read();
   if (unreadNotifications.value === before) return;
   const kind = servicePage.shown()?.kind;
-  if (kind === KIND || kind === "notifications") await notifications[kind === KIND ? filter : "all"].read();
+  if (kind === KIND || kind === "notifications")
+    await notifications[kind === KIND ? filter : centerChoice.filter].read();
 }
 
 function drawList(): Markup {

@@ -13,6 +13,12 @@ const listOf = (status: NotificationFilter) =>
 /** A list for each filter: a late reply cannot stand under another tab. */
 export const notifications = { all: listOf("all"), unread: listOf("unread"), read: listOf("read") };
 
+/** Of which list the message center shows the newest. Only hosts ask for another. */
+export const centerChoice = { filter: "all" as NotificationFilter };
+
+export const filterNamed = (name: unknown): NotificationFilter =>
+  name === "unread" || name === "read" ? name : "all";
+
 export const unreadNotifications = remote(
   async () => (await api("GET /notifications/unread-count")).count,
   0,
