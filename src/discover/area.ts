@@ -2,7 +2,7 @@ import "./discover.css";
 import { ownUserId } from "../client/account";
 import type { Area } from "../client/area";
 import { openArticle } from "./discover-article";
-import { openComments } from "./discover-comments";
+import { openCommentsForHost } from "./discover-comments";
 import { discoverPosts } from "./discover-feed";
 import { endDiscoverSearch, readFeed, startDiscover } from "./discover-screen";
 import { followed } from "./follows";
@@ -21,6 +21,6 @@ export const discover: Area = {
   entries: { "my-store": () => openStore(ownUserId()) },
   read: readFeed,
   forget: endDiscoverSearch,
-  host: { korvelOpenDiscoverArticle: openArticle, korvelOpenDiscoverComments: openComments },
+  host: { korvelOpenDiscoverArticle: openArticle, korvelOpenDiscoverComments: openCommentsForHost },
   hostState: () => ({ discoverPosts: discoverPosts.value, following: followed.value }),
 };

@@ -7,19 +7,32 @@ import { secondText } from "../common/time-text";
 import { openDialog } from "../shell/dialog";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
+import { setOut } from "../shell/place";
 import { shownPublicId } from "../tasks/publishers";
 
 /** Those of the post whose sheet was opened last */
 let shown: { postId: string; comments: Remote<DiscoverComment[]> } | undefined;
 
 export function openComments(postId: string) {
-  const comments = remote(
-    async () => (await api("GET /discover/posts/:id/comments", { id: postId })).items,
-    [],
-  );
+  const comments = commentsOf(postId);
+  showSheet(postId, comments);
+  return refresh(comments);
+}
+
+/** A host may name a post that is gone, or none: then this fails, and nothing opens. */
+export async function openCommentsForHost(postId: string) {
+  const isStillWanted = setOut();
+  const comments = commentsOf(postId);
+  await comments.read();
+  if (isStillWanted()) showSheet(postId, comments);
+}
+
+const commentsOf = (id: string) =>
+  remote(async () => (await api("GET /discover/posts/:id/comments", { id })).items, []);
+
+function showSheet(postId: string, comments: Remote<DiscoverComment[]>) {
   shown = { postId, comments };
   openDialog({ frame: "mineSheet", title: "动态评论", draw: () => commentsSheet(postId, comments) });
-  return refresh(comments);
 }
 
 /** Shows at once what a write has done, unless the user has turned to another post. */
