@@ -50,6 +50,8 @@ export type TaskSettings = Static<typeof TaskSettings>;
 
 export const TaskOperation = Type.Object({
   id: Type.String(),
+  /** empty for what concerns no single task */
+  taskId: Type.String(),
   operation: Type.String(),
   detail: Type.String(),
   /** null: the system */

@@ -121,6 +121,7 @@ async function readLog(db: Database, publisherId: Id<"user">, ids: SQLWrapper): 
     .orderBy(desc(audit.id));
   return rows.map(({ entry, actor }) => ({
     id: entry.id,
+    taskId: entry.entityType === "task" ? entry.entityId : "",
     operation: entry.action,
     detail: String(entry.detail.text ?? ""),
     actor,

@@ -79,7 +79,7 @@ test("running orders share a higher price and keep the task from ending, also wh
       settledCents: 4_60,
       refundableCents: 51_75,
     },
-    operations: { 0: { operation: "task-pause" } },
+    operations: { 0: { operation: "task-pause", taskId: task.id } },
   });
 
   await waiting.approve();

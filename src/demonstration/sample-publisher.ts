@@ -20,7 +20,7 @@ export interface Published {
   tasks: OwnTask[];
   submissions: ServerApplication[];
   blacklist: Reply<typeof ListBarredMembers>["items"];
-  operations: (TaskOperation & { taskId: string })[];
+  operations: TaskOperation[];
 }
 
 /** The sample user's own tasks, one in every state. All names are invented. */
