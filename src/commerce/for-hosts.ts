@@ -32,7 +32,7 @@ export const readsForHosts = {
   korvelGetCommercialState: () => ({
     config: {
       paymentChannel: "alipay",
-      plans: membershipPlans.value.map((plan) => planOf(plan, plan.benefits)),
+      plans: plans(),
       refreshPackages: packages("refresh"),
       topPackages: packages("top").map((pack) => ({ ...pack, hours: pack.count })),
       topValidityDays: TOP_TIME_LASTS_DAYS,
@@ -121,7 +121,16 @@ export function planOf(plan: MembershipPlan | undefined, benefits: Partial<Benef
     exclusiveService: benefits.dedicatedService ?? false,
     description: benefits.description ?? "",
     benefitVersion: benefits.configVersion ?? null,
+    benefitEffectiveAt: benefits.effectiveAt ?? null,
+    metadata: plan?.metadata ?? {},
   };
+}
+
+/** Before the server has told of any, there is the one that everybody has. */
+function plans() {
+  const known = membershipPlans.value.map((plan) => planOf(plan, plan.benefits));
+  const free = { ...planOf(undefined, { description: "普通用户权益" }), id: "free", name: "普通用户" };
+  return known.length > 0 ? known : [free];
 }
 
 const planInForce = () => planOf(activePlan(), benefitsInForce());
