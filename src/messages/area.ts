@@ -1,7 +1,7 @@
 import "./messages.css";
 import type { Area } from "../client/area";
 import { refresh } from "../client/remote";
-import { startContent } from "./content-view";
+import { startContent, textsForHosts } from "./content-view";
 import { openMessageCenter, startMessageCenter } from "./message-center";
 import { unreadNotifications } from "./notifications";
 import {
@@ -50,6 +50,7 @@ export const messages: Area = {
     korvelSetOfficialMessages: setOfficialMessages,
   },
   hostState: () => ({
+    content: textsForHosts(),
     officialMessages: officialMessages.value.items,
     officialUnreadCount: officialMessages.value.unreadCount,
     notificationUnreadCount: unreadNotifications.value,

@@ -4,20 +4,31 @@ import { paged } from "../client/paged";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { announcements as publisherAnnouncements, violations } from "../publisher/announcements";
+import { rules } from "../publisher/rules";
 import { moreOf, whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { backToCenter } from "./parts";
 
-const textsOf = (type: "announcement" | "violation_notice", audience?: "member") => ({
-  type,
-  list: paged(({ before }) => api("GET /content", { query: { type, audience, before } })),
-});
+const announcements = paged(({ before }) =>
+  api("GET /content", { query: { type: "announcement", audience: "member", before } }),
+);
 
 /** What the platform publishes, by its entry in the message center */
 const shelves = {
-  violation: { ...textsOf("violation_notice"), title: "违规公示", itemTitle: "违规公示详情" },
-  announcement: { ...textsOf("announcement", "member"), title: "系统公告", itemTitle: "公告详情" },
+  violation: { type: "violation_notice", list: violations, title: "违规公示", itemTitle: "违规公示详情" },
+  announcement: { type: "announcement", list: announcements, title: "系统公告", itemTitle: "公告详情" },
 };
+
+/** All that has been read. An announcement may be for members, for publishers or for both. */
+export function textsForHosts() {
+  const all = [...announcements.items, ...publisherAnnouncements.items];
+  return {
+    announcement: [...new Map(all.map((text) => [text.id, text])).values()],
+    rule: rules.items,
+    violation_notice: violations.items,
+  };
+}
 
 export function startContent() {
   onInside(byId("kvlRealServicePage"), "click", "[data-kvl-message-content]", ({ dataset }) => {

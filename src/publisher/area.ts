@@ -1,6 +1,6 @@
 import "./publisher.css";
 import type { Area } from "../client/area";
-import { announcements, startPublisherAnnouncements, violations } from "./announcements";
+import { startPublisherAnnouncements } from "./announcements";
 import { barredMemberActions, barredMembers } from "./barred-members";
 import { startFloatingButtons } from "./floating-buttons";
 import { announceChanges, firstTasks, publisherHost } from "./for-hosts";
@@ -8,7 +8,7 @@ import { increaseActions } from "./increase-dialogs";
 import { beginMyTasks, isMyTasksShown, myTasks, openMyTasks, startMyTasks } from "./my-tasks";
 import { forgetOwnTasks } from "./own-tasks";
 import { publisherPage } from "./publisher-page";
-import { rules, startRules } from "./rules";
+import { startRules } from "./rules";
 import { startTaskDialogs, taskActions } from "./task-actions";
 import { startViolations, violationActions } from "./violation";
 import { openCenter, openOwnTask, startWaysIn } from "./ways-in";
@@ -40,8 +40,5 @@ export const publisher: Area = {
     beginMyTasks();
   },
   host: publisherHost,
-  hostState: () => ({
-    blacklist: barredMembers.value,
-    content: { announcement: announcements.items, rule: rules.items, violation_notice: violations.items },
-  }),
+  hostState: () => ({ blacklist: barredMembers.value }),
 };

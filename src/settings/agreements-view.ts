@@ -1,10 +1,9 @@
 import type { ContentItem } from "../../contract/content";
-import { api } from "../client/api";
-import { paged } from "../client/paged";
 import { refresh } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
+import { rules } from "../publisher/rules";
 import { dotted } from "../shell/dotted";
 import { moreOf, whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
@@ -12,8 +11,6 @@ import { notify } from "../shell/toast";
 import { legalSections, legalTexts } from "../sign-in/agreements";
 import { hero } from "./parts";
 import { privacy } from "./privacy";
-
-const rules = paged(({ before }) => api("GET /content", { query: { type: "rule", before } }));
 
 export function openAgreements() {
   openService({

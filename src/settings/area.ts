@@ -4,8 +4,9 @@ import { startAgreements } from "./agreements-view";
 import { applyLargeFont } from "./display";
 import { emptyForms } from "./parts";
 import { savePreferences, startPreferences } from "./preferences-view";
+import { privacy } from "./privacy";
 import { privacyActions } from "./privacy-actions";
-import { openSecurity, securityActions } from "./security-view";
+import { openSecurity, securityActions, sessions } from "./security-view";
 import { logOut, openSettings, startSettings } from "./settings-center";
 
 /** 设置中心: password and devices, notifications, agreements, personal data and the way out. */
@@ -24,4 +25,8 @@ export const settings: Area = {
   ],
   entries: { settings: openSettings, "account-security": openSecurity },
   forget: emptyForms,
+  hostState: () => ({
+    sessions: sessions.isRead ? sessions.value : undefined,
+    privacy: privacy.isRead ? privacy.value : undefined,
+  }),
 };

@@ -16,7 +16,7 @@ import { notify } from "../shell/toast";
 import { forgotLink, passwordField } from "../sign-in/password-field";
 import { emptyForms, hero } from "./parts";
 
-const sessions = remote(async () => (await api("GET /auth/sessions")).items, []);
+export const sessions = remote(async () => (await api("GET /auth/sessions")).items, []);
 
 export function openSecurity() {
   openService({ kind: "account-security", title: "账户安全", draw, read: sessions.read, left: emptyForms });
