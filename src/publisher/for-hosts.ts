@@ -92,18 +92,21 @@ const barredForHost = () =>
     blockedAt: timeOf(createdAt),
   }));
 
-function delistEligibility(taskId: string) {
+/** At another time than that of the last reading, the last sign-up tells whether any still counts. */
+function delistEligibility(taskId: string, at = serverNow()) {
   const task = ownTask(taskId);
-  const reasons = task ? endObstacles(task) : ["任务不存在"];
+  const waitUntil = (task && delistableAt(task)?.getTime()) ?? null;
+  const signUpsLastDay = task && waitUntil && waitUntil > at ? Math.max(1, task.signUpsLastDay) : 0;
+  const reasons = task ? endObstacles({ ...task, signUpsLastDay }) : ["任务不存在"];
   return {
     eligible: reasons.length === 0,
     reasons,
     ongoingCount: task?.applicationCounts.doing ?? 0,
-    recentRegistrationCount: task?.signUpsLastDay ?? 0,
+    recentRegistrationCount: signUpsLastDay,
     pendingLiabilityCount: task ? undecidedCount(task.applicationCounts) : 0,
     lastRegisteredAt: timeOf(task?.lastSignUpAt ?? null) || null,
-    waitUntil: (task && delistableAt(task)?.getTime()) ?? null,
-    checkedAt: serverNow(),
+    waitUntil,
+    checkedAt: at,
   };
 }
 
