@@ -4,6 +4,8 @@ import { addHours } from "../../rules/deadlines";
 import type { Area } from "../client/area";
 import { invite } from "../client/invitation";
 import { refresh } from "../client/remote";
+import { session } from "../client/session";
+import { syncAll } from "../client/synchronise";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
@@ -39,7 +41,12 @@ export const growth: Area = {
     openFeaturePage,
     korvelDailyPeriodKey: (resetHour: unknown = 0, instant: Date | number | string = serverNow()) =>
       chinaDay(addHours(new Date(instant), -Math.max(0, Number(resetHour) || 0))),
-    korvelRealApi: { syncBenefits: () => refresh(missions, invite, boards, prizeRules) },
+    korvelRealApi: {
+      /** The whole account, with what only the growth pages read */
+      async syncBenefits() {
+        if (session()) await Promise.all([syncAll(), refresh(missions, invite, boards, prizeRules)]);
+      },
+    },
   },
   hostState: () => ({
     benefits: missions.value.items,

@@ -147,7 +147,12 @@ export const publisherHost = {
   korvelOpenPublisherRules: () => openRules(),
   korvelOpenPublisherRule: openRules,
   korvelGetPublisherState: publisherState,
-  korvelCriticalStateSync: { syncPublisher: firstTasks.read, getPublisherState: publisherState },
+  korvelCriticalStateSync: {
+    async syncPublisher() {
+      await Promise.all([firstTasks.read(), refresh(barredMembers)]);
+    },
+    getPublisherState: publisherState,
+  },
   korvelCheckPublisherDelistEligibility: delistEligibility,
   korvelPublisherSetBlacklist: setBarred,
   async korvelPublisherDelistTask(taskId: string) {
