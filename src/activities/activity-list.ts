@@ -1,13 +1,13 @@
 import type { OfficialActivity } from "../../contract/activities";
 import { api } from "../client/api";
 import { invite } from "../client/invitation";
-import { refresh, remote } from "../client/remote";
+import { remote } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { cardHead } from "../shell/card-head";
 import { dotted } from "../shell/dotted";
 import { openEntry } from "../shell/entries";
-import { whenRead } from "../shell/lists";
+import { readTogether, whenRead } from "../shell/lists";
 import { openService, servicePage } from "../shell/service-page";
 import { activityPill } from "./parts";
 import { openReferral, REFERRAL_ID, referralActivity } from "./referral";
@@ -29,7 +29,7 @@ export function openActivities() {
   openService({
     kind: "official-activities",
     title: "官方活动",
-    read: () => refresh(refundActivities, invite),
+    read: () => readTogether(refundActivities, invite),
     draw: drawList,
     headButton: () =>
       html`<button type="button" class="kvl-official-head-action" data-kvl-official-announcement aria-label="活动公告">活动公告</button>`,

@@ -10,7 +10,7 @@ import { openAppealPage } from "../detail/appeal-screen";
 import { revise } from "../detail/apply-button";
 import { openDetail } from "../detail/detail-screen";
 import { everySecond } from "../shell/every-second";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { markPlace } from "../shell/place";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { notify } from "../shell/toast";
@@ -98,7 +98,8 @@ export function openApplicationsPage(status: Status = tab) {
   });
 }
 
-const readList = () => Promise.all([readApplicationNews(), tab === "completed" && paidApplications.read()]);
+const readList = () =>
+  readTogether({ read: readApplicationNews }, ...(tab === "completed" ? [paidApplications] : []));
 
 /** On the list that holds what waits: first what the worker has to answer, then to do, then to wait for. */
 export function openWaitingApplications() {

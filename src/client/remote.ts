@@ -1,4 +1,5 @@
 import { statusMessage } from "../common/problem";
+import { readTogether } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 
 /** A cached value from the server. Screens draw it through `whenRead`. */
@@ -104,7 +105,5 @@ export function remote<Value>(
   };
 }
 
-/** Reads anew and never fails: what could not be read stays as it was. For the time after a write. */
-export async function refresh(...sources: { read: () => Promise<unknown> }[]) {
-  await Promise.allSettled(sources.map((source) => source.read()));
-}
+/** `readTogether` for the time after a write: it never fails, and what could not be read stays as it was. */
+export const refresh: typeof readTogether = (...sources) => readTogether(...sources).catch(() => {});

@@ -2,10 +2,9 @@ import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
 import { DOWNGRADE_FAULT } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { liveMembership, membershipPlans, ownCommerce } from "../client/account";
-import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { dotted } from "../shell/dotted";
-import { whenRead } from "../shell/lists";
+import { readTogether, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { wallet } from "../wallet/wallet";
 import { activePlanId, activePlanName, expiryText, isDowngrade } from "./holdings";
@@ -17,7 +16,7 @@ export const membershipView = (): View => ({
   headButton: recordButton("购买记录"),
   draw: () => html`${whenRead(ownCommerce, standing)}${whenRead(membershipPlans, offer)}`,
   foot: payButton,
-  read: () => refresh(membershipPlans, ownCommerce, wallet),
+  read: () => readTogether(membershipPlans, ownCommerce, wallet),
 });
 
 function standing() {

@@ -5,7 +5,6 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { ownCommerce } from "../client/account";
 import { api } from "../client/api";
 import { paged } from "../client/paged";
-import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import {
@@ -17,7 +16,7 @@ import {
   statusText,
 } from "../publisher/own-tasks";
 import { dotted } from "../shell/dotted";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { isTopped } from "../tasks/tasks";
 import { balanceText, wallet } from "../wallet/wallet";
@@ -52,7 +51,7 @@ export const packView = (kind: PackKind): View => ({
   ]}</div></section>
 ${whenRead(products, () => offer(kind))}${whenRead(activeTasks, () => ownTasks(kind))}`,
   foot: () => buyButton(kind),
-  read: () => refresh(products, ownCommerce, wallet, activeTasks),
+  read: () => readTogether(products, ownCommerce, wallet, activeTasks),
   left: activeTasks.rewind,
 });
 

@@ -17,6 +17,7 @@ import { closeLayer, openLayer } from "../shell/layers";
 import { setOut } from "../shell/place";
 import { drawsItself, redraw, redrawNow } from "../shell/redraw";
 import { notify, showToast } from "../shell/toast";
+import { readOrTell } from "../shell/views";
 import {
   applicationOf,
   completedCount,
@@ -63,10 +64,16 @@ export async function openDetail(
     if (problem) return notify(problem);
   }
   showTask(taskId);
+  // One that was taken down says so on its page.
+  void readOrTell({ read: () => reading.catch(throwUnlessGone) });
   void recordTaskView(taskId, source);
   void readNews();
   void refresh(favoriteMark(taskId));
   maybeShowNewbieGuide();
+}
+
+function throwUnlessGone(error: unknown) {
+  if (!isGone(error)) throw error;
 }
 
 /** Shows a publisher his own task, or the one that his form would make. It counts as no view. */

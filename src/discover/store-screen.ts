@@ -8,10 +8,10 @@ import { byId, onInside, pressWithKeys } from "../common/dom";
 import { html, type MarkupValue } from "../common/markup";
 import { openDetail } from "../detail/detail-screen";
 import { openTask } from "../detail/open-task";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { notify } from "../shell/toast";
-import { pageOfViews, type View } from "../shell/views";
+import { pageOfViews, readOrTell, type View } from "../shell/views";
 import { avatarOf, memberBadge, shownPublicId } from "../tasks/publishers";
 import { taskRow } from "../tasks/task-row";
 import { asLastRead, isOnOffer, readTasks } from "../tasks/tasks";
@@ -33,7 +33,7 @@ export function startStore() {
     if (!visit) return;
     visit.tab = dataset.storeTab as Tab;
     redrawNow();
-    void refresh(visit[visit.tab]);
+    void readOrTell(visit[visit.tab]);
   });
   onInside(body, "click", ".task-row", ({ dataset }) => {
     openDetail(dataset.taskId ?? "", { source: "publisher_store" });
@@ -48,7 +48,7 @@ export function openStore(userId: string | undefined) {
     kind: "store",
     id: userId,
     title: () => titleOf(visit),
-    read: () => refresh(followed, visit.tasks, ...(visit.tab === "tasks" ? [] : [visit[visit.tab]])),
+    read: () => readTogether(followed, visit.tasks, ...(visit.tab === "tasks" ? [] : [visit[visit.tab]])),
     draw: () => whenRead(visit.tasks, () => storePage(visit)),
   };
   visits.set(view, visit);
@@ -82,7 +82,8 @@ function shownVisit() {
 
 export const storeOwner = () => shownVisit()?.tasks.first?.store.user;
 
-export const readStore = () => page.shown()?.read?.();
+/** Never fails. */
+export const readStore = () => refresh(page.shown() ?? {});
 
 function titleOf({ tasks }: Visit): string {
   const owner = tasks.first?.store.user;

@@ -2,11 +2,10 @@ import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { MOST_STATEMENTS } from "../../rules/disputes";
 import { api } from "../client/api";
 import { paged } from "../client/paged";
-import { refresh } from "../client/remote";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dotted } from "../shell/dotted";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
 import type { View } from "../shell/views";
@@ -37,8 +36,11 @@ const center: View = {
 
 export const openDisputeCenter = () => openService(center);
 
-async function readLists() {
-  await refresh(lists.involved, lists.sent);
+function readLists() {
+  return readTogether(lists.involved, lists.sent).finally(chooseTab);
+}
+
+function chooseTab() {
   if (servicePage.shown()?.kind !== center.kind) return;
   const cases = listedDisputes();
   tab ??= (cases.find((dispute) => !hasEnded(dispute)) ?? cases[0])?.direction ?? "involved";

@@ -2,11 +2,10 @@ import type { Benefit } from "../../contract/benefits";
 import { yuanText } from "../../rules/money";
 import { profile } from "../client/account";
 import { invite } from "../client/invitation";
-import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";
-import { together, whenRead } from "../shell/lists";
+import { readTogether, together, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { missionButton, missions, newcomerMissions, progressText, rewardsCents } from "./missions";
 import { actionButton, lockedButton, progressBar, promisedText } from "./parts";
@@ -17,7 +16,7 @@ const shown = together(missions, profile);
 export const newbieView: View = {
   kind: "newbie",
   title: "新人福利",
-  read: () => refresh(shown, invite),
+  read: () => readTogether(shown, invite),
   draw: () => whenRead(shown, newbiePage),
 };
 

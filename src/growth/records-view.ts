@@ -9,7 +9,7 @@ import { byId } from "../common/dom";
 import { html } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
 import { dotted } from "../shell/dotted";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { thisMonth } from "./boards";
 import { redrawFromTop } from "./feature-page";
@@ -30,7 +30,7 @@ const records = ofInvitations(recordsPage);
 export const recordsView: View = {
   kind: "records",
   title: "邀请记录",
-  read: () => refresh(records, friends),
+  read: () => readTogether(records, friends),
   draw: records.draw,
   left: friends.rewind,
 };

@@ -1,11 +1,10 @@
 import { conversationCount, conversationList, conversations } from "../chat/conversations";
-import { refresh } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { unreadBadge } from "../shell/badge";
 import { openEntry } from "../shell/entries";
-import { whenRead } from "../shell/lists";
+import { readTogether, whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import type { View } from "../shell/views";
 import { openContentList } from "./content-view";
@@ -77,7 +76,7 @@ const shownNotifications = () => notifications[centerChoice.filter];
 
 function readCenter() {
   shownNotifications().rewind();
-  return refresh(shownNotifications(), unreadNotifications, officialMessages, conversations);
+  return readTogether(shownNotifications(), unreadNotifications, officialMessages, conversations);
 }
 
 function drawCenter(): Markup {

@@ -6,10 +6,11 @@ import { statusMessage } from "../common/problem";
 import { secondText } from "../common/time-text";
 import { dotted } from "../shell/dotted";
 import { openEntry } from "../shell/entries";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { openService, servicePage } from "../shell/service-page";
 import { notify } from "../shell/toast";
+import { readOrTell } from "../shell/views";
 import { destinationOf } from "./destinations";
 import { severityLabels, titleOf, typeLabel } from "./labels";
 import {
@@ -43,7 +44,7 @@ export function startNotifications() {
   onInside(page, "click", "[data-kvl-platform-thread-back]", servicePage.back);
   onInside(page, "click", "[data-phase6-notification-status]", ({ dataset }) => {
     choose(dataset.phase6NotificationStatus);
-    void readList();
+    void readOrTell({ read: readList });
   });
 }
 
@@ -61,7 +62,7 @@ function choose(status: string | undefined) {
 
 async function readList() {
   if (keepsList) keepsList = false;
-  else await refresh(notifications[filter], unreadNotifications);
+  else await readTogether(notifications[filter], unreadNotifications);
 }
 
 /** Asks for the number alone, and for a list only when that has changed while the list is shown. */

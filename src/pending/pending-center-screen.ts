@@ -5,7 +5,6 @@ import {
   conversations,
   unreadInConversations,
 } from "../chat/conversations";
-import { refresh } from "../client/remote";
 import { byId, icon, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type MarkupValue } from "../common/markup";
@@ -14,7 +13,9 @@ import { openNotifications } from "../messages/notifications-view";
 import { countText, setCount, unreadBadge } from "../shell/badge";
 import { openEntry } from "../shell/entries";
 import { closeLayer, openLayer } from "../shell/layers";
+import { readTogether } from "../shell/lists";
 import { drawsItself } from "../shell/redraw";
+import { readOrTell } from "../shell/views";
 import { openApplications } from "../tasks/applications";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 
@@ -40,7 +41,7 @@ export function openPendingCenter() {
   conversations.rewind();
   openLayer(byId("pendingCenterPage"));
   byId("pendingCenterBody").scrollTop = 0;
-  void refresh(conversations, unreadNotifications, ownTaskCounts);
+  void readOrTell({ read: () => readTogether(conversations, unreadNotifications, ownTaskCounts) });
 }
 
 function drawPendingCenter() {

@@ -6,6 +6,7 @@ import { byId, onInside } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { closeDialog, openDialog } from "../shell/dialog";
 import { openEntry } from "../shell/entries";
+import { readTogether } from "../shell/lists";
 import { openPicker } from "../shell/pictures";
 import { showToast } from "../shell/toast";
 import { pageOfViews, type View } from "../shell/views";
@@ -17,15 +18,22 @@ import { avatarRules, nicknameDialog, personalOverview } from "./personal-overvi
 
 export const personalPage = pageOfViews("personalPage");
 
+/** Never fails. */
 export const readIdentity = () => refresh(profile, bindings);
 
+const readAccounts = () => readTogether(profile, bindings);
+
 const views = {
-  overview: { title: "个人信息", draw: personalOverview, read: () => refresh(profile, bindings, invite) },
-  inviter: { title: "我的邀请人", draw: inviterView, read: () => refresh(invite) },
+  overview: {
+    title: "个人信息",
+    draw: personalOverview,
+    read: () => readTogether(profile, bindings, invite),
+  },
+  inviter: { title: "我的邀请人", draw: inviterView, read: invite.read },
   phone: { title: "修改手机号", draw: phoneView, left: () => captcha.forget() },
-  wechat: { title: "微信绑定", draw: wechatView, read: readIdentity },
-  alipay: { title: "支付宝绑定", draw: alipayView, read: readIdentity },
-  payee: { title: "实名认证", draw: realNameView, read: readIdentity, takesBack: () => leaveForForm() },
+  wechat: { title: "微信绑定", draw: wechatView, read: readAccounts },
+  alipay: { title: "支付宝绑定", draw: alipayView, read: readAccounts },
+  payee: { title: "实名认证", draw: realNameView, read: readAccounts, takesBack: () => leaveForForm() },
 };
 type PersonalView = keyof typeof views;
 

@@ -5,6 +5,7 @@ import { areTopHours, TOP_TIME_SHORT } from "../../rules/promotion";
 import { ownCommerce } from "../client/account";
 import { api } from "../client/api";
 import { settleDoubts } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { openCommercePage } from "../commerce/commerce-screen";
 import { usable } from "../commerce/holdings";
@@ -44,7 +45,7 @@ export const promotionForHosts = {
       editingPlanId: (planner && editedPlan(planner)?.id) ?? "",
     };
   },
-  korvelRefreshPublisherSchedulePlanner: () => shownPlanner()?.view.read?.(),
+  korvelRefreshPublisherSchedulePlanner: () => refresh(shownPlanner()?.view ?? {}),
   korvelCalculatePublisherReviewDeadline({
     reviewMode = "standard",
     submittedAt = serverNow(),

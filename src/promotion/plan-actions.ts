@@ -2,6 +2,7 @@ import type { SchedulePlan } from "../../contract/promotion";
 import { api } from "../client/api";
 import type { Action } from "../client/area";
 import { keyedWrite } from "../client/keyed-writes";
+import { refresh } from "../client/remote";
 import { notify } from "../shell/toast";
 import { edit, editedPlan, shownPlanner, typedFields } from "./planner";
 import type { Planner } from "./planner-view";
@@ -25,7 +26,7 @@ function planAction(
         name === "save" ? editedPlan(planner) : planner.plans.value.find(({ id }) => id === dataset.planId),
       );
     } finally {
-      void planner.view.read?.();
+      void refresh(planner.view);
     }
   }
   return { control: `[data-plan-action="${name}"]`, run };

@@ -2,12 +2,13 @@ import { planIntervals } from "../../contract/choices";
 import type { PlanFields, SchedulePlan } from "../../contract/promotion";
 import { ownCommerce } from "../client/account";
 import { api } from "../client/api";
-import { refresh, remote } from "../client/remote";
+import { remote } from "../client/remote";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { keepToolData, ownTaskSource } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
+import { readTogether } from "../shell/lists";
 import { redrawNow } from "../shell/redraw";
 import type { View } from "../shell/views";
 import { type Planner, plannerBody } from "./planner-view";
@@ -29,7 +30,7 @@ export function openPlanner(taskId: string, type: Planner["type"]) {
     id: taskId,
     title: type === "top" ? "定时置顶" : "自动刷新",
     draw: () => plannerBody(opened, editedPlan(opened)),
-    read: () => refresh(plans, ownTaskSource(taskId), ownCommerce),
+    read: () => readTogether(plans, ownTaskSource(taskId), ownCommerce),
   };
   const opened: Planner = { taskId, type, plans, editedId: "", filledAt: serverNow(), view };
   publisherPage.open(planners.with(opened, view));

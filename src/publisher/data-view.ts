@@ -1,10 +1,9 @@
 import { CORRECTIONS_IN_WORDS } from "../../rules/applications";
 import { yuan } from "../../rules/money";
-import { refresh } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
 import { dotted } from "../shell/dotted";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { barredMembers } from "./barred-members";
 import { createButton, figures, modeTabs } from "./figures";
@@ -18,7 +17,7 @@ export const dataView: View = {
   top: () => modeTabs("data"),
   draw: () =>
     whenRead(figures, () => html`${totals()}${tasks()}${operations()}${whenRead(barredMembers, barred)}`),
-  read: () => refresh(figures, barredMembers),
+  read: () => readTogether(figures, barredMembers),
   left: figures.rewind,
 };
 

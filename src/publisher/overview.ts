@@ -3,13 +3,12 @@ import { isQuickReviewTime } from "../../rules/deadlines";
 import { unusedFunds, yuan } from "../../rules/money";
 import { unitRewardCents } from "../../rules/task-charges";
 import { taskDisplayNo } from "../../rules/task-number";
-import { refresh } from "../client/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
 import { dotted } from "../shell/dotted";
-import { whenRead } from "../shell/lists";
+import { readTogether, whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { isQuick } from "../tasks/tasks";
@@ -25,11 +24,13 @@ export const overview: View = {
   headButton: createButton,
   top: () => modeTabs("overview"),
   draw: () => html`${walletCard()}${whenRead(figures, () => html`${sums()}${newest()}`)}`,
-  async read() {
-    await Promise.all([figures.read(), refresh(wallet, ownTaskCounts)]);
-    await refresh(...newestIds().map(ownTaskSource));
-  },
+  read: () => readTogether(wallet, ownTaskCounts, { read: readNewest }),
 };
+
+async function readNewest() {
+  await figures.read();
+  await readTogether(...newestIds().map(ownTaskSource));
+}
 
 function walletCard(): Markup {
   return html`<section class="card stack">${[

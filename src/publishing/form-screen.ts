@@ -1,11 +1,11 @@
 import { membershipPlans, ownCommerce } from "../client/account";
-import { refresh } from "../client/remote";
 import { byId, closest, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { ownTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { openRule } from "../publisher/rules";
 import { platformOpinion } from "../publisher/task-card";
+import { readTogether } from "../shell/lists";
 import { catchSecondTap } from "../shell/second-tap";
 import { notify, showToast } from "../shell/toast";
 import type { View } from "../shell/views";
@@ -65,7 +65,7 @@ function viewOf(form: PublishForm, stage: 1 | 2): View {
   const shared = {
     id: form.name,
     draw: () => drawForm(form, stage),
-    read: () => Promise.all([refresh(wallet, ownCommerce, membershipPlans), settleDoubt(form)]),
+    read: () => readTogether(wallet, ownCommerce, membershipPlans, { read: () => settleDoubt(form) }),
   };
   if (stage === 1) {
     return {

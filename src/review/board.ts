@@ -3,9 +3,10 @@ import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { type Group, type Submission, submissionList } from "../publisher/submissions";
 import { viewStates } from "../publisher/view-states";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { longList } from "../shell/long-list";
 import { redraw } from "../shell/redraw";
+import { readOrTell } from "../shell/views";
 
 /** The four lists of one task, or of all, with what is ticked in them. */
 export interface ReviewBoard {
@@ -33,7 +34,7 @@ export function newBoard(
 export const shownList = ({ taskId, group }: ReviewBoard) => submissionList(taskId, group);
 
 export async function readBoard(board: ReviewBoard) {
-  await Promise.all([board.readCounts(), shownList(board).read()]);
+  await readTogether({ read: board.readCounts }, shownList(board));
   board.listedCounts = JSON.stringify(board.counts());
 }
 
@@ -52,8 +53,7 @@ export function turnTo(board: ReviewBoard, group: Group) {
   Object.assign(board, { group, rows: longList() });
   byId("publisherPageBody").scrollTop = 0;
   redraw();
-  // The list itself shows that it could not be read.
-  readBoard(board).catch(() => {});
+  void readOrTell({ read: () => readBoard(board) });
 }
 
 export function endSelecting(board: ReviewBoard) {

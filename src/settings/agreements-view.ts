@@ -1,11 +1,10 @@
 import type { ContentItem } from "../../contract/content";
-import { refresh } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { rules } from "../publisher/rules";
 import { dotted } from "../shell/dotted";
-import { moreOf, whenRead } from "../shell/lists";
+import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { notify } from "../shell/toast";
 import { legalSections, legalTexts } from "../sign-in/agreements";
@@ -17,7 +16,7 @@ export function openAgreements() {
     kind: "settings-agreement",
     title: "用户协议",
     draw: () => whenRead(rules, draw, "正在读取协议内容…"),
-    read: () => refresh(rules, privacy),
+    read: () => readTogether(rules, privacy),
   });
 }
 

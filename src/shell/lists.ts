@@ -31,8 +31,14 @@ export function together(...sources: Source[]): Source {
     get problem() {
       return sources.find(({ isRead, problem }) => !isRead && problem)?.problem ?? "";
     },
-    read: () => Promise.all(sources.map((source) => source.read())),
+    read: () => readTogether(...sources),
   };
+}
+
+/** Fails like the first that has failed, but only when all are done: a page then shows what it says of them itself. */
+export async function readTogether(...sources: { read?: () => Promise<unknown> }[]) {
+  const outcomes = await Promise.allSettled(sources.map((source) => source.read?.()));
+  for (const outcome of outcomes) if (outcome.status === "rejected") throw outcome.reason;
 }
 
 /** The footer of a paged list: loads the next page when it scrolls near, or when pressed. */

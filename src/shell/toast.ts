@@ -27,7 +27,9 @@ export function notify(message: string) {
 
 /** For errors of background reads, which must not replace a toast about what the user has just done. */
 export function notifyUnlessInUse(message: string) {
-  if (!hiding?.toast.classList.contains("show")) notify(message);
+  // One that has gone with its page, or lies under the next, is seen by nobody.
+  const isInSight = hiding?.toast.matches(".show") && !hiding.toast.closest(".hidden, [inert]");
+  if (!isInSight) notify(message);
 }
 
 /** Some screens and tabs have a toast element of their own, whose id hosts rely on. */

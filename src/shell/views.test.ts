@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import { readFileSync } from "node:fs";
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { byId } from "../common/dom";
 import { html } from "../common/markup";
-import { closeAllLayers, openLayer, topLayer } from "./layers";
+import { closeAllLayers, closeLayer, openLayer, topLayer } from "./layers";
+import { whenRead } from "./lists";
 import { openService, servicePage } from "./service-page";
+import { notify } from "./toast";
 
 const back = () => document.querySelector<HTMLElement>("[data-real-close]")?.click();
 const text = () => servicePage.shown() && byId("kvlRealServiceBody").textContent;
@@ -16,7 +18,7 @@ const open = (id: string, way?: { replaces: boolean }) =>
   );
 
 beforeAll(() => {
-  document.body.innerHTML = `${readFileSync("src/shell/service-page.html", "utf8")}<section id="chat"></section>`;
+  document.body.innerHTML = `${readFileSync("src/shell/service-page.html", "utf8")}<section class="screen" id="chat"><p class="toast"></p></section><p class="toast" id="toast"></p>`;
   servicePage.start();
 });
 
@@ -56,4 +58,29 @@ test("back gives the focus to the control that led away, also where one view has
   open("3", { replaces: true });
   back();
   expect(document.activeElement).toBe(control);
+});
+
+const openUnread = (draw = () => html`昨天的余额`) =>
+  openService({ kind: "wallet", title: "钱包", draw, read: () => Promise.reject(new Error("网络不可用")) });
+
+test.each([
+  ["it goes on showing what was known", openUnread, "网络不可用"],
+  [
+    "it says so itself",
+    () => openUnread(() => whenRead({ isRead: false, problem: "网络不可用", read: vi.fn() }, () => html``)),
+    "",
+  ],
+  ["its reader has gone on", () => [openUnread(), open("1")], ""],
+  [
+    "the last toast went with its page",
+    () => [openLayer(byId("chat")), notify("已发送"), closeLayer(byId("chat")), openUnread()],
+    "网络不可用",
+  ],
+  ["what he has just done is being told", () => [notify("已保存"), openUnread()], "已保存"],
+])("a page that cannot be read anew tells of it once: %s", async (_case, act, told) => {
+  byId("toast").className = "toast";
+  byId("toast").textContent = "";
+  act();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(byId("toast").textContent).toBe(told);
 });

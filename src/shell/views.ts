@@ -1,8 +1,12 @@
 import { byId, isShown, show } from "../common/dom";
 import { draw, selectorOf, setAside } from "../common/draw";
 import { html, type Markup } from "../common/markup";
-import { closeLayer, liftLayer, openLayers, returnTo } from "./layers";
+import { statusMessage } from "../common/problem";
+import { closeLayer, liftLayer, openLayers, returnTo, topLayer } from "./layers";
+import { readTogether } from "./lists";
+import { setOut } from "./place";
 import { drawsItself, redrawNow } from "./redraw";
+import { notifyUnlessInUse } from "./toast";
 
 /** One screen of a page that shows several, as a stack. Its controls are handled like those of any other screen. */
 export interface View {
@@ -17,7 +21,10 @@ export interface View {
   /** Fixed above and below the scrolling body */
   top?: () => Markup;
   foot?: () => Markup | undefined;
-  /** Reads what it shows: on opening, on coming back, and at every synchronisation while it is shown. */
+  /**
+   * Reads what it shows: on opening, on coming back, and at every synchronisation while it is shown. Fails when anything
+   * could not be read, so it goes through `readTogether`; after a write it is called through `refresh`.
+   */
   read?: () => Promise<unknown>;
   /** Lets the view handle back itself, to end a selection for instance: true when it did. */
   takesBack?: () => boolean;
@@ -76,7 +83,7 @@ export function pageOfViews(id: string): PageOfViews {
     if (earlier >= 0) {
       leaveFrom(earlier + 1);
       liftLayer(page());
-      return read(shown());
+      return void readOrTell(shown());
     }
     const { scrollTop } = body();
     const putBack = setAside(body());
@@ -89,7 +96,7 @@ export function pageOfViews(id: string): PageOfViews {
       lower();
     };
     body().scrollTop = 0;
-    read(view);
+    void readOrTell(view);
   }
 
   function replace(view: View) {
@@ -104,7 +111,7 @@ export function pageOfViews(id: string): PageOfViews {
     leaveFrom(way.length - 1);
     redrawNow();
     returnTo(opener?.isConnected ? opener : drawnAnew(opener));
-    read(shown());
+    void readOrTell(shown());
   }
 
   /** Only the body is put back as it was: what stands above and below it is drawn again. */
@@ -128,9 +135,18 @@ export function pageOfViews(id: string): PageOfViews {
   return { start, open: (view) => open(view), replace, back, close, shown };
 }
 
-/** The list that could not be read shows that itself. */
-function read(view: View | undefined) {
-  view?.read?.().catch(() => {});
+/**
+ * For a page that the user opens, turns or comes back to. It goes on showing what was known, so when that cannot be read
+ * anew he is told, unless the page says so itself or he has gone on. Never fails.
+ */
+export async function readOrTell(shown: Pick<View, "read"> | undefined) {
+  const isStillHere = setOut();
+  try {
+    await shown?.read?.();
+  } catch (error) {
+    const saysSoItself = topLayer()?.querySelector("[data-read-again]");
+    if (isStillHere() && !saysSoItself) notifyUnlessInUse(statusMessage(error));
+  }
 }
 
 function drawView(page: HTMLElement, view: View | undefined) {
@@ -158,7 +174,7 @@ export function leaveAllViews() {
 }
 
 export function readShownViews(): Promise<unknown> {
-  return Promise.all(openLayers().map((layer) => last(ways.get(layer))?.view.read?.()));
+  return readTogether(...openLayers().flatMap((layer) => last(ways.get(layer))?.view ?? []));
 }
 
 /** How often back has to be pressed until the tabs show. */

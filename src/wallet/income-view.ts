@@ -1,8 +1,8 @@
 import { yuanText } from "../../rules/money";
 import { invite } from "../client/invitation";
-import { refresh } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { localDayKey } from "../common/time-text";
+import { readTogether } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { wallet } from "./wallet";
 
@@ -11,7 +11,7 @@ export function openIncome() {
   openService({
     kind: "income-statistics",
     title: "我的收益",
-    read: () => refresh(wallet, invite),
+    read: () => readTogether(wallet, invite),
     draw: drawIncome,
   });
 }

@@ -8,6 +8,7 @@ import { byId, onInside } from "../common/dom";
 import { wholeYuan } from "../common/typed-amounts";
 import { openEntry } from "../shell/entries";
 import { topLayer } from "../shell/layers";
+import { readTogether } from "../shell/lists";
 import { drawsItself, redrawNow } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import type { View } from "../shell/views";
@@ -61,7 +62,7 @@ const overviewOf = (type: WalletType): View => ({
   id: type,
   title: type === "income" ? "收益钱包" : "悬赏钱包",
   draw: () => walletOverview(type, shownList),
-  read: () => refresh(wallet, lists[type][shownList], doubts),
+  read: () => readTogether(wallet, lists[type][shownList], doubts),
 });
 
 /**
@@ -71,7 +72,7 @@ const overviewOf = (type: WalletType): View => ({
 const doubts = { read: settleDoubts };
 
 /** Reads the balances anew, and what else of the wallet is in sight. Never fails. */
-export const readMoney = () => walletPage.shown()?.read?.() ?? refresh(wallet);
+export const readMoney = () => refresh(walletPage.shown() ?? wallet);
 
 let form: Form | undefined;
 
@@ -84,7 +85,7 @@ function openWalletForm(kind: FormKind, amount = "") {
     kind,
     title,
     draw: () => draw(opened),
-    read: () => refresh(wallet, doubts, profile, ...(isPayout ? [bindings] : [])),
+    read: () => readTogether(wallet, doubts, profile, ...(isPayout ? [bindings] : [])),
     takesBack: () => kind === "recharge" && finishPublisherRecharge(),
   };
   shownList = "ledger";

@@ -12,7 +12,7 @@ import { keepToolData } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { viewStates } from "../publisher/view-states";
 import { dotted } from "../shell/dotted";
-import { whenRead } from "../shell/lists";
+import { readTogether, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { createExport, downloadExport } from "./exports";
@@ -52,7 +52,7 @@ export function openExport(task: OwnTask) {
       id: task.id,
       title: "导出数据",
       draw: () => (page.range ? drawPage(page, page.range) : whenRead(page.rowCount, () => html``)),
-      read: () => refresh(page.rowCount, page.history),
+      read: () => readTogether(page.rowCount, page.history),
     }),
   );
 }

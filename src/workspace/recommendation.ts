@@ -18,6 +18,7 @@ import { isInFront } from "../publisher/view-states";
 import { openCenter } from "../publisher/ways-in";
 import { closeDialog, type Dialog, dialogButtons, openDialog } from "../shell/dialog";
 import { dotted } from "../shell/dotted";
+import { readTogether } from "../shell/lists";
 import { inputOf, saveAndLeave, submitButton, switchRow } from "./tool-page";
 
 export function openRecommendation(id: string) {
@@ -27,7 +28,7 @@ export function openRecommendation(id: string) {
     title: "推荐悬赏",
     draw: () => drawPage(runsUntil(ownTask(id))),
     foot: () => submitButton("recommend", "保存推荐设置"),
-    read: () => refresh(ownTaskSource(id), ownCommerce),
+    read: () => readTogether(ownTaskSource(id), ownCommerce),
   });
 }
 
