@@ -9,7 +9,14 @@ import { cardHead } from "../shell/card-head";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
 import { openService } from "../shell/service-page";
-import { fileStatement, giveIn, type OpenedDispute, openedDispute, statementDraft } from "./dispute";
+import {
+  fileStatement,
+  forgetCases,
+  giveIn,
+  type OpenedDispute,
+  openedDispute,
+  statementDraft,
+} from "./dispute";
 import {
   AUTOMATIC_RESULT,
   directionTexts,
@@ -44,6 +51,7 @@ export function openDisputeView(id: string) {
 export function forgetDispute() {
   shown?.screenshot?.drop();
   shown = undefined;
+  forgetCases();
 }
 
 export function startDisputeView() {

@@ -27,15 +27,23 @@ export interface OpenedDispute {
 /** A statement is for one turn: once that is used, it has been sent. */
 export const statementDraft = ({ id, myTurnsUsed }: OrderDispute) => `statement ${id} ${myTurnsUsed}`;
 
+/** As they were read last: on a dead line, a case that is opened again shows as it was then. */
+const readCases = new Map<string, OrderDispute>();
+
+export const forgetCases = () => readCases.clear();
+
 export function openedDispute(id: string): OpenedDispute {
   const source = remote(async () => (await api("GET /order-disputes/:id", { id })).dispute, null, {
     follow(dispute, before) {
+      if (dispute) readCases.set(id, dispute);
       if (!dispute || dispute.myTurnsUsed === before?.myTurnsUsed) return;
       opened.screenshot?.drop();
       opened.screenshot = newScreenshot(statementDraft(dispute));
     },
   });
   const opened: OpenedDispute = { id, source };
+  const known = readCases.get(id);
+  if (known) source.set(known);
   return opened;
 }
 
