@@ -19,5 +19,19 @@ export function redraw() {
 
 export function redrawNow() {
   planned = false;
-  for (const { screen, draw } of drawings) if (isShown(screen)) draw();
+  for (const { screen, draw } of drawings) {
+    if (!isShown(screen)) continue;
+    try {
+      draw();
+    } catch (error) {
+      leaveUncaught(error);
+    }
+  }
+}
+
+/** One screen that cannot be drawn stops no other. It is a bug all the same: the browser reports it, and a test fails. */
+export function leaveUncaught(error: unknown) {
+  queueMicrotask(() => {
+    throw error;
+  });
 }

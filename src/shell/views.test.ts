@@ -5,6 +5,7 @@ import { byId } from "../common/dom";
 import { html } from "../common/markup";
 import { closeAllLayers, closeLayer, openLayer, topLayer } from "./layers";
 import { whenRead } from "./lists";
+import { drawsItself, redrawNow } from "./redraw";
 import { openService, servicePage } from "./service-page";
 import { notify } from "./toast";
 
@@ -83,4 +84,17 @@ test.each([
   act();
   await new Promise((resolve) => setTimeout(resolve));
   expect(byId("toast").textContent).toBe(told);
+});
+
+test("a screen that cannot be drawn stops no other, and its error stays uncaught", () => {
+  const report = vi.spyOn(globalThis, "queueMicrotask").mockReturnValue();
+  const drawn = vi.fn();
+  openLayer(byId("chat"));
+  drawsItself(byId("chat"), () => {
+    throw new Error("no such member");
+  });
+  drawsItself(document.body, drawn);
+  redrawNow();
+  expect(drawn).toHaveBeenCalled();
+  expect(report.mock.lastCall?.[0]).toThrow("no such member");
 });

@@ -14,7 +14,7 @@ type NewMember = Partial<Parameters<typeof createUser>[1]>;
 interface Journey {
   /** Somebody of whom no other journey knows, known to the platform by identity. */
   newMember: (values?: NewMember) => Promise<Person>;
-  /** The app as this person has it open, on a phone of their own. */
+  /** The app as this person has it open, on a phone of their own. No error may stay uncaught in it. */
   openApp: (person: Person) => Promise<Page>;
 }
 
@@ -40,15 +40,18 @@ export const test = base.extend<Journey, { db: Database }>({
   },
   openApp: async ({ browser }, use) => {
     const pages: Page[] = [];
+    const uncaught: Error[] = [];
     await use(async ({ session }) => {
       const page = await browser.newPage();
       pages.push(page);
+      page.on("pageerror", (error) => uncaught.push(error));
       await keepSession(page, session);
       await page.addInitScript(() => localStorage.setItem("korvel-newbie-guide-dismissed", "1"));
       await page.goto("/");
       return page;
     });
     for (const page of pages) await page.close();
+    expect(uncaught).toEqual([]);
   },
 });
 

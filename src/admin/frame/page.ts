@@ -4,7 +4,7 @@ import { type Remote, refresh, remote } from "../../client/remote";
 import { byId, icon, show } from "../../common/dom";
 import { draw, setAside } from "../../common/draw";
 import { html, type Markup, type MarkupValue } from "../../common/markup";
-import { drawsItself, redrawNow } from "../../shell/redraw";
+import { drawsItself, leaveUncaught, redrawNow } from "../../shell/redraw";
 import { consoleElement, onConsole, showConsole, whenConsoleCloses } from "./console";
 import { filtersOf } from "./forms";
 import { type Mode, modes, sidebarGroups } from "./modes";
@@ -61,8 +61,15 @@ export function consolePage<State extends object, Value>(
     const state = { ...ownState(), ...changes };
     kept = { userId: ownUserId(), state };
     const source = remote<Value | undefined>(() => plan.ask(state), undefined);
-    const content = () =>
-      source.value === undefined ? unread(plan, state, source.problem) : plan.draw(source.value, state);
+    function content() {
+      if (source.value === undefined) return unread(plan, state, source.problem);
+      try {
+        return plan.draw(source.value, state);
+      } catch (error) {
+        leaveUncaught(error);
+        return unread(plan, state, "页面数据无法显示，请刷新后重试");
+      }
+    }
     shown = { mode: plan.mode, content, open, read: source.read };
     opening = { source, page: shown };
     begin();
