@@ -126,3 +126,30 @@ test("a host is told of a task's tools what the app has read, and nothing of the
     expiryPause: { enabled: false, at: 0, triggeredAt: null },
   });
 });
+
+test("back over a tab closes the host's dialog, then presses its 返回, but neither the button that asks nor the app's", async ({
+  newMember,
+  openApp,
+}) => {
+  const page = await openApp(await newMember());
+  await page.evaluate(`
+    setHomeBanners([{ title: "返回有礼" }]);
+    document.body.insertAdjacentHTML(
+      "beforeend",
+      '<button aria-label="返回商城">返回</button><div role="dialog"><button>关闭</button></div>',
+    );
+    const [back, dialog] = [...document.body.children].slice(-2);
+    back.onclick = () => (back.value += __kvlHandleAndroidBack());
+    dialog.onclick = () => dialog.remove();
+    // What a shell sends arrives at the window, which is no element.
+    onmessage = () => __kvlHandleAndroidBack();
+    postMessage("back");
+  `);
+  await expect(page.getByRole("dialog")).toHaveCount(0);
+  const hosts = page.getByLabel("返回商城");
+  await expect(hosts).toHaveJSProperty("value", "");
+  expect(await goBack(page)).toBe(true);
+  await expect(hosts).toHaveJSProperty("value", "false");
+  await hosts.evaluate((button) => button.remove());
+  expect(await goBack(page)).toBe(false);
+});

@@ -23,6 +23,11 @@ export function draw(container: Element, markup: Markup) {
   restore();
 }
 
+/** What the page that holds the app has added itself is not. */
+export function isDrawn(element: Element | null): boolean {
+  return element !== null && (drawn.has(element) || isDrawn(element.parentElement));
+}
+
 /** Detaches a container's content; the returned function puts it back as it was. */
 export function setAside(container: Element): () => void {
   const nodes = [...container.childNodes];

@@ -1,29 +1,54 @@
+import { isDrawn } from "../common/draw";
 import { topLayer } from "./layers";
 
+/** The phone's back button. False means that there is nothing to leave: the phone goes on itself. */
+export const handleAndroidBack = () => press(topLayer() ? wayOutOfLayer() : wayOutOfHost());
+
 /**
- * The phone's back button. It presses the way back that the user sees on the topmost layer, so that whatever
- * belongs to leaving that layer happens. False means that there is nothing to leave: the phone goes on itself.
+ * Presses the way back that the user sees on the topmost layer, so that whatever belongs to leaving that layer happens.
+ * False when there is none.
  */
-export function handleAndroidBack(): boolean {
-  const layer = topLayer();
-  if (!layer) return false;
-  const dialogs = [...layer.querySelectorAll<HTMLElement>(dialog)].filter(isVisible);
-  const control = wayBack(dialogs[dialogs.length - 1] ?? layer);
+export const leaveLayer = () => press(wayOutOfLayer());
+
+function press(control: HTMLElement | undefined): boolean {
   control?.click();
   return control !== undefined;
 }
 
+function wayOutOfLayer() {
+  const layer = topLayer();
+  return layer && wayBack(dialogsIn(layer).pop() ?? layer);
+}
+
+/** Over a tab, the page that holds the app may show a dialog of its own, or else a button that leads back. */
+function wayOutOfHost() {
+  const buttons = [...document.querySelectorAll<HTMLElement>(button)].filter(isVisible);
+  const ways = [...dialogsIn(document).reverse().map(wayBack), ...buttons.filter(leadsBack)];
+  // The app draws names that others have chosen: a poster on the home screen may be called 返回 too.
+  return ways.find((control) => control && !isDrawn(control) && !isAsking(control));
+}
+
+/** A button that calls the app when it is pressed would be pressed for ever. A key only has its focus there. */
+function isAsking(control: HTMLElement): boolean {
+  const { event } = window;
+  const isPressed = event?.target instanceof Node && control.contains(event.target);
+  return isPressed && !(event instanceof KeyboardEvent);
+}
+
+const button = 'button, [role="button"]';
+
 /** A screen may hold dialogs of its own; the last one covers the rest. */
 const dialog = '.dialog, .sheet, [role="dialog"], [aria-modal="true"]';
+const dialogsIn = (place: ParentNode) => [...place.querySelectorAll<HTMLElement>(dialog)].filter(isVisible);
 
 /** Finds a layer's back or close control: by its id, class or data attribute, else by its label. */
 function wayBack(surface: HTMLElement): HTMLElement | undefined {
   const inside = [...surface.querySelectorAll<HTMLElement>("*")];
-  const buttons = inside.filter((element) => element.matches('button, [role="button"]'));
+  const buttons = inside.filter((element) => element.matches(button));
   const isCalledSo = surface.matches(dialog) ? closesDialog : leadsBack;
   return (
     inside.find((element) => isNamedSo(element) && isVisible(element)) ??
-    buttons.find((button) => isCalledSo(button) && isVisible(button))
+    buttons.find((control) => isCalledSo(control) && isVisible(control))
   );
 }
 
@@ -39,15 +64,15 @@ function isNamedSo(element: HTMLElement): boolean {
 }
 
 /** What is written on it must be the word alone: "关闭快审" and "取消报名" do more than close. */
-function closesDialog(button: HTMLElement): boolean {
-  const names = [button.getAttribute("aria-label"), button.id, button.className].join(" ");
-  const text = button.textContent?.trim() ?? "";
+function closesDialog(control: HTMLElement): boolean {
+  const names = [control.getAttribute("aria-label"), control.id, control.className].join(" ");
+  const text = control.textContent?.trim() ?? "";
   return /^(关闭|取消|返回.*)$/.test(text) || /关闭|取消|返回|close|cancel/i.test(names);
 }
 
 /** "返回悬赏列表顶部" only scrolls. */
-function leadsBack(button: HTMLElement): boolean {
-  return button.id !== "publisherScrollTop" && (button.getAttribute("aria-label") ?? "").includes("返回");
+function leadsBack(control: HTMLElement): boolean {
+  return control.id !== "publisherScrollTop" && (control.getAttribute("aria-label") ?? "").includes("返回");
 }
 
 function isVisible(element: HTMLElement): boolean {

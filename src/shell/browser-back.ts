@@ -1,4 +1,4 @@
-import { handleAndroidBack } from "./back-button";
+import { leaveLayer } from "./back-button";
 import { drawsItself } from "./redraw";
 import { stepsToTabs } from "./views";
 
@@ -18,13 +18,13 @@ export function startBrowserBack() {
     const wentBack = depthInHistory() < depth;
     depth = depthInHistory();
     if (!wentBack) return;
-    if (handleAndroidBack()) addEntries();
+    if (leaveLayer()) addEntries();
     // This history entry belongs to a layer that was already closed on the screen.
     else history.back();
   });
 
   document.addEventListener("keydown", ({ key, isComposing }) => {
-    if (key === "Escape" && !isComposing) handleAndroidBack();
+    if (key === "Escape" && !isComposing) leaveLayer();
   });
 }
 
