@@ -44,7 +44,10 @@ export const test = base.extend<Journey, { db: Database }>({
     await use(async ({ session }) => {
       const page = await browser.newPage();
       pages.push(page);
-      page.on("pageerror", (error) => uncaught.push(error));
+      page.on("pageerror", (error) => {
+        // Where the app has been left, the scripts below find no storage.
+        if (page.url() !== "about:blank") uncaught.push(error);
+      });
       await keepSession(page, session);
       await page.addInitScript(() => localStorage.setItem("korvel-newbie-guide-dismissed", "1"));
       await page.goto("/");
