@@ -6,14 +6,7 @@ import type { Database, Tx } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
 import type { AnyAsked } from "../http/asked";
-import {
-  checkAttempts,
-  countAttempt,
-  crowdedNetwork,
-  endOfToday,
-  forgetAttempts,
-  forgetOneAttempt,
-} from "../http/attempts";
+import { checkAttempts, countAttempt, crowdedNetwork, endOfToday, forgetAttempts } from "../http/attempts";
 import { findUser, lockUser } from "../records/users";
 import { inAccountsTurn, inStrangersTurn, isPassword } from "./passwords";
 import { howDeviceIsKnown } from "./sessions";
@@ -41,7 +34,7 @@ export async function checkPassword(
   const known = how === "before" || how === "home before" ? null : how;
   const { ofAny, ofBoth, ofWrong, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
   // Whoever has just reset his password is no stranger on his own phone, whatever his neighbours type.
-  const wider = known ? [] : how ? [ofAccount] : [ofAddress, ofAccount];
+  const wider = known ? [ofWrong] : how ? [ofWrong, ofAccount] : [ofWrong, ofAddress, ofAccount];
   // Attempts are counted within the turn: many right passwords at once must not look like many guesses.
   return known ? inAccountsTurn(ofAny.what, compare) : inStrangersTurn(networkAddress, ofAny.what, compare);
 
@@ -51,16 +44,13 @@ export async function checkPassword(
       where: eq(users.phone, phone),
     });
     await inTransaction(db, async (tx) => {
-      for (const limit of [ofAny, ofBoth, ofWrong]) await countAttempt(tx, limit.what, limit, settings);
+      for (const limit of [ofAny, ofBoth]) await countAttempt(tx, limit.what, limit, settings);
       for (const limit of wider) await checkAttempts(tx, limit.what, limit, settings);
     });
     const fits = await isPassword(password, account?.passwordHash || nobodysPassword);
     await inTransaction(db, async (tx) => {
-      if (!fits) for (const limit of wider) await countAttempt(tx, limit.what, limit, settings);
-      else {
-        await forgetAttempts(tx, ofBoth.what, settings);
-        await forgetOneAttempt(tx, ofWrong.what, settings);
-      }
+      if (fits) await forgetAttempts(tx, ofBoth.what, settings);
+      else for (const limit of wider) await countAttempt(tx, limit.what, limit, settings);
     });
     if (!fits || !account) throw refusal();
     return account;

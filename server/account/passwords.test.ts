@@ -190,6 +190,14 @@ test("right passwords in between give nobody more than 15 guesses in 15 minutes"
   expect([...guesses, await logIn(phone, password)]).toEqual(Array(6).fill("RATE_LIMITED"));
   advanceClock(15 * 60_000);
   expect(await logIn(phone, password)).toBe("signed in");
+
+  // Right ones do not make the wrong ones last longer.
+  for (const word of typed.slice(1, -1)) await logIn(phone, word === "right" ? password : word);
+  for (const word of [password, password, "wrong"]) {
+    advanceClock(10 * 60_000);
+    await logIn(phone, word);
+  }
+  expect(await logIn(phone, password)).toBe("signed in");
 });
 
 test("a password that is replaced while it is compared opens no session", async () => {
