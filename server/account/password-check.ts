@@ -7,6 +7,7 @@ import { inTransaction } from "../database/connection";
 import { users } from "../database/schema";
 import type { AnyAsked } from "../http/asked";
 import { checkAttempts, countAttempt, crowdedNetwork, endOfToday, forgetAttempts } from "../http/attempts";
+import { howTyped } from "../http/own-line";
 import { findUser, lockUser } from "../records/users";
 import { inAccountsTurn, inStrangersTurn, isPassword } from "./passwords";
 import { howDeviceIsKnown } from "./sessions";
@@ -27,10 +28,10 @@ export async function checkPassword(
   { phone, password }: { phone: string; password: string },
   from: From,
   refusal = incorrect,
-  hasTypedIt = false,
+  typed: ReturnType<typeof howTyped> = null,
 ): Promise<Checked> {
   const { settings, networkAddress } = from;
-  const how = hasTypedIt ? "proved" : await howDeviceIsKnown(db, phone, from);
+  const how = typed ?? (await howDeviceIsKnown(db, phone, from));
   const known = how === "before" || how === "home before" ? null : how;
   const { ofAny, ofBoth, ofWrong, ofAddress, ofAccount } = limitsOf(phone, networkAddress, known);
   // Whoever has just reset his password is no stranger on his own phone, whatever his neighbours type.
@@ -62,9 +63,8 @@ export async function checkPassword(
  * guesses with a copy of its token and device id would keep its owner from ending that session.
  */
 export async function checkOwnPassword(db: Database, asked: AnyAsked, password: string): Promise<Checked> {
-  const { id, typedPasswordAt } = asked.user;
-  const { phone } = await findUser(db, id);
-  return checkPassword(db, { phone: phone ?? "", password }, asked, incorrect, typedPasswordAt !== null);
+  const { phone } = await findUser(db, asked.user.id);
+  return checkPassword(db, { phone: phone ?? "", password }, asked, incorrect, howTyped(asked.user));
 }
 
 /** The account, unless its password was replaced while the old one was being compared. */
@@ -76,7 +76,7 @@ export async function lockChecked(tx: Tx, { id, passwordHash }: Checked, refusal
 
 /** Whoever has set a new password need not wait for the wrong ones before it. */
 export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddress, settings }: From) {
-  for (const known of [null, "home", "away", "proved"] as const) {
+  for (const known of [null, "home", "away", "near", "proved"] as const) {
     const { ofAny, ofBoth, ofWrong, ofAccount } = limitsOf(phone, networkAddress, known);
     for (const { what } of [ofAny, ofBoth, ofWrong, ofAccount]) await forgetAttempts(tx, what, settings);
   }
@@ -86,7 +86,7 @@ export async function forgetWrongPasswords(tx: Tx, phone: string, { networkAddre
  * How many passwords are compared: `ofAny` counts all, the others the wrong ones. The known devices of an account
  * count together, and apart from their neighbours: those at home, and those away, where a copied id may be used.
  */
-function limitsOf(phone: string, networkAddress: string, known: "home" | "away" | "proved" | null) {
+function limitsOf(phone: string, networkAddress: string, known: "home" | "away" | "near" | "proved" | null) {
   const asker = known ?? networkAddress;
   const quarterHour = {
     until: addMinutes(clock.now(), 15),

@@ -151,7 +151,8 @@ async function userOf(db: Database, request: FastifyRequest): Promise<Visitor> {
         ? provedAt
         : null;
   const isOfOldPassword = typedAt && passwordChangedAt && typedAt < passwordChangedAt;
-  return { ...user, typedPasswordAt: isOfOldPassword ? null : typedAt };
+  const isOnlyNear = typeof proof !== "string";
+  return { ...user, typedPasswordAt: isOfOldPassword ? null : typedAt, isOnlyNear };
 }
 
 /** The database never learns from which address somebody came. */

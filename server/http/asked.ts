@@ -12,6 +12,8 @@ export interface SignedInUser {
   sessionId: Id<"session">;
   /** When the password was typed last into the app that asks */
   typedPasswordAt: Date | null;
+  /** It sends no proof of that, but comes from where it was typed. So may a copy of its token. */
+  isOnlyNear?: boolean;
 }
 
 /** The user of a public endpoint: null without a token. */

@@ -96,8 +96,12 @@ test("whoever hangs up while the database stalls gets his places back", async ()
   expect(reply?.statusCode).toBe(200);
 });
 
-test("whoever has copied a token uses up neither the line nor the minute of its owner, who ends his session", async () => {
+test.each([
+  ["a token", null],
+  ["the token of a script in this network", new Date()],
+])("whoever has copied %s uses up neither line nor minute of its owner", async (_, provedAt) => {
   const owner = await server.newUser();
+  await server.db.update(sessions).set({ provedAt }).where(eq(sessions.userId, owner.id));
   const copied = { Authorization: owner.headers.Authorization, "Content-Type": "application/json" };
   const bodies = Array.from({ length: 61 }, () => new PassThrough());
   const replies = bodies.map((payload) =>

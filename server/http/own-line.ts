@@ -16,13 +16,17 @@ declare module "fastify" {
 const MOST_AT_WORK = 10;
 const MOST_WAITING = 50;
 
-export type Counted = Pick<SignedInUser, "id" | "typedPasswordAt">;
+export type Counted = Pick<SignedInUser, "id" | "typedPasswordAt" | "isOnlyNear">;
+
+/** How it is known that whoever asks has typed the password */
+export const howTyped = ({ typedPasswordAt, isOnlyNear }: Omit<Counted, "id">) =>
+  typedPasswordAt && (isOnlyNear ? "near" : "proved");
 
 /**
  * By whom requests are counted. Whoever has typed the password is counted apart from a copy of his token, which could
  * otherwise use up all that he may do, and with it his way to end its session.
  */
-export const counted = ({ id, typedPasswordAt }: Counted) => `${id}${typedPasswordAt ? " proved" : ""}`;
+export const counted = (user: Counted) => `${user.id} ${howTyped(user) ?? ""}`;
 
 /**
  * Each user has a line of his own: however much he asks for, the database's connections are not all his. A request
