@@ -35,6 +35,8 @@ export function startPublisherAnnouncements() {
     if (item) page.open({ kind: "announcement", title: "公告详情", draw: () => fullText(item) });
   });
   onSearch(body, "#publisherViolationSearch", (text) => {
+    // It comes a moment after the last letter, and the page may have been left in that moment.
+    if (page.shown()?.kind !== "violations") return;
     keyword = text.toLowerCase();
     if (!keyword) violations.rewind();
     redraw();
