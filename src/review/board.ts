@@ -62,7 +62,8 @@ export function endSelecting(board: ReviewBoard) {
   redraw();
 }
 
-const tickOf = ({ id, revision }: Submission) => `${id} ${revision}`;
+/** After a member's appeal the same revision waits again. */
+const tickOf = ({ id, revision, rejectionCount }: Submission) => `${id} ${revision} ${rejectionCount}`;
 
 export const isTicked = ({ ticked }: ReviewBoard, submission: Submission) => ticked.has(tickOf(submission));
 
