@@ -5,7 +5,7 @@ import { tooLateTexts } from "../../rules/applications";
 import { isWebAddress } from "../../rules/publishing-checks";
 import { quoted } from "../../rules/quotation";
 import { parsedAddress } from "../client/server-address";
-import { byId, icon, onInside } from "../common/dom";
+import { byId, icon, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { shortTimeText } from "../common/time-text";
@@ -64,7 +64,10 @@ export function drawSteps(task: ServerTask, application: ServerApplication | und
       : plainStepItems(terms),
   );
   const sent = application ? sentProofOf(application) : signUpsLongAgo.get(task.id);
-  const isOutOfReach = sent?.problem && !sent.isRead;
+  // To whoever has done the task, the steps would say that he has to sign up first.
+  const isAwaited = !application && sent?.isRead === false;
+  show(byId("detailSteps"), !isAwaited);
+  const isOutOfReach = sent && !sent.isRead && (isAwaited || sent.problem);
   draw(
     byId("detailRejection"),
     html`${application ? rejection(application) : timeOver(task)}${isOutOfReach && whenRead(sent, () => html``)}`,

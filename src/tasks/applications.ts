@@ -5,6 +5,7 @@ import { payoutCents, yuanText } from "../../rules/money";
 import { memberPayoutBps } from "../client/account";
 import { api } from "../client/api";
 import { type Remote, refresh, remote } from "../client/remote";
+import { redraw } from "../shell/redraw";
 import { rememberTasks, taskById } from "./tasks";
 
 /** The worker's open sign-ups and the newest of the others. Those of long ago are counted by their tasks. */
@@ -81,6 +82,7 @@ export async function readSignUpLongAgo(taskId: string) {
   const source =
     asked ?? remote(ask, undefined, { follow: () => tellListeners(ownApplications.value.items) });
   signUpsLongAgo.set(taskId, source);
+  redraw();
   await refresh(source);
 }
 
