@@ -41,6 +41,8 @@ export interface KeyedWrite {
 
 interface KeptWrite {
   key: string;
+  /** Whether a host gave the key */
+  isHosts?: boolean;
   /** The expected version */
   token: number;
   /** A fingerprint of what it asks for */
@@ -104,9 +106,10 @@ async function attempt<Reply>(
 ): Promise<Reply> {
   checkRepetition(asked);
   const { prefix, key: ownKey = requestKey(prefix), version = 0, aim, name = "操作", draft, tidyUp } = asked;
-  const fresh = { key: ownKey, token: version, wish, aim, name, at: Date.now() };
+  const isHosts = asked.key !== undefined;
+  const fresh = { key: ownKey, isHosts, token: version, wish, aim, name, at: Date.now() };
   // A host asks by its own key again, so that one is sent, and not that of a write in doubt.
-  const earlier = asked.key ? undefined : keptWrites()[id];
+  const earlier = isHosts ? undefined : keptWrites()[id];
   const write = begin(earlier, fresh);
   const { key, token, instead } = write;
   /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */
@@ -153,8 +156,9 @@ async function attempt<Reply>(
 /** The earlier write about the same thing, if there is one, is in doubt. */
 function begin(earlier: KeptWrite | undefined, write: KeptWrite): KeptWrite {
   if (earlier?.wish === write.wish) return { ...earlier, at: write.at };
-  // An earlier write without a name, such as a payment that was only opened, does not hand on its key.
-  const name = earlier && nameOf(earlier);
+  // An earlier write without a name, such as a payment that was only opened, does not hand on its key. Neither does a
+  // host's: asked for by its key again, it would pass for done.
+  const name = earlier && !earlier.isHosts && nameOf(earlier);
   return name
     ? { ...write, key: earlier.key, instead: { wish: earlier.wish, aim: earlier.aim, name } }
     : write;

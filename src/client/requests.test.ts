@@ -209,9 +209,9 @@ describe("a keyed write", () => {
   });
 
   /** The amount is asked for, and what the user reads. */
-  async function withdraw(yuan: number) {
+  async function withdraw(yuan: number, key?: string) {
     const name = `提现（¥${yuan}）`;
-    const outcome = keyedWrite({ prefix: "withdraw", scope: ["income", yuan], name }, (idempotencyKey) =>
+    const outcome = keyedWrite({ prefix: "withdraw", key, scope: ["income", yuan], name }, (idempotencyKey) =>
       api("POST /tasks/:id/applications", {
         id: "task",
         body: { idempotencyKey, expectedTaskVersion: 1, wish: yuan } as never,
@@ -246,6 +246,13 @@ describe("a keyed write", () => {
       expect([...made.values()].map(({ wish }) => wish)).toEqual(amounts);
     },
   );
+
+  test("that never arrived under a host's key leaves that key to the host", async () => {
+    faults = ["cut"];
+    expect(await withdraw(10, "host")).toContain("无法连接");
+    expect([await withdraw(20), await withdraw(10, "host")]).toEqual([{ number: 1 }, { number: 2 }]);
+    expect(made.get("host")).toMatchObject({ wish: 10 });
+  });
 
   /** From the wallet, or by a payment that is only opened */
   async function buy(method: string) {
