@@ -443,10 +443,10 @@ test("whoever is not verified meets the gate, and comes back to the types", asyn
 
 test("what a host writes into the hidden fields counts, and what it reads can be sent", async ({ begin }) => {
   const { page, publisher } = await begin(100_00);
-  /** All are written first, and each then fires. */
-  const write = (values: object) =>
-    page.evaluate(`for (const part of [(field, value) => { field.value = value; }, (field) => field.dispatchEvent(new Event("input", { bubbles: true }))])
-      for (const [name, value] of Object.entries(${JSON.stringify(values)})) part(document.querySelector(\`#publisherForm [name=\${name}]\`), value);`);
+  /** In one script: all of a group are written first, and each then fires. */
+  const write = (...groups: object[]) =>
+    page.evaluate(`for (const values of ${JSON.stringify(groups)}) for (const part of [(field, value) => { field.value = value; }, (field) => field.dispatchEvent(new Event("input", { bubbles: true }))])
+      for (const [name, value] of Object.entries(values)) part(document.querySelector(\`#publisherForm [name=\${name}]\`), value);`);
   const regions = button(page, /^地区/);
   await openTypes(page);
   await press(page, "其他");
@@ -455,7 +455,9 @@ test("what a host writes into the hidden fields counts, and what it reads can be
   await expect(page.getByText("填写内容已保留")).not.toBeAttached();
   await press(page, "其他");
   await fillBasics(page, "1");
-  await write({ bountyName: "宿主项目", taskUrl: "https://example.com/start", regionMode: "specified" });
+  await write({ regions: "上海市" }, { regionMode: "all" }, { taskUrl: "https://example.com/start" });
+  await expect(regions).toContainText("不限");
+  await write({ bountyName: "宿主项目", regionMode: "specified" });
   await press(page, "下一步：设置步骤");
   await expect(fault(page)).toHaveText("选择指定地区后必须填写允许地区");
   await write({ regions: "上海市、江苏省" });

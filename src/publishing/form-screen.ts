@@ -6,6 +6,7 @@ import { publisherPage } from "../publisher/publisher-page";
 import { openRule } from "../publisher/rules";
 import { platformOpinion } from "../publisher/task-card";
 import { readTogether } from "../shell/lists";
+import { redrawNow } from "../shell/redraw";
 import { catchSecondTap } from "../shell/second-tap";
 import { notify, showToast } from "../shell/toast";
 import type { View } from "../shell/views";
@@ -145,7 +146,10 @@ function takeHiddenFields() {
   const form = openedForm();
   if (!form || sentShare(form) !== undefined) return;
   const changes = changesByHost(form, new FormData(byId<HTMLFormElement>("publisherForm")));
-  if (Object.keys(changes).length > 0) change(form, changes);
+  if (Object.keys(changes).length === 0) return;
+  change(form, changes);
+  // The same script may go on to the next field, and what is drawn would pass for written.
+  redrawNow();
 }
 
 const controls: Record<string, (form: PublishForm, control: HTMLElement) => void> = {
