@@ -1,7 +1,7 @@
 import { taskCategories } from "../../contract/choices";
 import type { StepDetail } from "../../contract/tasks";
 import { basicsFault, repeatChoices } from "../../rules/publishing-checks";
-import { ApiError, isRefusal } from "../client/api-error";
+import { ApiError, isGone, isRefusal } from "../client/api-error";
 import { plainAmount } from "../common/typed-amounts";
 import { taskForHost } from "../publisher/host-records";
 import { ownTask, readOwnTask } from "../publisher/own-tasks";
@@ -72,7 +72,7 @@ async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
 async function isOwnTask(id: string) {
   if (ownTask(id)) return true;
   await readOwnTask(id).catch((error) => {
-    if (error instanceof ApiError && error.status !== 404) throw error;
+    if (error instanceof ApiError && !isGone(error)) throw error;
   });
   return ownTask(id) !== undefined;
 }
