@@ -139,7 +139,11 @@ test("back over a tab closes the host's dialog, then presses its 返回, but nei
       '<button aria-label="返回商城">返回</button><div role="dialog"><button>关闭</button></div>',
     );
     const [back, dialog] = [...document.body.children].slice(-2);
-    back.onclick = () => (back.value += __kvlHandleAndroidBack());
+    // At once, and by way of the phone.
+    back.onclick = () => {
+      back.value += __kvlHandleAndroidBack();
+      setTimeout(() => (back.value += __kvlHandleAndroidBack()));
+    };
     dialog.onclick = () => dialog.remove();
     // What a shell sends arrives at the window, which is no element.
     onmessage = () => __kvlHandleAndroidBack();
@@ -149,7 +153,7 @@ test("back over a tab closes the host's dialog, then presses its 返回, but nei
   const hosts = page.getByLabel("返回商城");
   await expect(hosts).toHaveJSProperty("value", "");
   expect(await goBack(page)).toBe(true);
-  await expect(hosts).toHaveJSProperty("value", "false");
+  await expect(hosts).toHaveJSProperty("value", "falsefalse");
   await hosts.evaluate((button) => button.remove());
   expect(await goBack(page)).toBe(false);
 });

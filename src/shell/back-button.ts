@@ -2,7 +2,17 @@ import { isDrawn } from "../common/draw";
 import { topLayer } from "./layers";
 
 /** The phone's back button. False means that there is nothing to leave: the phone goes on itself. */
-export const handleAndroidBack = () => press(topLayer() ? wayOutOfLayer() : wayOutOfHost());
+export function handleAndroidBack(): boolean {
+  if (topLayer()) return leaveLayer();
+  const control = wayOutOfHost();
+  if (control) lastPressed = { control, at: Date.now() };
+  return press(control);
+}
+
+/** The host's way back that was pressed here last */
+let lastPressed: { control: HTMLElement; at: number } | undefined;
+/** Within this time, a button that asks the phone has made the phone ask the app. */
+const ASKS_BACK_MS = 500;
 
 /**
  * Presses the way back that the user sees on the topmost layer, so that whatever belongs to leaving that layer happens.
@@ -30,6 +40,7 @@ function wayOutOfHost() {
 
 /** A button that calls the app when it is pressed would be pressed for ever. A key only has its focus there. */
 function isAsking(control: HTMLElement): boolean {
+  if (control === lastPressed?.control && Date.now() - lastPressed.at < ASKS_BACK_MS) return true;
   const { event } = window;
   const isPressed = event?.target instanceof Node && control.contains(event.target);
   return isPressed && !(event instanceof KeyboardEvent);
