@@ -6,7 +6,7 @@ import { dataUrlOf } from "../shell/pictures";
  * Until the server has a step's picture, the step names one that is held here. They are stored apart from their
  * forms, which are stored again at every keystroke.
  */
-const held = new Map<string, { blob: Blob; address: string; dataUrl?: string }>();
+const held = new Map<string, { blob: Blob; address: string }>();
 
 const PREFIX = "step-picture:";
 
@@ -21,13 +21,7 @@ export function holdPicture(blob: Blob): string {
 }
 
 function hold(name: string, blob: Blob) {
-  const picture = { blob, address: URL.createObjectURL(blob) };
-  held.set(name, picture);
-  // Made ahead, because hosts read the form without waiting.
-  dataUrlOf(blob).then(
-    (dataUrl) => Object.assign(picture, { dataUrl }),
-    () => {},
-  );
+  held.set(name, { blob, address: URL.createObjectURL(blob) });
 }
 
 export async function restorePictures(isWanted: (name: string) => boolean) {
@@ -40,8 +34,20 @@ export async function restorePictures(isWanted: (name: string) => boolean) {
 /** Empty for a picture that the device has lost. */
 export const shownAddress = (asset: string) => (isHeld(asset) ? (held.get(asset)?.address ?? "") : asset);
 
-/** As a host can send it: the server knows no address of this page. */
-export const addressForHost = (asset: string) => held.get(asset)?.dataUrl ?? shownAddress(asset);
+/** As a host can send it: the server knows no address of this page. Hosts read the form without waiting. */
+export function addressForHost(asset: string): string {
+  const picture = held.get(asset);
+  if (!picture) return shownAddress(asset);
+  const request = new XMLHttpRequest();
+  request.open("GET", picture.address, false);
+  request.overrideMimeType("text/plain; charset=x-user-defined");
+  request.send();
+  // That charset puts each byte into the lower half of a letter.
+  const bytes = request.responseText.replace(/[^\0-\xff]/g, (letter) =>
+    String.fromCharCode(letter.charCodeAt(0) & 0xff),
+  );
+  return `data:${picture.blob.type};base64,${btoa(bytes)}`;
+}
 
 export async function sentAddress(asset: string): Promise<string> {
   const picture = held.get(asset);
