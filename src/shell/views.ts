@@ -144,10 +144,13 @@ export async function readOrTell(shown: Pick<View, "read"> | undefined) {
   try {
     await shown?.read?.();
   } catch (error) {
-    const saysSoItself = topLayer()?.querySelector("[data-read-again]");
+    const saysSoItself = [...(topLayer()?.querySelectorAll("[data-read-again]") ?? [])].some(isInSight);
     if (isStillHere() && !saysSoItself) notifyUnlessInUse(statusMessage(error));
   }
 }
+
+/** What stands at the end of a long page tells nobody who has just opened it. */
+const isInSight = (element: Element) => element.getBoundingClientRect().top < innerHeight;
 
 function drawView(page: HTMLElement, view: View | undefined) {
   if (!view) return;
