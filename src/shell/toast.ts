@@ -32,6 +32,12 @@ export function notifyUnlessInUse(message: string) {
   if (!isInSight) notify(message);
 }
 
+/** Before a wait: whether anything has been told since. */
+export function markToast(): () => boolean {
+  const then = hiding;
+  return () => hiding !== then;
+}
+
 /** Some screens and tabs have a toast element of their own, whose id hosts rely on. */
 function frontToast(): HTMLElement {
   const layer = topLayer();

@@ -78,6 +78,11 @@ test.each([
     "网络不可用",
   ],
   ["what he has just done is being told", () => [notify("已保存"), openUnread()], "已保存"],
+  [
+    "what has led here was told, and that toast has gone",
+    () => [openUnread(), notify("已划转"), byId("toast").classList.remove("show")],
+    "已划转",
+  ],
 ])("a page that cannot be read anew tells of it once: %s", async (_case, act, told) => {
   byId("toast").className = "toast";
   byId("toast").textContent = "";

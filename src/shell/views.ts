@@ -6,7 +6,7 @@ import { closeLayer, liftLayer, openLayers, returnTo, topLayer } from "./layers"
 import { readTogether } from "./lists";
 import { setOut } from "./place";
 import { drawsItself, redrawNow } from "./redraw";
-import { notifyUnlessInUse } from "./toast";
+import { markToast, notifyUnlessInUse } from "./toast";
 
 /** One screen of a page that shows several, as a stack. Its controls are handled like those of any other screen. */
 export interface View {
@@ -137,15 +137,17 @@ export function pageOfViews(id: string): PageOfViews {
 
 /**
  * For a page that the user opens, turns or comes back to. It goes on showing what was known, so when that cannot be read
- * anew he is told, unless the page says so itself or he has gone on. Never fails.
+ * anew he is told, unless the page says so itself or he has gone on. Nor after word of a write that has led here: the
+ * error would seem to be that write's, and he would pay again. Never fails.
  */
 export async function readOrTell(shown: Pick<View, "read"> | undefined) {
   const isStillHere = setOut();
+  const wasToldMore = markToast();
   try {
     await shown?.read?.();
   } catch (error) {
     const saysSoItself = [...(topLayer()?.querySelectorAll("[data-read-again]") ?? [])].some(isInSight);
-    if (isStillHere() && !saysSoItself) notifyUnlessInUse(statusMessage(error));
+    if (isStillHere() && !wasToldMore() && !saysSoItself) notifyUnlessInUse(statusMessage(error));
   }
 }
 
