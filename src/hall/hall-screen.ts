@@ -15,7 +15,7 @@ import { showToast } from "../shell/toast";
 import { categories, changeFilter, filter, hallTasks, recommendedTasks, sorts } from "../tasks/hall-filter";
 import { hidesDone, toggleHideDone } from "../tasks/task-marks";
 import { taskRow } from "../tasks/task-row";
-import { bestTasks, chosenTasks, readOnIfNoneIsLeft } from "../tasks/tasks";
+import { bestTasks, chosenTasks, isReadingOn, readOnIfNoneIsLeft } from "../tasks/tasks";
 
 /** The two lists in which a worker finds tasks: the hall, and the best of it on the home screen. */
 export function startHall() {
@@ -97,7 +97,7 @@ function taskList(tasks: ServerTask[], list: Offers) {
 }
 
 function whyNone({ isRead, problem }: Offers) {
-  if (isRead) return "未找到符合条件的任务";
+  if (isRead && !isReadingOn()) return "未找到符合条件的任务";
   if (!problem) return "正在加载任务…";
   return html`任务加载失败，请检查网络<br><button type="button" class="btn small">重新加载</button>`;
 }

@@ -58,8 +58,17 @@ export function visible(listed: ServerTask[]): ServerTask[] {
 /** For when he has just hidden some, or it has only now become known which: there may be others behind them. */
 export async function readOnIfNoneIsLeft() {
   const isUsedUp = ({ hasMore, items }: typeof bestTasks) => hasMore && visible(items).length === 0;
+  readingOn++;
+  redraw();
   await refresh(...[...new Set([bestTasks, chosenTasks()])].filter(isUsedUp));
+  readingOn--;
+  redraw();
 }
+
+let readingOn = 0;
+
+/** Until then it is not known whether there are none. */
+export const isReadingOn = () => readingOn > 0;
 
 export async function syncPublicTasks() {
   await Promise.all([bestTasks.read(), chosenTasks() === chosenOffers && chosenOffers.read()]);
