@@ -139,7 +139,7 @@ function nextStep(dispute: OrderDispute, opened: OpenedDispute): Markup {
   if (hasEnded(dispute))
     return notice("案件已经结束", outcomeOf(dispute) || "处理结果以平台记录为准。", "info");
   const mine = turnsLeft(dispute.myTurnsUsed);
-  if (dispute.status === "service_review") {
+  if (stageOf(dispute) === "service_review") {
     const why = mine + turnsLeft(dispute.otherTurnsUsed) === 0 ? "双方辩诉机会已用完" : "本轮辩诉时间已到";
     return notice(
       why,

@@ -18,7 +18,6 @@ const labels: Partial<Record<string, Label>> = {
   processing: ["辩诉中", "doing"],
   appealed: ["辩诉中", "doing"],
   service_review: ["等待客服介入", "reviewing"],
-  customer_service: ["等待客服介入", "reviewing"],
   resolved: ["已结案", "ok"],
   auto_resolved: ["已自动判定", "ok"],
   closed: ["已结束", ""],
@@ -28,11 +27,15 @@ const labels: Partial<Record<string, Label>> = {
 
 const msLeft = ({ defenseDeadline }: Listed) => Math.max(0, Date.parse(defenseDeadline) - serverNow());
 
-const hasJustExpired = (dispute: Listed) => dispute.status === "awaiting_defense" && msLeft(dispute) === 0;
+/** Another server may leave it out, or call the wait for its decision by another name. */
+const statusOf = ({ status = "awaiting_defense" }: Partial<Listed>): DisputeStatus =>
+  String(status) === "customer_service" ? "service_review" : status;
+
+const hasJustExpired = (dispute: Listed) => statusOf(dispute) === "awaiting_defense" && msLeft(dispute) === 0;
 
 /** The server decides an unanswered case at its deadline, also before the app has read that. */
 export const stageOf = (dispute: Listed): DisputeStatus =>
-  hasJustExpired(dispute) ? "auto_resolved" : dispute.status;
+  hasJustExpired(dispute) ? "auto_resolved" : statusOf(dispute);
 
 export const hasEnded = (dispute: Listed) =>
   ["resolved", "auto_resolved", "closed"].includes(stageOf(dispute));
@@ -45,8 +48,8 @@ export function stagePill(dispute: Listed): Markup {
 
 export function disputeDeadlineText(dispute: Listed): string {
   if (hasJustExpired(dispute)) return `${DEFENSE_HOURS}小时已到，自动判定`;
-  if (dispute.status === "service_review") return "等待客服处理";
-  if (dispute.status === "auto_resolved") return "案件已自动判定";
+  if (statusOf(dispute) === "service_review") return "等待客服处理";
+  if (statusOf(dispute) === "auto_resolved") return "案件已自动判定";
   if (hasEnded(dispute)) return "案件已结束";
   const minutes = Math.floor(msLeft(dispute) / 60_000);
   return `${Math.floor(minutes / 60)}小时${minutes % 60}分后到期`;
