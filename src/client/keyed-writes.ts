@@ -110,6 +110,11 @@ async function attempt<Reply>(
   const fresh = { key: ownKey, isHosts, token: version, wish, aim, name, at: Date.now() };
   // A host asks by its own key again, so that one is sent, and not that of a write in doubt.
   const earlier = isHosts ? undefined : keptWrites()[id];
+  // Its key is not handed on, so the server does not refuse the second of the two by itself.
+  if (earlier?.isHosts && earlier.wish !== wish) {
+    const { carriedOut } = await api("GET /writes/:key", { key: earlier.key });
+    if (carriedOut) throw doneBefore(id, { ...fresh, key: earlier.key, instead: earlier });
+  }
   const write = begin(earlier, fresh);
   const { key, token, instead } = write;
   /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */
@@ -143,14 +148,19 @@ async function attempt<Reply>(
       askAgainSoon(settleDoubts);
     } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name && !isFirstAgain) {
       // An earlier press was carried out. This one asks for something else, or was worked out from its result.
-      markDone(id, write);
-      void readAnew();
-      throw new Error(instead ? `刚才的${instead.name}已成功，请核对后再操作` : doneText([write]));
+      throw doneBefore(id, write);
     } else {
       release(id);
     }
     throw error;
   }
+}
+
+function doneBefore(id: string, write: KeptWrite) {
+  const { instead } = write;
+  markDone(id, write);
+  void readAnew();
+  return new Error(instead ? `刚才的${instead.name}已成功，请核对后再操作` : doneText([write]));
 }
 
 /** The earlier write about the same thing, if there is one, is in doubt. */
