@@ -61,15 +61,23 @@ test("back gives the focus to the control that led away, also where one view has
   expect(document.activeElement).toBe(control);
 });
 
-const openUnread = (draw = () => html`昨天的余额`) =>
-  openService({ kind: "wallet", title: "钱包", draw, read: () => Promise.reject(new Error("网络不可用")) });
+const unreadCard = () => whenRead({ isRead: false, problem: "网络不可用", read: vi.fn() }, () => html``);
+const openUnread = (draw = () => html`昨天的余额`) => {
+  const read = () => new Promise((_, fail) => setTimeout(fail, 10, new Error("网络不可用")));
+  openService({ kind: "wallet", title: "钱包", draw, read });
+};
+const tellBriefly = (word: string) => {
+  notify(word);
+  byId("toast").classList.remove("show");
+};
 
 test.each([
   ["it goes on showing what was known", openUnread, "网络不可用"],
+  ["it says so itself", () => openUnread(unreadCard), ""],
   [
-    "it says so itself",
-    () => openUnread(() => whenRead({ isRead: false, problem: "网络不可用", read: vi.fn() }, () => html``)),
-    "",
+    "it says so where it is hidden",
+    () => openUnread(() => html`<div class="hidden">${unreadCard()}</div>`),
+    "网络不可用",
   ],
   ["its reader has gone on", () => [openUnread(), open("1")], ""],
   [
@@ -80,14 +88,19 @@ test.each([
   ["what he has just done is being told", () => [notify("已保存"), openUnread()], "已保存"],
   [
     "what has led here was told, and that toast has gone",
-    () => [openUnread(), notify("已划转"), byId("toast").classList.remove("show")],
+    () => [openUnread(), tellBriefly("已划转")],
     "已划转",
+  ],
+  [
+    "he has copied something meanwhile",
+    () => [openUnread(), setTimeout(tellBriefly, 0, "已复制")],
+    "网络不可用",
   ],
 ])("a page that cannot be read anew tells of it once: %s", async (_case, act, told) => {
   byId("toast").className = "toast";
   byId("toast").textContent = "";
   act();
-  await new Promise((resolve) => setTimeout(resolve));
+  await new Promise((resolve) => setTimeout(resolve, 20));
   expect(byId("toast").textContent).toBe(told);
 });
 

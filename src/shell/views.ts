@@ -143,16 +143,26 @@ export function pageOfViews(id: string): PageOfViews {
 export async function readOrTell(shown: Pick<View, "read"> | undefined) {
   const isStillHere = setOut();
   const wasToldMore = markToast();
+  let followsWrite = false;
+  // That word comes in the same moment. What is told later, while he waits, is about something else.
+  setTimeout(() => {
+    followsWrite = wasToldMore();
+  });
   try {
     await shown?.read?.();
   } catch (error) {
-    const saysSoItself = [...(topLayer()?.querySelectorAll("[data-read-again]") ?? [])].some(isInSight);
-    if (isStillHere() && !wasToldMore() && !saysSoItself) notifyUnlessInUse(statusMessage(error));
+    if (isStillHere() && !followsWrite && !saysSoItself(topLayer())) notifyUnlessInUse(statusMessage(error));
   }
 }
 
-/** What stands at the end of a long page tells nobody who has just opened it. */
-const isInSight = (element: Element) => element.getBoundingClientRect().top < innerHeight;
+/** What is hidden, or stands at the end of a long page, tells nobody who has just opened it. */
+function saysSoItself(page: HTMLElement | undefined) {
+  const inSight = page?.getBoundingClientRect();
+  return [...(page?.querySelectorAll("[data-read-again]") ?? [])].some((button) => {
+    const { top, bottom } = button.getBoundingClientRect();
+    return inSight && !button.closest(".hidden") && bottom >= inSight.top && top <= inSight.bottom;
+  });
+}
 
 function drawView(page: HTMLElement, view: View | undefined) {
   if (!view) return;
