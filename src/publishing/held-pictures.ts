@@ -6,7 +6,14 @@ import { dataUrlOf } from "../shell/pictures";
  * Until the server has a step's picture, the step names one that is held here. They are stored apart from their
  * forms, which are stored again at every keystroke.
  */
-const held = new Map<string, { blob: Blob; address: string }>();
+const held = new Map<string, Picture>();
+
+interface Picture {
+  blob: Blob;
+  address: string;
+  /** Once a host has read it */
+  dataUrl?: string;
+}
 
 const PREFIX = "step-picture:";
 
@@ -34,19 +41,30 @@ export async function restorePictures(isWanted: (name: string) => boolean) {
 /** Empty for a picture that the device has lost. */
 export const shownAddress = (asset: string) => (isHeld(asset) ? (held.get(asset)?.address ?? "") : asset);
 
-/** As a host can send it: the server knows no address of this page. Hosts read the form without waiting. */
+/** As a host can send it: the server knows no address of this page. */
 export function addressForHost(asset: string): string {
   const picture = held.get(asset);
   if (!picture) return shownAddress(asset);
+  // Ten large ones hold an old phone up for seconds, and a host may read the form at every change.
+  picture.dataUrl ||= dataUrlAtOnce(picture);
+  return picture.dataUrl;
+}
+
+/** Hosts read the form without waiting. Empty for a picture whose file the device has lost. */
+function dataUrlAtOnce({ blob, address }: Picture): string {
   const request = new XMLHttpRequest();
-  request.open("GET", picture.address, false);
+  request.open("GET", address, false);
   request.overrideMimeType("text/plain; charset=x-user-defined");
-  request.send();
+  try {
+    request.send();
+  } catch {
+    return "";
+  }
   // That charset puts each byte into the lower half of a letter.
   const bytes = request.responseText.replace(/[^\0-\xff]/g, (letter) =>
     String.fromCharCode(letter.charCodeAt(0) & 0xff),
   );
-  return `data:${picture.blob.type};base64,${btoa(bytes)}`;
+  return `data:${blob.type};base64,${btoa(bytes)}`;
 }
 
 export async function sentAddress(asset: string): Promise<string> {
