@@ -112,6 +112,8 @@ async function attempt<Reply>(
   const earlier = isHosts ? undefined : keptWrites()[id];
   // Its key is not handed on, so the server does not refuse the second of the two by itself.
   if (earlier?.isHosts && earlier.wish !== wish) {
+    // If that cannot be learned now, this one has been asked for in vain.
+    keep(id, { ...earlier, refused: wish, at: fresh.at });
     const { carriedOut } = await api("GET /writes/:key", { key: earlier.key });
     if (carriedOut) throw doneBefore(id, { ...fresh, key: earlier.key, instead: earlier });
   }
@@ -289,7 +291,7 @@ const isOld = ({ at }: KeptWrite) => Date.now() - at > KEPT_MS;
 const owner = () => session()?.user.id ?? "anonymous";
 
 function markDone(id: string, { instead, ...write }: KeptWrite) {
-  const refused = instead && write.wish;
+  const refused = instead ? write.wish : write.refused;
   keep(id, { ...write, ...instead, refused, at: Date.now(), isDone: true });
   dropSent(write.key);
   // If an earlier write was carried out in its place, the form still holds what was not: it stays open, unless both

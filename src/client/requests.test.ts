@@ -247,13 +247,19 @@ describe("a keyed write", () => {
     },
   );
 
-  test("that was made under a host's key is not made on top unasked, in another amount either", async () => {
-    faults = [...allLost];
-    expect(await withdraw(10, "host")).toContain("无法连接");
-    expect(await withdraw(20)).toBe(isMade);
-    expect(await withdraw(20)).toBe("已取消，没有重复操作");
-    expect(made.size).toBe(1);
-  });
+  test.each<[string, typeof faults, string]>([
+    ["", [], isMade],
+    [", also when that is learned only after the next press", ["lost"], "无法连接"],
+  ])(
+    "that was made under a host's key is not made on top unasked, in another amount either%s",
+    async (_, line, told) => {
+      faults = [...allLost, ...line];
+      expect(await withdraw(10, "host")).toContain("无法连接");
+      expect(await withdraw(20)).toContain(told);
+      expect(await withdraw(20)).toBe("已取消，没有重复操作");
+      expect(made.size).toBe(1);
+    },
+  );
 
   test("that never arrived under a host's key leaves that key to the host", async () => {
     faults = ["cut"];
