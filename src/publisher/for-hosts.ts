@@ -1,6 +1,6 @@
 import { endObstacles, undecidedCount } from "../../rules/task-states";
 import { api } from "../client/api";
-import { isRefusal } from "../client/api-error";
+import { isGone } from "../client/api-error";
 import { SEED_VERSION } from "../client/demonstration";
 import { refresh, remote } from "../client/remote";
 import { copyOf } from "../common/copy-of";
@@ -157,7 +157,7 @@ export const publisherHost = {
   korvelPublisherSetBlacklist: setBarred,
   async korvelPublisherDelistTask(taskId: string) {
     const before = await readOwnTask(taskId).catch((error) => {
-      throw isRefusal(error) && error.status === 404 ? new Error("任务不存在") : error;
+      throw isGone(error) ? new Error("任务不存在") : error;
     });
     const refundedCents = await endTask(before);
     return copyOf({ task: taskForHost(ownTask(taskId) ?? before), refund: refundedCents / 100 });

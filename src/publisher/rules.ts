@@ -39,18 +39,19 @@ export function openRule(key: string) {
     return items[0];
   }, undefined);
   const rule = () => rules.items.find((item) => keyOf(item) === key) ?? alone.value;
+  async function read() {
+    if (!rule()) await alone.read();
+    if (!rule() && page.shown() === view) page.back();
+  }
   const view: View = {
     kind: "rule",
     id: key,
     title: () => rule()?.title ?? "规则说明",
     draw() {
       const found = rule();
-      return found ? article(found) : whenRead(alone, () => html``);
+      return found ? article(found) : whenRead({ ...alone, read }, () => html``);
     },
-    async read() {
-      if (!rule()) await alone.read();
-      if (!rule() && page.shown() === view) page.back();
-    },
+    read,
   };
   page.open(view);
 }

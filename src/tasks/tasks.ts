@@ -3,7 +3,7 @@ import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
 import { ownUserId } from "../client/account";
 import { api } from "../client/api";
-import { isRefusal } from "../client/api-error";
+import { isGone } from "../client/api-error";
 import { paged } from "../client/paged";
 import { refresh } from "../client/remote";
 import { serverNow } from "../common/server-time";
@@ -110,8 +110,7 @@ export async function syncTask(id: string) {
   } catch (error) {
     // The server shows a task that it has taken down to nobody but those who work on it.
     const task = taskById(id);
-    if (task && isRefusal(error) && error.status === 404)
-      rememberTasks([{ ...task, status: "violated", availableSlots: 0 }], asked);
+    if (task && isGone(error)) rememberTasks([{ ...task, status: "violated", availableSlots: 0 }], asked);
     throw error;
   } finally {
     redraw();
