@@ -1,21 +1,24 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { defineConfig, type Plugin } from "vite";
+import { defineConfig, type Plugin, type UserConfig } from "vite";
 import * as limits from "./contract/choices.ts";
 import { finishBuild } from "./scripts/finish-build.ts";
+import { type ReplyShapes, readReplyShapes } from "./scripts/reply-shapes.ts";
 import { demonstrationTexts } from "./src/demonstration/texts.ts";
 
 declare global {
   /** True only in the build without a server; code behind it is left out of the shipped one. */
   const __DEMONSTRATION__: boolean;
+  /** What replies are made whole with */
+  const __REPLY_SHAPES__: ReplyShapes;
 }
 
 const server = `http://127.0.0.1:${process.env.PORT || 3100}`;
 
-export default defineConfig(({ mode }) => {
+export default defineConfig(async ({ mode }): Promise<UserConfig> => {
   const demonstration = mode === "demonstration";
   return {
     base: "./",
-    define: { __DEMONSTRATION__: JSON.stringify(demonstration) },
+    define: { __DEMONSTRATION__: JSON.stringify(demonstration), __REPLY_SHAPES__: await readReplyShapes() },
     plugins: [
       includes(),
       classicScript(),

@@ -19,3 +19,10 @@ export type Params<E extends Endpoint> = Part<E["params"], undefined>;
 export type Query<E extends Endpoint> = Part<E["querystring"], undefined>;
 export type Body<E extends Endpoint> = Part<E["body"], undefined>;
 export type Reply<E extends Endpoint> = Part<E["reply"], Record<string, never>>;
+
+/** The path parameters of a route: "id" and "n" in "POST /publisher/applications/:id/proofs/:n/token" */
+export type Blanks<R> = R extends `${string}:${infer Rest}`
+  ? Rest extends `${infer Name}/${infer Further}`
+    ? Name | Blanks<Further>
+    : Rest
+  : never;

@@ -55,7 +55,7 @@ export const TaskSnapshot = Type.Object({
   publisherDisplayName: Type.String(),
   publisherAvatarUrl: Type.String(),
   publisherBenefitPlanId: nullable(Type.String()),
-  title: Type.String(),
+  title: Type.String({ default: "未命名任务" }),
   category: TaskCategory,
   bountyName: Type.String(),
   description: Type.String(),

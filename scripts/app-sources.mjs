@@ -6,6 +6,7 @@ export const appSources = [
   "public",
   "rules",
   "scripts/finish-build.ts",
+  "scripts/reply-shapes.ts",
   "server/starting-data",
   "src",
   "vite.config.ts",

@@ -1,14 +1,15 @@
 import type { SystemSettings } from "../../contract/account";
-import type { Body, Method, Query, Reply } from "../../contract/endpoint";
+import type { Blanks, Body, Method, Query, Reply } from "../../contract/endpoint";
 import type { Endpoints, Route } from "../../contract/routes";
 import { type Switch, switches } from "../../rules/switches";
 import { randomHex } from "../common/random-hex";
 import { followServerClock } from "../common/server-time";
 import { readStored, store } from "../common/storage";
-import { ApiError, errorOf, isForeignPage } from "./api-error";
+import { ApiError, errorOf, isForeignPage, isGone } from "./api-error";
 import { simulate } from "./demonstration";
 import { passwordProof } from "./password-proof";
 import { fetchWithProgress, type OnProgress } from "./progress";
+import { isReplyTo, supplementOf, wholeReply } from "./replies";
 import { trustedApiBase, unreachableText } from "./server-address";
 import { afterPasswordChange, askForPassword, replaceRefused, session } from "./session";
 
@@ -17,13 +18,6 @@ const serverRoot = apiBase.slice(0, -"/api/v1".length);
 
 export type ReplyOf<R extends Route> = Reply<Endpoints[R]>;
 export type QueryOf<R extends Route> = Query<Endpoints[R]>;
-
-/** The path parameters of a route: "id" and "n" in "POST /publisher/applications/:id/proofs/:n/token" */
-type Blanks<R> = R extends `${string}:${infer Rest}`
-  ? Rest extends `${infer Name}/${infer Further}`
-    ? Name | Blanks<Further>
-    : Rest
-  : never;
 
 /** What a caller may add to a request */
 interface Extras {
@@ -35,7 +29,7 @@ interface Extras {
 }
 
 interface Handling extends Extras {
-  /** For hosts, a reply 204 is an empty text. To the app itself, every endpoint has something to say. */
+  /** A reply 204 is an empty text. To the app itself, every read has something to say. */
   takesNoContent?: boolean;
 }
 
@@ -75,11 +69,33 @@ export function api<R extends Route>(
       Object.entries(query).flatMap(([name, value = []]) => [value].flat().map((one) => [name, one])),
     ),
   );
-  return send(
+  const sending = send(
     search ? `${path}?${search}` : path,
     { method, body },
-    { onProgress, onHeaders, isAside },
-  ) as Sent<ReplyOf<R>>;
+    { onProgress, onHeaders, isAside, takesNoContent: method !== "GET" },
+  );
+  return (__DEMONSTRATION__ ? sending : whole(route, sending, { ...blanks, query, body })) as Sent<
+    ReplyOf<R>
+  >;
+}
+
+/** Makes the reply whole, whatever the server leaves out. */
+async function whole(route: Route, sending: Promise<unknown>, asked: object): Promise<unknown> {
+  const workOut = supplementOf(route);
+  let sent: unknown;
+  try {
+    sent = await sending;
+  } catch (error) {
+    // Only the server itself words an error: a proxy's 404 tells nothing of what the server knows.
+    const reply = isGone(error) && (await workOut?.(wholeReply(route, {}), undefined, asked));
+    if (reply) return reply;
+    throw error;
+  }
+  // 204
+  if (sent === "") sent = {};
+  if (!isReplyTo(route, sent)) throw new ApiError(unreachableText(apiBase), "NETWORK_ERROR");
+  const reply = wholeReply(route, sent);
+  return (await workOut?.(reply, sent, asked)) ?? reply;
 }
 
 export interface RequestOptions {

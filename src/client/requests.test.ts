@@ -121,7 +121,7 @@ describe("a keyed write", () => {
   /** What the server has carried out, by key; and what the line does to each request, in turn */
   let made: Map<string, { number: number; wish: unknown }>;
   let faults: ("lost" | "502" | "page" | "empty" | "cut" | "stalled" | "refused")[];
-  let sent: { idempotencyKey: string; expectedTaskVersion: number; wish?: unknown }[];
+  let sent: { idempotencyKey: string; expectedRevision: number; wish?: unknown }[];
   const tidyUp = vi.fn();
   const confirm = vi.fn();
   const allLost = Array(6).fill("lost");
@@ -158,8 +158,8 @@ describe("a keyed write", () => {
   async function press(version = 1, scope = ["task"], write = keyedWrite) {
     const outcome = write(
       { prefix: "acquire-task", scope, version, name: "报名", tidyUp },
-      (idempotencyKey, expectedTaskVersion) =>
-        api("POST /tasks/:id/applications", { id: "task", body: { idempotencyKey, expectedTaskVersion } }),
+      (idempotencyKey, expectedRevision) =>
+        api("POST /applications/:id/cancel", { id: "task", body: { idempotencyKey, expectedRevision } }),
     ).catch((error) => error.message);
     await vi.advanceTimersByTimeAsync(4000);
     return outcome;
@@ -187,7 +187,7 @@ describe("a keyed write", () => {
     expect(await press(2)).toBe("任务名额已满");
     await press(2);
     const [first, second, third] = sent;
-    expect([sent.length, second, third?.expectedTaskVersion]).toEqual([3, first, 2]);
+    expect([sent.length, second, third?.expectedRevision]).toEqual([3, first, 2]);
     expect(third?.idempotencyKey).not.toBe(first?.idempotencyKey);
   });
 
@@ -212,9 +212,9 @@ describe("a keyed write", () => {
   async function withdraw(yuan: number, key?: string) {
     const name = `提现（¥${yuan}）`;
     const outcome = keyedWrite({ prefix: "withdraw", key, scope: ["income", yuan], name }, (idempotencyKey) =>
-      api("POST /tasks/:id/applications", {
+      api("POST /applications/:id/cancel", {
         id: "task",
-        body: { idempotencyKey, expectedTaskVersion: 1, wish: yuan } as never,
+        body: { idempotencyKey, expectedRevision: 1, wish: yuan } as never,
       }),
     ).catch((error) => error.message);
     await vi.advanceTimersByTimeAsync(4000);
@@ -273,9 +273,9 @@ describe("a keyed write", () => {
     const name = method === "wallet" ? "购买月度会员" : null;
     const write = { prefix: "product", scope: ["purchase", method], aim: "monthly", name, tidyUp };
     const outcome = keyedWrite(write, (idempotencyKey) =>
-      api("POST /tasks/:id/applications", {
+      api("POST /applications/:id/cancel", {
         id: "task",
-        body: { idempotencyKey, expectedTaskVersion: 1, wish: method } as never,
+        body: { idempotencyKey, expectedRevision: 1, wish: method } as never,
       }),
     ).catch((error) => error.message);
     await vi.advanceTimersByTimeAsync(4000);

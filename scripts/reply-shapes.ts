@@ -1,0 +1,84 @@
+import { runnerImport } from "vite";
+
+/**
+ * What the members of each reply are while a server leaves them out, made from `contract/` for the build's constants. A
+ * text is "", a count 0, a list [], what may be null is null. A `default` in the member's schema says otherwise, and
+ * `orElse` names what else it may be called, where "" is the reply itself.
+ *
+ * One word a member: "title", "totalSlots#", "version#1", "locked!", "category=其他", "steps*", "approvedAt?", "rating-#",
+ * "appeal?@12" (its members are `shapes[12]`), "totalSlots|requiredCount#".
+ */
+export interface ReplyShapes {
+  replies: Record<string, string>;
+  shapes: string[];
+}
+
+/** As much of a schema as is read here */
+interface Schema {
+  type?: string;
+  const?: unknown;
+  enum?: unknown[];
+  anyOf?: Schema[];
+  minLength?: number;
+  items?: Schema | Schema[];
+  properties?: Record<string, Schema>;
+  required?: string[];
+  default?: unknown;
+  orElse?: string[];
+  /** Never made up: a price in an editor, which somebody would save as 0. */
+  staysEmpty?: boolean;
+}
+
+/** The contract is imported by a server of Vite's own: the build's settings are read without one. */
+export async function readReplyShapes(): Promise<ReplyShapes> {
+  const path = "/scripts/reply-shapes.ts";
+  const { module } = await runnerImport<typeof import("./reply-shapes.ts")>(path, { configFile: false });
+  return module.replyShapes();
+}
+
+export function replyShapes(): ReplyShapes {
+  type Domain = Record<string, { route?: string; reply?: Schema }>;
+  const domains = import.meta.glob<Domain>("../contract/**/*.ts", { eager: true });
+  const shapes: string[] = [];
+
+  function wordsOf({ properties = {}, required = [] }: Schema, isWrite = false): string {
+    const words = Object.entries(properties).map(([name, schema]) => {
+      const shape = shapeOf(schema);
+      // What a write has made is told by the server, or found where it is listed. No id is empty.
+      const isMadeUp =
+        required.includes(name) && !(isWrite && schema.properties) && !schema.minLength && !schema.staysEmpty;
+      const names = [name, ...(schema.orElse ?? [])].join("|");
+      return `${names}${isMadeUp || shape.startsWith("?") ? "" : "-"}${shape}`;
+    });
+    return words.join(" ");
+  }
+
+  function shapeOf(schema: Schema): string {
+    const { type, anyOf, items, enum: choices } = schema;
+    const usual =
+      schema.default ?? schema.const ?? (typeof choices?.[0] === "number" ? choices[0] : undefined);
+    if (anyOf) {
+      const values = anyOf.filter((one) => one.type !== "null");
+      const isNullable = values.length < anyOf.length;
+      const [value] = values;
+      return (isNullable ? "?" : "") + (value && values.length === 1 ? shapeOf(value) : "~");
+    }
+    if (type === "array") return `*${items && !Array.isArray(items) ? shapeOf(items) : "~"}`;
+    if (type === "object") {
+      const words = wordsOf(schema);
+      if (!shapes.includes(words)) shapes.push(words);
+      return `@${shapes.indexOf(words)}`;
+    }
+    if (type === "integer" || type === "number" || typeof usual === "number") return `#${usual || ""}`;
+    if (type === "boolean" || typeof usual === "boolean") return usual ? "!1" : "!";
+    if (type !== "string" && !choices && usual === undefined) return "~";
+    if (/\s/.test(String(usual ?? ""))) throw new Error(`A default may hold no space: ${usual}`);
+    return usual ? `=${usual}` : "";
+  }
+
+  const endpoints = Object.values(domains).flatMap((domain) => Object.values(domain));
+  const replies = endpoints.flatMap(({ route, reply }) =>
+    route && reply ? [[route, wordsOf(reply, !route.startsWith("GET "))]] : [],
+  );
+  return { replies: Object.fromEntries(replies), shapes };
+}

@@ -1,0 +1,63 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { api } from "./api";
+import { supplement } from "./replies";
+
+const fetch = vi.spyOn(globalThis, "fetch");
+const answer = (body: unknown, status = 200) =>
+  fetch.mockImplementation(async () => Response.json(body, { status }));
+beforeEach(() => void fetch.mockReset());
+afterEach(() => supplement({ "GET /publisher/applications": undefined }));
+
+test("a reply that says little is made whole, and keeps all that it says", async () => {
+  const sent = {
+    id: 7,
+    title: null,
+    totalSlots: "12",
+    approved_at: "2026-08-25T04:00:00.000Z",
+    colour: "red",
+  };
+  answer({ items: [sent] });
+  const { items, nextBefore } = await api("GET /tasks");
+  expect(items[0]).toMatchObject({
+    id: "7",
+    title: "未命名任务",
+    totalSlots: 12,
+    approvedAt: "2026-08-25T04:00:00.000Z",
+    toppedUntil: null,
+    stepDetails: [],
+    colour: "red",
+  });
+  expect(nextBefore).toBeNull();
+});
+
+test("whatever says nothing of what was asked is no reply, and a write that it answers has an unknown outcome", async () => {
+  const unanswered = { code: "NETWORK_ERROR" };
+  for (const foreign of [{ code: 403, msg: "请求被拦截" }, ["x"], "x", null]) {
+    answer(foreign);
+    await expect(api("GET /wallet")).rejects.toMatchObject(unanswered);
+    await expect(api("POST /auth/logout")).rejects.toMatchObject(unanswered);
+    await expect(
+      api("POST /wallet/topups", { body: { amount: "10", idempotencyKey: "key" } }),
+    ).rejects.toMatchObject(unanswered);
+  }
+  answer({});
+  await expect(api("GET /wallet")).rejects.toMatchObject(unanswered);
+  expect(await api("GET /blacklist")).toEqual({ items: [] });
+});
+
+test("a write that says only that it is done has made nothing that can be shown", async () => {
+  for (const done of [() => Response.json({}), () => new Response(null, { status: 204 })]) {
+    fetch.mockImplementation(async () => done());
+    expect(await api("POST /applications/:id/cancel", { id: "order", body: {} as never })).toEqual({});
+    expect(await api("POST /tasks/:id/applications", { id: "task", body: {} as never })).toEqual({});
+  }
+});
+
+test("an endpoint that a server does not know is made up for, but not where a proxy says so", async () => {
+  supplement({ "GET /publisher/applications": (reply, sent) => (sent ? undefined : reply) });
+  answer({ error: { code: "NOT_FOUND", message: "没有这个接口" } }, 404);
+  expect(await api("GET /publisher/applications")).toEqual({ items: [], nextBefore: null });
+  answer({ code: 404, msg: "not found" }, 404);
+  await expect(api("GET /publisher/applications")).rejects.toMatchObject({ status: 404 });
+});
