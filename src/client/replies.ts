@@ -6,49 +6,59 @@ import type { Endpoints, Route } from "../../contract/routes";
  * screen has to ask what is there. `scripts/reply-shapes.ts` tells how a member gets its default.
  */
 
-interface Member {
-  name: string;
-  /** What else it may be called; "" is the whole record. */
-  others: string[];
-  /** Gives what was sent itself where nothing is missing in it. */
-  fill: (sent: unknown) => unknown;
-}
 type Json = Record<string, unknown>;
+/** Gives what was sent itself where nothing is missing in it. */
+type Fill = (sent: unknown) => unknown;
+
+interface Shape {
+  members: Map<string, Fill>;
+  /** By what else a member may be called, its name; "" is the whole record */
+  others: Map<string, string>;
+  /** A record of which nothing was sent, as a text, because each needs lists of its own; and the members in it */
+  empty: string;
+  needed: string[];
+}
 
 /** Whether an answer is the server's at all: a gateway's `{"code":403,"msg":"…"}` has no member of the reply. */
 export function isReplyTo(route: Route, sent: unknown): boolean {
   if (!isRecord(sent)) return false;
-  const members = replyMembers(route);
-  if (members.some((member) => found(sent, member) !== undefined)) return true;
+  const shape = shapeOfReply(route);
+  const { members, others } = shape;
+  const names = namesIn(sent, shape);
+  if (names.some((name) => members.has(name) || others.has(name))) return true;
   const isRead = route.startsWith("GET ");
-  if (members.length === 0 && !isRead) return !("code" in sent || "error" in sent);
+  if (members.size === 0 && !isRead) return !("code" in sent || "error" in sent);
   // A list may be left out where it is empty. To a write, `{}` and `{ ok: true }` say that it is done.
-  return isRead
-    ? Object.keys(sent).length === 0 && members[0]?.name === "items"
-    : Object.values(sent).every((value) => value === true);
+  return isRead ? names.length === 0 && members.has("items") : names.every((name) => sent[name] === true);
 }
 
 /** The reply with all that the app reads in it. Of what was sent nothing is lost. */
-export const wholeReply = (route: Route, sent: unknown) => filled(replyMembers(route), sent);
+export const wholeReply = (route: Route, sent: unknown) => filled(shapeOfReply(route), sent);
 
-const read = new Map<string, Member[]>();
+const shapes = new Map<string, Shape>();
 
-const replyMembers = (route: Route) => membersOf(__REPLY_SHAPES__.replies[route] ?? "");
+const shapeOfReply = (route: Route) => shapeOf(__REPLY_SHAPES__.replies[route] ?? "");
 
-function membersOf(words: string): Member[] {
-  let members = read.get(words);
-  if (!members) {
-    members = words.split(" ").filter(Boolean).map(memberOf);
-    read.set(words, members);
+function shapeOf(words: string): Shape {
+  let shape = shapes.get(words);
+  if (!shape) {
+    shape = { members: new Map(), others: new Map(), empty: "", needed: [] };
+    for (const word of words.match(/\S+/g) ?? []) addMember(shape, word);
+    const empty: Json = {};
+    for (const [name, fill] of shape.members) empty[name] = fill(undefined);
+    shape.empty = JSON.stringify(empty);
+    shape.needed = Object.keys(JSON.parse(shape.empty));
+    shapes.set(words, shape);
   }
-  return members;
+  return shape;
 }
 
-function memberOf(word: string): Member {
+function addMember({ members, others }: Shape, word: string) {
   const [, names = "", wraps = "", kind = "", usual = ""] =
     /^([\w|]+)([?*-]*)([@#!=~]?)(.*)$/.exec(word) ?? [];
-  const [name = "", ...others] = names.split("|");
-  return { name, others: [otherSpelling(name), ...others], fill: fillOf(wraps, kind, usual) };
+  const [name = "", ...otherNames] = names.split("|");
+  members.set(name, fillOf(wraps, kind, usual));
+  for (const other of [otherSpelling(name), ...otherNames]) if (other !== name) others.set(other, name);
 }
 
 /** `case_no` for `caseNo`, and the other way round */
@@ -57,14 +67,14 @@ const otherSpelling = (name: string) =>
     ? name.replace(/_(\w)/g, (_, letter) => letter.toUpperCase())
     : name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
-function fillOf(wraps: string, kind: string, usual: string): Member["fill"] {
+function fillOf(wraps: string, kind: string, usual: string): Fill {
   if (wraps) {
     const fill = fillOf(wraps.slice(1), kind, usual);
     if (wraps[0] === "*") return (sent) => (Array.isArray(sent) ? filledList(sent, fill) : []);
     const missing = wraps[0] === "?" ? null : undefined;
     return (sent) => (sent === undefined ? missing : sent === null ? null : fill(sent));
   }
-  if (kind === "@") return (sent) => filled(membersOf(__REPLY_SHAPES__.shapes[Number(usual)] ?? ""), sent);
+  if (kind === "@") return (sent) => filled(shapeOf(__REPLY_SHAPES__.shapes[Number(usual)] ?? ""), sent);
   if (kind === "#") return (sent) => (typeof sent === "number" ? sent : numberIn(sent, Number(usual)));
   if (kind === "!") return (sent) => Boolean(sent ?? usual);
   if (kind === "~") return (sent) => sent;
@@ -76,29 +86,28 @@ function numberIn(sent: unknown, usual: number): number {
   return Number.isFinite(number) ? number : usual;
 }
 
-function filledList(sent: unknown[], fill: Member["fill"]): unknown[] {
+function filledList(sent: unknown[], fill: Fill): unknown[] {
   const whole = sent.map(fill);
   return whole.some((item, at) => item !== sent[at]) ? whole : sent;
 }
 
-function filled(members: Member[], sent: unknown): Json {
-  const record = isRecord(sent) ? sent : {};
-  let whole = record;
-  for (const member of members) {
-    const value = record[member.name];
-    const full = member.fill(value === undefined ? found(record, member) : value);
-    if (full === value) continue;
-    if (whole === record) whole = { ...record };
-    whole[member.name] = full;
+function filled(shape: Shape, sent: unknown): Json {
+  if (!isRecord(sent)) return JSON.parse(shape.empty);
+  const changed: Json = {};
+  for (const name of namesIn(sent, shape)) {
+    const member = shape.members.has(name) ? name : shape.others.get(name);
+    if (member === undefined || (member !== name && sent[member] !== undefined)) continue;
+    const value = name ? sent[name] : sent;
+    const full = shape.members.get(member)?.(value);
+    if (full !== value || member !== name) changed[member] = full;
   }
-  return whole;
+  const isWhole = Object.keys(changed).length === 0 && shape.needed.every((name) => name in sent);
+  return isWhole ? sent : { ...JSON.parse(shape.empty), ...sent, ...changed };
 }
 
-function found(record: Json, { name, others }: Member): unknown {
-  if (record[name] !== undefined) return record[name];
-  const other = others.find((one) => (one ? record[one] : record.id) !== undefined);
-  return other === "" ? record : other && record[other];
-}
+/** "" stands for the record itself, where that may be its own only member. */
+const namesIn = (sent: Json, { others }: Shape) =>
+  others.has("") && "id" in sent ? ["", ...Object.keys(sent)] : Object.keys(sent);
 
 const isRecord = (value: unknown): value is Json =>
   typeof value === "object" && value !== null && !Array.isArray(value);
