@@ -45,10 +45,9 @@ export function replyShapes(): ReplyShapes {
     const words = Object.entries(properties).map(([name, schema]) => {
       const shape = shapeOf(schema);
       // What a write has made is told by the server, or found where it is listed. No id is empty.
-      const isMadeUp =
-        required.includes(name) && !(isWrite && schema.properties) && !schema.minLength && !schema.staysEmpty;
-      const names = [name, ...(schema.orElse ?? [])].join("|");
-      return `${names}${isMadeUp || shape.startsWith("?") ? "" : "-"}${shape}`;
+      const isUnknown = !shape.startsWith("?") && ((isWrite && schema.properties) || schema.minLength);
+      const isOptional = isUnknown || schema.staysEmpty || !required.includes(name);
+      return `${[name, ...(schema.orElse ?? [])].join("|")}${isOptional ? "-" : ""}${shape}`;
     });
     return words.join(" ");
   }
