@@ -3,7 +3,7 @@ import { runnerImport } from "vite";
 /**
  * What the members of each reply are while a server leaves them out, made from `contract/` for the build's constants. A
  * text is "", a count 0, a list [], what may be null is null. A `default` in the member's schema says otherwise, and
- * `orElse` names what else it may be called, where "" is the reply itself.
+ * `orElse` names where else it may be: "requiredCount", "publisher.displayName", or "" for the reply itself.
  *
  * One word a member: "title", "totalSlots#", "version#1", "locked!", "category=其他", "steps*", "approvedAt?", "rating-#",
  * "appeal?@12" (its members are `shapes[12]`), "totalSlots|requiredCount#".

@@ -10,10 +10,15 @@ type Json = Record<string, unknown>;
 /** Gives what was sent itself where nothing is missing in it. */
 type Fill = (sent: unknown) => unknown;
 
+interface Member {
+  name: string;
+  /** Where else it may be, as paths: "" is the whole record. */
+  others: string[][];
+  fill: Fill;
+}
+
 interface Shape {
-  members: Map<string, Fill>;
-  /** By what else a member may be called, its name; "" is the whole record */
-  others: Map<string, string>;
+  members: Member[];
   /** A record of which nothing was sent, as a text, because each needs lists of its own; and the members in it */
   empty: string;
   needed: string[];
@@ -22,14 +27,15 @@ interface Shape {
 /** Whether an answer is the server's at all: a gateway's `{"code":403,"msg":"…"}` has no member of the reply. */
 export function isReplyTo(route: Route, sent: unknown): boolean {
   if (!isRecord(sent)) return false;
-  const shape = shapeOfReply(route);
-  const { members, others } = shape;
-  const names = namesIn(sent, shape);
-  if (names.some((name) => members.has(name) || others.has(name))) return true;
+  const { members } = shapeOfReply(route);
+  if (members.some((member) => found(sent, member) !== undefined)) return true;
+  const names = Object.keys(sent);
   const isRead = route.startsWith("GET ");
-  if (members.size === 0 && !isRead) return !("code" in sent || "error" in sent);
+  if (members.length === 0 && !isRead) return !names.includes("code") && !names.includes("error");
   // A list may be left out where it is empty. To a write, `{}` and `{ ok: true }` say that it is done.
-  return isRead ? names.length === 0 && members.has("items") : names.every((name) => sent[name] === true);
+  return isRead
+    ? names.length === 0 && members[0]?.name === "items"
+    : names.every((name) => sent[name] === true);
 }
 
 /** The reply with all that the app reads in it. Of what was sent nothing is lost. */
@@ -42,23 +48,22 @@ const shapeOfReply = (route: Route) => shapeOf(__REPLY_SHAPES__.replies[route] ?
 function shapeOf(words: string): Shape {
   let shape = shapes.get(words);
   if (!shape) {
-    shape = { members: new Map(), others: new Map(), empty: "", needed: [] };
-    for (const word of words.match(/\S+/g) ?? []) addMember(shape, word);
-    const empty: Json = {};
-    for (const [name, fill] of shape.members) empty[name] = fill(undefined);
-    shape.empty = JSON.stringify(empty);
-    shape.needed = Object.keys(JSON.parse(shape.empty));
+    const members = words.split(" ").filter(Boolean).map(memberOf);
+    const empty = JSON.stringify(
+      Object.fromEntries(members.map(({ name, fill }) => [name, fill(undefined)])),
+    );
+    shape = { members, empty, needed: Object.keys(JSON.parse(empty)) };
     shapes.set(words, shape);
   }
   return shape;
 }
 
-function addMember({ members, others }: Shape, word: string) {
+function memberOf(word: string): Member {
   const [, names = "", wraps = "", kind = "", usual = ""] =
-    /^([\w|]+)([?*-]*)([@#!=~]?)(.*)$/.exec(word) ?? [];
-  const [name = "", ...otherNames] = names.split("|");
-  members.set(name, fillOf(wraps, kind, usual));
-  for (const other of [otherSpelling(name), ...otherNames]) if (other !== name) others.set(other, name);
+    /^([\w|.]+)([?*-]*)([@#!=~]?)(.*)$/.exec(word) ?? [];
+  const [name = "", ...others] = names.split("|");
+  const paths = [otherSpelling(name), ...others].filter((path) => path !== name);
+  return { name, others: paths.map((path) => path.split(".")), fill: fillOf(wraps, kind, usual) };
 }
 
 /** `case_no` for `caseNo`, and the other way round */
@@ -72,7 +77,9 @@ function fillOf(wraps: string, kind: string, usual: string): Fill {
     const fill = fillOf(wraps.slice(1), kind, usual);
     if (wraps[0] === "*") return (sent) => (Array.isArray(sent) ? filledList(sent, fill) : []);
     const missing = wraps[0] === "?" ? null : undefined;
-    return (sent) => (sent === undefined ? missing : sent === null ? null : fill(sent));
+    // Screens ask whether an optional member is there: to them, null would be.
+    const none = wraps.startsWith("-?") ? null : missing;
+    return (sent) => (sent === undefined ? missing : sent === null ? none : fill(sent));
   }
   if (kind === "@") return (sent) => filled(shapeOf(__REPLY_SHAPES__.shapes[Number(usual)] ?? ""), sent);
   if (kind === "#") return (sent) => (typeof sent === "number" ? sent : numberIn(sent, Number(usual)));
@@ -91,23 +98,27 @@ function filledList(sent: unknown[], fill: Fill): unknown[] {
   return whole.some((item, at) => item !== sent[at]) ? whole : sent;
 }
 
-function filled(shape: Shape, sent: unknown): Json {
-  if (!isRecord(sent)) return JSON.parse(shape.empty);
+function filled({ members, empty, needed }: Shape, sent: unknown): Json {
+  if (!isRecord(sent)) return JSON.parse(empty);
   const changed: Json = {};
-  for (const name of namesIn(sent, shape)) {
-    const member = shape.members.has(name) ? name : shape.others.get(name);
-    if (member === undefined || (member !== name && sent[member] !== undefined)) continue;
-    const value = name ? sent[name] : sent;
-    const full = shape.members.get(member)?.(value);
-    if (full !== value || member !== name) changed[member] = full;
+  for (const member of members) {
+    const value = found(sent, member);
+    const full = value === undefined ? value : member.fill(value);
+    if (full !== sent[member.name]) changed[member.name] = full;
   }
-  const isWhole = Object.keys(changed).length === 0 && shape.needed.every((name) => name in sent);
-  return isWhole ? sent : { ...JSON.parse(shape.empty), ...sent, ...changed };
+  const isWhole = Object.keys(changed).length === 0 && needed.every((name) => name in sent);
+  return isWhole ? sent : { ...JSON.parse(empty), ...sent, ...changed };
 }
 
-/** "" stands for the record itself, where that may be its own only member. */
-const namesIn = (sent: Json, { others }: Shape) =>
-  others.has("") && "id" in sent ? ["", ...Object.keys(sent)] : Object.keys(sent);
+function found(record: Json, { name, others }: Member): unknown {
+  let value = record[name];
+  for (const [first, ...further] of others) {
+    if (value !== undefined) break;
+    value = first ? record[first] : record.id === undefined ? undefined : record;
+    for (const part of further) value = isRecord(value) ? value[part] : undefined;
+  }
+  return value;
+}
 
 const isRecord = (value: unknown): value is Json =>
   typeof value === "object" && value !== null && !Array.isArray(value);
