@@ -74,7 +74,11 @@ function refreshedText(): string {
   return freeRefreshesLeft() > 0 ? "已使用今日会员免费刷新" : "已使用 1 次刷新包";
 }
 
-export const typedHours = () => Number(typedInDialog("publisherManualTopHours", "1"));
+/** One and a half count as one. The demonstration refuses them. */
+export function typedHours(): number {
+  const hours = Number(typedInDialog("publisherManualTopHours", "1"));
+  return __DEMONSTRATION__ ? hours : Math.trunc(hours);
+}
 
 function topOffer(task: OwnTask) {
   const hours = Math.max(0, Math.trunc(typedHours()) || 0);
