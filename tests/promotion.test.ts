@@ -37,7 +37,7 @@ test("a task is refreshed, pinned and given quick review, one right after the ot
   for (const [typed, label, refusal] of [
     ["", "使用 0 小时置顶", "置顶时长须为1—72小时"],
     ["4", "使用 4 小时置顶", "可用置顶仅 3 小时，请缩短时长或先购买置顶包"],
-    ["2", "使用 2 小时置顶", "任务已真实置顶 2 小时"],
+    ["2.5", "使用 2 小时置顶", "任务已真实置顶 2 小时"],
   ] as const) {
     await page.getByLabel("置顶时长").fill(typed);
     await press(page, label);
@@ -110,7 +110,7 @@ test("the planner keeps what is typed, and a saved edit makes room for the next 
   await isTold(page, "与已有计划时间冲突，请调整执行时间");
 
   await start.fill("2099-01-01T08:00");
-  await hours.fill("5");
+  await hours.fill("5.5");
   await page.evaluate("korvelRealApi.sync()");
   await press(page, "暂停");
   await expect(plans).toContainText("计划已暂停，暂停期间不会执行");

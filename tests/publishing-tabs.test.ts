@@ -70,6 +70,11 @@ test("each tab goes on where the other has stopped, and a sent form is gone from
   await press(first, "上一步");
   await named(first, "quantity").fill("20");
   await expect(second.getByText("合计 ¥46.00")).toBeVisible();
+  // While a word is being composed nothing is drawn, and the fields are older than the form.
+  await named(second, "title").dispatchEvent("compositionstart");
+  await named(first, "description").fill("改过的说明");
+  await expect.poll(() => second.evaluate("korvelReadPublisherForm().description")).toBe("改过的说明");
+  await named(second, "title").dispatchEvent("compositionend");
   await press(first, /^下一步/);
   await submit(first);
   expect(await outcome()).toEqual([1, 54_00]);

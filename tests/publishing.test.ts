@@ -477,6 +477,45 @@ test("what a host writes into the hidden fields counts, and what it reads can be
   expect(await tasksOf(publisher)).toMatchObject([{ ...sent, stepDetails: [picture] }]);
 });
 
+test("what the fields show is sent, however a host has filled them in, and no price is paid unseen", async ({
+  begin,
+}) => {
+  const { page, publisher } = await begin(100_00);
+  const fillIn = (name: string, value: string, event?: "change") =>
+    named(page, name).evaluate(
+      (field, [value, event]) => {
+        (field as HTMLSelectElement).value = `${value}`;
+        if (event) field.dispatchEvent(new Event(event, { bubbles: true }));
+      },
+      [value, event] as const,
+    );
+  await openTypes(page);
+  await press(page, "其他");
+  await fillBasics(page, "1");
+  await fillIn("submitLimitMinutes", "4320", "change");
+  await fillIn("reviewLimitMinutes", "1440");
+  expect(await page.evaluate("korvelReadPublisherForm()")).toMatchObject({ reviewLimitMinutes: 1440 });
+  await fillIn("title", "宿主标题");
+  await press(page, "下一步：设置步骤");
+  await addPictureStep(page, "收集截图", "上传完成页面");
+  await cards(page).click();
+  await page.getByLabel("步骤说明").evaluate((field: HTMLTextAreaElement) => {
+    field.value = "上传首页";
+  });
+  await press(page, "保存步骤");
+
+  await fillIn("unitReward", "2");
+  await press(page, "提交上架审核");
+  await isTold(page, "费用已更新，请核对后重新提交");
+  await expect(page.getByText("合计 ¥23.00")).toBeVisible();
+  expect(await balanceOf(publisher)).toBe(100_00);
+  await press(page, "提交上架审核");
+  await isTold(page, SUBMITTED);
+  const shown = { title: "宿主标题", submitLimitMinutes: 4320, reviewLimitMinutes: 1440 };
+  expect(await tasksOf(publisher)).toMatchObject([{ ...shown, steps: ["上传首页"] }]);
+  expect(await balanceOf(publisher)).toBe(77_00);
+});
+
 test("a host posts by the same requests, and hears a refusal", async ({ begin }) => {
   const { page, publisher } = await begin(30_00);
   const post = (input: object) =>

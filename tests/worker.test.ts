@@ -173,6 +173,7 @@ test("a proof without its picture, with a broken one or after the deadline is re
   await expect(page.getByText("图片解析失败")).toBeVisible();
 
   await choosePicture(page, 1);
+  await isTold(page, "图片已压缩，提交时将写入后端");
   await letDeadlinePass(db, worker);
   await press(page, /^提交任务/);
   await press(page, "确认提交");
@@ -266,6 +267,62 @@ test("a proof can be stopped and corrected while its pictures are on their way",
   await orderNo.fill("1004");
   await press(page, /提交任务$/);
   await expect.poll(async () => (await ownApplication(worker)).revision).toBe(2);
+});
+
+test("a refused proof goes out again as it was uploaded, unless that is what was refused", async ({
+  begin,
+}) => {
+  const { page } = await begin();
+  await takeTask(page);
+  await choosePicture(page, 1);
+  let uploads = 0;
+  page.on("request", (request) => {
+    if (request.url().endsWith("/sts-credentials")) uploads++;
+  });
+  for (const message of ["当前记录不能提交", "验证图无效或已被使用，请重新上传"]) {
+    const json = { error: { code: "STATE_CONFLICT", message } };
+    await page.route("**/submissions", (route) => route.fulfill({ status: 409, json }), { times: 1 });
+    await press(page, /^提交任务/);
+    await press(page, "确认提交");
+    await isTold(page, message);
+    expect(uploads).toBe(1);
+  }
+  await handIn(page);
+  expect(uploads).toBe(2);
+});
+
+test("who signs up stays with his task, also when he had asked for another", async ({ begin }) => {
+  const { page, worker, task } = await begin();
+  const [listed, { items }] = [await worker.get(`/tasks/${task.id}`), await worker.get("/tasks")];
+  const held: Route[] = [];
+  await page.route("**/api/v1/tasks?*", (route) =>
+    route.request().url().includes("before=")
+      ? void held.push(route)
+      : route.fulfill({ json: { items: [listed.task], nextBefore: "next" } }),
+  );
+  await page.evaluate("korvelRealApi.sync()");
+  await press(page, "换一个");
+  await expect.poll(() => held.length).toBe(1);
+  await takeTask(page);
+  for (const route of held) await route.fulfill({ json: { items, nextBefore: null } });
+  await expect(page.locator("#switchTask")).not.toHaveClass(/busy/);
+  await expect(page.locator("#detailTitle")).toHaveText(task.title);
+});
+
+test("what has to be read before a sign-up is gone once that is on its way", async ({ begin }) => {
+  const { page, task } = await begin();
+  const prompt = { taskAuditStatus: "approved", items: ["请先核对商品"] };
+  const prompts = JSON.stringify({ [task.title]: prompt });
+  await page.evaluate(`setTaskAuditSpecialPrompts(${prompts}, "customer-service")`);
+  const held: Route[] = [];
+  await page.route("**/applications", (route) => void held.push(route));
+  await press(page, /^立即报名/);
+  await press(page, "确认报名");
+  await expect.poll(() => held.length).toBe(1);
+  await expect(page.locator("#signupPrompt")).toBeHidden();
+  await expect(page.locator(".detail-apply")).toHaveClass(/busy/);
+  await held[0]?.continue();
+  await expect(button(page, "提交任务")).toBeVisible();
 });
 
 test("a task that has ended meanwhile takes nobody", async ({ db, begin }) => {

@@ -21,6 +21,8 @@ export interface Paged<P extends Page> {
   readonly problem: string;
   /** Reads anew as many pages as there are, so that the user keeps his place. */
   read: () => Promise<void>;
+  /** As with a `remote` */
+  readOnce: () => Promise<void>;
   readMore: () => Promise<void>;
   /** Applies a write's result locally: changes or drops items, page by page. */
   change: (changed: (items: P["items"]) => P["items"]) => void;
@@ -117,6 +119,7 @@ export function paged<P extends Page>(
       return (pages.isRead ? more?.after === pages.value && more.problem : pages.problem) || "";
     },
     read: pages.read,
+    readOnce: pages.readOnce,
     readMore,
     change(changed) {
       if (pages.isRead) pages.set(pages.value.map((page) => ({ ...page, items: changed(page.items) })));

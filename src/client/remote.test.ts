@@ -25,6 +25,18 @@ test.each([
   },
 );
 
+test("who only needs to know a value joins its first read, and asks for none that is known", async () => {
+  const { known, answers } = answeredByHand();
+  void known.read();
+  const joined = known.readOnce();
+  answers[0]?.("first");
+  await joined;
+  await known.readOnce();
+  expect([known.value, answers.length]).toEqual(["first", 1]);
+  void known.read();
+  expect(answers.length).toBe(2);
+});
+
 test("a failed update is retried ever more slowly, once for several failures, and not for the next user", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

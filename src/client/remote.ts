@@ -11,6 +11,8 @@ export interface Remote<Value> {
   readonly problem: string;
   /** Fails when the server cannot be asked; the value then stays. */
   read: () => Promise<void>;
+  /** For whoever needs it to be known, however old: joins a first read that is on its way. */
+  readOnce: () => Promise<void>;
   /** Sets the value from a write's reply. Reads that are still running are older, and are ignored. */
   set: (value: Value) => void;
   /** Sets the value to what is known and more of it. Reads that are still running replace it. */
@@ -47,7 +49,15 @@ export function remote<Value>(
   empty: Value,
   { isPublic = false, retries = false, follow }: Options<Value> = {},
 ): Remote<Value> {
-  const unread = () => ({ user, value: empty, isRead: false, problem: "", asked: 0, answered: 0 });
+  const unread = () => ({
+    user,
+    value: empty,
+    isRead: false,
+    problem: "",
+    asked: 0,
+    answered: 0,
+    reading: undefined as Promise<void> | undefined,
+  });
   let state = unread();
   const now = () => {
     if (state.user !== user && !isPublic) state = unread();
@@ -58,6 +68,12 @@ export function remote<Value>(
     const before = then.value;
     Object.assign(then, { value, isRead: true, problem: "", answered });
     if (then === now()) follow?.(value, before);
+  }
+
+  function readAnew(): Promise<void> {
+    const reading = read(FIRST_RETRY_MS);
+    now().reading = reading;
+    return reading;
   }
 
   async function read(retryMs: number) {
@@ -75,6 +91,7 @@ export function remote<Value>(
       }
       throw error;
     } finally {
+      if (number === then.asked) then.reading = undefined;
       redraw();
     }
   }
@@ -89,7 +106,11 @@ export function remote<Value>(
     get problem() {
       return now().problem;
     },
-    read: () => read(FIRST_RETRY_MS),
+    read: readAnew,
+    async readOnce() {
+      const { isRead, reading } = now();
+      if (!isRead) await (reading ?? readAnew());
+    },
     set(value) {
       take(now(), value, ++now().asked);
       redraw();

@@ -3,11 +3,12 @@ import { DOWNGRADE_FAULT, expiryAfterPurchase } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
 import { liveMembership, ownCommerce } from "../client/account";
-import { refresh } from "../client/remote";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { topUpButton } from "../publisher/parts";
 import { type Dialog, dialogButtons, openDialog } from "../shell/dialog";
+import { readTogether } from "../shell/lists";
+import { readOrTell } from "../shell/views";
 import { balanceText, missingCents, wallet } from "../wallet/wallet";
 import { expiryText, isDowngrade, type PackKind, packWords, usableText } from "./holdings";
 import { choiceAttributes, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
@@ -18,7 +19,7 @@ import { purchase } from "./purchases";
 /** The same may have been bought on another device or in another tab: what is owned is read anew. */
 function openOffer(dialog: Dialog) {
   openDialog({ ...dialog, frame: "commerceDialog" });
-  void refresh(ownCommerce, wallet);
+  void readOrTell({ read: () => readTogether(ownCommerce, wallet) });
 }
 
 export function askForPlan(plan: MembershipPlan | undefined) {

@@ -130,7 +130,7 @@ export function selectorOf(element: Element): string {
 export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 const fields = "input, textarea, select";
-const isField = (element: Element): element is Field => element.matches(fields);
+export const isField = (element: Element): element is Field => element.matches(fields);
 
 /** When a control had to be replaced, its successor gets its value, focus and selection. */
 function keepWhatUserDid(container: Element): () => void {
@@ -153,12 +153,16 @@ function keepWhatUserDid(container: Element): () => void {
   };
 }
 
+/** The position of what was drawn as chosen */
+export const drawnChoice = ({ options }: HTMLSelectElement) =>
+  Math.max(
+    0,
+    [...options].findIndex((option) => option.hasAttribute("selected")),
+  );
+
 /** Whether the user has typed or chosen something else than what was drawn */
 export function isChanged(field: Field): boolean {
-  if (field instanceof HTMLSelectElement) {
-    const drawnAsChosen = [...field.options].findIndex((option) => option.hasAttribute("selected"));
-    return field.selectedIndex !== Math.max(0, drawnAsChosen);
-  }
+  if (field instanceof HTMLSelectElement) return field.selectedIndex !== drawnChoice(field);
   if (isChoice(field)) return field.checked !== field.defaultChecked;
   return field === composed || field.value !== field.defaultValue;
 }

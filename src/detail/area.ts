@@ -76,8 +76,9 @@ export const detail: Area = {
 
 /** The worker may be anywhere in the app, and is led to the steps. */
 async function signUpForHost(taskIndex: number) {
+  const signingUp = signUpFor(taskAt(taskIndex));
   const isStillHere = markPlace();
-  const application = await signUpFor(taskAt(taskIndex));
+  const application = await signingUp;
   if (application && isStillHere()) {
     await openDetail(application.taskId);
     showSteps();

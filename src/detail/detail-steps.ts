@@ -15,6 +15,7 @@ import { whenRead } from "../shell/lists";
 import { sendingMark } from "../shell/picture-form";
 import { openPicture } from "../shell/picture-viewer";
 import { tileAddress } from "../shell/pictures";
+import { moved } from "../shell/place";
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { lastSignUp, signUpsLongAgo } from "../tasks/applications";
@@ -114,6 +115,8 @@ function typeValue(field: HTMLInputElement) {
     if (digits !== field.value) field.value = digits;
   }
   if (shown.application) keepStep(shown.application, Number(field.dataset.infoStep), field.value);
+  // As with a photo, another task must not come up now.
+  moved();
   // `draw` lets typed text stay in its field, even when the page turns to another task. Drawn anew with the draft as
   // its value, the field counts as unchanged.
   redraw();

@@ -1,8 +1,9 @@
 import type { ServerApplication } from "../../contract/applications";
 import { byId } from "../common/dom";
 import { openPicker, shrinkPicture } from "../shell/pictures";
+import { moved } from "../shell/place";
 import { redrawNow } from "../shell/redraw";
-import { notify, notifyUnlessInUse } from "../shell/toast";
+import { markToast, notify, notifyUnlessInUse } from "../shell/toast";
 import { applicationById } from "../tasks/applications";
 import { keepStep } from "./proof-drafts";
 import { canEditProof } from "./sent-proofs";
@@ -22,8 +23,11 @@ let lastShrunk = Promise.resolve();
 export const stepsBeingShrunk = ({ id }: ServerApplication) =>
   shrinking.filter(({ applicationId }) => applicationId === id).map(({ step }) => step);
 
-/** Steps whose last photo was refused. Its worker may have been in the gallery for the next one when a toast said so. */
-const refused = new Set<string>();
+/**
+ * Steps whose last photo was refused, each with whether anything has been told since. Its worker may have been in the
+ * gallery for the next one when a toast said so.
+ */
+const refused = new Map<string, () => boolean>();
 const occasionOf = ({ id, revision }: ServerApplication, step: number) => `${id}:${revision}:${step}`;
 export const isPhotoRefused = (application: ServerApplication, step: number) =>
   refused.has(occasionOf(application, step));
@@ -34,6 +38,8 @@ export function startPhotos() {
 
 export function choosePhoto(application: ServerApplication, step: number) {
   if (stepsBeingShrunk(application).includes(step)) return;
+  // Another task that was asked for before would now come up in his way.
+  moved();
   picking = { applicationId: application.id, step };
   openPicker("proofUpload");
 }
@@ -53,14 +59,17 @@ async function keepSmaller(file: File, { applicationId, step }: ProofPlace) {
     const application = applicationById(applicationId);
     if (!application || !canEditProof(application)) return;
     keepStep(application, step, picture);
-    refused.delete(occasionOf(application, step));
+    const occasion = occasionOf(application, step);
+    const isRefusalInSight = refused.get(occasion)?.() === false;
+    refused.delete(occasion);
     // Another step's picture may have failed just now, and its worker must hear it.
-    notifyUnlessInUse("图片已压缩，提交时将写入后端");
+    const tell = isRefusalInSight ? notify : notifyUnlessInUse;
+    tell("图片已压缩，提交时将写入后端");
   } catch (error) {
     const application = applicationById(applicationId);
     if (!application) return;
-    refused.add(occasionOf(application, step));
     notify((error as Error).message);
+    refused.set(occasionOf(application, step), markToast());
   } finally {
     shrinking.shift();
     redrawNow();

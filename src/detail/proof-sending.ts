@@ -42,18 +42,21 @@ export async function sendProof(application: ServerApplication, tidyUp: () => vo
       fileIds.push(fileId);
     }
     sendings.set(application.id, () => notify("资料已经发出，正在等待提交结果"));
-    await handIn(application, proof, fileIds, tidyUp);
+    await handIn(application, proof, fileIds, tidyUp).catch((error) => {
+      if (isAboutFiles(error))
+        for (const picture of proof.pictures.values()) if (picture.file) picture.fileId = undefined;
+      throw error;
+    });
     return true;
-  } catch (error) {
-    // The next try uploads the pictures anew: the server soon deletes uploads that no record uses.
-    if (isRefusal(error))
-      for (const picture of proof.pictures.values()) if (picture.file) picture.fileId = undefined;
-    throw error;
   } finally {
     sendings.delete(application.id);
     redraw();
   }
 }
+
+/** No code says so: the server may have deleted what was uploaded days ago. */
+const isAboutFiles = (error: unknown) =>
+  isRefusal(error) && /图|文件|上传|file|upload/i.test(error.code + error.message);
 
 async function fileIdOf(picture: ProofPicture): Promise<Id<"file">> {
   if (!picture.file) return picture.fileId;

@@ -61,9 +61,21 @@ export function setTaskAuditSpecialPrompts(entries: unknown, operatorRole: strin
 }
 
 let askedTaskId = "";
+let agreedTaskId = "";
 
-/** The task whose prompt waits for an answer. */
-export const promptedTaskId = () => askedTaskId;
+/** What has to be read before the next press signs up */
+export const unreadPromptOf = (task: { id: string; title: string }) =>
+  task.id === agreedTaskId ? null : signUpPromptOf(task);
+
+export function agreeToPrompt() {
+  agreedTaskId = askedTaskId;
+  closeSignUpPrompt();
+}
+
+/** The next sign-up asks again. */
+export function forgetAgreement() {
+  agreedTaskId = "";
+}
 
 export function startSignUpPrompt() {
   closesBy(byId("signupPrompt"), "#signupPromptCancel", closeSignUpPrompt);

@@ -9,25 +9,29 @@ import { keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { askToSignIn, session } from "../client/session";
 import { hoursText } from "../common/time-text";
-import { markPlace } from "../shell/place";
+import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
 import { writeOn } from "../tasks/application-writes";
 import { applicationOf, lastSignUp, payoutOf } from "../tasks/applications";
 import { reviewLabel } from "../tasks/resubmissions";
-import { isDoneProject, taskById } from "../tasks/tasks";
+import { isDoneProject } from "../tasks/tasks";
 import { fileAppeal } from "./appeal-screen";
 import { isProofComplete, openApplyState, showSteps } from "./apply-button";
 import { switchTask } from "./detail-screen";
 import { openTask } from "./open-task";
 import { isSending, sendProof } from "./proof-sending";
 import { canEditProof, isRejectedUnchanged } from "./sent-proofs";
-import { closeSignUpPrompt, promptedTaskId, signUpPromptOf } from "./sign-up-prompts";
+import { agreeToPrompt, forgetAgreement, unreadPromptOf } from "./sign-up-prompts";
 import { requestQrCodes } from "./step-examples";
 import { closeSubmitConfirm, rememberNoRemind, showSubmitSuccess, submitsAtOnce } from "./submit-dialogs";
 
 /** What a worker does with tasks. */
 export const workerActions: Action[] = [
-  { control: ".detail-apply", when: signsUpAtOnce, run: () => signUpFor(openTask()) },
+  {
+    control: ".detail-apply",
+    when: signsUpAtOnce,
+    run: () => signUpFor(openTask()).finally(forgetAgreement),
+  },
   { control: "#signupPromptOk", run: signUpAfterPrompt },
   {
     control: ".detail-apply",
@@ -47,7 +51,7 @@ export const workerActions: Action[] = [
 
 function signsUpAtOnce() {
   const task = openTask();
-  return task !== undefined && openApplyState().action === "signUp" && !signUpPromptOf(task);
+  return task !== undefined && openApplyState().action === "signUp" && !unreadPromptOf(task);
 }
 
 /** Asked all the same: this button has just taken the place of the one that shows the reason of a rejection. */
@@ -57,9 +61,10 @@ function proofGoesAtOnce() {
   return submitsAtOnce() && openApplyState().action === "submit" && !isUnchanged;
 }
 
+/** The prompt's 取消 would stop nothing any more, so the button below it goes on. */
 function signUpAfterPrompt() {
-  const taskId = promptedTaskId();
-  return signUpFor(taskById(taskId)).finally(() => promptedTaskId() === taskId && closeSignUpPrompt());
+  agreeToPrompt();
+  document.querySelector<HTMLElement>("#detail .detail-apply")?.click();
 }
 
 export async function signUpFor(task: ServerTask | undefined): Promise<ServerApplication | undefined> {
@@ -67,7 +72,7 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
   if (!task) return void notify("该任务不是后端真实任务，已禁止报名");
   if (isDoneProject(task)) return void notify("已完成过同类任务");
   const { id, version } = task;
-  const isStillHere = markPlace();
+  const isStillHere = setOut();
   // Once an unanswered sign-up has shown up in the list, the next one is another.
   const expectedPayoutCents = payoutOf(task);
   const scope = [id, lastSignUp(id)?.id, expectedPayoutCents];
@@ -95,12 +100,12 @@ export async function signUpFor(task: ServerTask | undefined): Promise<ServerApp
 async function submitProof() {
   const task = openTask();
   const application = task && applicationOf(task.id);
-  const isStillHere = markPlace();
   if (!application || !canEditProof(application)) {
     closeSubmitConfirm();
     throw new Error(whyNoProof(task && lastSignUp(task.id)));
   }
   if (isSending(application)) return;
+  const isStillHere = setOut();
   if (!isProofComplete(application)) return closeSubmitConfirm();
   const closeQuestion = () => isStillHere() && closeSubmitConfirm();
   const isSent = await sendProof(application, closeQuestion).catch((error) => {

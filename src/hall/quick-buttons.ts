@@ -31,8 +31,7 @@ let nothingToEarn: number | undefined;
 /** Opens any task that the worker could take now, but not the last one again while there is another. */
 async function earnQuickly() {
   const isStillWanted = setOut();
-  const unread = [bestTasks, ownApplications, taskBlocks].filter(({ isRead }) => !isRead);
-  await Promise.all(unread.map((source) => source.read()));
+  await Promise.all([bestTasks, ownApplications, taskBlocks].map((source) => source.readOnce()));
   if (!isStillWanted()) return;
   const last = openTask();
   const task =

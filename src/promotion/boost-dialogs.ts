@@ -2,7 +2,6 @@ import { MOST_TOP_HOURS, TOP_HOURS_FAULT } from "../../contract/choices";
 import type { OwnTask } from "../../contract/tasks";
 import { areTopHours, TOP_TIME_RUNS_ON } from "../../rules/promotion";
 import { ownCommerce } from "../client/account";
-import { refresh } from "../client/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { activePlanName, freeRefreshesLeft, stockOf, usable, usableText } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
@@ -11,6 +10,7 @@ import { confirmButton } from "../publisher/parts";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
+import { readOrTell } from "../shell/views";
 import { openBoostDialog, rule, taskLine, tip } from "./parts";
 
 export const openRefreshDialog = (task: OwnTask) => openWithStock(task, "刷新任务", refreshOffer);
@@ -27,7 +27,7 @@ function openWithStock(task: OwnTask, title: string, offer: (task: OwnTask) => M
     title,
     (now) => html`${whenRead(ownCommerce, () => offer(now))}${!ownCommerce.isRead && dialogButtons(html``)}`,
   );
-  void refresh(ownCommerce);
+  void readOrTell(ownCommerce);
 }
 
 const entitlement = (title: string, figures: string, note: string, cost: string) =>
@@ -74,7 +74,11 @@ function refreshedText(): string {
   return freeRefreshesLeft() > 0 ? "已使用今日会员免费刷新" : "已使用 1 次刷新包";
 }
 
-export const typedHours = () => Number(typedInDialog("publisherManualTopHours", "1"));
+/** One and a half count as one. The demonstration refuses them. */
+export function typedHours(): number {
+  const hours = Number(typedInDialog("publisherManualTopHours", "1"));
+  return __DEMONSTRATION__ ? hours : Math.trunc(hours);
+}
 
 function topOffer(task: OwnTask) {
   const hours = Math.max(0, Math.trunc(typedHours()) || 0);

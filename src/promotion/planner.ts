@@ -53,7 +53,8 @@ export function typedFields(shown: Planner): PlanFields {
     startsAt: time("publisherPlanStart"),
     repeatMode: typed("publisherPlanRepeat") === "daily" ? ("daily" as const) : ("once" as const),
   };
-  if (shown.type === "top") return { ...fields, durationHours: Number(typed("publisherPlanDuration")) };
+  if (shown.type === "top")
+    return { ...fields, durationHours: Math.trunc(Number(typed("publisherPlanDuration"))) };
   const intervalMinutes =
     planIntervals.find((minutes) => String(minutes) === typed("publisherPlanFrequency")) ?? 30;
   return { ...fields, endsAt: time("publisherPlanEnd"), intervalMinutes };

@@ -15,7 +15,6 @@ import { taskDisplayNo } from "../../rules/task-number";
 import { membershipPlans, serviceFeeBps } from "../client/account";
 import { api } from "../client/api";
 import type { Action } from "../client/area";
-import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
@@ -52,18 +51,13 @@ function priceQuote(task: OwnTask): Quote & { increaseCents: number } {
 }
 
 export function openMoreSlots(task: OwnTask) {
-  openTaskDialog(task, "增加名额", slotsDialog);
-  begin("publisherIncreaseCount");
+  openTaskDialog(task, "增加名额", slotsDialog, wallet);
+  byId<HTMLInputElement>("publisherIncreaseCount").select();
 }
 
 export function openHigherPrice(task: OwnTask) {
-  openTaskDialog(task, "提高赏金", priceDialog);
-  begin("publisherIncreasePrice");
-}
-
-function begin(fieldId: string) {
-  void refresh(wallet);
-  byId<HTMLInputElement>(fieldId).select();
+  openTaskDialog(task, "提高赏金", priceDialog, wallet);
+  byId<HTMLInputElement>("publisherIncreasePrice").select();
 }
 
 function slotsDialog(task: OwnTask): Markup {

@@ -3,11 +3,12 @@ import { addHours, HOURS_WITHOUT_SIGN_UPS, isAhead, QUICK_REVIEW_TIME } from "..
 import { unusedFunds, yuan } from "../../rules/money";
 import { taskDisplayNo } from "../../rules/task-number";
 import { endObstacles, undecidedCount } from "../../rules/task-states";
-import { refresh } from "../client/remote";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { shortTimeText } from "../common/time-text";
 import { dialogButtons, openDialog } from "../shell/dialog";
+import { readTogether, type Source } from "../shell/lists";
+import { readOrTell } from "../shell/views";
 import { isQuick, isTopped } from "../tasks/tasks";
 import { ownTask, ownTaskSource, statusText, taskOf } from "./own-tasks";
 import { confirmButton } from "./parts";
@@ -20,10 +21,15 @@ export function onTask(run: (task: OwnTask) => unknown) {
   };
 }
 
-/** Opens with what is known of the task, and follows what the server says of it now. */
-export function openTaskDialog(task: OwnTask, title: string, content: (task: OwnTask) => Markup) {
+/** Opens with what is known of the task and of `others`, and follows what the server says of them now. */
+export function openTaskDialog(
+  task: OwnTask,
+  title: string,
+  content: (task: OwnTask) => Markup,
+  ...others: Source[]
+) {
   openDialog({ title, draw: () => content(ownTask(task.id) ?? task) });
-  void refresh(ownTaskSource(task.id));
+  void readOrTell({ read: () => readTogether(ownTaskSource(task.id), ...others) });
 }
 
 export const isRecommended = (task: OwnTask) => isAhead(task.recommendationUntil, serverNow());

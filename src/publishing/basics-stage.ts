@@ -1,6 +1,7 @@
 import { taskLimits } from "../../contract/choices";
 import type { Device } from "../../contract/tasks";
 import { icon } from "../common/dom";
+import { type Field, isChoice } from "../common/draw";
 import { html, type Markup } from "../common/markup";
 import { costRows } from "./cost";
 import { faultNote } from "./faults";
@@ -46,11 +47,10 @@ export function basicsStage(form: PublishForm): Markup {
 <section class="fine"><b>提示</b><p>1. 服务费率、会员权益和应支付金额以当前账户的真实报价为准。</p><p>2. 同名、同类或违反平台规则的任务可能进入人工复核。</p></section>`;
 }
 
-/** What a field of this stage says now, as a change of the form. */
-export function changeBy(
-  field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
-): Partial<PublishForm> {
+/** What a field says now, as a change of the form. */
+export function changeBy(field: Field): Partial<PublishForm> {
   const { name, value } = field;
+  if (isChoice(field)) return { [name]: field.checked };
   if (!(field instanceof HTMLSelectElement)) return { [name]: value };
   if (name === "device") return { device: devices[field.selectedIndex]?.[0] ?? "all" };
   // Two choices of this field have the same value, so its position tells which one was chosen.

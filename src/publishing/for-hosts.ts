@@ -9,6 +9,7 @@ import { publisherPage } from "../publisher/publisher-page";
 import { openCenter } from "../publisher/ways-in";
 import { submissionFault } from "./checks";
 import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
+import { takeShownFields } from "./form-screen";
 import { addressForHost } from "./held-pictures";
 import { openedForm } from "./kept-forms";
 import { removeDraft, saveDraft, submitForReview } from "./requests";
@@ -30,6 +31,7 @@ export const forHosts = {
 };
 
 function readForm() {
+  takeShownFields();
   const form = openedForm();
   if (!form) return null;
   const { totalSlots, stepDetails, ...body } = bodyOf(form);

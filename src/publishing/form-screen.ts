@@ -1,5 +1,6 @@
 import { membershipPlans, ownCommerce } from "../client/account";
 import { byId, closest, onInside } from "../common/dom";
+import { drawnChoice, type Field, isChanged, isField } from "../common/draw";
 import { html } from "../common/markup";
 import { ownTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
@@ -120,31 +121,54 @@ export function startForm() {
   const page = byId("publisherPage");
   for (const [selector, handle] of Object.entries(controls)) {
     onInside(page, "click", selector, (control) => {
-      const form = openedForm();
-      if (!form || sentShare(form) !== undefined) return;
+      const form = openForChanges();
+      if (!form) return;
       clearFault();
       handle(form, control);
     });
   }
   onInside(page, "submit", "#publisherForm", (_form, event) => event.preventDefault());
-  onInside(page, "input", "#publisherForm label [name], [name=rulesAccepted]", takeField);
+  onInside(page, "input", FIELDS, takeField);
   onInside(page, "input", "#publisherForm [type=hidden]", takeHiddenFields);
+  page.addEventListener("change", takeShownFields);
+  // Before any button does what it is for, also those that lead away.
+  const isOnButton = ({ target }: Event) => closest(target, "button") !== null;
+  page.addEventListener("click", (event) => isOnButton(event) && takeShownFields(), { capture: true });
+}
+
+const FIELDS = "#publisherForm label [name], [name=rulesAccepted]";
+
+/** Scripts can write into it also while it is locked. */
+function openForChanges() {
+  const form = openedForm();
+  return form && sentShare(form) === undefined ? form : undefined;
 }
 
 function takeField(field: HTMLElement) {
-  const form = openedForm();
-  if (!form) return;
-  if (field instanceof HTMLInputElement) {
-    change(form, field.name === "rulesAccepted" ? { rulesAccepted: field.checked } : changeBy(field));
-  }
-  if (field instanceof HTMLTextAreaElement || field instanceof HTMLSelectElement)
-    change(form, changeBy(field));
+  const form = openForChanges();
+  if (!form || !isField(field)) return;
+  // A host has wanted what is not on offer.
+  if (field instanceof HTMLSelectElement && field.selectedIndex < 0) field.selectedIndex = drawnChoice(field);
+  else change(form, changeBy(field));
 }
 
-/** They change by script alone, also while the form is locked. */
+/**
+ * A host may fill in a field without the event that tells of it: what stands there is what its user sees. All other
+ * fields are left alone, because another tab may have changed them since they were drawn.
+ */
+export function takeShownFields() {
+  if (!openForChanges()) return;
+  for (const field of byId("publisherPage").querySelectorAll<Field>(FIELDS)) {
+    if (!isChanged(field)) continue;
+    takeField(field);
+    // What the next field offers may depend on it.
+    redrawNow();
+  }
+}
+
 function takeHiddenFields() {
-  const form = openedForm();
-  if (!form || sentShare(form) !== undefined) return;
+  const form = openForChanges();
+  if (!form) return;
   const changes = changesByHost(form, new FormData(byId<HTMLFormElement>("publisherForm")));
   if (Object.keys(changes).length === 0) return;
   change(form, changes);

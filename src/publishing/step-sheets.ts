@@ -7,6 +7,7 @@ import {
 } from "../../contract/choices";
 import { fitsCard, hasPicture, isWebAddress, TOO_MANY_LINES } from "../../rules/publishing-checks";
 import { byId, icon, onInside } from "../common/dom";
+import { type Field, isChanged, isField } from "../common/draw";
 import { html } from "../common/markup";
 import { statusMessage } from "../common/problem";
 import { closeDialog, confirmShown, type Dialog, openDialog } from "../shell/dialog";
@@ -39,11 +40,14 @@ export function startStepSheets() {
   });
   onInside(layer(), "click", "[data-step-picture]", () => openPicker("publisherStepPicture"));
   onInside(layer(), "change", "#publisherStepPicture", takePicture);
-  layer().addEventListener("input", ({ target }) => {
-    const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
-    if (isField && target.name) changeStep({ [target.name]: target.value });
-  });
+  onInside(layer(), "input", "[name]", (field) => isField(field) && takeField(field));
+  // A host may fill them in without that event.
+  const takeShownFields = () =>
+    [...layer().querySelectorAll<Field>("[name]")].filter(isChanged).forEach(takeField);
+  for (const type of ["change", "click"]) layer().addEventListener(type, takeShownFields, { capture: true });
 }
+
+const takeField = ({ name, value }: Field) => changeStep({ [name]: value });
 
 function openSheet(form: PublishForm, sheet: Dialog) {
   const { editedStep } = form;

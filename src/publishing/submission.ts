@@ -12,7 +12,7 @@ import { detailsOf, submissionFault } from "./checks";
 import { chargeOf } from "./cost";
 import { clearFault } from "./faults";
 import type { PublishForm } from "./form";
-import { goToSteps, showFault } from "./form-screen";
+import { goToSteps, showFault, takeShownFields } from "./form-screen";
 import { openIdentityGate } from "./identity-gate";
 import { change, openedForm } from "./kept-forms";
 import { submitForReview } from "./requests";
@@ -23,14 +23,16 @@ export const submitAction: Action = { control: '[data-publisher-action="submit-p
 async function submit() {
   const form = openedForm();
   if (!form || sending.has(form)) return;
+  const shownCents = chargeOf(form)?.totalCents;
+  takeShownFields();
   clearFault();
   const fault = submissionFault(form);
   if (fault) return showFault(form, fault);
   const expectedChargeCents = chargeOf(form)?.totalCents;
-  if (expectedChargeCents === undefined) {
-    await Promise.all([ownCommerce.read(), membershipPlans.read()]);
+  if (expectedChargeCents === undefined) await Promise.all([ownCommerce.read(), membershipPlans.read()]);
+  // Nobody pays a sum that he has not seen.
+  if (expectedChargeCents === undefined || expectedChargeCents !== shownCents)
     return notify("费用已更新，请核对后重新提交");
-  }
 
   const isStillHere = markPlace();
   const onProgress = (share: number) => {
