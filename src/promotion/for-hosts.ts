@@ -3,8 +3,7 @@ import type { OwnTask } from "../../contract/tasks";
 import { reviewDeadline } from "../../rules/deadlines";
 import { areTopHours, TOP_TIME_SHORT } from "../../rules/promotion";
 import { ownCommerce } from "../client/account";
-import { api } from "../client/api";
-import { settleDoubts } from "../client/keyed-writes";
+import { settleDoubts, wasCarriedOut } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { openCommercePage } from "../commerce/commerce-screen";
@@ -93,7 +92,7 @@ async function handleBoost(target: HTMLElement | string, type: string, options: 
 
 async function boost(target: HTMLElement | string, wish: Wish, options: BoostOptions, key?: string) {
   try {
-    const isDone = (key && (await wasCarriedOut(key))) || (await carryOut(target, wish, options, key));
+    const isDone = (key && (await isDoneBefore(key))) || (await carryOut(target, wish, options, key));
     if (isDone)
       notify(wish.type === "top" ? `任务已真实置顶 ${wish.durationHours} 小时` : quickReviewText(wish));
     return isDone;
@@ -104,12 +103,11 @@ async function boost(target: HTMLElement | string, wish: Wish, options: BoostOpt
 }
 
 /** Asked before anything is checked: the first time may have used up the stock, and the task may have ended since. */
-async function wasCarriedOut(key: string) {
-  if (__DEMONSTRATION__) return false;
-  const { carriedOut } = await api("GET /writes/:key", { key });
-  // After a lost answer the host may also come with a new key: what is known to be done is not repeated unasked.
-  await settleDoubts();
-  return carriedOut;
+async function isDoneBefore(key: string) {
+  const isDone = !__DEMONSTRATION__ && (await wasCarriedOut(key));
+  // What else is in doubt stays so until `boostTask` asks about it: the next may be paid on top of that.
+  if (isDone) await settleDoubts(key);
+  return isDone;
 }
 
 async function carryOut(
