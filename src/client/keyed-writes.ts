@@ -56,6 +56,10 @@ interface KeptWrite {
   instead?: Pick<KeptWrite, "wish" | "aim" | "name">;
   /** What was then asked for in vain */
   refused?: string | undefined;
+  /** The one in doubt before it, which has another key. It comes to the fore again once this one is decided. */
+  beside?: KeptWrite;
+  /** The user knows that this one may have been carried out, and wants others all the same. */
+  isAccepted?: true;
   /** When it was sent last; once it is done, when the user was told */
   at: number;
   isDone?: true;
@@ -148,8 +152,6 @@ async function attempt<Reply>(
       throw doneBefore(id, write);
     } else {
       release(id);
-      // The one before it had another key, and may still have been carried out.
-      if (earlier && earlier.key !== key && nameOf(earlier)) keep(id, earlier);
     }
     throw error;
   }
@@ -174,6 +176,7 @@ async function follow(id: string, earlier: KeptWrite, write: KeptWrite): Promise
   // stands in the way of another.
   if (isSame && !(name && isOld(earlier))) return again;
   if (!name) return write;
+  if (earlier.isAccepted && !isSame) return { ...write, beside: earlier };
 
   // If nothing can be learned now, this one has been asked for in vain.
   keep(id, { ...earlier, refused: wish, at });
@@ -181,7 +184,7 @@ async function follow(id: string, earlier: KeptWrite, write: KeptWrite): Promise
   if (carriedOut === undefined) {
     const when = isOld(earlier) ? "之前" : "刚才";
     if (confirm(`${when}的${name}没有收到结果，可能已经成功。确定还要继续这次操作吗？`))
-      return { ...write, refused: earlier.wish };
+      return isSame ? write : { ...write, beside: { ...earlier, isAccepted: true } };
     keep(id, earlier);
     throw new Error("已取消，没有重复操作");
   }
@@ -343,9 +346,9 @@ function keep(id: string, write: KeptWrite) {
 }
 
 function release(id: string) {
-  const { [id]: _, ...others } = keptWrites();
+  const { [id]: released, ...others } = keptWrites();
   tidyUps.delete(id);
-  save(others);
+  save(released?.beside ? { ...others, [id]: released.beside } : others);
 }
 
 const KEPT_KEY = "kvl.pending-critical-writes.v1";

@@ -265,9 +265,15 @@ describe("a keyed write", () => {
     expect(confirm.mock.lastCall).toEqual([expect.stringContaining("提现（¥10）没有收到结果，可能已经成功")]);
     faults = [undefined, "refused"];
     expect(await withdraw(20)).toBe("任务名额已满");
-    expect([await withdraw(10), await withdraw(10)]).toEqual([{ number: 1 }, { number: 2 }]);
-    expect([...made.values()].map(({ wish }) => wish)).toEqual([10, 10]);
+    expect(await withdraw(20)).toEqual({ number: 2 });
+    expect([await withdraw(10), await withdraw(10)]).toEqual([{ number: 1 }, { number: 3 }]);
+    expect([...made.values()].map(({ wish }) => wish)).toEqual([10, 20, 10]);
     expect(confirm).toHaveBeenCalledTimes(2);
+
+    faults = [...allLost];
+    await withdraw(30);
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(await withdraw(30)).toContain("取消");
   });
 
   test.each<[string, typeof faults, string]>([
