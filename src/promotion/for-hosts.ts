@@ -12,8 +12,10 @@ import { closest } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { serverNow } from "../common/server-time";
 import { ownTask, readOwnTask, taskOf } from "../publisher/own-tasks";
+import { whenReadAfterWrite } from "../publisher/task-writes";
 import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
+import { wallet } from "../wallet/wallet";
 import { openTopDialog, typedHours } from "./boost-dialogs";
 import { editedPlan, openPlanner, shownPlanner } from "./planner";
 import { openQuickReviewDialog, quickReview, quickReviewText } from "./quick-review";
@@ -99,6 +101,8 @@ async function boost(target: HTMLElement | string, wish: Wish, options: BoostOpt
   } catch (error) {
     notify(statusMessage(error));
     return false;
+  } finally {
+    await whenReadAfterWrite();
   }
 }
 
@@ -106,7 +110,7 @@ async function boost(target: HTMLElement | string, wish: Wish, options: BoostOpt
 async function isDoneBefore(key: string) {
   const isDone = !__DEMONSTRATION__ && (await wasCarriedOut(key));
   // What else is in doubt stays so until `boostTask` asks about it: the next may be paid on top of that.
-  if (isDone) await settleDoubts(key);
+  if (isDone) await Promise.all([settleDoubts(key), refresh(wallet, ownCommerce)]);
   return isDone;
 }
 
