@@ -209,6 +209,8 @@ test("a host's boost is paid once for each key and wish, also when its answer wa
   expect(await page.evaluate(boost("top", { durationHours: 1 }))).toBe(false);
   const { toppedUntil } = await own();
   await page.unrouteAll();
+  expect(await page.evaluate(boost("top", { durationHours: 2 }, "two"))).toBe(false);
+  await isTold(page, "刚才的置顶（1小时）已成功，请核对后再操作");
   await page.reload();
   const question = page.waitForEvent("dialog").then(async (dialog) => {
     await dialog.dismiss();

@@ -532,4 +532,5 @@ test("a host posts by the same requests, and hears a refusal", async ({ begin })
     (await tasksOf(publisher)).map(({ id }) => ({ id, ...posted })),
   );
   expect(await balanceOf(publisher)).toBe(7_00);
+  expect(await page.evaluate("korvelRealApi.getWallet().account.bounty_balance_cents")).toBe(7_00);
 });

@@ -63,17 +63,22 @@ const input = () => byId<HTMLInputElement>("chatInput");
  * first, so this is the `run` of an action. Once the user has moved on, nothing opens. Back leads to what is on the
  * screen, or to what `openBeneath` has opened.
  */
-export async function openTaskChat(taskId: Id<"task">, peerId: Id<"user">, openBeneath?: () => void) {
+export async function openTaskChat(
+  taskId: Id<"task">,
+  peerId: Id<"user">,
+  prefix?: string,
+  openBeneath?: () => void,
+) {
   const isStillHere = setOut();
   const { conversation } = await api("POST /conversations", { body: { taskId, peerId } });
   if (!isStillHere()) return;
   openBeneath?.();
-  openConversation(conversation);
+  openConversation(conversation, prefix);
 }
 
 /** Opens at once over whatever is on the screen, and reads inside. */
-function openConversation(conversation: TaskConversation) {
-  const thread = threadOf(conversation.id);
+function openConversation(conversation: TaskConversation, prefix = "chat") {
+  const thread = Object.assign(threadOf(conversation.id), { prefix });
   shown = { conversation, thread };
   // What is typed belongs to its conversation, and is filled in with the drawing.
   composer().dataset.draft = `chat ${conversation.id}`;

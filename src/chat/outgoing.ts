@@ -14,6 +14,8 @@ import { isOwn, keepSent, readOn, shownMessages, type Thread, threadOf } from ".
 export interface Outgoing {
   key: string;
   thread: Thread;
+  /** As that of its thread when it was written: without it, the key of one in doubt is not found again. */
+  prefix: string;
   type: keyof typeof names;
   /** The text itself, or the address of a preview */
   preview: string;
@@ -39,6 +41,8 @@ interface KeptText {
   key: string;
   conversationId: Id<"conversation">;
   text: string;
+  /** Earlier releases did not store it. */
+  prefix?: string;
 }
 
 function isKeptText(stored: unknown): stored is KeptText {
@@ -57,13 +61,14 @@ async function restore() {
   const userId = ownUserId();
   const texts = (await readDrafts(BEGINNING)).filter(isKeptText);
   if (userId !== ownUserId()) return;
-  for (const { key, conversationId, text } of texts) {
+  for (const { key, conversationId, text, prefix = "chat" } of texts) {
     if (outgoingByKey(key)) continue;
     const thread = threadOf(conversationId);
     const content = Promise.resolve(text);
     const message = {
       key,
       thread,
+      prefix,
       type: "text" as const,
       preview: text,
       content,
@@ -129,16 +134,22 @@ export function sendMedium(thread: Thread, type: keyof typeof megabytes, file: F
 
 function add(thread: Thread, type: Outgoing["type"], preview: string, content: Promise<string>): Outgoing {
   const after = shownMessages(thread).length;
-  const message = { key: requestKey(type), thread, type, preview, content, share: 0, after };
+  const { prefix } = thread;
+  const message = { key: requestKey(type), thread, prefix, type, preview, content, share: 0, after };
   outgoing.push(message);
   if (type === "text")
-    void keepDraft(BEGINNING + message.key, { key: message.key, conversationId: thread.id, text: preview });
+    void keepDraft(BEGINNING + message.key, {
+      key: message.key,
+      conversationId: thread.id,
+      text: preview,
+      prefix,
+    });
   redraw();
   return message;
 }
 
 const writeOf = (message: Outgoing) => ({
-  prefix: "chat",
+  prefix: message.prefix,
   scope: [message.key],
   name: `${names[message.type]}发送`,
   tidyUp() {

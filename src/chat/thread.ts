@@ -13,6 +13,8 @@ export interface Thread {
   messages: Remote<ConversationMessage[]>;
   /** Own messages that the server has confirmed. They show at once, though others may yet come before them. */
   sent: ConversationMessage[];
+  /** What the keys of new messages begin with: it names the page on which the user writes. */
+  prefix: string;
   /** Ends when all texts written so far have been sent, or have failed */
   turn: Promise<unknown>;
   /** The message up to which the server was told that the user has seen them */
@@ -25,7 +27,7 @@ export const forgetThreads = () => threads.clear();
 
 export function threadOf(id: Id<"conversation">): Thread {
   const messages = remote(async () => (await api("GET /conversations/:id/messages", { id })).items, []);
-  const thread = threads.get(id) ?? { id, messages, sent: [], turn: Promise.resolve() };
+  const thread = threads.get(id) ?? { id, messages, sent: [], prefix: "chat", turn: Promise.resolve() };
   threads.set(id, thread);
   return thread;
 }

@@ -2,7 +2,7 @@ import { randomHex } from "../common/random-hex";
 import { readStored, readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
 import { api, type Sent } from "./api";
-import { isRefusal, isUnanswered } from "./api-error";
+import { isGone, isRefusal, isUnanswered } from "./api-error";
 import { dropSent, isSentAs, markSent } from "./form-drafts";
 import { session } from "./session";
 import { readAnew } from "./synchronise";
@@ -12,6 +12,9 @@ import { readAnew } from "./synchronise";
  * is lost, it asks the server what became of the key. While that is unknown the key is kept, also over a reload,
  * and the next press about the same thing uses it again, in whichever tab, even if it asks for something else: told
  * that 10 yuan have failed, people take 20 instead. The server carries out one of them and refuses the other.
+ *
+ * A server that cannot be asked about a key may answer 20 with the outcome of 10. There a key goes out only with what it
+ * went out with first, and the user decides about anything else.
  */
 
 export interface KeyedWrite {
@@ -53,6 +56,10 @@ interface KeptWrite {
   instead?: Pick<KeptWrite, "wish" | "aim" | "name">;
   /** What was then asked for in vain */
   refused?: string | undefined;
+  /** The one in doubt before it, which has another key. It comes to the fore again once this one is decided. */
+  beside?: KeptWrite;
+  /** The user knows that this one may have been carried out, and wants others all the same. */
+  isAccepted?: true;
   /** When it was sent last; once it is done, when the user was told */
   at: number;
   isDone?: true;
@@ -107,17 +114,9 @@ async function attempt<Reply>(
   checkRepetition(asked);
   const { prefix, key: ownKey = requestKey(prefix), version = 0, aim, name = "操作", draft, tidyUp } = asked;
   const isHosts = asked.key !== undefined;
-  const fresh = { key: ownKey, isHosts, token: version, wish, aim, name, at: Date.now() };
-  // A host asks by its own key again, so that one is sent, and not that of a write in doubt.
-  const earlier = isHosts ? undefined : keptWrites()[id];
-  // Its key is not handed on, so the server does not refuse the second of the two by itself.
-  if (earlier?.isHosts && earlier.wish !== wish) {
-    // If that cannot be learned now, this one has been asked for in vain.
-    keep(id, { ...earlier, refused: wish, at: fresh.at });
-    const { carriedOut } = await api("GET /writes/:key", { key: earlier.key });
-    if (carriedOut) throw doneBefore(id, { ...fresh, key: earlier.key, instead: earlier });
-  }
-  const write = begin(earlier, fresh);
+  const fresh: KeptWrite = { key: ownKey, isHosts, token: version, wish, aim, name, at: Date.now() };
+  const earlier = keptWrites()[id];
+  const write = earlier ? await follow(id, earlier, fresh) : fresh;
   const { key, token, instead } = write;
   /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */
   const isFirstAgain =
@@ -165,15 +164,47 @@ function doneBefore(id: string, write: KeptWrite) {
   return new Error(instead ? `刚才的${instead.name}已成功，请核对后再操作` : doneText([write]));
 }
 
-/** The earlier write about the same thing, if there is one, is in doubt. */
-function begin(earlier: KeptWrite | undefined, write: KeptWrite): KeptWrite {
-  if (earlier?.wish === write.wish) return { ...earlier, at: write.at };
-  // An earlier write without a name, such as a payment that was only opened, does not hand on its key. Neither does a
-  // host's: asked for by its key again, it would pass for done.
-  const name = earlier && !earlier.isHosts && nameOf(earlier);
-  return name
-    ? { ...write, key: earlier.key, instead: { wish: earlier.wish, aim: earlier.aim, name } }
-    : write;
+/** An earlier write about the same thing is in doubt: gives the one to send, so that not both are carried out unasked. */
+async function follow(id: string, earlier: KeptWrite, write: KeptWrite): Promise<KeptWrite> {
+  const { wish, at } = write;
+  // A host asks by its own key again, so that one is sent.
+  if (earlier.key === write.key) return write;
+  const again = { ...earlier, at };
+  const isSame = earlier.wish === wish && !write.isHosts;
+  const name = nameOf(earlier);
+  // After a while the same may be wanted once more. Without a name, such as a payment that was only opened, it never
+  // stands in the way of another.
+  if (isSame && !(name && isOld(earlier))) return again;
+  if (!name) return write;
+  if (earlier.isAccepted && !isSame) return { ...write, beside: earlier };
+
+  // If nothing can be learned now, this one has been asked for in vain.
+  keep(id, { ...earlier, refused: wish, at });
+  const carriedOut = await wasCarriedOut(earlier.key);
+  if (carriedOut === undefined) {
+    const when = isOld(earlier) ? "之前" : "刚才";
+    if (confirm(`${when}的${name}没有收到结果，可能已经成功。确定还要继续这次操作吗？`))
+      return isSame ? write : { ...write, beside: { ...earlier, isAccepted: true } };
+    keep(id, earlier);
+    throw new Error("已取消，没有重复操作");
+  }
+  if (isSame) return again;
+  const inItsPlace = { ...write, key: earlier.key, instead: { wish: earlier.wish, aim: earlier.aim, name } };
+  // The server refuses the second of the two by itself, even if the first arrives only now. A host's key is not handed
+  // on: asked for by it again, the other would pass for done. Nor does a host's write take another key.
+  if (!write.isHosts && !earlier.isHosts) return inItsPlace;
+  if (carriedOut) throw doneBefore(id, inItsPlace);
+  return write;
+}
+
+/** Undefined where the server does not know this question. */
+export async function wasCarriedOut(key: string): Promise<boolean | undefined> {
+  try {
+    return (await api("GET /writes/:key", { key })).carriedOut;
+  } catch (error) {
+    if (isGone(error)) return undefined;
+    throw error;
+  }
 }
 
 export function askAgainSoon(ask: () => unknown) {
@@ -248,12 +279,15 @@ export function findOut<Outcome>(
   });
 }
 
-/** Asks what became of the writes that were told as failed, and tells of those that were not. Never fails. */
-export async function settleDoubts() {
+/**
+ * Asks what became of the writes that were told as failed, or of the one with this key, and tells of those that were
+ * not. Never fails.
+ */
+export async function settleDoubts(key?: string) {
   const user = owner();
   const done: KeptWrite[] = [];
   const questions = Object.entries(keptWrites()).map(async ([id, write]) => {
-    if (!id.startsWith(`${user}:`) || running.has(id)) return;
+    if (!id.startsWith(`${user}:`) || running.has(id) || (key && key !== write.key)) return;
     // Another tab has told it. What was asked for in vain after it stays as it is.
     if (write.isDone && !write.refused && tidyUps.has(id)) {
       tidyUp(id);
@@ -312,9 +346,9 @@ function keep(id: string, write: KeptWrite) {
 }
 
 function release(id: string) {
-  const { [id]: _, ...others } = keptWrites();
+  const { [id]: released, ...others } = keptWrites();
   tidyUps.delete(id);
-  save(others);
+  save(released?.beside ? { ...others, [id]: released.beside } : others);
 }
 
 const KEPT_KEY = "kvl.pending-critical-writes.v1";

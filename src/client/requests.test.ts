@@ -120,7 +120,9 @@ test("a server that is not on this device is not said to lack its port", () => {
 describe("a keyed write", () => {
   /** What the server has carried out, by key; and what the line does to each request, in turn */
   let made: Map<string, { number: number; wish: unknown }>;
-  let faults: ("lost" | "502" | "page" | "empty" | "cut" | "stalled" | "refused")[];
+  let faults: ("lost" | "502" | "page" | "empty" | "cut" | "stalled" | "refused" | undefined)[];
+  /** Such a server has no answer to `GET /writes/:key`, and gives a known key the outcome of the first, whatever it asks for. */
+  let isPlain: boolean;
   let sent: { idempotencyKey: string; expectedRevision: number; wish?: unknown }[];
   const tidyUp = vi.fn();
   const confirm = vi.fn();
@@ -128,7 +130,7 @@ describe("a keyed write", () => {
   const KEPT = "kvl.pending-critical-writes.v1";
 
   beforeEach(() => {
-    [made, faults, sent] = [new Map(), [], []];
+    [made, faults, sent, isPlain] = [new Map(), [], [], false];
     vi.clearAllMocks();
     confirm.mockReset();
     vi.useFakeTimers();
@@ -148,6 +150,7 @@ describe("a keyed write", () => {
       if (fault)
         return new Response(new ReadableStream({ start: (stream) => stream.error(new Error("lost")) }));
       const { wish, ...first } = made.get(key) ?? {};
+      if (isPlain) return body ? reply(first) : reply({ error: { code: "NOT_FOUND" } }, 404);
       if (body && body.wish !== wish) return reply({ error: { code: "IDEMPOTENCY_KEY_REUSED" } }, 409);
       return reply(body ? first : { carriedOut: made.has(key), reply: first });
     });
@@ -232,8 +235,14 @@ describe("a keyed write", () => {
     ],
     [
       "was made, and the next answer is lost too",
-      [...allLost, "lost"],
+      [...allLost, undefined, "lost"],
       [isMade, "已取消，没有重复操作", { number: 2 }],
+      [10, 20],
+    ],
+    [
+      "was made, which cannot be learned at once",
+      [...allLost, "lost"],
+      [expect.stringContaining("无法连接"), "已取消，没有重复操作", { number: 2 }],
       [10, 20],
     ],
   ])(
@@ -247,6 +256,26 @@ describe("a keyed write", () => {
     },
   );
 
+  test("goes to a server that cannot be asked about it again as it was, and another only knowingly with its own key", async () => {
+    isPlain = true;
+    faults = [...allLost];
+    expect(await withdraw(10)).toContain("无法连接");
+    confirm.mockReturnValueOnce(false).mockReturnValueOnce(true);
+    expect(await withdraw(20)).toBe("已取消，没有重复操作");
+    expect(confirm.mock.lastCall).toEqual([expect.stringContaining("提现（¥10）没有收到结果，可能已经成功")]);
+    faults = [undefined, "refused"];
+    expect(await withdraw(20)).toBe("任务名额已满");
+    expect(await withdraw(20)).toEqual({ number: 2 });
+    expect([await withdraw(10), await withdraw(10)]).toEqual([{ number: 1 }, { number: 3 }]);
+    expect([...made.values()].map(({ wish }) => wish)).toEqual([10, 20, 10]);
+    expect(confirm).toHaveBeenCalledTimes(2);
+
+    faults = [...allLost];
+    await withdraw(30);
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(await withdraw(30)).toContain("取消");
+  });
+
   test.each<[string, typeof faults, string]>([
     ["", [], isMade],
     [", also when that is learned only after the next press", ["lost"], "无法连接"],
@@ -257,6 +286,21 @@ describe("a keyed write", () => {
       expect(await withdraw(10, "host")).toContain("无法连接");
       expect(await withdraw(20)).toContain(told);
       expect(await withdraw(20)).toBe("已取消，没有重复操作");
+      expect(made.size).toBe(1);
+    },
+  );
+
+  test.each([
+    { first: undefined, yuan: 20 },
+    { first: "first", yuan: 20 },
+    { first: "first", yuan: 10 },
+  ])(
+    "of a host ($yuan) is not made on top of one that was made under the key $first",
+    async ({ first, yuan }) => {
+      faults = [...allLost];
+      expect(await withdraw(10, first)).toContain("无法连接");
+      expect(await withdraw(yuan, "second")).toBe(isMade);
+      expect(await withdraw(yuan, "second")).toBe("已取消，没有重复操作");
       expect(made.size).toBe(1);
     },
   );

@@ -16,7 +16,7 @@ type Wish = Omit<Body<typeof BoostTask>, "expectedVersion" | "idempotencyKey">;
 export async function boostTask(task: OwnTask, { isFree, ...wish }: Wish, key?: string) {
   const tidyUp = () => closeDialogAbout(task.id);
   // What it costs is no part of the wish: after a lost answer the free one may be gone, and used for this very refresh.
-  const operation = { prefix: "task-boost", key, scope: [wish], name: nameOf(wish), tidyUp };
+  const operation = { prefix: "task-boosts", key, scope: [wish], name: nameOf(wish), tidyUp };
   await operateTask(task, operation, (asSeen) =>
     api("POST /publisher/tasks/:id/boosts", { id: task.id, body: { ...wish, isFree, ...asSeen } }),
   );

@@ -3,8 +3,7 @@ import type { OwnTask } from "../../contract/tasks";
 import { reviewDeadline } from "../../rules/deadlines";
 import { areTopHours, TOP_TIME_SHORT } from "../../rules/promotion";
 import { ownCommerce } from "../client/account";
-import { api } from "../client/api";
-import { settleDoubts } from "../client/keyed-writes";
+import { settleDoubts, wasCarriedOut } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { openCommercePage } from "../commerce/commerce-screen";
@@ -13,8 +12,10 @@ import { closest } from "../common/dom";
 import { statusMessage } from "../common/problem";
 import { serverNow } from "../common/server-time";
 import { ownTask, readOwnTask, taskOf } from "../publisher/own-tasks";
+import { whenReadAfterWrite } from "../publisher/task-writes";
 import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
+import { wallet } from "../wallet/wallet";
 import { openTopDialog, typedHours } from "./boost-dialogs";
 import { editedPlan, openPlanner, shownPlanner } from "./planner";
 import { openQuickReviewDialog, quickReview, quickReviewText } from "./quick-review";
@@ -93,23 +94,24 @@ async function handleBoost(target: HTMLElement | string, type: string, options: 
 
 async function boost(target: HTMLElement | string, wish: Wish, options: BoostOptions, key?: string) {
   try {
-    const isDone = (key && (await wasCarriedOut(key))) || (await carryOut(target, wish, options, key));
+    const isDone = (key && (await isDoneBefore(key))) || (await carryOut(target, wish, options, key));
     if (isDone)
       notify(wish.type === "top" ? `任务已真实置顶 ${wish.durationHours} 小时` : quickReviewText(wish));
     return isDone;
   } catch (error) {
     notify(statusMessage(error));
     return false;
+  } finally {
+    await whenReadAfterWrite();
   }
 }
 
 /** Asked before anything is checked: the first time may have used up the stock, and the task may have ended since. */
-async function wasCarriedOut(key: string) {
-  if (__DEMONSTRATION__) return false;
-  const { carriedOut } = await api("GET /writes/:key", { key });
-  // After a lost answer the host may also come with a new key: what is known to be done is not repeated unasked.
-  await settleDoubts();
-  return carriedOut;
+async function isDoneBefore(key: string) {
+  const isDone = !__DEMONSTRATION__ && (await wasCarriedOut(key));
+  // What else is in doubt stays so until `boostTask` asks about it: the next may be paid on top of that.
+  if (isDone) await Promise.all([settleDoubts(key), refresh(wallet, ownCommerce)]);
+  return isDone;
 }
 
 async function carryOut(

@@ -36,9 +36,9 @@ async function save(planner: Planner, edited: SchedulePlan | undefined) {
   const { taskId: id, type, editedId } = planner;
   const fields = typedFields(planner);
   const { plan } = edited
-    ? await change(planner, edited, fields)
+    ? await change("save", planner, edited, fields)
     : await keyedWrite(
-        { prefix: "schedule-plan-add", scope: [id, type, fields], name: "添加计划" },
+        { prefix: "schedule-plan-save", scope: [id, type, fields], name: "添加计划" },
         (idempotencyKey) =>
           api("POST /publisher/tasks/:id/schedule-plans", { id, body: { type, ...fields, idempotencyKey } }),
       );
@@ -50,7 +50,7 @@ async function save(planner: Planner, edited: SchedulePlan | undefined) {
 
 async function toggle(planner: Planner, plan: SchedulePlan | undefined) {
   if (!plan) return;
-  const { plan: changed } = await change(planner, plan, { enabled: !plan.enabled });
+  const { plan: changed } = await change("toggle", planner, plan, { enabled: !plan.enabled });
   take(planner, changed);
   const word = changed.enabled ? "计划已启用" : "计划已暂停";
   notify(__DEMONSTRATION__ ? word : "执行计划状态已更新");
@@ -74,12 +74,13 @@ async function remove(planner: Planner, plan: SchedulePlan | undefined) {
 }
 
 function change(
+  action: "save" | "toggle",
   { taskId: id }: Planner,
   { id: planId, version: expectedVersion }: SchedulePlan,
   changes: object,
 ) {
   return keyedWrite(
-    { prefix: "schedule-plan-change", scope: [planId, expectedVersion, changes], name: "修改计划" },
+    { prefix: `schedule-plan-${action}`, scope: [planId, expectedVersion, changes], name: "修改计划" },
     (idempotencyKey) =>
       api("PATCH /publisher/tasks/:id/schedule-plans/:planId", {
         id,

@@ -52,11 +52,17 @@ export async function operateTask<Reply extends object>(
   }
 }
 
+let lastReading: Promise<void> | undefined;
+
+/** For hosts, who read balance and stock when their call ends */
+export const whenReadAfterWrite = () => lastReading;
+
 /**
  * What a publisher's write may have changed: the open views, his balance and stock, the count of what waits, and the
  * offers on the tabs below. Never fails.
  */
 export function readAfterWrite() {
   const offers = { read: syncPublicTasks };
-  return refresh({ read: readShownViews }, wallet, ownCommerce, ownTaskCounts, offers);
+  lastReading = refresh({ read: readShownViews }, wallet, ownCommerce, ownTaskCounts, offers);
+  return lastReading;
 }

@@ -6,6 +6,7 @@ import { plainAmount } from "../common/typed-amounts";
 import { taskForHost } from "../publisher/host-records";
 import { ownTask, readOwnTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
+import { whenReadAfterWrite } from "../publisher/task-writes";
 import { openCenter } from "../publisher/ways-in";
 import { submissionFault } from "./checks";
 import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
@@ -62,6 +63,7 @@ async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
   try {
     const task = await submitForReview(form);
     tellOfSubmission(task);
+    await whenReadAfterWrite();
     return taskForHost(task);
   } catch (error) {
     // The host never hears of this draft, so nobody could finish it.

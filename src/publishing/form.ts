@@ -64,10 +64,18 @@ export interface PublishForm {
   unanswered: { idempotencyKey: string; body: TaskBody } | null;
   /** What was last written into that draft without an answer: its next version may hold just this. */
   unheardEdit: TaskBody | null;
+  /** With what it went out: as long as it has had no answer, the same is repeated so. */
+  editSentAs: SentAs | null;
   /** A submission has gone out and may have been carried out. */
   isInDoubt: boolean;
   /** What that submission held. The form may have been changed since. */
   sentBody: string;
+  submissionSentAs: (SentAs & { expectedChargeCents?: number }) | null;
+}
+
+interface SentAs {
+  idempotencyKey: string;
+  expectedVersion: number;
 }
 
 /** What is offered again after a newer version; never the price */
@@ -102,7 +110,8 @@ export function repeatOf(mode: string, hidesSame: boolean): Repeat {
   return hidesSame ? "hideSame" : "once";
 }
 
-export const newDraftKey = () => requestKey("publisher-task-create");
+export const newDraftKey = (mode: PublishForm["mode"]) =>
+  requestKey(`publisher-task-${mode === "clone" ? mode : "create"}`);
 
 export function newForm(category: TaskCategory): PublishForm {
   return {
@@ -132,11 +141,13 @@ export function newForm(category: TaskCategory): PublishForm {
     taskId: "",
     taskVersion: 0,
     older: null,
-    draftKey: newDraftKey(),
+    draftKey: newDraftKey("create"),
     unanswered: null,
     unheardEdit: null,
+    editSentAs: null,
     isInDoubt: false,
     sentBody: "",
+    submissionSentAs: null,
   };
 }
 
@@ -170,6 +181,7 @@ export function formOfTask(task: OwnTask, mode: "edit" | "clone"): PublishForm {
           submitLimitMinutes: offered(submitLimitMinutes),
           reviewLimitMinutes: offered(reviewLimitMinutes),
           sourceTaskId: task.id,
+          draftKey: newDraftKey(mode),
         }),
   };
 }

@@ -5,7 +5,7 @@ import { api, type Sent } from "../client/api";
 import { ApiError, isRefusal } from "../client/api-error";
 import { requestKey, storedReply } from "../client/keyed-writes";
 import type { OnProgress } from "../client/progress";
-import { readOwnTask, takeOwnTask } from "../publisher/own-tasks";
+import { ownTask, readOwnTask, takeOwnTask } from "../publisher/own-tasks";
 import { bodyOf, formOfTask, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";
 import { isKept, keep } from "./kept-forms";
@@ -44,12 +44,14 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
     const earlier = await submittedUnheard(form);
     if (earlier) return earlier;
     try {
-      const { id, version } = await save(form, onProgress);
-      // Stored before it is sent: after a reload in between, the next press would pay for a second task.
-      await keep(form, { isInDoubt: true, sentBody: JSON.stringify(bodyOf(form)) });
+      const again = unheardSubmission(form, asCharged);
+      const { id, version } = (again && ownTask(form.taskId)) ?? (await save(form, onProgress));
       const idempotencyKey = requestKey("publisher-task-submit-review");
-      const body = { ...asCharged, expectedVersion: version, idempotencyKey };
-      const { task } = await replyTo(idempotencyKey, api("POST /tasks/:id/submit-review", { id, body }));
+      const body = again ?? { ...asCharged, expectedVersion: version, idempotencyKey };
+      // Stored before it is sent: after a reload in between, the next press would pay for a second task.
+      const sentBody = JSON.stringify(bodyOf(form));
+      await keep(form, { isInDoubt: true, sentBody, submissionSentAs: body });
+      const { task } = await replyTo(body.idempotencyKey, api("POST /tasks/:id/submit-review", { id, body }));
       takeOwnTask(task);
       return task;
     } catch (error) {
@@ -61,6 +63,16 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
   });
 }
 
+/** Nothing has changed since a submission that has had no answer: it goes out again as it was. */
+function unheardSubmission(form: PublishForm, { expectedChargeCents }: Submission) {
+  const { isInDoubt, sentBody, submissionSentAs: before } = form;
+  const isSame =
+    before?.expectedVersion === ownTask(form.taskId)?.version &&
+    before?.expectedChargeCents === expectedChargeCents &&
+    sentBody === JSON.stringify(bodyOf(form));
+  return isInDoubt && isSame ? before : null;
+}
+
 /** The task, if a submission whose reply was lost has been carried out. */
 export async function submittedUnheard(form: PublishForm): Promise<OwnTask | null> {
   if (!form.isInDoubt || !form.taskId) return null;
@@ -70,7 +82,7 @@ export async function submittedUnheard(form: PublishForm): Promise<OwnTask | nul
 
 /** From now on the form makes a new task. */
 const leaveTask = (form: PublishForm) =>
-  keep(form, { taskId: "", draftKey: newDraftKey(), isInDoubt: false });
+  keep(form, { taskId: "", draftKey: newDraftKey(form.mode), isInDoubt: false });
 
 /** What he has typed here may be another task, or the same one: only the publisher knows. */
 function refuseAsSentElsewhere(form: PublishForm): never {
@@ -149,14 +161,23 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
 
 async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: OnProgress): Promise<OwnTask> {
   const sent = bodyOf(form);
-  const asSeen = { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
-  const body = { ...(await withPictures(sent)), ...asSeen };
-  keep(form, { unheardEdit: sent });
-  const { task } = await replyTo(
-    body.idempotencyKey,
-    api("PATCH /publisher/tasks/:id", { id, body, onProgress }),
-  );
-  return takeReply(form, sent, task);
+  const { unheardEdit, editSentAs: before } = form;
+  // If it was carried out, it has raised the version.
+  const isRepeated =
+    before && version - before.expectedVersion <= 1 && JSON.stringify(unheardEdit) === JSON.stringify(sent);
+  const editSentAs = isRepeated
+    ? before
+    : { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
+  const body = { ...(await withPictures(sent)), ...editSentAs };
+  keep(form, { unheardEdit: sent, editSentAs });
+  try {
+    const request = api("PATCH /publisher/tasks/:id", { id, body, onProgress });
+    const { task } = await replyTo(body.idempotencyKey, request);
+    return takeReply(form, sent, task);
+  } catch (error) {
+    if (isRefusal(error)) keep(form, { editSentAs: null });
+    throw error;
+  }
 }
 
 async function withPictures(body: TaskBody): Promise<TaskBody> {
@@ -173,7 +194,13 @@ function takeReply(form: PublishForm, sent: TaskBody, task: OwnTask): OwnTask {
     const position = sent.stepDetails.findIndex(({ asset }) => asset === step.asset);
     step.asset = task.stepDetails[position]?.asset ?? step.asset;
   }
-  keep(form, { taskId: task.id, taskVersion: task.version, unanswered: null, unheardEdit: null });
+  keep(form, {
+    taskId: task.id,
+    taskVersion: task.version,
+    unanswered: null,
+    unheardEdit: null,
+    editSentAs: null,
+  });
   takeOwnTask(task);
   return task;
 }

@@ -25,6 +25,7 @@ const INPUT = "publisherMemberMessageInput";
 export function openContactPage(submission: Submission, open = publisherPage.open) {
   const thread: Remote<Thread | undefined> = remote(async () => {
     const known = thread.value ?? (await findThread(submission));
+    known.prefix = "message";
     await readOn(known);
     void markSeen(known);
     return known;

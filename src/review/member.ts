@@ -18,7 +18,7 @@ export function accountOf({ memberId }: Submission): Id<"user"> {
 export const chatWithMember = (submission: Submission, openBeneath?: () => void) =>
   __DEMONSTRATION__
     ? notify("当前会话暂时无法打开")
-    : openTaskChat(submission.taskId, accountOf(submission), openBeneath);
+    : openTaskChat(submission.taskId, accountOf(submission), "publisher-chat", openBeneath);
 
 /** Barring is asked about, lifting is done at once. */
 export async function toggleBarred(submission: Submission) {
