@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { LONGEST_PASSWORD, SHORTEST_PASSWORD } from "./choices";
-import { Iso, idOf, listOf, nullable, PublicId, pathId } from "./common";
+import { Iso, idOf, listOf, Nothing, nullable, PublicId, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const AuthUser = Type.Object({
@@ -171,6 +171,7 @@ export const EndSession = {
 
 export const EndOtherSessions = {
   route: "POST /auth/sessions/revoke-others",
+  body: Nothing,
   reply: Type.Object({ revokedCount: Type.Integer() }),
 } satisfies Endpoint;
 

@@ -44,6 +44,9 @@ export const InlineJpeg = Type.String({
 /** The body of a write that says nothing but that it is meant once. */
 export const KeyOnly = Type.Object({ idempotencyKey: IdempotencyKey });
 
+/** The body of a write that says nothing at all: `{}`. Apps opened before it was asked for send none. */
+export const Nothing = Type.Unsafe<Record<string, never>>({});
+
 /** A month of China's calendar, "2026-08" */
 export const Month = Type.String({ pattern: "^2\\d{3}-(0[1-9]|1[0-2])$", message: "月份无效" });
 
