@@ -126,7 +126,7 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
   const intent = sourceTaskId ? "clone" : "create";
   const attempt = form.unanswered ?? {
     idempotencyKey: form.draftKey,
-    body: bodyOf(form),
+    body: { ...bodyOf(form), reviewMode: "standard" as const },
   };
   const { idempotencyKey } = attempt;
   const content = await withPictures(attempt.body);
@@ -147,10 +147,14 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
   }
 }
 
-async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: OnProgress): Promise<OwnTask> {
+async function edit(
+  form: PublishForm,
+  { id, version, reviewMode }: OwnTask,
+  onProgress?: OnProgress,
+): Promise<OwnTask> {
   const sent = bodyOf(form);
   const asSeen = { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
-  const body = { ...(await withPictures(sent)), ...asSeen };
+  const body = { ...(await withPictures(sent)), reviewMode, ...asSeen };
   keep(form, { unheardEdit: sent });
   const { task } = await replyTo(
     body.idempotencyKey,
