@@ -78,6 +78,8 @@ test("listings are refused and let through as they were seen; a reported one is 
   expect((await batch).message()).toContain("共1个任务：队列乙任务");
   await page.getByLabel("全局筛选").fill("");
   await decide(card(third), "审核通过", "任务已通过并上架");
+  const form = page.locator("[data-admin-task-violation]");
+  await expect(form.getByRole("option", { name: /队列丙任务/ })).toBeAttached();
 
   const picture = await uploadedProof(db, worker.session.user.id);
   await db.update(files).set({ purpose: "report_evidence" }).where(eq(files.id, picture));

@@ -139,6 +139,6 @@ async function rule(button: HTMLElement) {
       }),
     () => "任务违规复核结果已保存",
   );
-  // A task that was taken down while it waited for its listing waits again.
-  void refresh(queues.listings);
+  // A task that was taken down while it waited for its listing waits again; any other may be taken down anew.
+  void refresh(queues.listings, bestTasks);
 }
