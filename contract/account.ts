@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { LONGEST_PASSWORD, SHORTEST_PASSWORD } from "./choices";
-import { Iso, idOf, listOf, nullable, PublicId, pathId } from "./common";
+import { Iso, idOf, listOf, Nothing, nullable, PublicId, pathId, withChanges } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const AuthUser = Type.Object({
@@ -171,6 +171,7 @@ export const EndSession = {
 
 export const EndOtherSessions = {
   route: "POST /auth/sessions/revoke-others",
+  body: Nothing,
   reply: Type.Object({ revokedCount: Type.Integer() }),
 } satisfies Endpoint;
 
@@ -216,6 +217,6 @@ export const ReadPreferences = {
 export const ChangePreferences = {
   route: "PUT /notification-preferences",
   /** what is absent stays */
-  body: Type.Partial(NotificationPreferences),
+  body: withChanges(NotificationPreferences.properties),
   reply: Type.Object({ preferences: NotificationPreferences }),
 } satisfies Endpoint;

@@ -1,4 +1,4 @@
-import { type Static, Type } from "typebox";
+import { type Static, type TProperties, Type } from "typebox";
 import { taskCategories } from "./choices";
 
 declare const kind: unique symbol;
@@ -44,6 +44,9 @@ export const InlineJpeg = Type.String({
 /** The body of a write that says nothing but that it is meant once. */
 export const KeyOnly = Type.Object({ idempotencyKey: IdempotencyKey });
 
+/** The body of a write that says nothing at all: `{}`. Apps opened before it was asked for send none. */
+export const Nothing = Type.Unsafe<Record<string, never>>({});
+
 /** A month of China's calendar, "2026-08" */
 export const Month = Type.String({ pattern: "^2\\d{3}-(0[1-9]|1[0-2])$", message: "月份无效" });
 
@@ -51,6 +54,15 @@ export const TaskCategory = Type.Enum([...taskCategories]);
 export type TaskCategory = Static<typeof TaskCategory>;
 
 export const PublicId = Type.String({ pattern: "^\\d{6}$", message: "请输入6位用户号" });
+
+/**
+ * The body of a write that saves a form: whole, and beside it in `changes` what was changed since the form was read.
+ * Where there are `changes`, only they count, because another device may have saved the rest anew.
+ */
+export function withChanges<Members extends TProperties>(members: Members) {
+  const changes = Type.Partial(Type.Object(members));
+  return Type.Object({ ...changes.properties, changes: Type.Optional(changes) });
+}
 
 /** The version or revision that the user saw; another one by now refuses the write. */
 export const ExpectedVersion = Type.Integer({ minimum: 0 });

@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { listOf } from "./common";
+import { listOf, Nothing } from "./common";
 import type { Endpoint } from "./endpoint";
 
 const JumpKey = Type.Enum([
@@ -81,5 +81,6 @@ export const ReadGameIncome = {
 
 export const LaunchGameTrial = {
   route: "POST /game-trials/launch",
+  body: Nothing,
   reply: Type.Object({ launchUrl: Type.String() }),
 } satisfies Endpoint;

@@ -9,6 +9,7 @@ import {
   idOf,
   KeyOnly,
   Month,
+  Nothing,
   nullable,
   PublicId,
   pageOf,
@@ -229,6 +230,7 @@ export type InviteProgramState = Static<typeof InviteProgramState>;
 /** Sent before reading the state: pays what is due. 503 INVITE_PROGRAM_DISABLED is no failure of the read. */
 export const ReconcileInvites = {
   route: "POST /invites/reconcile",
+  body: Nothing,
 } satisfies Endpoint;
 
 export const ReadInvites = {

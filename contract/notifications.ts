@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Before, Iso, idOf, Limit, nullable, pageOf, pathId } from "./common";
+import { Before, Iso, idOf, Limit, Nothing, nullable, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const MessageType = Type.Enum([
@@ -83,6 +83,7 @@ export const CountUnreadNotifications = {
 export const MarkNotificationRead = {
   route: "POST /notifications/:id/read",
   params: pathId<"notice">(),
+  body: Nothing,
   reply: Type.Object({ notification: Notification }),
 } satisfies Endpoint;
 
@@ -111,5 +112,6 @@ export const ReadOfficialMessage = {
 export const MarkOfficialMessageRead = {
   route: "POST /official-messages/:id/read",
   params: pathId<"notice">(),
+  body: Nothing,
   reply: Type.Object({ readAt: Iso }),
 } satisfies Endpoint;

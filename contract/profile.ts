@@ -5,7 +5,7 @@ import {
   NICKNAME_LENGTH_FAULT,
   SHORTEST_NICKNAME,
 } from "./choices";
-import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf } from "./common";
+import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf, Nothing } from "./common";
 import type { Endpoint } from "./endpoint";
 
 const RealNameStatus = Type.Enum(["unverified", "pending", "verified", "rejected", "failed"]);
@@ -112,6 +112,7 @@ export const VerifyRealName = {
 
 export const StartWechatBinding = {
   route: "POST /auth/wechat/official-account/bind/start",
+  body: Nothing,
   reply: Type.Object({
     bindingRequest: Type.Object({ id: Type.String() }),
     authorizationUrl: Type.String(),

@@ -13,6 +13,7 @@ import {
   pageOf,
   pathId,
   Who,
+  withChanges,
 } from "./common";
 import type { Endpoint } from "./endpoint";
 import { OwnTask, TaskStatus } from "./tasks";
@@ -153,18 +154,16 @@ export const ChangeTaskSettings = {
   route: "PUT /publisher/tasks/:id/settings",
   params: pathId<"task">(),
   /** What is absent stays, also inside of a member: another device may have changed it since. */
-  body: Type.Partial(
-    Type.Object({
-      privateNote: text(200),
-      addedReplies: QuickReplies,
-      removedReplies: QuickReplies,
-      /** the whole list, from apps that do not say what they have changed of it */
-      quickReplies: QuickReplies,
-      autoReply: Type.Partial(AutoReply),
-      displaySchedule: Type.Partial(DisplaySchedule),
-      expiryPauseAt,
-    }),
-  ),
+  body: withChanges({
+    privateNote: text(200),
+    addedReplies: QuickReplies,
+    removedReplies: QuickReplies,
+    /** the whole list, from apps that do not say what they have changed of it */
+    quickReplies: QuickReplies,
+    autoReply: Type.Partial(AutoReply),
+    displaySchedule: Type.Partial(DisplaySchedule),
+    expiryPauseAt,
+  }),
   reply: settings,
 } satisfies Endpoint;
 

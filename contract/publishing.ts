@@ -2,7 +2,7 @@ import { type Static, Type } from "typebox";
 import { TOO_MANY_STEPS, taskCategories, taskLimits } from "./choices";
 import { Cents, ExpectedVersion, IdempotencyKey, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
-import { Device, OwnTask, RegionMode, RepeatMode, StepDetail } from "./tasks";
+import { Device, OwnTask, RegionMode, RepeatMode, ReviewMode, StepDetail } from "./tasks";
 
 const Yuan = Type.String({ pattern: "^\\d{1,9}(\\.\\d{1,2})?$", message: "请输入有效的金额，最多两位小数" });
 const Count = Type.Integer({ minimum: 0 });
@@ -26,6 +26,8 @@ export const TaskBody = Type.Object({
   totalSlots: Count,
   submitLimitMinutes: Count,
   reviewLimitMinutes: Count,
+  /** As it is: only a boost changes it. */
+  reviewMode: Type.Optional(ReviewMode),
   repeatMode: RepeatMode,
   repeatMax: Type.Integer({ minimum: 0, maximum: 1000 }),
   hideSameBountyAfterCompletion: Type.Boolean(),

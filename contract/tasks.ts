@@ -34,7 +34,7 @@ export const StepDetail = Type.Object({
 });
 export type StepDetail = Static<typeof StepDetail>;
 
-const ReviewMode = Type.Enum(["standard", "quick"]);
+export const ReviewMode = Type.Enum(["standard", "quick"]);
 const QuickReviewMinutes = Type.Enum([5, 30, 60]);
 export const RepeatMode = Type.Enum(["once", "daily", "unlimited"]);
 export type RepeatMode = Static<typeof RepeatMode>;

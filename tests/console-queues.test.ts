@@ -78,6 +78,8 @@ test("listings are refused and let through as they were seen; a reported one is 
   expect((await batch).message()).toContain("共1个任务：队列乙任务");
   await page.getByLabel("全局筛选").fill("");
   await decide(card(third), "审核通过", "任务已通过并上架");
+  const form = page.locator("[data-admin-task-violation]");
+  await expect(form.getByRole("option", { name: /队列丙任务/ })).toBeAttached();
 
   const picture = await uploadedProof(db, worker.session.user.id);
   await db.update(files).set({ purpose: "report_evidence" }).where(eq(files.id, picture));
@@ -92,14 +94,17 @@ test("listings are refused and let through as they were seen; a reported one is 
   await expect(cardsOf(page, worker)).toContainText(
     new RegExp(`队列丙任务.*${publisher.session.user.publicId}`, "s"),
   );
-  const form = page.locator("[data-admin-task-violation]");
   await form.getByRole("combobox").selectOption(third);
   const takedown = page.waitForEvent("dialog");
-  await send(
-    form,
-    { code: "OUTSIDE", reason: "引导站外交易", penalty: "停止展示" },
-    "任务违规案件已真实建立",
-  );
+  const charges = { code: "OUTSIDE", reason: "引导站外交易", penalty: "停止展示" };
+  const unheard = page.waitForRequest("**/violation");
+  await page.route("**/violation", (route) => route.abort(), { times: 1 });
+  await send(form, charges);
+  await expect(form.locator(".busy")).toHaveCount(0);
+  const repeated = page.waitForRequest("**/violation");
+  await send(form, charges, "任务违规案件已真实建立");
+  expect((await repeated).postDataJSON()).toEqual((await unheard).postDataJSON());
+  expect((await repeated).postDataJSON().appealDeadline).toMatch(/Z$/);
   expect((await takedown).message()).toMatch(new RegExp(`队列丙任务.*${publisher.session.user.publicId}`));
   await decide(cardsOf(page, worker), "处理完成", "举报工单已处理");
   await publisher.post(`/publisher/tasks/${third}/violation/appeal`, {

@@ -97,6 +97,9 @@ test("a begun statement is kept; a publisher who gives in is asked first, and th
   const [publisher, worker] = [await newMember(), await newMember()];
   await openDispute(db, publisher, worker);
   const page = await openApp(publisher);
+  // Some servers know only all cases together.
+  const refusal = { error: { code: "INPUT_INVALID", message: "direction" } };
+  await page.route(/direction=(sent|involved)/, (route) => route.fulfill({ status: 400, json: refusal }));
   const openCase = async () => {
     await openTab(page, "我的");
     await press(page, /^申诉维权/);

@@ -55,6 +55,12 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
       `任务记录：${task.id.slice(0, 8)} · 服务费：免费`,
     ],
     ["korvelTaskDisplayNo(12345678)", "12345678"],
+    [
+      `korvelRecordTaskView(korvelCriticalStateSync.getTaskIndex("${task.id}"), "discovery")
+        .then((isRecorded) => [isRecorded, korvelRealApi.getPlatform().views])`,
+      [true, [{ taskId: task.id, source: "discovery" }]],
+    ],
+    ["korvelRecordTaskView(-1)", false],
     ['localStorage.setItem("korvel-mine-config-v1", "x"); localStorage["korvel-mine-config-v1"]', undefined],
     [
       "korvelRealApi.getPlatform()",

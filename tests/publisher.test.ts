@@ -273,6 +273,31 @@ test("a rejected listing gives the money back and says why", async ({
   await expect(page.locator(".bounty-wallet")).toContainText("¥100.00");
 });
 
+test("a takedown is answered too where its case does not come with the task", async ({
+  administrator,
+  list,
+  open,
+}) => {
+  const { id } = await list();
+  const charges = { code: "OUTSIDE", reason: "引导私下交易", penalty: "停止展示", canRectify: true };
+  await administrator.post(`/admin/tasks/${id}/violation`, charges);
+  const page = await open();
+  await page.route(/\/publisher\/tasks\?|\/tasks\/[\w-]+$/, async (route) => {
+    const response = await route.fetch();
+    const text = JSON.stringify(await response.json(), (name, value) =>
+      name === "violation" ? undefined : value,
+    );
+    await route.fulfill({ response, body: text });
+  });
+  await press(page, "违规下架 1");
+  await press(page, "查看处置");
+  await field(page, "申诉说明").fill("步骤中没有任何站外联系方式");
+  await host(page, "korvelCriticalStateSync.syncPublisher()");
+  await page.locator('[data-mine-violation-form="appeal"] button').click();
+  await expect(page.locator("#mineSheet")).toContainText("审核中 · 步骤中没有任何站外联系方式");
+  await page.unrouteAll({ behavior: "wait" });
+});
+
 test("a takedown is answered with remediation and appeal, and the task comes back", async ({
   publisher,
   administrator,

@@ -161,7 +161,9 @@ test("a rating changes the store's figure, and a report reaches the administrato
   await page.getByLabel("诱导私下交易").check();
   const description = `要求在平台外交易 ${task.id}`;
   await page.getByRole("textbox", { name: "举报说明" }).fill(description);
+  const announced = page.waitForRequest("**/files/sts-credentials");
   await choose(button(page, /^上传证据截图/));
+  expect((await announced).postDataJSON()).toMatchObject({ originalName: picture.name });
   await expect(page.getByAltText("举报证据截图1")).toBeVisible();
   await press(page, "提交举报");
   await isTold(page, "举报已提交到平台真实工单");

@@ -1,4 +1,5 @@
 import { expect, type Page } from "@playwright/test";
+import { defaultPreferences } from "../rules/preferences";
 import { giveStock } from "../server/holdings/stock";
 import { button, goBack, isTold, openTab, press, test } from "./helpers/journey";
 import { openMyTasks, tap, taskOf } from "./helpers/review-steps";
@@ -10,7 +11,14 @@ async function openTool(page: Page, name: string) {
   await press(page, name);
 }
 
-test("a form sends what was changed in it, and undoes nothing that was saved on the phone", async ({
+/** The whole form, for servers that know no `changes` */
+const isSent = async (page: Page, path: string, whole: Record<string, unknown>, run: () => Promise<void>) => {
+  const request = page.waitForRequest((asked) => asked.method() === "PUT" && asked.url().endsWith(path));
+  await run();
+  expect((await request).postDataJSON()).toMatchObject(whole);
+};
+
+test("a form tells what was changed in it, and undoes nothing that was saved on the phone", async ({
   db,
   newMember,
   openApp,
@@ -33,13 +41,16 @@ test("a form sends what was changed in it, and undoes nothing that was saved on 
   );
   await laptop.getByRole("button", { name: "删除" }).first().click();
   await laptop.getByLabel("新增回复").fill("已通过");
-  await press(laptop, "保存快捷回复和自动回复");
+  const replies = { quickReplies: ["稍等", "已通过"], autoReply: { enabled: false, message: "" } };
+  await isSent(laptop, "/settings", replies, () => press(laptop, "保存快捷回复和自动回复"));
 
   await openTool(laptop, "时间设置");
   await laptop.getByLabel(/^到期暂停/).check();
   await publisher.put(settings, { displaySchedule: { enabled: true, start: "08:00" } });
   await laptop.getByLabel("结束时间").fill("22:00");
-  await press(laptop, "确认设置");
+  const hours = { enabled: false, mode: "daily", start: "00:00", end: "22:00" };
+  const times = { displaySchedule: hours, expiryPauseAt: expect.any(String) };
+  await isSent(laptop, "/settings", times, () => press(laptop, "确认设置"));
   await expect(button(laptop, "确认设置")).toBeHidden();
   await isTold(laptop, "设置已保存");
   expect((await publisher.get(settings)).settings).toMatchObject({
@@ -56,7 +67,8 @@ test("a form sends what was changed in it, and undoes nothing that was saved on 
   await laptop.getByLabel(/^站内业务通知/).uncheck();
   const night = { quietHoursStart: "22:00", quietHoursEnd: "07:30", smsEnabled: true };
   await publisher.put("/notification-preferences", night);
-  await press(laptop, "保存通知设置");
+  const silent = { ...defaultPreferences, inAppEnabled: false };
+  await isSent(laptop, "/notification-preferences", silent, () => press(laptop, "保存通知设置"));
   await isTold(laptop, "通知偏好已保存");
   const { preferences } = await publisher.get("/notification-preferences");
   expect(preferences).toMatchObject({ ...night, inAppEnabled: false });

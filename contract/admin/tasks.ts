@@ -101,6 +101,9 @@ export const TakeTaskDown = {
     reason: Reason,
     penalty: Reason,
     canRectify: Type.Boolean(),
+    /** Our own server sets these two itself. */
+    fundStatus: Type.Optional(ViolationCase.properties.fundStatus),
+    appealDeadline: Type.Optional(ViolationCase.properties.appealDeadline),
     idempotencyKey: IdempotencyKey,
   }),
 } satisfies Endpoint;

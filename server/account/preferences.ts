@@ -26,7 +26,7 @@ async function changePreferences(tx: Tx, { user, body }: Asked<typeof ChangePref
   const { preferences: before } = await lockUser(tx, user.id);
   const { inAppEnabled, smsEnabled, securitySmsEnabled, quietHoursStart, quietHoursEnd, timezone } = {
     ...before,
-    ...body,
+    ...(body.changes ?? body),
   };
   const preferences = {
     inAppEnabled,

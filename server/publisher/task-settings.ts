@@ -26,13 +26,15 @@ async function readSettings(db: Database, { user, params }: Asked<typeof ReadTas
 
 /** Settings are the publisher's own business: the task's version stays. */
 async function changeSettings(tx: Tx, { user, params, body }: Asked<typeof ChangeTaskSettings>) {
+  const { changes = body } = body;
   const task = await lockOwnTask(tx, params.id, user.id);
-  const settings = changedSettings(task.settings, body);
+  const settings = changedSettings(task.settings, changes);
   const { privateNote, quickReplies, autoReply, displaySchedule } = settings;
   if (quickReplies.length > MOST_QUICK_REPLIES) throw invalid(TOO_MANY_QUICK_REPLIES);
-  if (body.autoReply && autoReply.enabled) checkAutoReply(autoReply.message);
-  const expiryPauseAt = body.expiryPauseAt === undefined ? task.expiryPauseAt : timeAhead(body.expiryPauseAt);
-  const display = body.displaySchedule && displayColumns(displaySchedule, clock.now());
+  if (changes.autoReply && autoReply.enabled) checkAutoReply(autoReply.message);
+  const expiryPauseAt =
+    changes.expiryPauseAt === undefined ? task.expiryPauseAt : timeAhead(changes.expiryPauseAt);
+  const display = changes.displaySchedule && displayColumns(displaySchedule, clock.now());
   const changed = tx
     .update(tasks)
     .set({ settings, expiryPauseAt, ...display })

@@ -17,8 +17,8 @@ export interface Thread {
   prefix: string;
   /** Ends when all texts written so far have been sent, or have failed */
   turn: Promise<unknown>;
-  /** The message up to which the server was told that the user has seen them */
-  seenThrough?: Id<"message"> | undefined;
+  /** The message up to which the server was told that the user has seen them; null where there was none */
+  seenThrough?: Id<"message"> | null | undefined;
 }
 
 const threads = new Map<string, Thread>();
@@ -65,12 +65,13 @@ export function keepSent(thread: Thread, message: ConversationMessage) {
 
 /** Tells the server that everything that was read of the thread has been on the screen. */
 export async function markSeen(thread: Thread) {
-  const throughMessageId = lastOf(thread.messages.value)?.id;
+  const throughMessageId = lastOf(thread.messages.value)?.id ?? null;
   const before = thread.seenThrough;
-  if (!throughMessageId || throughMessageId === before) return;
+  if (!thread.messages.isRead || throughMessageId === before) return;
   thread.seenThrough = throughMessageId;
   try {
-    await api("POST /conversations/:id/read", { id: thread.id, body: { throughMessageId } });
+    const body = throughMessageId ? { throughMessageId } : {};
+    await api("POST /conversations/:id/read", { id: thread.id, body });
     await refresh(conversations);
   } catch {
     // Tried again when the thread is read next.

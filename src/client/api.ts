@@ -215,7 +215,8 @@ const deviceId = readDeviceId();
 function readDeviceId(): string {
   const known = readStored(DEVICE_KEY);
   if (known && /^[\w.:-]{16,200}$/.test(known)) return known;
-  const made = `web-${randomHex(16)}`;
+  // Old browsers have no UUIDs, and others only over https.
+  const made = `web-${crypto.randomUUID?.() ?? randomHex(16)}`;
   store(DEVICE_KEY, made);
   return made;
 }

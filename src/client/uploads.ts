@@ -13,8 +13,8 @@ const pictureTypes: PictureType[] = ["image/jpeg", "image/png", "image/webp", "i
 
 /** For a picture form whose request names its pictures by their ids. What could not be uploaded leaves the form. */
 export function uploadAs(purpose: FilePurpose): Pack<Id<"file">> {
-  return (picture, onProgress) =>
-    uploadPicture(picture, purpose, onProgress).catch((error) => {
+  return (picture, onProgress, name) =>
+    uploadPicture(new File([picture], name, picture), purpose, onProgress).catch((error) => {
       throw isUnanswered(error) ? new Error("图片上传失败，请重新选择") : error;
     });
 }

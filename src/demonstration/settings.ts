@@ -16,7 +16,7 @@ export const settingsAnswers = {
   }),
   "GET /notification-preferences": (): Reply<typeof ReadPreferences> => preferencesReply(),
   "PUT /notification-preferences": ({ body }: SimulatedRequest<typeof ChangePreferences>) => {
-    saveAccount({ preferences: { ...accountRecord().preferences, ...body } });
+    saveAccount({ preferences: { ...accountRecord().preferences, ...(body.changes ?? body) } });
     return preferencesReply();
   },
 };

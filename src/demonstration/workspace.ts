@@ -154,7 +154,8 @@ function settingsOf(id: string): TaskSettings {
   };
 }
 
-function changeSettings({ id, body }: SimulatedRequest<typeof ChangeTaskSettings>) {
+function changeSettings({ id, body: whole }: SimulatedRequest<typeof ChangeTaskSettings>) {
+  const { changes: body = whole } = whole;
   const task = ownTaskOf(id);
   if (body.expiryPauseAt && new Date(body.expiryPauseAt) <= new Date())
     throw refusal("到期暂停时间必须晚于当前时间");

@@ -56,7 +56,10 @@ export function startGameTrials() {
 export async function launchGameHall() {
   const hall = openBlankWindow();
   try {
-    const address = trustedAddress((await api("POST /game-trials/launch")).launchUrl, "试玩平台");
+    const address = trustedAddress(
+      (await api("POST /game-trials/launch", { body: {} })).launchUrl,
+      "试玩平台",
+    );
     if (hall) hall.location.replace(address);
     else location.assign(address);
   } catch (error) {

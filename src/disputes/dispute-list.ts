@@ -1,6 +1,7 @@
 import { DEFENSE_HOURS } from "../../rules/deadlines";
 import { MOST_STATEMENTS } from "../../rules/disputes";
 import { api } from "../client/api";
+import { isRefusal } from "../client/api-error";
 import { paged } from "../client/paged";
 import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -15,14 +16,20 @@ import { directionTexts, disputeDeadlineText, hasEnded, type Listed, roleText, s
 
 type Direction = Listed["direction"];
 
-const listOf = (direction: Direction) =>
-  paged(({ before }) => api("GET /order-disputes", { query: { direction, before } }));
+const listOf = (direction: Direction) => paged(({ before }) => readDisputes(direction, before));
 const lists = { involved: listOf("involved"), sent: listOf("sent") };
 
 export const listedDisputes = () => [...lists.involved.items, ...lists.sent.items];
 
 /** None until both lists have told where a case is running, or at least where one is, or the user has chosen. */
 let tab: Direction | undefined;
+
+/** Some servers know only `all`, and refuse the other questions or answer them with all. */
+async function readDisputes(direction: Direction, before: string | undefined) {
+  const ask = (direction: "all" | Direction) => api("GET /order-disputes", { query: { direction, before } });
+  const page = await ask(direction).catch((error) => (isRefusal(error) ? ask("all") : Promise.reject(error)));
+  return { ...page, items: page.items.filter((dispute) => dispute.direction === direction) };
+}
 
 const center: View = {
   kind: "rights-center",

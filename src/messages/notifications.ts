@@ -25,7 +25,7 @@ export const unreadNotifications = remote(
 );
 
 export async function markRead({ id }: Notification) {
-  const { notification } = await api("POST /notifications/:id/read", { id });
+  const { notification } = await api("POST /notifications/:id/read", { id, body: {} });
   changeAll((other) => (other.id === id ? notification : other));
   await refresh(unreadNotifications);
 }

@@ -15,7 +15,7 @@ export async function readOfficialNews() {
 }
 
 export async function markOfficialRead(id: string) {
-  const { readAt } = await api("POST /official-messages/:id/read", { id });
+  const { readAt } = await api("POST /official-messages/:id/read", { id, body: {} });
   const { items, unreadCount } = officialMessages.value;
   const wasUnread = items.some((message) => message.id === id && !message.readAt);
   officialMessages.set({

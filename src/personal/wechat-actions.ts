@@ -48,6 +48,7 @@ async function startBinding() {
   const isStillHere = markPlace();
   const { bindingRequest, authorizationUrl, qrCodeDataUrl } = await api(
     "POST /auth/wechat/official-account/bind/start",
+    { body: {} },
   );
   if (!bindingRequest?.id || !authorizationUrl || !qrCodeDataUrl) throw new Error("微信授权服务返回不完整");
   if (!isStillHere()) return;

@@ -23,7 +23,7 @@ import { closeCenter, openCenter } from "./ways-in";
 
 /** The one read of a synchronisation: the first hundred tasks, and the counts over all. */
 export const firstTasks = remote(
-  () => readOwnTasks(api("GET /publisher/tasks"), ({ items }) => items),
+  () => readOwnTasks(api("GET /publisher/tasks", { query: { limit: 100 } }), ({ items }) => items),
   null,
   { follow: (listed) => listed && ownTaskCounts.set(countsIn(listed)) },
 );

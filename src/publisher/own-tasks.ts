@@ -45,9 +45,13 @@ export const taskOf = (control: HTMLElement) => ownTask(closest(control, "[data-
 /** Takes over what the reply to a write has told. */
 export function takeOwnTask(task: OwnTask, askedAt = ++clock) {
   if (askedAt < (known.get(task.id)?.askedAt ?? forgottenAt)) return;
-  known.set(task.id, { task, askedAt });
+  const violation = lacksCase(task) && ownTask(task.id)?.violation;
+  known.set(task.id, { task: violation ? { ...task, violation } : task, askedAt });
   redraw();
 }
+
+/** Some servers tell the case of a takedown only by itself. */
+const lacksCase = ({ status, violation }: OwnTask) => status === "violated" && !violation;
 
 /** Takes over the tasks of a reply that is on its way. */
 export async function readOwnTasks<Reply>(request: Promise<Reply>, tasksOf: (reply: Reply) => OwnTask[]) {
@@ -58,10 +62,16 @@ export async function readOwnTasks<Reply>(request: Promise<Reply>, tasksOf: (rep
 }
 
 export async function readOwnTask(id: string): Promise<OwnTask> {
-  await readOwnTasks(api("GET /tasks/:id", { id }), ({ task }) => (isOwn(task) ? [task] : []));
+  await readOwnTasks(readWithCase(id), (task) => (isOwn(task) ? [task] : []));
   const task = ownTask(id);
   if (!task) throw new Error("任务不存在");
   return task;
+}
+
+async function readWithCase(id: string): Promise<ServerTask> {
+  const { task } = await api("GET /tasks/:id", { id });
+  if (!isOwn(task) || !lacksCase(task)) return task;
+  return { ...task, violation: await api("GET /publisher/tasks/:id/violation", { id }) };
 }
 
 /** Only its publisher is told a task's funds. */

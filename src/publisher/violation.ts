@@ -72,9 +72,10 @@ export function violationFacts({ violation }: OwnTask, stateText = penaltyText):
 
 export function violationButtons(task: OwnTask): Markup[] {
   const { violation } = task;
-  if (!violation) return [];
+  const detail = taskButton(task, "violation-detail", "查看处置");
+  if (!violation) return task.status === "violated" ? [detail] : [];
   return [
-    taskButton(task, "violation-detail", "查看处置"),
+    detail,
     isOffered(violation, "remediation") && taskButton(task, "violation-remediate", "提交整改"),
     isRemedied(violation) &&
       html`<button type="button" data-task-action="violation-remediate" data-task-id="${task.id}" disabled>整改审核中</button>`,
@@ -94,7 +95,10 @@ export function openViolation(id: string, wanted?: Kind) {
   openDialog({
     frame: "mineSheet",
     title: "违规处置",
-    draw: () => whenRead(ownTaskSource(id), () => caseSheet(id, wanted)),
+    draw() {
+      const isRead = Boolean(ownTask(id)?.violation);
+      return whenRead({ ...ownTaskSource(id), isRead }, () => caseSheet(id, wanted));
+    },
   });
   void refresh(ownTaskSource(id));
   if (wanted)

@@ -57,7 +57,10 @@ type Input = Partial<NonNullable<ReturnType<typeof readForm>> & { totalSlots: nu
 async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
   const taskId = id && (await isOwnTask(id)) ? id : "";
   const form: PublishForm = { ...formOfInput(input), taskId, mode: taskId ? "edit" : "create" };
-  if (!submit) return taskForHost(await saveDraft({ ...form, title: form.title.trim() || "未命名草稿" }));
+  if (!submit) {
+    const title = form.title.trim() || "未命名草稿";
+    return taskForHost(await saveDraft({ ...form, title, bountyName: form.bountyName.trim() || title }));
+  }
   const fault = basicsFault(asWished(input, form)) ?? submissionFault(form);
   if (fault) throw new Error(fault.message);
   try {

@@ -138,7 +138,7 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
   const intent = sourceTaskId ? "clone" : "create";
   const attempt = form.unanswered ?? {
     idempotencyKey: form.draftKey,
-    body: bodyOf(form),
+    body: { ...bodyOf(form), reviewMode: "standard" as const },
   };
   const { idempotencyKey } = attempt;
   const content = await withPictures(attempt.body);
@@ -159,7 +159,11 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
   }
 }
 
-async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: OnProgress): Promise<OwnTask> {
+async function edit(
+  form: PublishForm,
+  { id, version, reviewMode }: OwnTask,
+  onProgress?: OnProgress,
+): Promise<OwnTask> {
   const sent = bodyOf(form);
   const { unheardEdit, editSentAs: before } = form;
   // If it was carried out, it has raised the version.
@@ -168,7 +172,7 @@ async function edit(form: PublishForm, { id, version }: OwnTask, onProgress?: On
   const editSentAs = isRepeated
     ? before
     : { expectedVersion: version, idempotencyKey: requestKey("publisher-task-edit") };
-  const body = { ...(await withPictures(sent)), ...editSentAs };
+  const body = { ...(await withPictures(sent)), reviewMode, ...editSentAs };
   keep(form, { unheardEdit: sent, editSentAs });
   try {
     const request = api("PATCH /publisher/tasks/:id", { id, body, onProgress });

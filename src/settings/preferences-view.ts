@@ -73,7 +73,7 @@ export async function savePreferences(form: HTMLElement) {
     inAppEnabled: field("inAppEnabled").checked,
     smsEnabled: field("smsEnabled").checked,
     securitySmsEnabled: field("securitySmsEnabled").checked,
-    timezone: field("timezone").value,
+    timezone: field("timezone").value || defaultPreferences.timezone,
   };
   const quietHours = {
     quietHoursStart: field("quietHoursStart").value || null,
@@ -82,10 +82,11 @@ export async function savePreferences(form: HTMLElement) {
   const fault = quietHoursFault(quietHours);
   if (fault) return notify(fault);
   const areHoursChanged = Object.keys(changedOnly(quietHours, field)).length > 0;
-  const body = { ...changedOnly(values, field), ...(areHoursChanged && quietHours) };
+  const changes = { ...changedOnly(values, field), ...(areHoursChanged && quietHours) };
+  const body = { ...values, ...quietHours, changes };
   const write = api("PUT /notification-preferences", { body }).then((saved) =>
     preferences.set(saved.preferences),
   );
-  await writeOrCheck(write, preferences, () => holds(preferences.value, body));
+  await writeOrCheck(write, preferences, () => holds(preferences.value, changes));
   notify("通知偏好已保存到真实账号");
 }

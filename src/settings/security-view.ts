@@ -102,7 +102,7 @@ async function endSession({ dataset }: HTMLElement) {
 async function endOtherSessions() {
   if (!confirm("确认退出除当前设备外的全部登录会话吗？")) return;
   handOnSession();
-  const { revokedCount } = await api("POST /auth/sessions/revoke-others");
+  const { revokedCount } = await api("POST /auth/sessions/revoke-others", { body: {} });
   sessions.set(sessions.value.filter(({ current }) => current));
   notify(`已退出 ${revokedCount} 台其他设备`);
 }

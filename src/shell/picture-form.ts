@@ -7,8 +7,15 @@ import { openPicker, type PictureSize, shrinkPicture } from "./pictures";
 import { redraw } from "./redraw";
 import { showToast } from "./toast";
 
-/** Turns a compressed picture into what the request carries: `dataUrlOf`, or `uploadAs(purpose)` for a file's id. */
-export type Pack<Packed> = (picture: Blob, onProgress: (share: number) => void) => Promise<Packed>;
+/**
+ * Turns a compressed picture into what the request carries: `dataUrlOf`, or `uploadAs(purpose)` for a file's id. The
+ * name is that of the chosen file; a draft has none.
+ */
+export type Pack<Packed> = (
+  picture: Blob,
+  onProgress: (share: number) => void,
+  name: string,
+) => Promise<Packed>;
 
 interface PictureFormOptions<Packed> {
   most: number;
@@ -123,7 +130,7 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
   }
 
   function take(blob: Blob) {
-    const packed = shrink(blob).then((small) => send(picture, small));
+    const packed = shrink(blob).then((small) => send(picture, small, blob instanceof File ? blob.name : ""));
     const picture: Chosen<Packed> = { key: ++lastKey, blob, previewUrl: "", share: 0, packed };
     chosen.push(picture);
     packed.catch((error) => {
@@ -148,7 +155,7 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
 
   const isShown = (picture: Chosen<Packed>) => openForms.has(formKey) && chosen.includes(picture);
 
-  async function send(picture: Chosen<Packed>, shrunk: Blob) {
+  async function send(picture: Chosen<Packed>, shrunk: Blob, name: string) {
     if (picture.isUnwanted) throw new Error("图片已删除");
     if (isShown(picture)) picture.previewUrl = URL.createObjectURL(shrunk);
     picture.blob = shrunk;
@@ -159,7 +166,7 @@ export function pictureForm<Packed>(options: PictureFormOptions<Packed>): Pictur
       redraw();
     };
     tell(0);
-    const packed = await pack(shrunk, tell);
+    const packed = await pack(shrunk, tell, name);
     tell(undefined);
     return packed;
   }

@@ -1,3 +1,4 @@
+import type { ViewSource } from "../../contract/tasks";
 import { taskDisplayNo } from "../../rules/task-number";
 import type { Area } from "../client/area";
 import { refresh } from "../client/remote";
@@ -5,8 +6,8 @@ import { awaitNextDeadline, followEndings } from "./application-deadlines";
 import { ownApplications, readApplicationNews, signUpsLongAgo, whenApplicationsChange } from "./applications";
 import { setTaskDescriptions } from "./category-texts";
 import { getApplicationRatings, publisherRatingSummary, setApplicationRatings } from "./ratings";
-import { favorites, taskBlocks, taskViews } from "./task-marks";
-import { forgetTasks, readOnIfNoneIsLeft, syncPublicTasks, taskIndexOf } from "./tasks";
+import { favorites, recordTaskView, taskBlocks, taskViews } from "./task-marks";
+import { forgetTasks, readOnIfNoneIsLeft, syncPublicTasks, taskAt, taskIndexOf } from "./tasks";
 
 /** Tasks and sign-ups as the app knows them. Other areas draw them. */
 export const tasks: Area = {
@@ -28,6 +29,7 @@ export const tasks: Area = {
       syncApplications: ownApplications.read,
       getTaskIndex: taskIndexOf,
     },
+    korvelRecordTaskView: recordViewForHost,
     korvelTaskDisplayNo: (id: string | number = "") => taskDisplayNo(String(id)),
     korvelSetApplicationRatings: setApplicationRatings,
     korvelSetPublisherRatings: setApplicationRatings,
@@ -41,6 +43,13 @@ export const tasks: Area = {
     views: taskViews.value,
   }),
 };
+
+async function recordViewForHost(index: unknown, source?: ViewSource) {
+  const task = taskAt(index);
+  const isRecorded = task !== undefined && (await recordTaskView(task.id, source));
+  if (isRecorded) await refresh(taskViews);
+  return isRecorded;
+}
 
 async function readTaskBlocks() {
   const wereKnown = taskBlocks.isRead;

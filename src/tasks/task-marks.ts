@@ -50,16 +50,18 @@ const sourceOfTab: Record<Tab, ViewSource> = {
 };
 
 /** Every opening of a task's page counts, for its publisher and for the worker's own history. */
-export async function recordTaskView(taskId: string, source = sourceOfTab[currentTab()]) {
-  if (!session()) return;
+export async function recordTaskView(taskId: string, source = sourceOfTab[currentTab()]): Promise<boolean> {
+  if (!session()) return false;
   const isFromHistory = source === "history";
   if (isFromHistory) moveUp(taskId);
   try {
     await api("POST /tasks/:id/views", { id: taskId, body: { source } });
     if (isFromHistory) await refresh(taskViews);
+    return true;
   } catch (error) {
     // A lost answer is not told: the user only wanted to see the page, and does not know that its views are counted.
     if (!isUnanswered(error)) notify(statusMessage(error));
+    return false;
   }
 }
 

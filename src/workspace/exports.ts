@@ -33,9 +33,13 @@ export async function downloadExport(made: ApplicationExport) {
   if (!made?.id) throw new Error("导出记录不存在");
   const { id, taskId, startAt, endAt, fileName = `application-orders-${id}.xlsx` } = made;
   const address = `${apiBase}/publisher/application-exports/${encodeURIComponent(id)}/download`;
+  const headers = {
+    Accept: "application/vnd.ms-excel,application/octet-stream",
+    Authorization: `Bearer ${session()?.token}`,
+  };
   const { blob, proofCount } = __DEMONSTRATION__
     ? await buildWorkbook(taskId, startAt, endAt)
-    : { blob: await fetchFile(address, { Authorization: `Bearer ${session()?.token}` }), proofCount: 0 };
+    : { blob: await fetchFile(address, headers), proofCount: 0 };
   saveFile(blob, fileName);
   return { export: made, blob, fileName, proofCount };
 }

@@ -54,13 +54,24 @@ function openSettings(
   );
 }
 
-function save({ id, settings }: SettingsPage, body: Body<typeof ChangeTaskSettings>) {
+type Changes = Body<typeof ChangeTaskSettings>["changes"] & {};
+
+function settingsAfter(settings: TaskSettings, changes: Changes) {
+  const { expiryPauseAt = settings.expiryPauseAt } = changes;
+  return { ...changedSettings(settings, changes), expiryPauseAt };
+}
+
+/** Sends the members that the form shows whole. */
+function save(
+  { id, settings }: SettingsPage,
+  changes: Changes,
+  shown: (whole: ReturnType<typeof settingsAfter>) => Changes,
+) {
+  if (!settings.value) return;
+  const body = { ...shown(settingsAfter(settings.value, changes)), changes };
   // Sent again, it would change nothing.
-  function hasArrived() {
-    if (!settings.value) return false;
-    const { expiryPauseAt = settings.value.expiryPauseAt } = body;
-    return holds(settings.value, { ...changedSettings(settings.value, body), expiryPauseAt });
-  }
+  const hasArrived = () =>
+    settings.value !== undefined && holds(settings.value, settingsAfter(settings.value, changes));
   const write = () =>
     writeOrCheck(
       api("PUT /publisher/tasks/:id/settings", { id, body }).then((reply) => keepToolData(id, reply)),
@@ -112,11 +123,12 @@ export function saveReplies() {
     message: inputOf("publisherAutoReplyMessage"),
   };
   const autoReply = { enabled: fields.enabled.checked, message: fields.message.value.trim() };
-  return save(page, {
+  const changes = {
     addedReplies: [inputOf("publisherReplyInput").value.trim()].filter(Boolean),
     removedReplies: [...page.removed],
     autoReply: changedOnly(autoReply, (name) => fields[name]),
-  });
+  };
+  return save(page, changes, ({ quickReplies, autoReply }) => ({ quickReplies, autoReply }));
 }
 
 export function openTimes(id: string) {
@@ -195,5 +207,6 @@ export function saveTimes() {
   if (expiryPauseAt === undefined) return notify("请选择到期暂停时间");
   const isPauseChanged = isChanged(pauses) || (pauses.checked && isChanged(pauseAt));
   const displaySchedule = changedOnly(hoursInForm(), (name) => hourFields()[name]);
-  return save(page, { displaySchedule, ...(isPauseChanged && { expiryPauseAt }) });
+  const changes = { displaySchedule, ...(isPauseChanged && { expiryPauseAt }) };
+  return save(page, changes, ({ displaySchedule, expiryPauseAt }) => ({ displaySchedule, expiryPauseAt }));
 }

@@ -85,6 +85,7 @@ export const hostNames = [
   "korvelRealApi.logout",
   "korvelRealApi.sync",
   "korvelRealApi.syncBenefits",
+  "korvelRecordTaskView",
   "korvelRefreshPublisherSchedulePlanner",
   "korvelRefreshTypedTaskSteps",
   "korvelRepeatLimitLabel",

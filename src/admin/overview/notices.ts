@@ -129,7 +129,7 @@ function noticeRow({ id, title, severity, data, body, readAt, createdAt }: Notif
 }
 
 async function markRead(id = "", { isAside = false } = {}) {
-  await api("POST /admin/notifications/:id/read", { id, isAside });
+  await api("POST /admin/notifications/:id/read", { id, body: {}, isAside });
   void refresh(notices, unread);
 }
 

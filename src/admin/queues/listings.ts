@@ -2,9 +2,11 @@ import { SHORTEST_REASON } from "../../../contract/choices";
 import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
+import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
 import { dotted } from "../../shell/dotted";
 import { notify } from "../../shell/toast";
+import { bestTasks } from "../../tasks/tasks";
 import { consoleElement } from "../frame/console";
 import { answerTo, forgetAnswers, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
@@ -65,6 +67,7 @@ async function reviewOne(button: HTMLElement) {
     (idempotencyKey) => api("POST /admin/tasks/:id/review", { id, body: { ...body, idempotencyKey } }),
     () => (verdict.decision === "approve" ? "任务已通过并上架" : "任务已驳回"),
   );
+  offerForTakedown(verdict);
 }
 
 async function reviewTicked(button: HTMLElement) {
@@ -93,6 +96,12 @@ async function reviewTicked(button: HTMLElement) {
     () => api("POST /admin/tasks/batch-review", { body }),
     ({ updatedCount }) => `批量审核完成，已更新 ${updatedCount} 条`,
   );
+  offerForTakedown(verdict);
+}
+
+/** The form above the queues offers the hall's tasks. */
+function offerForTakedown({ decision }: { decision: string }) {
+  if (decision === "approve") void refresh(bestTasks);
 }
 
 function verdictOf(button: HTMLElement, decision: string | undefined, question: string, concern?: string) {

@@ -94,7 +94,7 @@ function userSearch() {
 
 function dispositionHistory() {
   return html`<section class="kvl-admin-card">${listOr(
-    queues.dispositions.value.items,
+    queues.dispositions.value.items.slice(0, 30),
     ({ user, action, reason, createdAt }) =>
       row(whoText(user), html`${coded(action)} · ${reason} · ${timeText(createdAt)}`),
     "暂无用户处置历史",

@@ -30,7 +30,7 @@ function emptyQueues() {
     appeals: queue(() => api("GET /admin/appeals")),
     reports: queue(() => api("GET /admin/reports")),
     withdrawals: queue(readWithdrawals),
-    dispositions: queue(() => api("GET /admin/violations", { query: { limit: 30 } })),
+    dispositions: queue(() => api("GET /admin/violations", { query: { limit: 200 } })),
   };
 }
 
@@ -76,12 +76,12 @@ export async function decide<Reply>(
   control: HTMLElement,
   queue: keyof typeof queues,
   wish: unknown[],
-  send: (idempotencyKey: string) => Sent<Reply>,
+  send: (idempotencyKey: string, version: number) => Sent<Reply>,
   told: (reply: Reply) => string,
-  { prefix = `admin-${queue}`, draft }: Partial<KeyedWrite> = {},
+  { prefix = `admin-${queue}`, draft, version = 0 }: Partial<KeyedWrite> = {},
 ) {
   const readQueue = () => refresh(queues[queue]);
-  const write = { prefix, scope: wish, name: "审核", draft, tidyUp: readQueue };
+  const write = { prefix, scope: wish, name: "审核", draft, version, tidyUp: readQueue };
   try {
     notify(told(await keyedWrite(write, send)));
     forgetAnswers(control);

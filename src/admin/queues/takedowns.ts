@@ -1,10 +1,12 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
 import type { ViolationSubmission } from "../../../contract/violations";
+import { addHours, TAKEDOWN_APPEAL_HOURS } from "../../../rules/deadlines";
 import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
+import { serverNow } from "../../common/server-time";
 import { caseTexts } from "../../publisher/violation";
 import { dotted } from "../../shell/dotted";
 import { bestTasks } from "../../tasks/tasks";
@@ -107,13 +109,19 @@ async function takeDown(form: HTMLElement) {
   const [chosen] = form.querySelector("select")?.selectedOptions ?? [];
   if (!isMeant(form, `任务：${chosen?.textContent}\n${WARNING_IS_ELSEWHERE}`)) return;
   const wish = { code, reason, penalty, canRectify: canRectify !== undefined };
+  const deadline = addHours(new Date(serverNow()), TAKEDOWN_APPEAL_HOURS);
   await decide(
     form,
     "takedowns",
     [id, wish],
-    (idempotencyKey) => api("POST /admin/tasks/:id/violation", { id, body: { ...wish, idempotencyKey } }),
+    (idempotencyKey, keptDeadline) => {
+      const appealDeadline = new Date(keptDeadline).toISOString();
+      const body = { ...wish, fundStatus: "platform_reviewing", appealDeadline, idempotencyKey } as const;
+      return api("POST /admin/tasks/:id/violation", { id, body });
+    },
     () => "任务违规案件已真实建立",
-    { prefix: "task-violation", draft: "takedown" },
+    // Kept with the key, so that a repetition after a lost answer names the same deadline.
+    { prefix: "task-violation", draft: "takedown", version: deadline.getTime() },
   );
   void refresh(queues.listings, bestTasks);
 }
@@ -139,6 +147,6 @@ async function rule(button: HTMLElement) {
       }),
     () => "任务违规复核结果已保存",
   );
-  // A task that was taken down while it waited for its listing waits again.
-  void refresh(queues.listings);
+  // A task that was taken down while it waited for its listing waits again; any other may be taken down anew.
+  void refresh(queues.listings, bestTasks);
 }
