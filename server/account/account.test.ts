@@ -245,12 +245,12 @@ test("sign-ins beyond a thousand live sessions end those that were hardly used, 
   const own = eq(sessions.userId, owner.id);
   const lastSeenAt = addHours(clock.now(), 1);
   await server.db.update(sessions).set({ lastSeenAt }).where(own);
-  const thiefs = Array.from({ length: 1500 }, (_, place) => ({
+  const thieves = Array.from({ length: 1500 }, (_, place) => ({
     userId: owner.id,
     tokenHash: Buffer.from(`thief ${place}`),
     expiresAt: addHours(clock.now(), 1),
   }));
-  await server.db.insert(sessions).values(thiefs);
+  await server.db.insert(sessions).values(thieves);
 
   const signIn = () => server.ask("POST", "/auth/login", { phone, password });
   const replies = await Promise.all([signIn(), signIn(), signIn()]);
