@@ -20,6 +20,9 @@ export function chinaClock(date: Date): string {
 /** "2026-08-25 07:30" */
 export const chinaMinute = (date: Date) => chinaSecond(date).slice(0, 16);
 
+/** "北京时间 2026-08-25 07:30", for notices: beside them stands when they came, by the phone's clock. */
+export const beijingTime = (date: Date) => `北京时间 ${chinaMinute(date)}`;
+
 /** "2026-08-25 07:30:05" */
 export function chinaSecond(date: Date): string {
   return new Date(date.getTime() + OFFSET_MS).toISOString().slice(0, 19).replace("T", " ");

@@ -46,10 +46,10 @@ export interface ReviewPolicy {
 }
 
 /** Quick review only counts these hours of a day. */
-export const quickReviewHours = { opens: 7, closes: 23 };
+const quickReviewHours = { opens: 7, closes: 23 };
 
 /** 7 → "07:00" */
-export const clockText = (hour: number) => `${hour < 10 ? "0" : ""}${hour}:00`;
+const clockText = (hour: number) => `${hour < 10 ? "0" : ""}${hour}:00`;
 
 export const QUICK_REVIEW_TIME = `${clockText(quickReviewHours.opens)}–${clockText(quickReviewHours.closes)}`;
 

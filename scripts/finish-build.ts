@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { brotliCompress, gzip } from "node:zlib";
 import type { Plugin } from "vite";
-import { LOCAL_API_BASE } from "../src/client/server-address.ts";
+import { trustedApiBase } from "../src/client/server-address.ts";
 import { appSources } from "./app-sources.mjs";
 
 interface Options {
@@ -22,7 +22,8 @@ export function finishBuild({ compresses, replacementCount }: Options): Plugin {
       const { build, env } = this.environment.config;
       const built = (name: string) => join(build.outDir, name);
       if (compresses) await Promise.all(Object.keys(bundle).map(built).map(compress));
-      const record = buildRecord(built, env.VITE_API_BASE || LOCAL_API_BASE, replacementCount);
+      const apiBase = trustedApiBase("file:///", env.VITE_API_BASE);
+      const record = buildRecord(built, apiBase, replacementCount);
       writeFileSync(built("build-info"), `${JSON.stringify(record, null, 2)}\n`);
     },
   };

@@ -1,7 +1,7 @@
 // Runs on a fresh clone, so this file uses nothing but Node.js.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { appSources } from "./app-sources.mjs";
 
@@ -17,10 +17,17 @@ export async function installPackages({ withTools = false } = {}) {
 }
 
 export async function buildApp() {
-  if (changedAt("dist/build-info") >= Math.max(...appSources.map(newestBelow))) return;
+  // Vite would also take it from a file `.env`, which is not looked at here.
+  process.env.VITE_API_BASE ??= "";
+  const isCurrent = changedAt("dist/build-info") >= Math.max(...appSources.map(newestBelow));
+  if (isCurrent && namesServer(process.env.VITE_API_BASE.replace(/\/+$/, ""))) return;
   console.log("Building the app");
   await runOrExit(process.execPath, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);
 }
+
+/** Without the setting a build names the server of `src/client/server-address.ts`. */
+const namesServer = (apiBase) =>
+  readFileSync("dist/build-info", "utf8").includes(`"${apiBase || "http://127.0.0.1:3100/api/v1"}"`);
 
 async function runOrExit(program, options) {
   const child = spawn(program, options, { stdio: "inherit", shell: process.platform === "win32" });

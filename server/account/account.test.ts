@@ -1,10 +1,21 @@
-import { and, eq, sql } from "drizzle-orm";
+import { and, eq, isNull, sql } from "drizzle-orm";
 import { expect, test } from "vitest";
-import { advanceClock } from "../base/clock";
-import { attempts, audit, cases, inviteRelations, notices, users, versions } from "../database/schema";
+import { addHours } from "../../rules/deadlines";
+import { advanceClock, clock } from "../base/clock";
+import {
+  attempts,
+  audit,
+  cases,
+  inviteRelations,
+  notices,
+  sessions,
+  users,
+  versions,
+} from "../database/schema";
 import { sendTextMessages } from "../messages/text-messages";
 import { codeOf, log, newPhone, prove, readLog, registration, sendCode } from "../testing/phone-proof";
 import { openTestServer } from "../testing/server";
+import { hashPassword } from "./passwords";
 
 const server = await openTestServer();
 
@@ -226,6 +237,29 @@ test("a changed password gives a new token and tells the user; other sessions st
     where: and(eq(notices.userId, one.user.id), eq(notices.channel, "user")),
   });
   expect(told.map(({ title }) => title)).toEqual(["登录密码变更提醒", "新设备登录提醒", "登录密码变更提醒"]);
+});
+
+test("sign-ins beyond a thousand live sessions end those that were hardly used, and delete none", async () => {
+  const [phone, password] = [newPhone(), "rongfan-2026"];
+  const owner = await server.newUser({ phone, passwordHash: await hashPassword(password) });
+  const own = eq(sessions.userId, owner.id);
+  const lastSeenAt = addHours(clock.now(), 1);
+  await server.db.update(sessions).set({ lastSeenAt }).where(own);
+  const thieves = Array.from({ length: 1500 }, (_, place) => ({
+    userId: owner.id,
+    tokenHash: Buffer.from(`thief ${place}`),
+    expiresAt: addHours(clock.now(), 1),
+  }));
+  await server.db.insert(sessions).values(thieves);
+
+  const signIn = () => server.ask("POST", "/auth/login", { phone, password });
+  const replies = await Promise.all([signIn(), signIn(), signIn()]);
+  expect(await server.db.$count(sessions, and(own, isNull(sessions.endedAt)))).toBe(1000);
+  expect(await server.db.$count(sessions, own)).toBe(1504);
+  for (const token of [owner.token, ...replies.map((reply) => reply.json().token)]) {
+    const headers = { Authorization: `Bearer ${token}` };
+    expect((await server.app.inject({ url: "/api/v1/auth/me", headers })).statusCode).toBe(200);
+  }
 });
 
 test("registration can be switched off, other proofs go on", async () => {

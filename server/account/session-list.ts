@@ -1,7 +1,6 @@
-import { and, desc, eq, gt, isNull } from "drizzle-orm";
+import { and, desc, eq } from "drizzle-orm";
 import { EndOtherSessions, EndSession, ListSessions, type LoginSession } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import { clock } from "../base/clock";
 import { notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { sessions } from "../database/schema";
@@ -9,7 +8,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked, SignedInUser } from "../http/asked";
 import { checkRecentSignIn, HALF_DAY } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
-import { endSessions } from "./sessions";
+import { endSessions, isLive } from "./sessions";
 
 export const sessionListRoutes: Routes = async (app) => {
   answer(app, ListSessions, read(listSessions));
@@ -21,7 +20,7 @@ async function listSessions(db: Database, { user }: Asked<typeof ListSessions>) 
   const live = await db
     .select()
     .from(sessions)
-    .where(and(eq(sessions.userId, user.id), isNull(sessions.endedAt), gt(sessions.expiresAt, clock.now())))
+    .where(isLive(user.id))
     .orderBy(desc(eq(sessions.id, user.sessionId)), desc(sessions.lastSeenAt))
     .limit(100);
   return { items: live.map((session) => loginSession(session, user.sessionId)) };

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, eq, gt, isNull, lt, ne, sql } from "drizzle-orm";
+import { and, desc, eq, gt, inArray, isNull, lt, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -14,9 +14,15 @@ import { endWechatRequests } from "./challenges";
 
 type From = Pick<AnyAsked, "deviceId" | "networkAddress" | "userAgent" | "settings">;
 
+/** Whoever knows a password could open more than anybody can end within a request. */
+const MOST_LIVE = 1000;
+
+export const isLive = (userId: Id<"user">) =>
+  and(eq(sessions.userId, userId), isNull(sessions.endedAt), gt(sessions.expiresAt, clock.now()));
+
 /**
- * Opens a session for whoever has just typed the password. Gives its token, which only the app keeps: the database
- * holds its hash.
+ * Opens a session for whoever has just typed the password, and whose account is locked. Gives its token, which only the
+ * app keeps: the database holds its hash.
  */
 export async function openSession(
   tx: Tx,
@@ -30,6 +36,14 @@ export async function openSession(
   // One of each device is kept for good: it tells who owns the device, and which devices are no strangers.
   const isReplaced = and(eq(sessions.userId, userId), eq(sessions.deviceId, deviceId));
   await tx.delete(sessions).where(and(isReplaced, lt(sessions.expiresAt, addHours(now, -24 * 90))));
+  // Those in use the longest stay, and of the others the newest: the owner's are among them.
+  const surplus = tx
+    .select({ id: sessions.id })
+    .from(sessions)
+    .where(isLive(userId))
+    .orderBy(desc(sql`${sessions.lastSeenAt} - ${sessions.createdAt}`), desc(sessions.id))
+    .offset(MOST_LIVE - 1);
+  await tx.update(sessions).set({ endedAt: now }).where(inArray(sessions.id, surplus));
   const inserted = tx
     .insert(sessions)
     .values({
@@ -39,6 +53,7 @@ export async function openSession(
       deviceName: deviceNameOf(from.userAgent),
       ipDigest: networkDigest(from.networkAddress, from.settings),
       provedAt: keepsProof ? null : now,
+      createdAt: now,
       lastSeenAt: now,
       expiresAt: sessionExpiry(now),
     })
@@ -94,15 +109,7 @@ export async function endSessions(tx: Tx, userId: Id<"user">, { only, except, by
   const ended = await tx
     .update(sessions)
     .set({ endedAt: clock.now(), endedBy: by })
-    .where(
-      and(
-        eq(sessions.userId, userId),
-        isNull(sessions.endedAt),
-        gt(sessions.expiresAt, clock.now()),
-        only && eq(sessions.id, only),
-        except && ne(sessions.id, except),
-      ),
-    )
+    .where(and(isLive(userId), only && eq(sessions.id, only), except && ne(sessions.id, except)))
     .returning({ id: sessions.id });
   return ended.length;
 }

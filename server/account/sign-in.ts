@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray } from "drizzle-orm";
+import { and, desc, eq, inArray, type SQL } from "drizzle-orm";
 import { type AuthUser, LogIn, LogOut, ReadOwnUser, type Register } from "../../contract/account";
 import type { Id } from "../../contract/common";
 import { maskAccount } from "../../rules/masks";
@@ -63,11 +63,10 @@ export async function newAuthSession(
 
 /** The first device of an account is no news. */
 async function noticeNewDevice(tx: Tx, userId: Id<"user">, { deviceId, userAgent }: AnyAsked) {
-  const earlier = await tx
-    .selectDistinct({ deviceId: sessions.deviceId })
-    .from(sessions)
-    .where(eq(sessions.userId, userId));
-  if (earlier.length === 0 || earlier.some((session) => session.deviceId === (deviceId ?? ""))) return;
+  const isOwn = eq(sessions.userId, userId);
+  const find = (where?: SQL) => tx.query.sessions.findFirst({ columns: { id: true }, where });
+  if (await find(and(isOwn, eq(sessions.deviceId, deviceId ?? "")))) return;
+  if (!(await find(isOwn))) return;
   if (deviceId) await reviewFriendsOn(tx, deviceId, userId);
   await notifyUser(tx, userId, {
     type: "security",

@@ -2,7 +2,7 @@ import { and, asc, desc, eq, inArray, notInArray } from "drizzle-orm";
 import type { FastifyRequest } from "fastify";
 import { ListTaskViolations, RuleOnStatement, TakeTaskDown } from "../../contract/admin/tasks";
 import type { Id } from "../../contract/common";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { allows } from "../../rules/task-states";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
@@ -118,7 +118,7 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
 async function openAnswers(tx: Tx, { id, deadline }: Case): Promise<string> {
   const isWaiting = and(eq(caseStatements.caseId, id), eq(caseStatements.status, "pending"));
   if (!deadline || (await tx.$count(caseStatements, isWaiting)) > 0) return "";
-  return `（可在 ${chinaMinute(deadline)} 前再次整改或提交申诉）`;
+  return `（可在${beijingTime(deadline)} 前再次整改或提交申诉）`;
 }
 
 async function lockStatement(tx: Tx, id: Id<"statement">) {

@@ -1,7 +1,7 @@
 import { eq, inArray } from "drizzle-orm";
 import type { BenefitSnapshot, ProductType, Tool } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { expiryAfterPurchase, planIdOf } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
@@ -56,7 +56,7 @@ async function beginMembership(tx: Tx, { userId, productId, product }: Order, be
     type: "membership",
     severity: "success",
     title: `${product.name}已生效`,
-    body: `有效期至 ${chinaMinute(expiresAt)}。`,
+    body: `有效期至${beijingTime(expiresAt)}。`,
     entityType: "membership",
     entityId: userId,
   });

@@ -124,6 +124,6 @@ async function offer(tx: Tx, reward: NewReward, month: string) {
   );
   if ((await holdIfReviewed(tx, offered)) || creditsItself) return;
   const lastDay = chinaDay(addHours(expiresAt, -1));
-  const body = `${detail.reason} ¥${yuanText(reward.amountCents)}，请在 ${lastDay} 23:59 前领取。`;
+  const body = `${detail.reason} ¥${yuanText(reward.amountCents)}，请在北京时间 ${lastDay} 23:59 前领取。`;
   await tellOfReward(tx, offered, { title: "有奖励待领取", body, startsDeadline: true });
 }

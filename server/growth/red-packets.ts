@@ -2,7 +2,7 @@ import { randomInt } from "node:crypto";
 import { and, desc, eq, gt, inArray } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { type LoginRedPacket, RevealRedPacket } from "../../contract/invites";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { RED_PACKET_HOURS, redPacketCents } from "../../rules/growth";
 import { clock } from "../base/clock";
@@ -57,7 +57,7 @@ export async function offerRedPacket(tx: Tx, friend: Friend, userId: Id<"user">)
     },
   ]);
   if (packet?.status !== "pending" || (await holdIfReviewed(tx, packet))) return;
-  const body = `好友${friend.publicId}为你带来一个红包，请在 ${chinaMinute(expiresAt)} 前拆开，逾期失效。`;
+  const body = `好友${friend.publicId}为你带来一个红包，请在${beijingTime(expiresAt)} 前拆开，逾期失效。`;
   await tellOfReward(tx, packet, { title: "收到好友首登红包", body, startsDeadline: true });
 }
 

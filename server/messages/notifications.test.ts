@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { advanceClock } from "../base/clock";
 import { notifyUser } from "../records/notices";
 import { openOrder } from "../testing/orders";
@@ -63,7 +63,7 @@ test("other people's words stand in a notice on one line, in quotation marks, af
   const [told] = (await worker.ask("GET", "/notifications")).json().items;
   // A list shows the first lines alone: what the reader has to do comes before what the publisher says.
   const { appealDeadline } = await own();
-  const deadline = `如有异议，请在 ${chinaMinute(new Date(appealDeadline ?? 0))} 前申诉。`;
+  const deadline = `如有异议，请在${beijingTime(new Date(appealDeadline ?? 0))} 前申诉。`;
   expect(told.body).toBe(`${deadline}任务「领『新人』礼」被驳回，悬赏主的理由：「${shown}`);
 
   const category = "审核结果有误";

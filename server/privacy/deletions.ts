@@ -1,7 +1,7 @@
 import { and, desc, eq, gt, inArray, isNotNull, lte, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { AskForDeletion, type DeletionRequest, WithdrawDeletion } from "../../contract/privacy";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { addHours, COOLING_OFF_DAYS } from "../../rules/deadlines";
 import { type Checked, checkOwnPassword, lockChecked } from "../account/password-check";
 import { clock } from "../base/clock";
@@ -56,7 +56,7 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
     type: "security",
     severity: "warning",
     title: "账号注销申请已提交",
-    body: `账号最早将于 ${chinaMinute(dueAt)} 注销。如非本人操作，请立即在设置中心的隐私政策页撤销申请并修改密码。`,
+    body: `账号最早将于${beijingTime(dueAt)} 注销。如非本人操作，请立即在设置中心的隐私政策页撤销申请并修改密码。`,
   });
   return { deletion: deletionReply(deletion) };
 }

@@ -2,7 +2,7 @@ import { and, eq, gte, inArray, isNull } from "drizzle-orm";
 import { ApproveSubmissions, CreateProofLink, ReviewSubmission } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import { standingAfter } from "../../rules/applications";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { clock } from "../base/clock";
 import { idsSince } from "../base/ids";
 import { conflict, notFound } from "../base/refusal";
@@ -91,8 +91,8 @@ async function reject(tx: Tx, order: Order, { user, body, settings }: To<"reject
     })
     .where(eq(applications.id, application.id));
   await recordTaskOperation(tx, task.id, "submission-rejected", `${task.title} · ${body.reason}`, user.id);
-  const until = next.dueAt && chinaMinute(next.dueAt);
-  const whatNow = next.locked ? `如有异议，请在 ${until} 前申诉。` : `请在 ${until} 前修改后重新提交。`;
+  const until = next.dueAt && beijingTime(next.dueAt);
+  const whatNow = next.locked ? `如有异议，请在${until} 前申诉。` : `请在${until} 前修改后重新提交。`;
   await notifyUser(tx, application.memberId, {
     type: "application",
     severity: "warning",

@@ -1,6 +1,6 @@
 import { and, eq, inArray, isNull, lte, notExists, type SQL, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { chinaDay, chinaMinute } from "../../rules/china-time";
+import { beijingTime, chinaDay } from "../../rules/china-time";
 import { addHours, TAKEDOWN_APPEAL_HOURS } from "../../rules/deadlines";
 import { restoredStatus, STILL_PAID } from "../../rules/task-states";
 import { clock } from "../base/clock";
@@ -33,13 +33,13 @@ export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id
   await leaveOffer(tx, task, { status: "violated", statusBefore: task.status, platformReason: reason });
   await recordTaskOperation(tx, task.id, "task-violated", `${task.title} · ${reason}`, actorId);
   const answers = canRectify ? "提交整改或申诉" : "提交申诉";
-  const until = chinaMinute(deadline);
+  const until = beijingTime(deadline);
   await tellPublisher(
     tx,
     task,
     "critical",
     "任务已违规下架",
-    `已违规下架：${reason}。可在 ${until} 前${answers}。`,
+    `已违规下架：${reason}。可在${until} 前${answers}。`,
   );
   await tellWorkers(tx, task);
   const opened = tx.insert(cases).values({

@@ -41,6 +41,20 @@ test.each([42e6, 1e12])("a message of %i bytes counts as five of the thirty", as
   expect(replies.filter(({ statusCode }) => statusCode === 429)).toHaveLength(2);
 });
 
+test("a phone shell's page may send headers of its own, and no page a visitor's cookies", async () => {
+  const { headers } = await server.app.inject({
+    method: "OPTIONS",
+    url: "/api/v1/profile",
+    headers: {
+      Origin: "null",
+      "Access-Control-Request-Method": "GET",
+      "Access-Control-Request-Headers": "x-shell-version",
+    },
+  });
+  expect(headers["access-control-allow-headers"]).toBe("x-shell-version");
+  expect(headers["access-control-allow-credentials"]).toBeUndefined();
+});
+
 test("a packed body is not unpacked: a few kilobytes could stand for forty megabytes", async () => {
   const reply = await server.app.inject({
     method: "PATCH",

@@ -52,7 +52,6 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
   await app.register(cors, {
     origin: "*",
     methods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
-    allowedHeaders: ["Accept", "Content-Type", "X-Device-Id", "X-Password-Proof", "Authorization"],
     exposedHeaders: [
       "Date",
       "X-Request-Id",

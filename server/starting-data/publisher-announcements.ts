@@ -1,4 +1,4 @@
-import { BARRED_DAYS, clockText, HOURS_WITHOUT_SIGN_UPS, quickReviewHours } from "../../rules/deadlines";
+import { BARRED_DAYS, HOURS_WITHOUT_SIGN_UPS, QUICK_REVIEW_TIME } from "../../rules/deadlines";
 import { yuanText } from "../../rules/money";
 import { priceIncreaseCents } from "../../rules/task-charges";
 import type { PublishedText } from "./texts";
@@ -22,7 +22,7 @@ const texts: [slug: string, day: string, title: string, summary: string, content
     "超过审核时限未处理的提交，系统会自动审核通过并结算赏金。",
     `会员提交验证资料后，请在任务设定的审核时限内处理。逾期未审核的，系统自动判定通过，赏金从任务预算中结算。
 普通审核从提交时起连续计时。
-快审只在每天${clockText(quickReviewHours.opens)}至${clockText(quickReviewHours.closes)}之间计时，其余时间顺延到次日。
+快审只在每天${QUICK_REVIEW_TIME}之间计时，其余时间顺延到次日。
 驳回时请写明具体原因，必要时附上截图，方便会员补充资料。无理由驳回、恶意拖延的，会员可以申诉，平台将依据双方材料裁决。`,
   ],
   [

@@ -8,7 +8,7 @@ import { CORRECTIONS_IN_WORDS, REJECTIONS_IN_WORDS } from "../../rules/applicati
 import {
   APPEAL_HOURS,
   HOURS_WITHOUT_SIGN_UPS,
-  quickReviewHours,
+  QUICK_REVIEW_TIME,
   RESUBMIT_HOURS,
   TAKEDOWN_APPEAL_HOURS,
 } from "../../rules/deadlines";
@@ -108,7 +108,7 @@ const rules: [slug: string, title: string, summary: string, content: string][] =
 二、置顶
 置顶期间任务排在普通任务之前。每次可选1至${MOST_TOP_HOURS}小时；任务暂停或下架时，未用完的时长退回库存。
 三、快审
-开启快审后，承诺在${shortest}、${middle}或${longest}分钟内完成审核，时限只计算每天${quickReviewHours.opens}:00至${quickReviewHours.closes}:00。快审免费，逾期自动通过。
+开启快审后，承诺在${shortest}、${middle}或${longest}分钟内完成审核，时限只计算每天${QUICK_REVIEW_TIME}。快审免费，逾期自动通过。
 四、推荐
 推荐任务显示在精选列表，并排在普通任务之前。
 五、计划执行

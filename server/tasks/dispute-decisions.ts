@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { DisputeStatus } from "../../contract/disputes";
 import { type ApplicationEvent, standingAfter } from "../../rules/applications";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { arguingStatuses, type Side } from "../../rules/disputes";
 import { clock } from "../base/clock";
 import { conflict, notFound } from "../base/refusal";
@@ -112,14 +112,14 @@ export async function endDispute(
 
 /** The case is over, but the order is not: the publisher's time for the review runs anew. */
 async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDispute, dueAt: Date) {
-  const until = chinaMinute(dueAt);
+  const until = beijingTime(dueAt);
   const reason = `平台意见：${dispute.resolution}`;
   const news = `任务${quoted(task.title)}已退回悬赏主重新审核，${until} 前未处理将自动通过。\n${reason}`;
   await notifyParty(tx, dispute, dispute.userId, "申诉成立，订单重新审核", news);
   await notifyUser(tx, task.publisherId, {
     type: "task",
     title: "申诉成立，请重新审核订单",
-    body: `任务${quoted(task.title)}的一笔订单已退回待审核，请在 ${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
+    body: `任务${quoted(task.title)}的一笔订单已退回待审核，请在${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
     entityType: "submission",
     entityId: application.id,
     startsDeadline: true,

@@ -3,7 +3,7 @@ import { APPEAL_TOO_SHORT, LONGEST_APPEAL, SHORTEST_APPEAL } from "../../contrac
 import type { Id } from "../../contract/common";
 import { ArgueDispute, EndDispute, ListDisputes, OpenDispute, ReadDispute } from "../../contract/disputes";
 import { APPEAL_TIME_OVER, standingAfter, TOO_EARLY_TO_APPEAL } from "../../rules/applications";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { addHours, DEFENSE_HOURS } from "../../rules/deadlines";
 import {
   arguingStatuses,
@@ -102,7 +102,7 @@ export async function openDispute(
     .returning();
   const dispute = await only(inserted);
   await tx.update(applications).set(next).where(eq(applications.id, application.id));
-  const text = `任务${quoted(task.title)}的会员对驳回提出申诉，请在 ${chinaMinute(deadline)} 前答辩，逾期将自动审核通过。`;
+  const text = `任务${quoted(task.title)}的会员对驳回提出申诉，请在${beijingTime(deadline)} 前答辩，逾期将自动审核通过。`;
   await notifyParty(tx, dispute, task.publisherId, "收到订单申诉", text);
   return { dispute: await replyTo(tx, dispute.id, user.id, origin) };
 }
@@ -165,12 +165,12 @@ function outlookOf(
   { status, deadline }: ReturnType<typeof disputeAfterStatement>,
   turnsUsed: number,
 ): string {
-  const end = chinaMinute(deadline);
+  const end = beijingTime(deadline);
   if (status === "service_review") return "案件已交由客服处理。";
-  if (status === "awaiting_defense") return `请在 ${end} 前答辩，逾期将自动审核通过。`;
+  if (status === "awaiting_defense") return `请在${end} 前答辩，逾期将自动审核通过。`;
   return turnsUsed < MOST_STATEMENTS
-    ? `你可在 ${end} 前回应，逾期将交由客服处理。`
-    : `案件最迟于 ${end} 交由客服处理。`;
+    ? `你可在${end} 前回应，逾期将交由客服处理。`
+    : `案件最迟于${end} 交由客服处理。`;
 }
 
 async function end(tx: Tx, { user, params, body, origin, settings }: Asked<typeof EndDispute>) {

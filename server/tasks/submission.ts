@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import { SubmitProof } from "../../contract/applications";
 import type { StepDetail } from "../../contract/tasks";
 import { isOverdue, ONLY_APPEAL_LEFT, paidText, standingAfter, tooLateTexts } from "../../rules/applications";
-import { chinaMinute } from "../../rules/china-time";
+import { beijingTime } from "../../rules/china-time";
 import { maskAccount } from "../../rules/masks";
 import { clock } from "../base/clock";
 import { conflict, invalid } from "../base/refusal";
@@ -56,11 +56,11 @@ export async function submitProof(tx: Tx, { user, params, body, origin }: Asked<
       .where(eq(applications.id, application.id))
       .returning(),
   );
-  const until = next.dueAt && chinaMinute(next.dueAt);
+  const until = next.dueAt && beijingTime(next.dueAt);
   await notifyUser(tx, task.publisherId, {
     type: "task",
     title: "有新的提交待审核",
-    body: `任务${quoted(task.title)}收到一份验证资料，请在 ${until} 前审核，逾期自动通过并付款。`,
+    body: `任务${quoted(task.title)}收到一份验证资料，请在${until} 前审核，逾期自动通过并付款。`,
     entityType: "submission",
     entityId: application.id,
   });

@@ -1,5 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
+import { drawsItself, redrawNow } from "../shell/redraw";
 import { followTaps } from "../shell/second-tap";
 import { startActions } from "./actions";
 
@@ -22,4 +25,26 @@ test("a second press does not decide on the record that has moved under the fing
   expect(cover()).not.toBeNull();
   await vi.advanceTimersByTimeAsync(300);
   expect(cover()).toBeNull();
+});
+
+test("a control says that its write runs, also when it is drawn anew, and then has its own word back", async () => {
+  document.body.innerHTML = '<main></main><p id="toast"></p>';
+  let isLocked = "false";
+  const screen = document.querySelector("main") as HTMLElement;
+  drawsItself(screen, () =>
+    draw(screen, html`<button id="open" aria-disabled="${isLocked}"></button><button id="pay"></button>`),
+  );
+  const answers = [() => Promise.resolve(), () => Promise.reject(new Error("余额不足"))];
+  const run = () => new Promise((resolve) => setTimeout(resolve, 100)).then(answers.shift());
+  startActions([{ control: "main button", run }]);
+  redrawNow();
+  const buttons = () => [...document.querySelectorAll("button")];
+  const said = () => buttons().map((button) => button.getAttribute("aria-disabled"));
+
+  for (const button of buttons()) button.click();
+  expect(said()).toEqual(["true", "true"]);
+  for (isLocked of ["true", "false"]) redrawNow();
+  expect(said()).toEqual(["true", "true"]);
+  await vi.runAllTimersAsync();
+  expect(said()).toEqual(["false", null]);
 });

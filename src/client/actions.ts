@@ -39,7 +39,7 @@ function stop(event: Event) {
 
 /** A tap on a busy control arrives at what lies around it, such as a card that would open. */
 function isOnBusy({ target, clientX: x, clientY: y }: MouseEvent): boolean {
-  return marked.some((control) => {
+  return marked.some(({ control }) => {
     const { left, right, top, bottom } = control.getBoundingClientRect();
     const isAround = target instanceof Node && target.contains(control);
     return isAround && x >= left && x <= right && y >= top && y <= bottom;
@@ -80,14 +80,25 @@ async function carryOut(action: Action, control: HTMLElement) {
   }
 }
 
-let marked: Element[] = [];
+/** With the `aria-disabled` that the screen gave them */
+let marked: { control: Element; own: string | null }[] = [];
 
 function markBusy() {
-  for (const control of marked) control.classList.remove("busy");
+  for (const { control, own } of marked) {
+    // What was drawn anew meanwhile has its own back.
+    if (!control.classList.contains("busy")) continue;
+    control.classList.remove("busy");
+    if (own === null) control.removeAttribute("aria-disabled");
+    else control.setAttribute("aria-disabled", own);
+  }
   marked = [...busy].flatMap(({ action, selector }) =>
     [...document.querySelectorAll(action.control)]
       .filter((control) => selectorOf(control) === selector)
-      .map((control) => control.querySelector('button[type="submit"]') ?? control),
+      .map((control) => control.querySelector('button[type="submit"]') ?? control)
+      .map((control) => ({ control, own: control.getAttribute("aria-disabled") })),
   );
-  for (const control of marked) control.classList.add("busy");
+  for (const { control } of marked) {
+    control.classList.add("busy");
+    control.setAttribute("aria-disabled", "true");
+  }
 }

@@ -54,6 +54,11 @@ test.each([
   expect(trustedApiBase(`${page}?api=${encodeURIComponent(named)}`)).toBe(base);
 });
 
+test("a page in a phone's own files talks to the server that it was built for", () => {
+  const base = "https://shop.example/api/v1";
+  expect(trustedApiBase("file:///sdcard/index.html", `${base}/`)).toBe(base);
+});
+
 test("a write that the platform has switched off is refused before it is sent", async () => {
   fetch.mockImplementation(async () => reply({ settings: { taskPublishingEnabled: false } }));
   await expect(send("/tasks", { method: "POST", body: {} })).rejects.toMatchObject({

@@ -1,5 +1,5 @@
 /** The server of a page that is opened from a file, unless the build or its address names another. */
-export const LOCAL_API_BASE = "http://127.0.0.1:3100/api/v1";
+const LOCAL_API_BASE = "http://127.0.0.1:3100/api/v1";
 
 /**
  * A page may name another server with `?api=`, but only one of its own origin, or on this device when it lies there
@@ -8,7 +8,7 @@ export const LOCAL_API_BASE = "http://127.0.0.1:3100/api/v1";
 export function trustedApiBase(pageAddress: string, builtIn = ""): string {
   const page = new URL(pageAddress);
   const ownOrigin = page.protocol.startsWith("http") ? page.origin : null;
-  const fallback = builtIn || (ownOrigin ? `${ownOrigin}/api/v1` : LOCAL_API_BASE);
+  const fallback = builtIn.replace(/\/+$/, "") || (ownOrigin ? `${ownOrigin}/api/v1` : LOCAL_API_BASE);
   const wanted = page.searchParams.get("api");
   const address = wanted && parsedAddress(wanted, pageAddress);
   if (!address) return fallback;

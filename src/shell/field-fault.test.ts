@@ -26,3 +26,20 @@ test("what is wrong stands under its field until something else is typed, also w
   redrawNow();
   expect(line()).toEqual([false, "密码"]);
 });
+
+test("of what a form lacks the first is told, in the app's language and not in the browser's", () => {
+  document.body.innerHTML = `<form>
+<label class="field">手机号<input name="phone" required></label><label class="field">密码<input name="password" required></label>
+</form>`;
+  startFieldFaults();
+  const form = document.querySelector("form") as HTMLFormElement;
+  const isLeftToBrowser: boolean[] = [];
+  form.addEventListener("invalid", (event) => isLeftToBrowser.push(!event.defaultPrevented), true);
+
+  expect(form.checkValidity()).toBe(false);
+  expect(isLeftToBrowser).toEqual([false, false]);
+  expect([...document.querySelectorAll(".bad")].map((line) => line.textContent)).toEqual([
+    "手机号请填写此项",
+  ]);
+  expect(document.activeElement).toBe(form.querySelector("input"));
+});

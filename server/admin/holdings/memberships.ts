@@ -5,7 +5,7 @@ import {
   ListMemberships,
 } from "../../../contract/admin/holdings";
 import type { BenefitSnapshot } from "../../../contract/commerce";
-import { chinaMinute } from "../../../rules/china-time";
+import { beijingTime } from "../../../rules/china-time";
 import { expiryAfterPurchase, productIdOf } from "../../../rules/memberships";
 import { clock } from "../../base/clock";
 import { conflict, invalid, Refusal } from "../../base/refusal";
@@ -108,7 +108,7 @@ async function adjustMembership(tx: Tx, { user, params, body }: Adjusting) {
     before: snapshotOf(membership),
     after,
   });
-  const until = `有效期至 ${chinaMinute(changes.expiresAt)}`;
+  const until = `有效期至${beijingTime(changes.expiresAt)}`;
   const outcome = {
     extend: `会员已延长，${until}`,
     set_plan: `会员档位已更正，${until}`,

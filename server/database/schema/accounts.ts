@@ -101,7 +101,11 @@ export const sessions = pgTable(
     provedAt: at(),
     createdAt: createdAt(),
   },
-  (table) => [...valueChecks(table), index().on(table.userId, table.deviceId)],
+  (table) => [
+    ...valueChecks(table),
+    index().on(table.userId, table.deviceId),
+    index("sessions_not_ended").on(table.userId).where(sql`${table.endedAt} is null`),
+  ],
 );
 
 export const challenges = pgTable(

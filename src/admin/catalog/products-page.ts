@@ -88,7 +88,7 @@ function creator(isOpen: boolean) {
       "商品编号",
       "id",
       "",
-      html`required pattern="[a-z0-9][a-z0-9\\-]{2,39}" placeholder="例如 refresh-30"`,
+      html`required pattern="[a-z0-9][a-z0-9\\-]{2,39}" title="3至40位小写字母、数字或连字符" placeholder="例如 refresh-30"`,
     ),
     fields.choice("类型", "type", typeNames),
     fields.input("套餐名称", "name", "", html`${limits.name} placeholder="用户看到的名称"`),
