@@ -1,3 +1,4 @@
+import "./basic-server";
 import { taskDisplayNo } from "../../rules/task-number";
 import type { Area } from "../client/area";
 import { refresh } from "../client/remote";
