@@ -7,18 +7,14 @@ import { counted } from "./conversations";
 supplement({
   "GET /conversations": ({ items }, sent) =>
     sent && [sent.total, sent.unreadCount].includes(undefined) ? counted(items) : undefined,
-  async "POST /conversations"({ conversation }, _sent, { body }) {
+  async "POST /conversations"({ conversation }, _sent) {
     if (conversation?.taskId) return undefined;
     const { items } = await api("GET /conversations");
-    const isIt = ({ id, taskId, peer }: (typeof items)[number]) =>
-      conversation ? id === conversation.id : taskId === body.taskId && peer.id === body.peerId;
-    return { conversation: madeAmong(items, isIt) };
+    return { conversation: madeAmong(items, ({ id }) => id === conversation?.id) };
   },
-  async "POST /conversations/:id/messages"({ message }, _sent, { id, body }) {
+  async "POST /conversations/:id/messages"({ message }, _sent, { id }) {
     if (message?.senderId) return undefined;
     const { items } = await api("GET /conversations/:id/messages", { id });
-    const isIt = ({ senderId, type, content }: (typeof items)[number]) =>
-      senderId === ownUserId() && (type !== "text" || content === body.content);
-    return { message: madeAmong(items.reverse(), isIt) };
+    return { message: madeAmong(items.reverse(), ({ senderId }) => senderId === ownUserId()) };
   },
 });

@@ -8,17 +8,12 @@ import { taskById } from "../tasks/tasks";
 supplement({
   "GET /users/:id/store"({ store }, sent) {
     if (!sent || sent.nextBefore !== undefined) return undefined;
-    const { id, publicId, displayName, avatarUrl } = store.user;
-    const publisher = {
-      publisherId: id,
-      publisherPublicId: publicId,
-      publisherDisplayName: displayName,
-      publisherAvatarUrl: avatarUrl,
-    };
+    const { id: publisherId, avatarUrl: publisherAvatarUrl } = store.user;
     // A store may tell no more of its tasks than these two figures.
-    const tasks = store.tasks.map(({ availableSlots, completedCount, ...task }) =>
-      asViewed({ ...task, ...publisher, ...taskById(task.id), availableSlots, completedCount }),
-    );
+    const tasks = store.tasks.map(({ availableSlots, completedCount, ...task }) => {
+      const known = taskById(task.id) ?? { ...task, publisherId, publisherAvatarUrl };
+      return asViewed({ ...known, availableSlots, completedCount });
+    });
     return { store: { ...store, tasks, ...storeCounts(tasks) }, nextBefore: null };
   },
   "GET /discover/posts": (reply, sent) => sent && { ...reply, tasks: reply.tasks.map(asViewed) },
@@ -30,11 +25,9 @@ supplement({
         sent.relatedTasks?.[at]?.title ? asViewed(task) : (taskById(task.id) ?? []),
       ),
     },
-  async "POST /discover/posts/:id/comments"({ comment }, _sent, { id, body }) {
+  async "POST /discover/posts/:id/comments"({ comment }, _sent, { id }) {
     if (comment?.content) return undefined;
     const { items } = await api("GET /discover/posts/:id/comments", { id });
-    const isIt = ({ user, content }: (typeof items)[number]) =>
-      user.id === ownUserId() && content === body.content;
-    return { comment: madeAmong(items, isIt) };
+    return { comment: madeAmong(items, ({ user }) => user.id === ownUserId()) };
   },
 });

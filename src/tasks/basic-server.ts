@@ -75,13 +75,19 @@ supplement({
     return application && { application, submission: payload ? { ...payload, proofs: [] } : null };
   },
   async "POST /tasks/:id/applications"({ application }, _sent, { id }) {
-    if (application?.status) return undefined;
+    if (application?.taskSnapshot.id) return undefined;
     return { application: madeAmong(await ownSignUps(), (own) => own.taskId === id && isOpen(own)) };
   },
   async "POST /applications/:id/submissions"({ application }, _sent, { id, body }) {
-    if (application?.status) return undefined;
+    if (application?.taskSnapshot.id) return undefined;
     const isSent = ({ status, revision }: ServerApplication) =>
       (status !== "doing" && status !== "member_rejected") || revision > body.expectedRevision;
     return { application: madeAmong(await ownSignUps(), (own) => own.id === id && isSent(own)) };
+  },
+  async "POST /applications/:id/disputes"({ dispute }, _sent, { id }) {
+    if (dispute?.status) return undefined;
+    const { items } = await api("GET /order-disputes", { query: { direction: "sent" } });
+    const made = madeAmong(items, ({ applicationId }) => applicationId === id);
+    return api("GET /order-disputes/:id", { id: made.id });
   },
 });
