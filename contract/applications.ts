@@ -12,7 +12,6 @@ import { BenefitSnapshot } from "./commerce";
 import {
   ApplicationCounts,
   Before,
-  Bps,
   Cents,
   ExpectedVersion,
   IdempotencyKey,
@@ -71,7 +70,7 @@ export const ServerApplication = Type.Object({
   locked: Type.Boolean(),
   memberBenefitPlanId: nullable(Type.String()),
   memberBenefitVersion: nullable(Type.Integer()),
-  memberPayoutRateBps: Bps,
+  memberPayoutRateBps: Type.Integer({ orElse: ["memberBenefitSnapshot.memberPayoutRateBps"] }),
   memberBenefitSnapshot: BenefitSnapshot,
   payoutCents: nullable(Cents),
   autoApproved: Type.Boolean(),

@@ -25,7 +25,7 @@ export const Who = Type.Object({
 });
 
 export const UserRef = Type.Object({
-  id: idOf<"user">(),
+  id: Type.Unsafe<Id<"user">>(Type.String({ orElse: ["publicId"] })),
   publicId: Type.String(),
   displayName: Type.String(),
   avatarUrl: Type.String(),

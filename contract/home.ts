@@ -25,7 +25,7 @@ export const HomeBanner = Type.Object({
   subtitle: Type.Optional(Type.String()),
   cta: Type.Optional(Type.String()),
   jumpKey: JumpKey,
-  enabled: Type.Boolean(),
+  enabled: Type.Boolean({ default: true }),
 });
 export type HomeBanner = Static<typeof HomeBanner>;
 
@@ -35,16 +35,16 @@ export const HomeFeatureEntry = Type.Object({
   /** "" = the icon that the app draws for this label */
   iconUrl: Type.Optional(Type.String()),
   jumpKey: JumpKey,
-  enabled: Type.Boolean(),
+  enabled: Type.Boolean({ default: true }),
 });
 export type HomeFeatureEntry = Static<typeof HomeFeatureEntry>;
 
 export const HomeAnnouncement = Type.Object({
   /** display text: YYYY-MM-DD HH:mm, or 全站公告 for the banner of the console */
   date: Type.String(),
-  title: Type.String(),
+  title: Type.String({ default: "系统公告" }),
   summary: Type.String(),
-  content: Type.String(),
+  content: Type.String({ orElse: ["summary"] }),
 });
 export type HomeAnnouncement = Static<typeof HomeAnnouncement>;
 
@@ -52,7 +52,7 @@ export const HomeConfiguration = Type.Object({
   banners: Type.Array(HomeBanner),
   benefitEntries: Type.Array(HomeFeatureEntry),
   announcementEntry: Type.Object({
-    enabled: Type.Boolean(),
+    enabled: Type.Boolean({ default: true }),
     items: Type.Array(HomeAnnouncement),
   }),
 });
@@ -66,7 +66,8 @@ const GameTrialProvider = Type.Object({
 
 export const ReadHomeConfig = {
   route: "GET /ui/home-config",
-  reply: Type.Object({ config: HomeConfiguration }),
+  /** A reply without a configuration changes nothing. */
+  reply: Type.Object({ config: Type.Object(HomeConfiguration.properties, { staysEmpty: true }) }),
 } satisfies Endpoint;
 
 export const ListGameTrialProviders = {

@@ -5,6 +5,7 @@ import {
   Before,
   Bps,
   Cents,
+  type Id,
   Iso,
   idOf,
   Limit,
@@ -35,7 +36,6 @@ export const StepDetail = Type.Object({
 export type StepDetail = Static<typeof StepDetail>;
 
 export const ReviewMode = Type.Enum(["standard", "quick"]);
-const QuickReviewMinutes = Type.Enum([5, 30, 60]);
 export const RepeatMode = Type.Enum(["once", "daily", "unlimited"]);
 export type RepeatMode = Static<typeof RepeatMode>;
 export const Device = Type.Enum(["all", "android", "ios"]);
@@ -48,34 +48,39 @@ export const RegionMode = Type.Enum(["all", "specified"]);
  */
 export const TaskSnapshot = Type.Object({
   id: idOf<"task">(),
-  version: Type.Integer(),
-  status: TaskStatus,
-  publisherId: idOf<"user">(),
+  version: Type.Integer({ default: 1 }),
+  status: Type.Enum(taskStatuses, { default: "active" }),
+  /** "" where the server does not tell */
+  publisherId: Type.Unsafe<Id<"user">>(Type.String()),
   publisherPublicId: Type.String(),
   publisherDisplayName: Type.String(),
   publisherAvatarUrl: Type.String(),
-  publisherBenefitPlanId: nullable(Type.String()),
+  publisherBenefitPlanId: Type.Union([Type.String(), Type.Null()], {
+    orElse: ["publisherBenefitSnapshot.planId", "publisherBenefitSnapshot.id"],
+  }),
   title: Type.String({ default: "未命名任务" }),
-  category: TaskCategory,
-  bountyName: Type.String(),
+  category: Type.Enum(TaskCategory.enum, { default: "其他" }),
+  bountyName: Type.String({ default: "其他" }),
   description: Type.String(),
   steps: Type.Array(Type.String()),
   proofRequirements: Type.Array(Type.String()),
-  stepDetails: Type.Array(StepDetail),
+  stepDetails: Type.Array(
+    Type.Object({ ...StepDetail.properties, type: Type.Enum(StepType.enum, { default: "text" }) }),
+  ),
   unitRewardMicros: Micros,
   totalSlots: Type.Integer(),
   availableSlots: Type.Integer(),
   completedCount: Type.Integer(),
-  submitLimitMinutes: Type.Integer(),
-  reviewLimitMinutes: Type.Integer(),
-  quickReviewLimitMinutes: QuickReviewMinutes,
-  reviewMode: ReviewMode,
+  submitLimitMinutes: Type.Integer({ default: 60 }),
+  reviewLimitMinutes: Type.Integer({ default: 60 }),
+  quickReviewLimitMinutes: Type.Enum([5, 30, 60], { default: 60 }),
+  reviewMode: Type.Enum(["standard", "quick"], { default: "standard" }),
   expeditedReview: Type.Boolean(),
-  repeatMode: RepeatMode,
+  repeatMode: Type.Enum(RepeatMode.enum, { default: "once" }),
   /** daily: number of days; unlimited: number of times, 0 = no limit; once: 1 */
   repeatMax: Type.Integer(),
   hideSameBountyAfterCompletion: Type.Boolean(),
-  device: Device,
+  device: Type.Enum(Device.enum, { default: "all" }),
   regionMode: Type.Enum(RegionMode.enum, { default: "all" }),
   /** full names, joined by "、" */
   regions: Type.String({ default: "" }),
@@ -165,8 +170,8 @@ export const FavoriteTask = Type.Object({
   category: TaskCategory,
   status: TaskStatus,
   publisherPublicId: Type.String(),
-  publisherDisplayName: Type.String(),
-  publisherAvatarUrl: Type.String(),
+  publisherDisplayName: Type.String({ orElse: ["publisher.displayName"] }),
+  publisherAvatarUrl: Type.String({ orElse: ["publisher.avatarUrl", "publisher.avatar"] }),
 });
 export type FavoriteTask = Static<typeof FavoriteTask>;
 
@@ -196,7 +201,7 @@ export const ListTasks = {
 export const ReadTask = {
   route: "GET /tasks/:id",
   params: pathId<"task">(),
-  reply: Type.Object({ task: ServerTask }),
+  reply: Type.Object({ task: Type.Object(ServerTask.properties, { orElse: ["item", ""] }) }),
 } satisfies Endpoint;
 
 export const RecordTaskView = {

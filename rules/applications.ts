@@ -1,8 +1,10 @@
-import type { ApplicationStatus } from "../contract/applications";
-import type { RepeatMode } from "../contract/tasks";
+import type { ApplicationStatus, ListOwnApplications, ServerApplication } from "../contract/applications";
+import type { Reply } from "../contract/endpoint";
+import type { RepeatMode, ServerTask } from "../contract/tasks";
 import { startOfChinaDay } from "./china-time";
 import { APPEAL_HOURS, addHours, RESUBMIT_HOURS, type ReviewPolicy, reviewDeadline } from "./deadlines";
 import { yuanText } from "./money";
+import { projectKey } from "./projects";
 
 export type ApplicationEvent =
   | "submit"
@@ -52,6 +54,51 @@ export function mostUrgentFirst<SignUp extends { status: ApplicationStatus }>(
 ): SignUp[] {
   const toDo = open.filter(isToDo).sort((a, b) => Number(dueAt(a)) - Number(dueAt(b)));
   return [...toDo, ...open.filter((signUp) => !isToDo(signUp))];
+}
+
+/** The deadline that runs */
+export function dueAt({ status, ...application }: ServerApplication): Date | null {
+  const { submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;
+  const deadline =
+    status === "doing" ? submitDeadline : (reviewDeadline ?? resubmitDeadline ?? appealDeadline);
+  return deadline ? new Date(deadline) : null;
+}
+
+interface Wanted {
+  status?: ApplicationStatus[] | undefined;
+  taskId?: string | undefined;
+}
+
+/** All of a worker's sign-ups, the newest first, as he is answered who asks for some of them */
+export function listedSignUps(
+  all: ServerApplication[],
+  { status: wanted = [], taskId }: Wanted,
+): Reply<typeof ListOwnApplications> {
+  const applicationCounts = { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 };
+  for (const name of [...openStatuses, "approved"] as const)
+    applicationCounts[name] = all.filter(({ status }) => status === name).length;
+  const chosen = all.filter(
+    (signUp) =>
+      (wanted.length === 0 || wanted.includes(signUp.status)) && (!taskId || signUp.taskId === taskId),
+  );
+  const open = chosen.filter(({ status }) => isOpenStatus(status));
+  const over = chosen.filter(({ status }) => !isOpenStatus(status));
+  return { items: [...mostUrgentFirst(open, dueAt), ...over], nextBefore: null, applicationCounts };
+}
+
+/** Tells of each task what its viewer has done, by his sign-ups. */
+export function workDone(signUps: ServerApplication[]) {
+  const paid = signUps.filter(({ status }) => status === "approved");
+  const projects = new Set(paid.map(({ taskSnapshot }) => projectKey(taskSnapshot.bountyName)));
+  return ({ id, bountyName }: ServerTask, now: Date) => {
+    const ofTask = paid.filter(({ taskId }) => taskId === id);
+    const today = startOfChinaDay(now);
+    return {
+      total: ofTask.length,
+      today: ofTask.filter(({ registeredAt }) => new Date(registeredAt) >= today).length,
+      sameProject: projects.has(projectKey(bountyName)),
+    };
+  };
 }
 
 export const MOST_REJECTIONS = 3;

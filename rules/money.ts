@@ -2,10 +2,11 @@
 
 export const MICROS_PER_CENT = 10_000;
 
-/** The worker's share of a unit reward, always rounded down to whole cents. */
+/** The worker's share of a unit reward, always rounded down to whole cents. What is no number pays nothing. */
 export function payoutCents(unitRewardMicros: number | string, payoutBps: number): number {
   const rate = BigInt(Math.min(Math.max(Math.trunc(payoutBps) || 0, 0), 10_000));
-  return Number((BigInt(unitRewardMicros) * rate) / BigInt(100_000_000));
+  const micros = BigInt(Math.trunc(Number(unitRewardMicros)) || 0);
+  return Number((micros * rate) / BigInt(100_000_000));
 }
 
 /** A rate's share of an amount in micros, rounded down. */

@@ -85,7 +85,7 @@ function byAge(among?: SQL): Order["runs"] {
 }
 
 /**
- * The score of `rules/demonstration-hall.ts`, times 6000: then a millisecond of age costs one point, and all are
+ * The score of `rules/hall-order.ts`, times 6000: then a millisecond of age costs one point, and all are
  * whole.
  */
 function score(at: Date) {

@@ -4,7 +4,7 @@ import type { Reply } from "../../contract/endpoint";
 import type { ListTasks, ServerTask } from "../../contract/tasks";
 import { chinaClock } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
-import { hallScore } from "../../rules/demonstration-hall";
+import { hallPage, hallScore } from "../../rules/hall-order";
 import { advanceClock, setClock } from "../base/clock";
 import { users } from "../database/schema";
 import { screenshotStep } from "../starting-data/task";
@@ -28,6 +28,7 @@ const expected = [
   { title: "两天前", approvedAt: ago(2880) },
   { title: "三天前", approvedAt: ago(4320), category: game, unitRewardCents: 900 },
 ];
+const titlesOf = (tasks: ServerTask[]) => tasks.map(({ title }) => title).join(" ");
 for (const values of expected.toReversed()) await server.publish({ publisherId, ...values });
 
 test("the list is ordered by the same score as the demonstration's, and among equals the newest comes first", async () => {
@@ -40,13 +41,21 @@ test("the list is ordered by the same score as the demonstration's, and among eq
 test.each([
   { query: "sort=score", titles: "置顶又推荐 置顶 推荐 刚刷新 快审 较新 两天前 三天前" },
   { query: "sort=latest", titles: "刚刷新 较新 快审 置顶 两天前 推荐 置顶又推荐 三天前" },
-  { query: "sort=price", titles: "三天前 快审 刚刷新 较新 置顶 两天前 推荐 置顶又推荐" },
+  {
+    query: "sort=price",
+    titles: "三天前 快审 刚刷新 较新 置顶 两天前 推荐 置顶又推荐",
+    // Equally dear ones go by score where the app orders them.
+    inApp: "三天前 快审 置顶又推荐 置顶 推荐 刚刷新 较新 两天前",
+  },
   { query: "sort=featured", titles: "置顶又推荐 推荐" },
   { query: "category=游戏试玩", titles: "置顶 三天前" },
   { query: "search=天前&sort=price", titles: "三天前 两天前" },
   { query: "search=star", titles: "较新" },
   { query: "search=%25", titles: "" },
-])("page by page, $query finds: $titles", async ({ query, titles }) => {
+])("page by page, $query finds: $titles", async ({ query, titles, inApp = titles }) => {
+  const { items }: { items: ServerTask[] } = (await server.ask("GET", "/tasks")).json();
+  const asked = Object.fromEntries(new URLSearchParams(query));
+  expect(titlesOf(hallPage(items, asked, now.getTime()))).toBe(inApp);
   const found: ServerTask[] = [];
   for (let before: string | null = ""; before !== null; ) {
     const page: Reply<typeof ListTasks> = (
@@ -57,7 +66,7 @@ test.each([
     // Meanwhile scores sink and pins run out, which must not change the order of the pages.
     advanceClock(2 * 3_600_000);
   }
-  expect(found.map(({ title }) => title).join(" ")).toBe(titles);
+  expect(titlesOf(found)).toBe(titles);
 });
 
 test("a visitor's many searches wait for each other, and not those of others", async () => {

@@ -81,7 +81,7 @@ function viewRows(): BrowseRow[] {
       name: bountyName.trim() || "待补充名称",
       avatar: task ? publisherAvatar(task) : avatarOf({ id: taskId, avatarUrl: "" }),
       time: viewTimeText(viewedAt),
-      source: viewSources[source],
+      source: viewSources[source] ?? "任务详情",
       tag: "查看",
     };
   });

@@ -20,11 +20,15 @@ export async function readConversationNews() {
   if (count !== conversations.first?.unreadCount) await conversations.read();
 }
 
+/** All conversations, as one page */
+export function counted(items: TaskConversation[]) {
+  const unreadCount = items.reduce((sum, conversation) => sum + (conversation.unreadCount || 0), 0);
+  return { items, nextBefore: null, total: items.length, unreadCount };
+}
+
 /** Puts a list in the place of the one last read, for the page that holds the app. */
 export function setTaskConversations(given: TaskConversation[]) {
-  const items = Array.isArray(given) ? given.filter(Boolean) : [];
-  const unreadCount = items.reduce((sum, conversation) => sum + (conversation.unreadCount || 0), 0);
-  conversations.set({ items, nextBefore: null, total: items.length, unreadCount });
+  conversations.set(counted(Array.isArray(given) ? given.filter(Boolean) : []));
 }
 
 export function conversationList(): Markup {

@@ -16,6 +16,8 @@ test("a reply that says little is made whole, and keeps all that it says", async
     totalSlots: "12",
     approved_at: "2026-08-25T04:00:00.000Z",
     colour: "red",
+    publisherBenefitSnapshot: { planId: "Yearly" },
+    viewerDone: null,
   };
   answer({ items: [sent] });
   const { items, nextBefore } = await api("GET /tasks");
@@ -27,6 +29,8 @@ test("a reply that says little is made whole, and keeps all that it says", async
     toppedUntil: null,
     stepDetails: [],
     colour: "red",
+    publisherBenefitPlanId: "Yearly",
+    viewerDone: undefined,
   });
   expect(nextBefore).toBeNull();
 });

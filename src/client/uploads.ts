@@ -44,7 +44,8 @@ export async function uploadPicture(
   const checked = await api("PUT /files/:fileId/content", { fileId, body, onProgress })
     .then(confirm)
     .catch((failure) => findOut(failure, async () => ({ outcome: await confirm() })));
-  if (checked.file.uploadStatus !== "uploaded" || checked.file.scanStatus !== "clean") {
+  const { uploadStatus, scanStatus } = { ...checked.file };
+  if (uploadStatus !== "uploaded" || scanStatus !== "clean") {
     throw new Error("图片未通过安全扫描");
   }
   return fileId;

@@ -14,7 +14,7 @@ export function daysText(minutes: number): string {
 
 /** The time left until a moment, "25时00分09秒"; never below zero. */
 export function countdownText(until: string | number, now = serverNow()): string {
-  const seconds = Math.max(0, Math.floor((new Date(until).getTime() - now) / 1000));
+  const seconds = Math.max(0, Math.floor((new Date(until).getTime() - now) / 1000)) || 0;
   return `${two(Math.floor(seconds / 3600))}时${two(Math.floor(seconds / 60) % 60)}分${two(seconds % 60)}秒`;
 }
 
@@ -51,9 +51,10 @@ export function shortTimeText(iso: string | null | undefined): string {
   return dateTimeText(iso).slice(5).replace("-", "/");
 }
 
-/** "2026年08月18日 10时30分05秒" in the device's time zone */
+/** "2026年08月18日 10时30分05秒" in the device's time zone; "--" for what is no time */
 export function fullTimeText(iso: string): string {
   const date = new Date(iso);
+  if (Number.isNaN(date.getTime())) return "--";
   const day = `${date.getFullYear()}年${two(date.getMonth() + 1)}月${two(date.getDate())}日`;
   return `${day} ${two(date.getHours())}时${two(date.getMinutes())}分${two(date.getSeconds())}秒`;
 }

@@ -1,6 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
-import { type ApplicationEvent, repeatFault, standingAfter } from "../../rules/applications";
+import { type ApplicationEvent, dueAt, repeatFault, standingAfter } from "../../rules/applications";
 import { chinaDay } from "../../rules/china-time";
 import { addMinutes } from "../../rules/deadlines";
 import { payoutCents } from "../../rules/money";
@@ -96,12 +96,4 @@ export function moveDeadline(application: ServerApplication, to: Date) {
   );
   const name = application.status === "doing" ? "submitDeadline" : running;
   if (name) application[name] = to.toISOString();
-}
-
-/** The deadline now running */
-export function dueAt({ status, ...application }: ServerApplication): Date | null {
-  const { submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;
-  const deadline =
-    status === "doing" ? submitDeadline : (reviewDeadline ?? resubmitDeadline ?? appealDeadline);
-  return deadline ? new Date(deadline) : null;
 }

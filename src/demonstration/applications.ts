@@ -1,4 +1,5 @@
 import type {
+  ApplicationStatus,
   CancelApplication,
   ListOwnApplications,
   RatePublisher,
@@ -8,7 +9,7 @@ import type {
   SubmitProof,
 } from "../../contract/applications";
 import type { Reply } from "../../contract/endpoint";
-import { mostUrgentFirst, openStatuses } from "../../rules/applications";
+import { listedSignUps } from "../../rules/applications";
 import { maskAccount } from "../../rules/masks";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { readStoredJson, store } from "../common/storage";
@@ -19,7 +20,7 @@ import { askedSteps } from "../tasks/plain-steps";
 import { getApplicationRatings, rememberOwnRating, setApplicationRatings, starsOf } from "../tasks/ratings";
 import { isDoneProject } from "../tasks/tasks";
 import { sampleUser } from "./account";
-import { advance, checkRepeat, dueAt, newApplication } from "./application-steps";
+import { advance, checkRepeat, newApplication } from "./application-steps";
 import { asItStands, storedTask } from "./tasks";
 import { saveWorkflow, storedApplication, workflow } from "./workflow";
 
@@ -41,16 +42,8 @@ export const applicationAnswers = {
 const RATINGS_KEY = "korvel_application_ratings_v1";
 
 function listApplications({ query }: SimulatedRequest): Reply<typeof ListOwnApplications> {
-  const { applications } = workflow();
-  const wanted = query.getAll("status");
-  const applicationCounts = { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 };
-  for (const name of [...openStatuses, "approved"] as const) {
-    applicationCounts[name] = applications.filter(({ status }) => status === name).length;
-  }
-  const chosen = applications.filter(({ status }) => wanted.length === 0 || wanted.includes(status));
-  const over = chosen.filter((application) => !isOpen(application));
-  const items = [...mostUrgentFirst(chosen.filter(isOpen), dueAt), ...over];
-  return { items: items.map(asRated), nextBefore: null, applicationCounts };
+  const status = query.getAll("status") as ApplicationStatus[];
+  return listedSignUps(workflow().applications.map(asRated), { status });
 }
 
 const asRated = (application: ServerApplication) => ({

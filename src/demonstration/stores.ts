@@ -2,6 +2,7 @@ import type { Id, UserRef } from "../../contract/common";
 import type { Reply } from "../../contract/endpoint";
 import type { Follow, ListFollowers, ListFollowing, ReadStore } from "../../contract/stores";
 import { reputationScore } from "../../rules/reputation";
+import { storeCounts } from "../../rules/stores";
 import { refusal, type SimulatedRequest } from "../client/demonstration";
 import { getApplicationRatings } from "../tasks/ratings";
 import { accountRecord, sampleUser } from "./account";
@@ -92,8 +93,7 @@ function readStore({ id }: SimulatedRequest<typeof ReadStore>): Reply<typeof Rea
         reputationScore: reputationScore({ ratings: ratings.length, goodRatings, reputationAdjust: 0 }),
       },
       tasks,
-      openTaskCount: tasks.filter(({ availableSlots }) => availableSlots > 0).length,
-      completedCount: tasks.reduce((sum, task) => sum + task.completedCount, 0),
+      ...storeCounts(tasks),
       followingCount: following,
       followersCount: fans,
     },

@@ -1,9 +1,8 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Reply } from "../../contract/endpoint";
 import type { ListTasks, ReadTask, ServerTask } from "../../contract/tasks";
-import { startOfChinaDay } from "../../rules/china-time";
-import { isAhead } from "../../rules/deadlines";
-import { effectiveAt, hallScore } from "../../rules/demonstration-hall";
+import { workDone } from "../../rules/applications";
+import { hallPage } from "../../rules/hall-order";
 import type { SimulatedRequest } from "../client/demonstration";
 import { isOpen } from "../tasks/applications";
 import { isOnOffer } from "../tasks/tasks";
@@ -31,20 +30,8 @@ export function storedTask(id: string): ServerTask {
 export const tasksNow = () => [...demonstrationTasks, ...published().tasks.filter(isOnOffer)].map(asItStands);
 
 function listTasks({ query }: SimulatedRequest): Reply<typeof ListTasks> {
-  const now = Date.now();
-  const [category, sort] = [query.get("category"), query.get("sort")];
-  const search = query.get("search")?.toLowerCase() ?? "";
-  const rank = (task: ServerTask) =>
-    sort === "latest"
-      ? effectiveAt(task)
-      : sort === "price"
-        ? Number(task.unitRewardMicros)
-        : hallScore(task, now, sampleFigures(task.id)[2]);
-  const items = tasksNow()
-    .filter((task) => !category || task.category === category)
-    .filter((task) => sort !== "featured" || isAhead(task.recommendationUntil, now))
-    .filter(({ title, bountyName, id }) => `${title}\n${bountyName}\n${id}`.toLowerCase().includes(search));
-  return { items: items.sort((a, b) => rank(b) - rank(a)), nextBefore: null };
+  const weightOf = ({ id }: ServerTask) => sampleFigures(id)[2];
+  return { items: hallPage(tasksNow(), Object.fromEntries(query), Date.now(), weightOf), nextBefore: null };
 }
 
 /** The task with what the worker's own sign-ups have made of its slots, and his own under his present name. */
@@ -62,12 +49,6 @@ export function asItStands(task: ServerTask): ServerTask {
     }),
     availableSlots: task.availableSlots - paid.length - own.filter(isOpen).length,
     completedCount: task.completedCount + paid.length,
-    viewerDone: {
-      total: paid.length,
-      today: paid.filter(({ registeredAt }) => new Date(registeredAt) >= startOfChinaDay(new Date())).length,
-      sameProject: applications.some(
-        (other) => isPaid(other) && other.taskSnapshot.bountyName === task.bountyName,
-      ),
-    },
+    viewerDone: workDone(applications)(task, new Date()),
   };
 }

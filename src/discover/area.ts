@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./discover.css";
 import { ownUserId } from "../client/account";
 import type { Area } from "../client/area";

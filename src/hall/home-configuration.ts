@@ -10,7 +10,6 @@ export const homeConfig = remote(askForConfig, null, {
   follow: () => (fromHost = {}),
 });
 
-/** A reply without any changes nothing. */
 async function askForConfig(): Promise<HomeConfiguration | null> {
   return (await api("GET /ui/home-config")).config ?? homeConfig.value;
 }

@@ -1,5 +1,5 @@
 import type { ServerApplication } from "../../contract/applications";
-import { tooLateTexts } from "../../rules/applications";
+import { dueAt, tooLateTexts } from "../../rules/applications";
 import { quoted } from "../../rules/quotation";
 import { taskDisplayNo } from "../../rules/task-number";
 import { refresh } from "../client/remote";
@@ -48,20 +48,12 @@ export function awaitNextDeadline() {
   clearTimeout(waiting);
   const now = serverNow();
   const ahead = openApplications()
-    .map((application) => deadlineOf(application) - now)
+    .map((application) => Number(dueAt(application)) - now)
     .filter((left) => left > 0);
   if (ahead.length === 0) return;
   waiting = setTimeout(
     () => session() && refresh(ownApplications),
     Math.min(Math.min(...ahead) + GRACE_MS, LONGEST_WAIT_MS),
-  );
-}
-
-/** The deadline now running; NaN when none is. */
-function deadlineOf(application: ServerApplication) {
-  const { status, submitDeadline, reviewDeadline, resubmitDeadline, appealDeadline } = application;
-  return Date.parse(
-    status === "doing" ? submitDeadline : (reviewDeadline ?? resubmitDeadline ?? appealDeadline ?? ""),
   );
 }
 

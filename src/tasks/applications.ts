@@ -120,8 +120,8 @@ export function completedCount({ repeatMode, viewerDone }: ServerTask): number {
 export function hasReachedRepeatLimit(task: ServerTask): boolean {
   const done = completedCount(task);
   if (task.repeatMode === "daily" && hasDoneAllDays(task)) return true;
-  if (task.repeatMode === "unlimited") return task.repeatMax > 0 && done >= task.repeatMax;
-  return done >= 1;
+  if (task.repeatMode === "once" || task.repeatMode === "daily") return done >= 1;
+  return task.repeatMax > 0 && done >= task.repeatMax;
 }
 
 /** A daily task is offered to each worker on a limited number of days. */

@@ -1,3 +1,4 @@
+import "./basic-server";
 import type { ViewSource } from "../../contract/tasks";
 import { taskDisplayNo } from "../../rules/task-number";
 import type { Area } from "../client/area";

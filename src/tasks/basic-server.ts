@@ -1,0 +1,93 @@
+import type { ServerApplication } from "../../contract/applications";
+import type { ServerTask } from "../../contract/tasks";
+import { listedSignUps, workDone } from "../../rules/applications";
+import { hallPage } from "../../rules/hall-order";
+import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
+import { memberPayoutBps } from "../client/account";
+import { api } from "../client/api";
+import { supplement } from "../client/replies";
+import { serverNow } from "../common/server-time";
+import { isOpen, ownApplications } from "./applications";
+import { isOwnTask, taskById } from "./tasks";
+
+let signUps: ServerApplication[] = [];
+let doneOf = workDone(signUps);
+
+/** With what its viewer has done of it. His sign-ups may be read later than the task, and change. */
+export function asViewed(task: ServerTask): ServerTask {
+  if (task.viewerDone || isOwnTask(task)) return task;
+  return {
+    ...task,
+    get viewerDone() {
+      const { items } = ownApplications.value;
+      if (items !== signUps) doneOf = workDone(items);
+      signUps = items;
+      return doneOf(task, new Date(serverNow()));
+    },
+  };
+}
+
+/** What a write has made, where its reply does not name it. */
+export function madeAmong<Item>(items: Item[], isIt: (item: Item) => boolean): Item {
+  const made = items.find(isIt);
+  if (!made) throw new Error("操作未生效，请重试");
+  return made;
+}
+
+const ownSignUps = async () => (await api("GET /applications/mine")).items;
+
+supplement({
+  "GET /tasks": ({ items }, sent, { query }) =>
+    sent && sent.nextBefore === undefined
+      ? { items: hallPage(items, query, serverNow()).map(asViewed), nextBefore: null }
+      : undefined,
+  "GET /tasks/:id": ({ task }, sent) => sent && { task: asViewed(task) },
+  "GET /task-views/mine": ({ items }, sent) =>
+    sent && {
+      items: items
+        .filter(({ viewedAt }) => serverNow() - Date.parse(viewedAt) <= VIEW_DAYS * 86_400_000)
+        .slice(0, VIEWS_SHOWN),
+    },
+  "GET /task-favorites/mine": ({ items }, sent, { query: { taskId } }) => {
+    if (!sent || sent.nextBefore !== undefined) return undefined;
+    const listed = items.filter((item) => !taskId || item.taskId === taskId);
+    return { items: listed, total: listed.length, nextBefore: null };
+  },
+
+  "GET /applications/mine"({ items }, sent, { query }) {
+    if (!sent || sent.applicationCounts) return undefined;
+    const all = items.map((item) => {
+      const { taskId, taskSnapshot } = item;
+      const none = { ...taskSnapshot, id: taskId, title: "历史任务", bountyName: "历史任务" };
+      return {
+        ...item,
+        taskSnapshot: taskSnapshot.id ? taskSnapshot : (taskById(taskId) ?? none),
+        memberPayoutRateBps: item.memberPayoutRateBps || memberPayoutBps(),
+      };
+    });
+    all.sort((a, b) => Date.parse(b.registeredAt) - Date.parse(a.registeredAt) || 0);
+    return listedSignUps(all, query);
+  },
+  async "GET /applications/:id"(_reply, sent, { id }) {
+    const application = sent ? undefined : (await ownSignUps()).find((own) => own.id === id);
+    // Only new files can be handed in again.
+    const { payload } = application ?? {};
+    return application && { application, submission: payload ? { ...payload, proofs: [] } : null };
+  },
+  async "POST /tasks/:id/applications"({ application }, _sent, { id }) {
+    if (application?.taskSnapshot.id) return undefined;
+    return { application: madeAmong(await ownSignUps(), (own) => own.taskId === id && isOpen(own)) };
+  },
+  async "POST /applications/:id/submissions"({ application }, _sent, { id, body }) {
+    if (application?.taskSnapshot.id) return undefined;
+    const isSent = ({ status, revision }: ServerApplication) =>
+      (status !== "doing" && status !== "member_rejected") || revision > body.expectedRevision;
+    return { application: madeAmong(await ownSignUps(), (own) => own.id === id && isSent(own)) };
+  },
+  async "POST /applications/:id/disputes"({ dispute }, _sent, { id }) {
+    if (dispute?.status) return undefined;
+    const { items } = await api("GET /order-disputes", { query: { direction: "sent" } });
+    const made = madeAmong(items, ({ applicationId }) => applicationId === id);
+    return api("GET /order-disputes/:id", { id: made.id });
+  },
+});
