@@ -26,6 +26,8 @@ interface Extras {
   onHeaders?: ((headers: Headers) => void) | undefined;
   /** It only goes along with what the user does: where it needs the password, it fails and does not ask. */
   isAside?: boolean | undefined;
+  /** What the server itself tells: for whoever works out the rest of it. */
+  isPlain?: boolean | undefined;
 }
 
 interface Handling extends Extras {
@@ -55,6 +57,7 @@ export function api<R extends Route>(
     onProgress,
     onHeaders,
     isAside,
+    isPlain,
     ...blanks
   } = (request ?? {}) as Extras & {
     query?: object;
@@ -74,14 +77,19 @@ export function api<R extends Route>(
     { method, body },
     { onProgress, onHeaders, isAside, takesNoContent: method !== "GET" },
   );
-  return (__DEMONSTRATION__ ? sending : whole(route, sending, { ...blanks, query, body })) as Sent<
+  return (__DEMONSTRATION__ ? sending : whole(route, sending, { ...blanks, query, body }, isPlain)) as Sent<
     ReplyOf<R>
   >;
 }
 
 /** Makes the reply whole, whatever the server leaves out. */
-async function whole(route: Route, sending: Promise<unknown>, asked: object): Promise<unknown> {
-  const workOut = supplementOf(route);
+async function whole(
+  route: Route,
+  sending: Promise<unknown>,
+  asked: object,
+  isPlain = false,
+): Promise<unknown> {
+  const workOut = isPlain ? undefined : supplementOf(route);
   let sent: unknown;
   try {
     sent = await sending;
