@@ -1,15 +1,15 @@
 import type { ApplicationExport } from "../../contract/exports";
 import type { SchedulePlan } from "../../contract/promotion";
 import type { TaskSettings } from "../../contract/publisher";
-import type { OwnTask, ServerTask, TaskStatus } from "../../contract/tasks";
+import type { OwnTask, TaskStatus } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
 import { promotionObstacle } from "../../rules/promotion";
-import { api } from "../client/api";
 import { type Remote, remote } from "../client/remote";
 import { closest } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";
 import { redraw } from "../shell/redraw";
+import { readOne } from "./basic-server";
 
 /** The user's own tasks as last told, by whichever list or write. */
 const known = new Map<string, { task: OwnTask; askedAt: number }>();
@@ -58,14 +58,11 @@ export async function readOwnTasks<Reply>(request: Promise<Reply>, tasksOf: (rep
 }
 
 export async function readOwnTask(id: string): Promise<OwnTask> {
-  await readOwnTasks(api("GET /tasks/:id", { id }), ({ task }) => (isOwn(task) ? [task] : []));
+  await readOwnTasks(readOne(id), (task) => (task ? [task] : []));
   const task = ownTask(id);
   if (!task) throw new Error("任务不存在");
   return task;
 }
-
-/** Only its publisher is told a task's funds. */
-const isOwn = (task: ServerTask): task is OwnTask => task.rewardBudgetCents !== undefined;
 
 /** For a view about one task: its `read`, and what `whenRead` draws until the task is known. */
 export function ownTaskSource(id: string) {

@@ -113,7 +113,7 @@ function caseSheet(id: string, wanted?: Kind): Markup {
     html`<p>原因：${reason}</p>`,
     html`<p>处置：${penalty}</p>`,
     html`<p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p>`,
-    status === "open" && html`<p>申诉截止：${secondText(appealDeadline)}</p>`,
+    status === "open" && appealDeadline && html`<p>申诉截止：${secondText(appealDeadline)}</p>`,
   ]}</section>
   <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
   ${form("remediation")}${form("appeal")}
