@@ -97,26 +97,27 @@ export async function readOne(id: string | number): Promise<OwnTask | undefined>
   return (await counted(listed, signUps))[0];
 }
 
-/** What a write has made of its task, for replies that do not say. The write is done, also where this cannot be read. */
-async function withTask<Reply extends { task: OwnTask }>(
+type Written = { task: OwnTask };
+
+/** A write on a task tells what has become of it. It is done also where that cannot be read now. */
+async function withTask<Reply extends Written>(
   reply: Reply,
-  _sent: unknown,
+  sent: Partial<Written> | undefined,
   { id }: { id: string | number },
 ): Promise<Reply | undefined> {
-  const task = reply.task ?? (await readOne(id).catch(() => undefined));
+  if (sent?.task?.applicationCounts) return undefined;
+  const task = (await readOne(id).catch(() => undefined)) ?? reply.task;
   return task && { ...reply, task };
 }
 
-/** The same for the form, which goes on with the task */
-async function withForm(
-  reply: { task: OwnTask },
-  _sent: unknown,
-  { id }: { id: string | number },
-): Promise<{ task: OwnTask }> {
-  const task = reply.task ?? (await readOne(id));
-  if (!task) throw new Error("任务不存在");
-  return { task };
+/** The form goes on with the task. */
+async function withForm(...written: Parameters<typeof withTask<Written>>): Promise<Written> {
+  const now = (await withTask(...written)) ?? written[0];
+  if (!now.task) throw new Error(NOT_SAVED);
+  return now;
 }
+
+const NOT_SAVED = "提交没有成功，请重试";
 
 const withStatement =
   (type: ViolationSubmission["submissionType"]) =>
@@ -128,7 +129,7 @@ const withStatement =
     if (reply.submission) return reply;
     const { submissions } = await api("GET /publisher/tasks/:id/violation", { id });
     const submission = submissions.find(({ submissionType }) => submissionType === type);
-    if (!submission) throw new Error("说明没有提交成功，请重试");
+    if (!submission) throw new Error(NOT_SAVED);
     return { submission };
   };
 
@@ -208,15 +209,18 @@ supplement({
     const now = await withTask(reply, sent, asked);
     return now && { ...now, refundedCents: sent?.refundedCents ?? now.task.refundedCents };
   },
+  "POST /tasks"({ task }) {
+    if (!task) throw new Error(NOT_SAVED);
+    return undefined;
+  },
   "PATCH /publisher/tasks/:id": withForm,
   async "POST /tasks/:id/submit-review"(reply, sent, asked) {
     const now = await withForm(reply, sent, asked);
-    if (allows(now.task, "submit")) throw new Error("任务没有提交成功，请重试");
+    if (allows(now.task, "submit")) throw new Error(NOT_SAVED);
     return now;
   },
-  async "POST /publisher/applications/:id/review"(reply, _sent, { id }) {
-    return reply.application ? reply : api("GET /publisher/applications/:id", { id });
-  },
+  "POST /publisher/applications/:id/review": ({ application }, _sent, { id }) =>
+    application?.taskId ? undefined : api("GET /publisher/applications/:id", { id }),
   "POST /publisher/tasks/:id/violation/remediation": withStatement("remediation"),
   "POST /publisher/tasks/:id/violation/appeal": withStatement("appeal"),
 });
