@@ -244,5 +244,5 @@ export const CreateProofLink = {
     expiresInSeconds: Type.Literal(300),
     maxDownloads: Type.Literal(1),
   }),
-  reply: Type.Object({ singleUse: Type.Literal(true), url: Type.String() }),
+  reply: Type.Object({ singleUse: Type.Literal(true, { staysEmpty: true }), url: Type.String() }),
 } satisfies Endpoint;

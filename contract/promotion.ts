@@ -50,17 +50,17 @@ const PlanInterval = Type.Enum([...planIntervals], { message: "请选择有效�
 export const SchedulePlan = Type.Object({
   id: idOf<"plan">(),
   /** raised by a change, never by a run */
-  version: Type.Integer(),
+  version: Type.Integer({ default: 1 }),
   type: PlanType,
-  startsAt: Iso,
+  startsAt: Type.String({ staysEmpty: true }),
   /** while it waits for its task: the next minute */
-  nextRunAt: Iso,
+  nextRunAt: Type.String({ orElse: ["startsAt"] }),
   durationHours: nullable(Type.Integer()),
   endsAt: nullable(Iso),
   intervalMinutes: nullable(PlanInterval),
-  repeatMode: PlanRepeat,
+  repeatMode: Type.Enum(PlanRepeat.enum, { default: "once" }),
   enabled: Type.Boolean(),
-  lastStatus: Type.Enum(["scheduled", "waiting", "success", "failed", "paused"]),
+  lastStatus: Type.Enum(["scheduled", "waiting", "success", "failed", "paused"], { default: "scheduled" }),
   lastMessage: Type.String(),
 });
 export type SchedulePlan = Static<typeof SchedulePlan>;

@@ -36,7 +36,12 @@ export const TaskSettings = Type.Object({
   privateNote: Type.String(),
   quickReplies: QuickReplies,
   autoReply: AutoReply,
-  displaySchedule: DisplaySchedule,
+  displaySchedule: Type.Object({
+    enabled: Type.Boolean(),
+    mode: Type.Enum(["daily", "once"], { default: "daily" }),
+    start: Type.String({ default: "00:00" }),
+    end: Type.String({ default: "23:59" }),
+  }),
   expiryPauseAt,
   /** when the last expiry pause was carried out */
   expiryPausedAt: nullable(Iso),
@@ -82,7 +87,7 @@ export const ListOwnTasks = {
   reply: Type.Object({
     ...pageOf(OwnTask).properties,
     // Both over all own tasks, whatever was asked for
-    taskCounts: Type.Record(TaskStatus, Type.Integer()),
+    taskCounts: Type.Record(TaskStatus, Type.Integer(), { staysEmpty: true }),
     applicationCounts: ApplicationCounts,
   }),
 } satisfies Endpoint;

@@ -108,6 +108,7 @@ export function firstRunAfter(schedule: Schedule, now: Date, lastRunAt?: Date): 
 
 /** "2小时置顶 · 每天重复" */
 export function planRuleText(plan: Omit<Schedule, "startsAt" | "endsAt">): string {
-  const what = plan.type === "top" ? `${plan.durationHours}小时置顶` : `每${plan.intervalMinutes}分钟刷新`;
+  const what =
+    plan.type === "top" ? `${plan.durationHours ?? 1}小时置顶` : `每${plan.intervalMinutes ?? 30}分钟刷新`;
   return `${what} · ${plan.repeatMode === "daily" ? "每天重复" : "单次执行"}`;
 }

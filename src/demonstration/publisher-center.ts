@@ -1,11 +1,11 @@
 import type { Reply } from "../../contract/endpoint";
 import type { ListOwnTasks, ReadPublisherFigures } from "../../contract/publisher";
 import type { AdjustTask } from "../../contract/publishing";
-import { taskStatuses } from "../../contract/statuses";
 import type { BarMember } from "../../contract/stores";
-import type { OwnTask, TaskStatus } from "../../contract/tasks";
+import type { OwnTask } from "../../contract/tasks";
 import type { SendRemediation, ViolationSubmission } from "../../contract/violations";
-import { centsOfYuanText, MICROS_PER_CENT, unusedFunds, yuan } from "../../rules/money";
+import { centsOfYuanText, MICROS_PER_CENT, yuan } from "../../rules/money";
+import { publisherFigures, taskList } from "../../rules/own-tasks";
 import {
   higherPriceCharge,
   higherPriceFault,
@@ -13,7 +13,6 @@ import {
   moreSlotsFault,
   unitRewardCents,
 } from "../../rules/task-charges";
-import { taskDisplayNo } from "../../rules/task-number";
 import { allows, endObstacles, statementObstacle } from "../../rules/task-states";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { countPaidOperation } from "./publish-quota";
@@ -35,8 +34,12 @@ type OnTask<Endpoint extends typeof AdjustTask | typeof SendRemediation = typeof
 
 /** The publisher's center without a server, by the server's rules. */
 export const centerAnswers = {
-  "GET /publisher/tasks": listTasks,
-  "GET /publisher/figures": readFigures,
+  "GET /publisher/tasks": ({ query }: SimulatedRequest): Reply<typeof ListOwnTasks> =>
+    taskList(published().tasks, { status: query.get("status") ?? "", search: query.get("search") ?? "" }),
+  "GET /publisher/figures": (): Reply<typeof ReadPublisherFigures> => ({
+    ...publisherFigures(published().tasks, published().submissions),
+    operations: published().operations.slice(0, 20),
+  }),
   "POST /publisher/tasks/:id/pause": ({ id }: OnTask) =>
     leaveOffer(taskFor(id, "pause"), { status: "paused", pausedAt: new Date().toISOString() }, "task-pause"),
   "POST /publisher/tasks/:id/resume": ({ id }: OnTask) =>
@@ -82,69 +85,6 @@ export function taskFor(id: string, act: Parameters<typeof allows>[1], fault = "
   const task = ownTaskOf(id);
   refuse(!allows(task, act) && fault);
   return task;
-}
-
-const sum = <Item>(items: Item[], of: (item: Item) => number) =>
-  items.reduce((total, item) => total + of(item), 0);
-
-function listTasks({ query }: SimulatedRequest): Reply<typeof ListOwnTasks> {
-  const { tasks } = published();
-  const search = query.get("search")?.toLowerCase() ?? "";
-  const isFound = ({ id, title, bountyName, category, privateNote, violation }: OwnTask) =>
-    [
-      taskDisplayNo(id),
-      title,
-      bountyName,
-      category,
-      privateNote,
-      violation?.case.caseNo,
-      violation?.case.reason,
-    ]
-      .join("\n")
-      .toLowerCase()
-      .includes(search);
-  const urgency = (task: OwnTask) =>
-    !allows(task, "adjust") ? 3 : task.availableSlots === 0 ? 0 : task.applicationCounts.pending > 0 ? 1 : 2;
-  const counted = (name: keyof OwnTask["applicationCounts"]) =>
-    sum(tasks, (task) => task.applicationCounts[name]);
-  const having = (status: string) => tasks.filter((task) => task.status === status);
-  const wanted = query.get("status");
-  return {
-    items: (wanted ? having(wanted) : tasks).filter(isFound).sort((a, b) => urgency(a) - urgency(b)),
-    nextBefore: null,
-    taskCounts: Object.fromEntries(taskStatuses.map((status) => [status, having(status).length])) as Record<
-      TaskStatus,
-      number
-    >,
-    applicationCounts: {
-      doing: counted("doing"),
-      pending: counted("pending"),
-      approved: counted("approved"),
-      member_rejected: counted("member_rejected"),
-      appealed: counted("appealed"),
-    },
-  };
-}
-
-function readFigures(): Reply<typeof ReadPublisherFigures> {
-  const { tasks, submissions, operations } = published();
-  const figuresOf = (some: typeof submissions) => ({
-    signUpCount: some.length,
-    submissionCount: sum(some, ({ revision }) => revision),
-    approvedCount: some.filter(({ status }) => status === "approved").length,
-  });
-  const running = tasks.filter((task) => allows(task, "take_down"));
-  return {
-    totals: {
-      ...figuresOf(submissions),
-      autoApprovedCount: submissions.filter(({ autoApproved }) => autoApproved).length,
-      refundableCents: sum(running, (task) => unusedFunds(task).totalCents),
-      settledCents: sum(tasks, (task) => task.usedRewardCents + task.usedServiceFeeCents),
-    },
-    tasks: tasks.map((task) => ({ ...task, ...figuresOf(submissionsOf(task)) })),
-    nextBefore: null,
-    operations: operations.slice(0, 20),
-  };
 }
 
 function addSlots(task: OwnTask, count: number) {

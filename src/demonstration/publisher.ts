@@ -1,8 +1,9 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { OwnTask } from "../../contract/tasks";
-import { type ApplicationEvent, isOpenStatus, openStatuses } from "../../rules/applications";
-import { addHours, HOURS_WITHOUT_SIGN_UPS, RESUBMIT_HOURS } from "../../rules/deadlines";
+import { type ApplicationEvent, isOpenStatus } from "../../rules/applications";
+import { RESUBMIT_HOURS } from "../../rules/deadlines";
 import { unusedFunds, usedFeeCents, yuan } from "../../rules/money";
+import { signUpCounts } from "../../rules/own-tasks";
 import { secondsLeft } from "../../rules/promotion";
 import { afterApproval, afterClosing, afterRefund, hasOpenOrders, isCompleted } from "../../rules/task-books";
 import type { Charge } from "../../rules/task-charges";
@@ -70,15 +71,9 @@ export const submissionsOf = ({ id }: OwnTask) =>
 
 function recount(task: OwnTask) {
   const own = submissionsOf(task);
-  for (const name of [...openStatuses, "approved"] as const) {
-    task.applicationCounts[name] = own.filter(({ status }) => status === name).length;
-  }
-  const times = own.map(({ registeredAt }) => registeredAt).sort();
-  const dayAgo = addHours(new Date(), -HOURS_WITHOUT_SIGN_UPS).toISOString();
+  Object.assign(task, signUpCounts(own, new Date()));
   task.availableSlots =
     task.totalSlots - task.completedCount - own.filter(({ status }) => isOpenStatus(status)).length;
-  task.signUpsLastDay = times.filter((time) => time > dayAgo).length;
-  task.lastSignUpAt = times.pop() ?? null;
   task.usedServiceFeeCents = usedFeeCents(task);
 }
 

@@ -1,10 +1,16 @@
-import type { ApproveSubmissions, ReviewSubmission, ServerApplication } from "../../contract/applications";
+import type {
+  ApplicationStatus,
+  ApproveSubmissions,
+  ReviewSubmission,
+  ServerApplication,
+} from "../../contract/applications";
 import { EXPORT_HOURS, REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { ApplicationExport, CreateExport, PreviewExport } from "../../contract/exports";
 import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../contract/publisher";
 import { isOpenStatus } from "../../rules/applications";
 import { addHours } from "../../rules/deadlines";
+import { approvalTimes, signUpList } from "../../rules/own-tasks";
 import { taskDisplayNo } from "../../rules/task-number";
 import { changedSettings } from "../../rules/task-settings";
 import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
@@ -54,7 +60,7 @@ export const workspaceAnswers = {
     id,
     query,
   }: SimulatedRequest<typeof PreviewExport>) {
-    const times = approvalTimes(id, query.get("startAt"), query.get("endAt"));
+    const times = approvalTimes(submissionsOf(ownTaskOf(id)), query.get("startAt"), query.get("endAt"));
     return { rowCount: times.length, firstApprovedAt: times[0] ?? null };
   },
   "POST /publisher/tasks/:id/application-exports": recordExport,
@@ -69,14 +75,8 @@ const withFiles = (submission: ServerApplication): ServerApplication => ({
   proofFiles: submission.payload?.proofs.map((_proof, at) => ({ fileId: String(at) as Id<"file"> })) ?? [],
 });
 
-function listed(submissions: ServerApplication[], query: URLSearchParams) {
-  const statuses = query.getAll("status");
-  const isWanted = ({ status }: ServerApplication) => statuses.length === 0 || statuses.includes(status);
-  const items = submissions.filter(isWanted).map(withFiles);
-  if (statuses.includes("pending"))
-    items.sort((a, b) => (a.submittedAt ?? "").localeCompare(b.submittedAt ?? ""));
-  return { items, nextBefore: null };
-}
+const listed = (submissions: ServerApplication[], query: URLSearchParams) =>
+  signUpList(submissions.map(withFiles), query.getAll("status") as ApplicationStatus[]);
 
 /** Of any revision: the one that the app names is out of date only when a host has just handed in the next proof. */
 function review({ id, body }: OfSubmission) {
@@ -193,16 +193,9 @@ export function pauseExpiredTasks(processedAt = Date.now()) {
   return results;
 }
 
-function approvalTimes(taskId: string, startAt: string | null, endAt: string | null): string[] {
-  return submissionsOf(ownTaskOf(taskId))
-    .flatMap(({ status, reviewedAt }) => (status === "approved" && reviewedAt) || [])
-    .filter((time) => time >= (startAt ?? time) && time <= (endAt ?? time))
-    .sort();
-}
-
 /** The file itself is written whenever it is asked for. */
 function recordExport({ id: taskId, body: { startAt, endAt } }: SimulatedRequest<typeof CreateExport>) {
-  const rowCount = approvalTimes(taskId, startAt, endAt).length;
+  const rowCount = approvalTimes(submissionsOf(ownTaskOf(taskId)), startAt, endAt).length;
   if (rowCount === 0) throw refusal("所选时间内没有审核通过的数据");
   const createdAt = new Date().toISOString();
   const made: ApplicationExport = {

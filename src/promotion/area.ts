@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./promotion.css";
 import type { OwnTask } from "../../contract/tasks";
 import type { Area } from "../client/area";

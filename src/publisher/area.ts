@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./publisher.css";
 import type { Area } from "../client/area";
 import { startPublisherAnnouncements } from "./announcements";

@@ -1,15 +1,15 @@
 import type { ApplicationExport } from "../../contract/exports";
 import type { SchedulePlan } from "../../contract/promotion";
 import type { TaskSettings } from "../../contract/publisher";
-import type { OwnTask, ServerTask, TaskStatus } from "../../contract/tasks";
+import type { OwnTask, TaskStatus } from "../../contract/tasks";
 import { isAhead } from "../../rules/deadlines";
 import { promotionObstacle } from "../../rules/promotion";
-import { api } from "../client/api";
 import { type Remote, remote } from "../client/remote";
 import { closest } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";
 import { redraw } from "../shell/redraw";
+import { readOne } from "./basic-server";
 
 /** The user's own tasks as last told, by whichever list or write. */
 const known = new Map<string, { task: OwnTask; askedAt: number }>();
@@ -45,13 +45,9 @@ export const taskOf = (control: HTMLElement) => ownTask(closest(control, "[data-
 /** Takes over what the reply to a write has told. */
 export function takeOwnTask(task: OwnTask, askedAt = ++clock) {
   if (askedAt < (known.get(task.id)?.askedAt ?? forgottenAt)) return;
-  const violation = lacksCase(task) && ownTask(task.id)?.violation;
-  known.set(task.id, { task: violation ? { ...task, violation } : task, askedAt });
+  known.set(task.id, { task, askedAt });
   redraw();
 }
-
-/** Some servers tell the case of a takedown only by itself. */
-const lacksCase = ({ status, violation }: OwnTask) => status === "violated" && !violation;
 
 /** Takes over the tasks of a reply that is on its way. */
 export async function readOwnTasks<Reply>(request: Promise<Reply>, tasksOf: (reply: Reply) => OwnTask[]) {
@@ -62,20 +58,11 @@ export async function readOwnTasks<Reply>(request: Promise<Reply>, tasksOf: (rep
 }
 
 export async function readOwnTask(id: string): Promise<OwnTask> {
-  await readOwnTasks(readWithCase(id), (task) => (isOwn(task) ? [task] : []));
+  await readOwnTasks(readOne(id), (task) => (task ? [task] : []));
   const task = ownTask(id);
   if (!task) throw new Error("任务不存在");
   return task;
 }
-
-async function readWithCase(id: string): Promise<ServerTask> {
-  const { task } = await api("GET /tasks/:id", { id });
-  if (!isOwn(task) || !lacksCase(task)) return task;
-  return { ...task, violation: await api("GET /publisher/tasks/:id/violation", { id }) };
-}
-
-/** Only its publisher is told a task's funds. */
-const isOwn = (task: ServerTask): task is OwnTask => task.rewardBudgetCents !== undefined;
 
 /** For a view about one task: its `read`, and what `whenRead` draws until the task is known. */
 export function ownTaskSource(id: string) {

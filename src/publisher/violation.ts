@@ -72,10 +72,9 @@ export function violationFacts({ violation }: OwnTask, stateText = penaltyText):
 
 export function violationButtons(task: OwnTask): Markup[] {
   const { violation } = task;
-  const detail = taskButton(task, "violation-detail", "查看处置");
-  if (!violation) return task.status === "violated" ? [detail] : [];
+  if (!violation) return [];
   return [
-    detail,
+    taskButton(task, "violation-detail", "查看处置"),
     isOffered(violation, "remediation") && taskButton(task, "violation-remediate", "提交整改"),
     isRemedied(violation) &&
       html`<button type="button" data-task-action="violation-remediate" data-task-id="${task.id}" disabled>整改审核中</button>`,
@@ -95,10 +94,7 @@ export function openViolation(id: string, wanted?: Kind) {
   openDialog({
     frame: "mineSheet",
     title: "违规处置",
-    draw() {
-      const isRead = Boolean(ownTask(id)?.violation);
-      return whenRead({ ...ownTaskSource(id), isRead }, () => caseSheet(id, wanted));
-    },
+    draw: () => whenRead(ownTaskSource(id), () => caseSheet(id, wanted)),
   });
   void refresh(ownTaskSource(id));
   if (wanted)
@@ -117,7 +113,7 @@ function caseSheet(id: string, wanted?: Kind): Markup {
     html`<p>原因：${reason}</p>`,
     html`<p>处置：${penalty}</p>`,
     html`<p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p>`,
-    status === "open" && html`<p>申诉截止：${secondText(appealDeadline)}</p>`,
+    status === "open" && appealDeadline && html`<p>申诉截止：${secondText(appealDeadline)}</p>`,
   ]}</section>
   <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
   ${form("remediation")}${form("appeal")}

@@ -1,4 +1,4 @@
-import type { Page } from "@playwright/test";
+import type { Page, Route } from "@playwright/test";
 
 /** What the app asks for and only our own server has */
 const ownEndpoints = [
@@ -30,24 +30,27 @@ const tellingWrites =
 
 /** Opens the app anew before a server that has the described endpoints and members, and nothing beside them. */
 export async function openBasicServer(page: Page) {
-  await page.route("**/api/v1/**", async (route) => {
-    const request = route.request();
-    const url = new URL(request.url());
-    const path = url.pathname.replace("/api/v1", "");
-    const isRead = request.method() === "GET";
-    if (ownEndpoints.some((endpoint) => endpoint.test(`${request.method()} ${path}`)))
-      return route.fulfill({ status: 404, json: { error: { code: "NOT_FOUND", message: "没有这个接口" } } });
-    const isPaged = path.startsWith("/admin/") || path === "/notifications";
-    if (isRead && !isPaged)
-      for (const name of [...url.searchParams.keys()])
-        if (!heardQueries.includes(name)) url.searchParams.delete(name);
-    const response = await route.fetch({ url: url.href });
-    if (!response.ok() || !response.headers()["content-type"]?.includes("json"))
-      return route.fulfill({ response });
-    if (!isRead && !tellingWrites.test(path)) return route.fulfill({ response, json: {} });
-    const isLeftOut = (name: string) => ownMembers.has(name) || (name === "nextBefore" && !isPaged);
-    const json = JSON.parse(await response.text(), (name, value) => (isLeftOut(name) ? undefined : value));
-    return route.fulfill({ response, json });
-  });
+  // By the time the server answers, the page may be another or closed.
+  await page.route("**/api/v1/**", (route) => answer(route).catch(() => {}));
   await page.reload();
+}
+
+async function answer(route: Route) {
+  const request = route.request();
+  const url = new URL(request.url());
+  const path = url.pathname.replace("/api/v1", "");
+  const isRead = request.method() === "GET";
+  if (ownEndpoints.some((endpoint) => endpoint.test(`${request.method()} ${path}`)))
+    return route.fulfill({ status: 404, json: { error: { code: "NOT_FOUND", message: "没有这个接口" } } });
+  const isPaged = path.startsWith("/admin/") || path === "/notifications";
+  if (isRead && !isPaged)
+    for (const name of [...url.searchParams.keys()])
+      if (!heardQueries.includes(name)) url.searchParams.delete(name);
+  const response = await route.fetch({ url: url.href });
+  if (!response.ok() || !response.headers()["content-type"]?.includes("json"))
+    return route.fulfill({ response });
+  if (!isRead && !tellingWrites.test(path)) return route.fulfill({ response, json: {} });
+  const isLeftOut = (name: string) => ownMembers.has(name) || (name === "nextBefore" && !isPaged);
+  const json = JSON.parse(await response.text(), (name, value) => (isLeftOut(name) ? undefined : value));
+  return route.fulfill({ response, json });
 }
