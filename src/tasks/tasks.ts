@@ -141,6 +141,6 @@ export function isDoneProject(task: ServerTask): boolean {
   return task.hideSameBountyAfterCompletion && task.viewerDone?.sameProject === true;
 }
 
-export const isOwnTask = (task: ServerTask) => task.publisherId === ownUserId();
+export const isOwnTask = ({ publisherId }: ServerTask) => publisherId !== "" && publisherId === ownUserId();
 export const isQuick = (task: ServerTask) => task.expeditedReview || task.reviewMode === "quick";
 export const isTopped = (task: ServerTask) => isAhead(task.toppedUntil, serverNow());
