@@ -1,3 +1,4 @@
+import type { ServerTask } from "../../contract/tasks";
 import { storeCounts } from "../../rules/stores";
 import { ownUserId } from "../client/account";
 import { api } from "../client/api";
@@ -5,14 +6,18 @@ import { supplement } from "../client/replies";
 import { asViewed, madeAmong } from "../tasks/basic-server";
 import { taskById } from "../tasks/tasks";
 
+/** A task of which only some is told here is as it was told before, if it was. */
+const asTold = (task: ServerTask) => (task.unitRewardMicros ? task : taskById(task.id));
+
 supplement({
   "GET /users/:id/store"({ store }, sent) {
     if (!sent || sent.nextBefore !== undefined) return undefined;
     const { id: publisherId, avatarUrl: publisherAvatarUrl } = store.user;
     // A store may tell no more of its tasks than these two figures.
-    const tasks = store.tasks.map(({ availableSlots, completedCount, ...task }) => {
-      const known = taskById(task.id) ?? { ...task, publisherId, publisherAvatarUrl };
-      return asViewed({ ...known, availableSlots, completedCount });
+    const tasks = store.tasks.map((task) => {
+      const { availableSlots, completedCount } = task;
+      const terms = asTold(task) ?? task;
+      return asViewed({ ...terms, publisherId, publisherAvatarUrl, availableSlots, completedCount });
     });
     return { store: { ...store, tasks, ...storeCounts(tasks) }, nextBefore: null };
   },
@@ -21,9 +26,7 @@ supplement({
     sent && {
       post,
       // Of these, only the ids are sure to be there.
-      relatedTasks: relatedTasks.flatMap((task, at) =>
-        sent.relatedTasks?.[at]?.title ? asViewed(task) : (taskById(task.id) ?? []),
-      ),
+      relatedTasks: relatedTasks.flatMap((task) => asTold(task) ?? []).map(asViewed),
     },
   async "POST /discover/posts/:id/comments"({ comment }, _sent, { id }) {
     if (comment?.content) return undefined;

@@ -2,6 +2,7 @@ import type { ServerApplication } from "../../contract/applications";
 import type { ServerTask } from "../../contract/tasks";
 import { listedSignUps, workDone } from "../../rules/applications";
 import { hallPage } from "../../rules/hall-order";
+import { projectKey } from "../../rules/projects";
 import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
 import { memberPayoutBps } from "../client/account";
 import { api } from "../client/api";
@@ -53,6 +54,8 @@ supplement({
     const listed = items.filter((item) => !taskId || item.taskId === taskId);
     return { items: listed, total: listed.length, nextBefore: null };
   },
+  "GET /project-names": ({ items }, sent, { query: { search = "" } }) =>
+    sent && { items: items.filter(({ name }) => projectKey(name).includes(projectKey(search))) },
 
   "GET /applications/mine"({ items }, sent, { query }) {
     if (!sent || sent.applicationCounts) return undefined;
