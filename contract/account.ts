@@ -209,14 +209,21 @@ export const NotificationPreferences = Type.Object({
 });
 export type NotificationPreferences = Static<typeof NotificationPreferences>;
 
+const SavedPreferences = Type.Object({
+  ...NotificationPreferences.properties,
+  inAppEnabled: Type.Boolean({ default: true }),
+  securitySmsEnabled: Type.Boolean({ default: true }),
+  timezone: Type.String({ default: "Asia/Shanghai" }),
+});
+
 export const ReadPreferences = {
   route: "GET /notification-preferences",
-  reply: Type.Object({ preferences: NotificationPreferences }),
+  reply: Type.Object({ preferences: SavedPreferences }),
 } satisfies Endpoint;
 
 export const ChangePreferences = {
   route: "PUT /notification-preferences",
   /** what is absent stays */
   body: withChanges(NotificationPreferences.properties),
-  reply: Type.Object({ preferences: NotificationPreferences }),
+  reply: Type.Object({ preferences: SavedPreferences }),
 } satisfies Endpoint;

@@ -5,11 +5,11 @@ import type { Endpoint } from "./endpoint";
 const OfficialActivity = Type.Object({
   id: Type.String(),
   title: Type.String(),
-  status: Type.Enum(["active", "upcoming", "ended"]),
+  status: Type.Enum(["active", "upcoming", "ended"], { default: "ended" }),
   summary: Type.String(),
   categoryLabel: Type.Optional(Type.String()),
   /** false hides it from the app's list */
-  entryEnabled: Type.Boolean(),
+  entryEnabled: Type.Boolean({ default: true }),
   announcement: Type.Optional(
     Type.Object({
       title: Type.String(),
@@ -22,7 +22,11 @@ const OfficialActivity = Type.Object({
 });
 export type OfficialActivity = Static<typeof OfficialActivity>;
 
-const RefundOrder = Type.Object({ orderNo: Type.String(), paidAt: Iso, amountCents: Cents });
+const RefundOrder = Type.Object({
+  orderNo: Type.String({ default: "------" }),
+  paidAt: Iso,
+  amountCents: Cents,
+});
 
 const OfficialRefundState = Type.Object({
   activity: OfficialActivity,

@@ -55,8 +55,12 @@ export const MembershipPlan = Type.Object({
   name: Type.String(),
   durationDays: Type.Integer(),
   priceCents: Cents,
-  enabled: Type.Boolean(),
-  benefits: BenefitSnapshot,
+  enabled: Type.Boolean({ default: true }),
+  benefits: Type.Object({
+    ...BenefitSnapshot.properties,
+    memberPayoutRateBps: Type.Integer({ default: 9000 }),
+    publisherServiceFeeBps: Type.Integer({ default: 1500 }),
+  }),
   metadata: Type.Record(Type.String(), Type.Unknown()),
 });
 export type MembershipPlan = Static<typeof MembershipPlan>;
@@ -64,9 +68,22 @@ export type MembershipPlan = Static<typeof MembershipPlan>;
 export const Tool = Type.Enum(["refresh", "top", "expedite", "recommend"]);
 export type Tool = Static<typeof Tool>;
 
+const PaymentMethod = Type.Enum(["wallet", "external"]);
+
+/** What was bought, where a server tells it here and not by `ListCommerceRecords` */
+const BoughtProduct = Type.Object({
+  id: Type.String(),
+  productType: ProductType,
+  productName: Type.String(),
+  amountCents: Cents,
+  paymentMethod: PaymentMethod,
+  status: Type.String(),
+  createdAt: Iso,
+});
+
 const CommerceState = Type.Object({
   membership: Type.Object({
-    planId: Type.String(),
+    planId: Type.String({ default: "free" }),
     productId: nullable(Type.String()),
     startsAt: nullable(Iso),
     expiresAt: nullable(Iso),
@@ -76,7 +93,7 @@ const CommerceState = Type.Object({
   }),
   /** top in whole hours, rounded down */
   inventory: Type.Array(Type.Object({ type: Tool, quantity: Type.Integer() })),
-  topSeconds: Type.Integer(),
+  topSeconds: Type.Integer({ staysEmpty: true }),
   dailyBenefits: Type.Object({
     /** "2026-08-25", China Standard Time */
     date: Type.String(),
@@ -84,10 +101,9 @@ const CommerceState = Type.Object({
     freeRefreshLimit: Type.Integer(),
     freeRefreshRemaining: Type.Integer(),
   }),
+  orders: Type.Optional(Type.Array(BoughtProduct)),
 });
 export type CommerceState = Static<typeof CommerceState>;
-
-const PaymentMethod = Type.Enum(["wallet", "external"]);
 
 /** A membership that was bought, or stock that a task took or gave back */
 const CommerceRecord = Type.Object({

@@ -2,7 +2,6 @@ import { type Static, Type } from "typebox";
 import { APPEAL_TOO_SHORT, SHORTEST_APPEAL } from "./choices";
 import {
   Before,
-  Bps,
   Cents,
   IdempotencyKey,
   Iso,
@@ -21,7 +20,7 @@ import type { Endpoint } from "./endpoint";
 const DuplicateDevice = Type.Literal("DUPLICATE_REGISTRATION_DEVICE");
 
 export const InviteRelation = Type.Object({
-  relationStatus: Type.Enum(["unbound", "bound", "pending_review"]),
+  relationStatus: Type.Enum(["unbound", "bound", "pending_review"], { default: "unbound" }),
   relationBindingSource: nullable(Type.Enum(["registration", "manual", "appeal"])),
   /** the inviter's public id, not the account's */
   inviterId: nullable(Type.String()),
@@ -53,13 +52,13 @@ const CommissionEligibility = Type.Object({
 });
 
 const InviteStats = Type.Object({
-  level1Count: Type.Integer(),
+  level1Count: Type.Integer({ orElse: ["invitedCount"] }),
   level2Count: Type.Integer(),
   totalCount: Type.Integer(),
-  todayLevel1Count: Type.Integer(),
-  todayLevel2Count: Type.Integer(),
-  rewardCents: Cents,
-  todayRewardCents: Cents,
+  todayLevel1Count: Type.Integer({ orElse: ["level1TodayCount"] }),
+  todayLevel2Count: Type.Integer({ orElse: ["level2TodayCount"] }),
+  rewardCents: Type.Integer({ orElse: ["totalRewardCents", "earnedRewardCents"] }),
+  todayRewardCents: Type.Integer({ orElse: ["rewardTodayCents", "todayEarnedRewardCents"] }),
 });
 
 /** Why a friend does not count this month: the first of these that applies. */
@@ -88,9 +87,11 @@ const HoldReason = Type.String();
 
 export const InviteRecord = Type.Object({
   level: Type.Enum([1, 2]),
-  publicId: Type.String(),
+  publicId: Type.String({
+    orElse: ["userPublicId", "inviteePublicId", "user.publicId", "invitee.publicId", "id"],
+  }),
   displayName: Type.String(),
-  boundAt: Iso,
+  boundAt: Type.String({ orElse: ["createdAt", "invitedAt", "relationCreatedAt"] }),
   /** this and the next: of level 1 only, for the running month */
   qualificationStatus: Type.Optional(Type.Enum(["qualified", "pending_review", "not_qualified"])),
   qualificationReasonCode: Type.Optional(QualificationReason),
@@ -100,10 +101,12 @@ export type InviteRecord = Static<typeof InviteRecord>;
 export const GrowthTier = Type.Object({
   targetCount: Type.Integer(),
   rewardCents: Cents,
-  status: Type.Enum(["in_progress", "claimable", "claimed", "pending_review", "expired"]),
+  status: Type.Enum(["in_progress", "claimable", "claimed", "pending_review", "expired"], {
+    default: "in_progress",
+  }),
   reason: HoldReason,
   /** false hides the tier */
-  enabled: Type.Boolean(),
+  enabled: Type.Boolean({ default: true }),
   sortOrder: Type.Integer(),
   qualifiedCount: Type.Integer(),
   pendingReviewCount: Type.Integer(),
@@ -128,28 +131,25 @@ export type PromotionReward = Static<typeof PromotionReward>;
 export const LeaderApplication = Type.Object({
   /** absent only while not_applied */
   id: Type.Optional(idOf<"leaderApplication">()),
-  status: Type.Enum(["not_applied", "assessing", "qualified", "active", "expired"]),
+  status: Type.Enum(["not_applied", "assessing", "qualified", "active", "expired"], {
+    default: "not_applied",
+  }),
   appliedAt: nullable(Iso),
   assessmentStartsAt: nullable(Iso),
   assessmentEndsAt: nullable(Iso),
   qualifiedAt: nullable(Iso),
   activatedAt: nullable(Iso),
   targetLevel1Count: Type.Integer(),
-  rewardQualifiedLevel1Count: Type.Integer(),
+  rewardQualifiedLevel1Count: Type.Integer({ orElse: ["currentLevel1Count"] }),
 });
 export type LeaderApplication = Static<typeof LeaderApplication>;
 
 export const LeaderSubsidyPeriod = Type.Object({
   periodKey: Month,
-  status: Type.Enum([
-    "waiting",
-    "settling",
-    "claimable",
-    "claimed",
-    "expired",
-    "unavailable",
-    "pending_review",
-  ]),
+  status: Type.Enum(
+    ["waiting", "settling", "claimable", "claimed", "expired", "unavailable", "pending_review"],
+    { default: "waiting" },
+  ),
   amountCents: Cents,
   reason: HoldReason,
   withdrawalCount: Type.Integer(),
@@ -162,7 +162,9 @@ export type LeaderSubsidyPeriod = Static<typeof LeaderSubsidyPeriod>;
 
 export const LoginRedPacket = Type.Object({
   id: idOf<"reward">(),
-  status: Type.Enum(["pending", "claimed", "pending_review", "expired", "rejected", "frozen"]),
+  status: Type.Enum(["pending", "claimed", "pending_review", "expired", "rejected", "frozen"], {
+    default: "pending",
+  }),
   /** only once claimed: a waiting packet does not give its amount away */
   rewardCents: Type.Optional(Cents),
   reason: HoldReason,
@@ -173,28 +175,28 @@ export type LoginRedPacket = Static<typeof LoginRedPacket>;
 
 const LoginRedPacketState = Type.Object({
   /** yuan */
-  maximumReward: Type.Number(),
+  maximumReward: Type.Number({ default: 9.9 }),
   pendingCount: Type.Integer(),
   pendingPackets: Type.Array(LoginRedPacket),
   /** the pending ones and those changed in the last 24 hours, latest change first */
-  packets: Type.Array(LoginRedPacket),
+  packets: Type.Array(LoginRedPacket, { orElse: ["pendingPackets"] }),
 });
 
 export const InviteProgramConfiguration = Type.Object({
   /** while false, relations are recorded, but what happens earns nothing, also later */
-  enabled: Type.Boolean(),
-  newcomerLevel1Cents: Cents,
-  firstWithdrawalLevel1Cents: Cents,
-  firstWithdrawalLevel2Cents: Cents,
-  taskCommissionLevel1Bps: Bps,
-  taskCommissionLevel2Bps: Bps,
-  gameCommissionLevel1Bps: Bps,
-  gameCommissionLevel2Bps: Bps,
-  publisherMembershipLevel1Bps: Bps,
-  publisherFirstBountyLevel1Cents: Cents,
-  publisherRefreshLevel1Bps: Bps,
-  loginPacketMaximumCents: Cents,
-  leaderAssessmentDays: Type.Integer(),
+  enabled: Type.Boolean({ default: true }),
+  newcomerLevel1Cents: Type.Integer({ default: 900 }),
+  firstWithdrawalLevel1Cents: Type.Integer({ default: 200 }),
+  firstWithdrawalLevel2Cents: Type.Integer({ default: 100 }),
+  taskCommissionLevel1Bps: Type.Integer({ default: 800 }),
+  taskCommissionLevel2Bps: Type.Integer({ default: 400 }),
+  gameCommissionLevel1Bps: Type.Integer({ default: 2000 }),
+  gameCommissionLevel2Bps: Type.Integer({ default: 1000 }),
+  publisherMembershipLevel1Bps: Type.Integer({ default: 9000 }),
+  publisherFirstBountyLevel1Cents: Type.Integer({ default: 500 }),
+  publisherRefreshLevel1Bps: Type.Integer({ default: 1000 }),
+  loginPacketMaximumCents: Type.Integer({ default: 990 }),
+  leaderAssessmentDays: Type.Integer({ default: 30 }),
 });
 export type InviteProgramConfiguration = Static<typeof InviteProgramConfiguration>;
 
@@ -216,14 +218,19 @@ export const InviteProgramState = Type.Object({
   /** at most one: last month's while it can be claimed, else the running month's */
   leaderSubsidyPeriods: Type.Array(LeaderSubsidyPeriod),
   /** what a leader is paid for each friend's first withdrawal, and for each one's newcomer missions */
-  leaderSubsidyRates: Type.Object({ withdrawalCents: Cents, newcomerCents: Cents }),
+  leaderSubsidyRates: Type.Object({
+    withdrawalCents: Type.Integer({ staysEmpty: true }),
+    newcomerCents: Type.Integer({ staysEmpty: true }),
+  }),
   /** of the month before; null without a prize */
   promotionReward: nullable(PromotionReward),
-  loginRedPacket: LoginRedPacketState,
+  loginRedPacket: Type.Object(LoginRedPacketState.properties, { orElse: ["firstLoginRedPacket"] }),
   leaderApplication: LeaderApplication,
   programConfiguration: Type.Object({
     configuration: InviteProgramConfiguration,
   }),
+  /** All friends, where a server tells them here and not by `ListFriends` */
+  items: Type.Optional(Type.Array(InviteRecord)),
 });
 export type InviteProgramState = Static<typeof InviteProgramState>;
 

@@ -4,10 +4,10 @@ import { IdempotencyKey, Iso, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const AgreementRecord = Type.Object({
-  type: Type.Enum(["user_agreement", "privacy_policy"]),
-  version: Type.String(),
-  source: Type.String(),
-  acceptedAt: Iso,
+  type: Type.Enum(["user_agreement", "privacy_policy"], { default: "user_agreement" }),
+  version: Type.String({ default: "-", orElse: ["userAgreementVersion"] }),
+  source: Type.String({ default: "记录确认" }),
+  acceptedAt: Type.String({ orElse: ["createdAt"] }),
 });
 export type AgreementRecord = Static<typeof AgreementRecord>;
 
@@ -22,14 +22,14 @@ export type DataCopy = Static<typeof DataCopy>;
 
 export const DeletionBlocker = Type.Object({
   code: Type.String(),
-  message: Type.String(),
+  message: Type.String({ orElse: ["code"] }),
   count: Type.Integer(),
 });
 export type DeletionBlocker = Static<typeof DeletionBlocker>;
 
 export const DeletionRequest = Type.Object({
   id: idOf<"deletion">(),
-  status: Type.Enum(["pending", "blocked", "cancelled", "executed"]),
+  status: Type.Enum(["pending", "blocked", "cancelled", "executed"], { default: "pending" }),
   requestedAt: Iso,
   earliestExecutionAt: Iso,
   /** empty unless blocked */

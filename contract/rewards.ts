@@ -8,8 +8,9 @@ const RewardBoardRow = Type.Object({
   rank: Type.Integer(),
   /** masked */
   displayName: Type.String(),
+  publicId: Type.Optional(Type.String()),
   /** cents on the task and game boards, friends on the promotion board */
-  metric: Type.Integer(),
+  metric: Type.Integer({ orElse: ["rewardCents"] }),
   prizeCents: Cents,
   rewardQualifiedCount: Type.Optional(Type.Integer()),
 });
@@ -26,7 +27,7 @@ export const RewardBoard = Type.Object({
   mine: Type.Object({
     rank: nullable(Type.Integer()),
     metric: Type.Integer(),
-    gap: Type.Integer(),
+    gap: Type.Integer({ staysEmpty: true }),
     /** Only verified accounts are ranked, and the caller's is not one. */
     needsRealName: Type.Boolean(),
   }),

@@ -7,8 +7,8 @@ export const WalletType = Type.Enum(["income", "bounty"]);
 export type WalletType = Static<typeof WalletType>;
 
 export const WalletAccount = Type.Object({
-  income_balance_cents: Cents,
-  bounty_balance_cents: Cents,
+  income_balance_cents: Type.Integer({ orElse: ["balance_cents"] }),
+  bounty_balance_cents: Type.Integer({ orElse: ["publisher_balance_cents", "publisherBalanceCents"] }),
   frozen_cents: Cents,
   bounty_withdraw_fee_bps: Bps,
   bounty_withdraw_minimum_fee_cents: Cents,
@@ -73,7 +73,7 @@ export const Withdrawal = Type.Object({
   /** what left the balance, fee included */
   amountCents: Cents,
   feeCents: Cents,
-  status: Type.Enum(["处理中", "已到账", "已退回"]),
+  status: Type.Enum(["处理中", "已到账", "已退回"], { default: "处理中" }),
   /** why it was returned, else "" */
   reason: Type.String(),
   createdAt: Iso,

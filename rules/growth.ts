@@ -1,4 +1,4 @@
-import type { GrowthTier } from "../contract/invites";
+import type { GrowthTier, InviteRecord } from "../contract/invites";
 import type { RewardConfiguration } from "../contract/rewards";
 
 /** A friend qualifies only with one task income above this. */
@@ -32,6 +32,12 @@ export function milestoneStatus(
   if (tier.qualifiedCount >= tier.targetCount) return "claimable";
   return tier.qualifiedCount + tier.pendingReviewCount >= tier.targetCount ? "pending_review" : "in_progress";
 }
+
+/** `search`: part of the user number */
+export const isListedFriend = (
+  { level, publicId }: Pick<InviteRecord, "level" | "publicId">,
+  asked: { level?: number | undefined; search?: string | undefined },
+) => level === asked.level && publicId.includes(asked.search ?? "");
 
 export const commissionCents = (cents: number, bps: number) => Math.floor((cents * bps) / 10_000);
 

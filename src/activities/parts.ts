@@ -5,7 +5,7 @@ import { cardHead } from "../shell/card-head";
 const statusTexts = { active: "进行中", upcoming: "即将开始", ended: "已结束" };
 
 export function activityPill({ status }: OfficialActivity, text = ""): Markup {
-  return html`<i class="pill ${status === "active" && "active"}">${text || statusTexts[status]}</i>`;
+  return html`<i class="pill ${status === "active" && "active"}">${text || (statusTexts[status] ?? statusTexts.ended)}</i>`;
 }
 
 export function activityHead(activity: OfficialActivity, category: string): Markup {

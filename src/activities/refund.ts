@@ -31,16 +31,17 @@ export function openRefundActivity(id: string) {
 export async function refundYearlyFee() {
   const state = shown;
   if (!state?.value?.order) return;
-  const { id } = state.value.activity;
-  const question = `确认将年费会员订单实付金额 ¥${yuanText(state.value.order.amountCents)} 返还至悬赏余额吗？`;
+  const { activity, order } = state.value;
+  const { id } = activity;
+  const question = `确认将年费会员订单实付金额 ¥${yuanText(order.amountCents)} 返还至悬赏余额吗？`;
   if (!confirm(`${question}\n\n同一账号在本活动中只能返还一次。`)) return;
   try {
     const refunded = await keyedWrite(
       { prefix: `official-membership-refund:${id}`, scope: [] },
       (idempotencyKey) => api("POST /official-activities/:id/refund", { id, body: { idempotencyKey } }),
     );
-    state.set(refunded);
-    notify(`费用已返还至悬赏余额 ¥${yuanText(refunded.refund?.amountCents ?? 0)}`);
+    state.set({ ...state.value, ...refunded });
+    notify(`费用已返还至悬赏余额 ¥${yuanText((refunded.refund ?? order).amountCents)}`);
   } finally {
     void refresh(state, wallet);
   }

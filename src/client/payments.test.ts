@@ -50,3 +50,14 @@ test("the provider's window stands ready before the request, and goes when there
   expect(await payOutside(order, "topup", { what: "充值¥1.00" })).toBe(true);
   expect(order).not.toHaveBeenCalled();
 });
+
+test.each([
+  { told: {}, expected: "支付服务未返回支付订单" },
+  { told: { order: { status: "pending" } }, expected: "支付服务未返回支付订单" },
+  { told: { order: { status: "paid" } }, expected: true },
+  { told: { payment: { id: "p2", status: "SUCCEEDED" } }, expected: true },
+])("an order that is answered with $told: $expected", async ({ told, expected }) => {
+  const paying = payOutside(async () => told as never, "product", { what: "会员", productId: "yearly" });
+  if (typeof expected === "string") await expect(paying).rejects.toThrow(expected);
+  else expect(await paying).toBe(expected);
+});

@@ -16,7 +16,7 @@ interface PaidFor {
  * looked for once the user is back, by the check that is registered for `kind`.
  */
 export async function payOutside(
-  order: () => Promise<{ payment?: Payment }>,
+  order: () => Promise<{ payment?: Payment; order?: { status: string } }>,
   kind: "topup" | "product",
   { what, productId = "", returningToPublisher = false }: PaidFor,
 ): Promise<boolean> {
@@ -27,11 +27,12 @@ export async function payOutside(
       provider?.close();
       return true;
     }
-    const { payment } = await order();
-    if (!payment || payment.status === "paid") {
+    const { payment, order: ordered } = await order();
+    if (endOf(payment ?? ordered) === "paid") {
       provider?.close();
       return true;
     }
+    if (!payment) throw new Error("支付服务未返回支付订单");
     const address = trustedAddress(payment.paymentUrl, "支付宝");
     addOutsideStep({ kind, paymentId: payment.id, what, productId, returningToPublisher });
     if (provider && !provider.closed) provider.location.replace(address);
@@ -60,9 +61,15 @@ type PaymentEnd = "paid" | "failed" | "closed" | "refunded";
 
 /** How a payment has ended; null while it is open. */
 export async function paymentEnd(id: string): Promise<PaymentEnd | null> {
-  const { payment } = await api("POST /payments/:id/reconcile", { id });
-  if (payment.status === "created" || payment.status === "pending") return null;
-  return payment.status;
+  return endOf((await api("POST /payments/:id/reconcile", { id })).payment);
+}
+
+/** Providers have words of their own. Under any other a payment is open. */
+function endOf(payment: { status: string } | undefined): PaymentEnd | null {
+  const status = `${payment?.status}`.toLowerCase();
+  if (/^(paid|succeeded|completed)$/.test(status)) return "paid";
+  if (/^(failed|cancell?ed)$/.test(status)) return "failed";
+  return status === "closed" || status === "refunded" ? status : null;
 }
 
 /** What is to be told of a payment that did not bring what it was for; nothing where another has brought it. */

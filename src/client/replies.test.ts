@@ -37,7 +37,13 @@ test("a reply that says little is made whole, and keeps all that it says", async
 
 test("whatever says nothing of what was asked is no reply, and a write that it answers has an unknown outcome", async () => {
   const unanswered = { code: "NETWORK_ERROR" };
-  for (const foreign of [{ code: 403, msg: "请求被拦截" }, ["x"], "x", null]) {
+  for (const foreign of [
+    { code: 403, msg: "请求被拦截" },
+    { success: false, message: "请求被拦截" },
+    ["x"],
+    "x",
+    null,
+  ]) {
     answer(foreign);
     await expect(api("GET /wallet")).rejects.toMatchObject(unanswered);
     await expect(api("POST /auth/logout")).rejects.toMatchObject(unanswered);
@@ -51,10 +57,11 @@ test("whatever says nothing of what was asked is no reply, and a write that it a
 });
 
 test("a write that says only that it is done has made nothing that can be shown", async () => {
-  for (const done of [() => Response.json({}), () => new Response(null, { status: 204 })]) {
-    fetch.mockImplementation(async () => done());
-    expect(await api("POST /applications/:id/cancel", { id: "order", body: {} as never })).toEqual({});
-    expect(await api("POST /tasks/:id/applications", { id: "task", body: {} as never })).toEqual({});
+  const body = {} as never;
+  for (const done of [undefined, {}, { success: true, message: "已提交" }]) {
+    fetch.mockImplementation(async () => (done ? Response.json(done) : new Response(null, { status: 204 })));
+    expect(await api("POST /applications/:id/cancel", { id: "order", body })).toEqual(done ?? {});
+    expect(await api("POST /tasks/:id/applications", { id: "task", body })).toEqual(done ?? {});
   }
 });
 

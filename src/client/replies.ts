@@ -30,12 +30,10 @@ export function isReplyTo(route: Route, sent: unknown): boolean {
   const { members } = shapeOfReply(route);
   if (members.some((member) => found(sent, member) !== undefined)) return true;
   const names = Object.keys(sent);
-  const isRead = route.startsWith("GET ");
-  if (members.length === 0 && !isRead) return !names.includes("code") && !names.includes("error");
-  // A list may be left out where it is empty. To a write, `{}` and `{ ok: true }` say that it is done.
-  return isRead
-    ? names.length === 0 && members[0]?.name === "items"
-    : names.every((name) => sent[name] === true);
+  // A list may be left out where it is empty.
+  if (route.startsWith("GET ")) return names.length === 0 && members[0]?.name === "items";
+  // How a server words that a write is done is its own affair: `{}`, `{ message: "已提交" }`.
+  return !names.some((name) => /^(code|error|msg)$/.test(name) || sent[name] === false);
 }
 
 /** The reply with all that the app reads in it. Of what was sent nothing is lost. */

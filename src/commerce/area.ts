@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./commerce.css";
 import type { OwnTask } from "../../contract/tasks";
 import { chinaDay } from "../../rules/china-time";

@@ -3,7 +3,7 @@ import type { Id } from "../../contract/common";
 import type { InviteProgramState, InviteRecord, LoginRedPacket } from "../../contract/invites";
 import type { RewardBoard, RewardConfiguration } from "../../contract/rewards";
 import { chinaDay, chinaMonth } from "../../rules/china-time";
-import { milestoneStatus, prizeOf } from "../../rules/growth";
+import { isListedFriend, milestoneStatus, prizeOf } from "../../rules/growth";
 import { claimWindow, isWithin, monthBefore } from "../../rules/months";
 import { missions } from "../../server/starting-data/benefit-missions";
 import { leaders, program, tiers } from "../../server/starting-data/invitations";
@@ -21,9 +21,8 @@ export const growthAnswers = {
   "POST /invites/reconcile": () => ({}),
   "GET /invites/mine": invitations,
   "GET /invites/friends": ({ query }: SimulatedRequest) => ({
-    items: friends.filter(
-      ({ level, publicId }) =>
-        `${level}` === query.get("level") && publicId.includes(query.get("search") ?? ""),
+    items: friends.filter((friend) =>
+      isListedFriend(friend, { level: Number(query.get("level")), search: query.get("search") ?? "" }),
     ),
     nextBefore: null,
   }),

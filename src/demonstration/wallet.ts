@@ -9,7 +9,7 @@ import type {
   WalletType,
   Withdraw,
 } from "../../contract/wallet";
-import { chinaDay } from "../../rules/china-time";
+import { creditSumsOf } from "../../rules/credit-sums";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { askedWithdrawal, OVER_BALANCE } from "../../rules/withdrawals";
 import { ApiError } from "../client/api-error";
@@ -36,29 +36,19 @@ export const walletAnswers = {
 
 const wallet = () => accountRecord().wallet;
 
-const credited = (fits: (entry: LedgerEntry) => boolean) =>
-  wallet()
-    .ledger.filter((entry) => entry.wallet_type === "income" && fits(entry))
-    .reduce((sum, { amount_cents }) => sum + Math.max(0, amount_cents), 0);
+const income = () => wallet().ledger.filter((entry) => entry.wallet_type === "income");
 
-const isOfToday = ({ created_at }: LedgerEntry) => chinaDay(new Date(created_at)) === chinaDay(new Date());
-
-export const invitationIncome = () => ({
-  rewardCents: credited(({ kind }) => kind === "invite_reward"),
-  todayRewardCents: credited((entry) => entry.kind === "invite_reward" && isOfToday(entry)),
-});
+export function invitationIncome() {
+  const rewards = income().filter(({ kind }) => kind === "invite_reward");
+  const { totalCents, todayCents } = creditSumsOf(rewards, new Date());
+  return { rewardCents: totalCents, todayRewardCents: todayCents };
+}
 
 function readWallet({ query }: SimulatedRequest<typeof ReadWallet>): Reply<typeof ReadWallet> {
   const { account, ledger } = wallet();
   return {
     account,
-    sums: {
-      totalCents: credited(() => true),
-      todayCents: credited(isOfToday),
-      taskCents: credited(({ kind }) => kind.startsWith("task_")),
-      benefitCents: credited(({ kind }) => kind === "benefit_reward"),
-      inviteCents: invitationIncome().rewardCents,
-    },
+    sums: creditSumsOf(income(), new Date()),
     ledger: ledger.filter(({ wallet_type }) => wallet_type === (query.get("walletType") ?? wallet_type)),
     nextBefore: null,
   };

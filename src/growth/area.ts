@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./growth.css";
 import { chinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";

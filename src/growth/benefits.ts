@@ -161,12 +161,15 @@ function contests({
       conditions: [
         `申请后${leaderAssessmentDays}天内新增${leaderApplication.targetLevel1Count}名推广达标好友即通过考核，申请前的邀请不计入；未通过可重新申请。`,
         "通过考核后须手动开通；补贴只统计开通之后、当月新绑定且完成三方实名的一级好友。",
-        `提现人数补贴：按上述好友中，当月终身首次提现到账的人数计算，每人${promisedText(rates.withdrawalCents)}。`,
-        `新人福利补贴：按上述好友中，当月领完全部新人福利的人数计算，每人${promisedText(rates.newcomerCents)}。`,
+        `提现人数补贴：按上述好友中，当月终身首次提现到账的人数计算${each(rates.withdrawalCents)}。`,
+        `新人福利补贴：按上述好友中，当月领完全部新人福利的人数计算${each(rates.newcomerCents)}。`,
       ],
     },
   ];
 }
+
+/** Not every server tells the rate. */
+const each = (cents: number | undefined) => (cents === undefined ? "" : `，每人${promisedText(cents)}`);
 
 function redPacket({ programConfiguration: { configuration } }: InviteProgramState): InviteBenefit {
   const most = promisedText(configuration.loginPacketMaximumCents);

@@ -82,10 +82,13 @@ export function rankingTable(board: RewardBoard, metricName: string, { isSettled
     activityType === "promotion"
       ? metric.toLocaleString("zh-CN")
       : (metric / 100).toLocaleString("zh-CN", { minimumFractionDigits: 2 });
-  const row = ({ rank, displayName, metric, prizeCents }: RewardBoard["items"][number]) =>
+  const row = (
+    { displayName, publicId, metric, prizeCents }: RewardBoard["items"][number],
+    position: number,
+  ) =>
     html`<tr>${[
-      html`<td aria-label="第${rank}名">${medals[rank - 1] ?? rank}</td>`,
-      html`<td>${displayName}</td>`,
+      html`<td aria-label="第${position + 1}名">${medals[position] ?? position + 1}</td>`,
+      html`<td>${displayName || `用户 ${publicId || "------"}`}</td>`,
       html`<td>${metricText(metric)}</td>`,
       html`<td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td>`,
     ]}</tr>`;

@@ -35,7 +35,7 @@ async function claimMission({ realBenefit: id = "" }: DOMStringMap) {
     { prefix: "benefit", scope: [[id, today()]], name: "奖励领取" },
     (idempotencyKey) => api("POST /benefits/:id/claim", { id, body: { idempotencyKey } }),
   );
-  takeMission(benefit);
+  if (benefit) takeMission(benefit);
   notify("福利领取成功，真实钱包已更新");
 }
 

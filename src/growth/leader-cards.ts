@@ -54,7 +54,7 @@ function progressTexts(application: LeaderApplication): [heading: string, progre
   return [
     "考核进行中",
     count < target ? `还差 ${target - count} 人达标` : "等待平台核验",
-    `剩余 ${Math.max(0, Math.ceil(leftMs / DAY_MS))} 天 · 截止 ${end}`,
+    end ? `剩余 ${Math.max(0, Math.ceil(leftMs / DAY_MS))} 天 · 截止 ${end}` : "考核截止时间以服务端为准",
   ];
 }
 
@@ -72,7 +72,7 @@ function subsidyCard(period: LeaderSubsidyPeriod) {
   const { periodKey, status, amountCents, withdrawalCount, newcomerCount, availableAt, expiresAt } = period;
   // The window is days of China's calendar, wherever the phone is.
   const [from, to] = [Date.parse(availableAt), Date.parse(expiresAt) - 1000].map((time) =>
-    chinaMinute(new Date(time)),
+    time ? chinaMinute(new Date(time)) : "",
   );
   return html`<section class="card stack invite-leader-subsidies" data-claim-status="${status}">
   <header class="head"><span><small>${periodKey}月补贴</small><h3>${subsidyStates[status]}</h3></span><b class="money"><em>${yuanText(amountCents)}</em>元</b></header>

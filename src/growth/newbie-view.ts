@@ -26,7 +26,7 @@ const HOUR_MS = 3_600_000;
 function newcomerTime() {
   const [first] = newcomerMissions();
   const days = first?.validityDays || 7;
-  const registeredAt = profile.value?.createdAt ?? "";
+  const registeredAt = profile.value?.createdAt || new Date(serverNow()).toISOString();
   const endsAt = first?.endsAt ? Date.parse(first.endsAt) : Date.parse(registeredAt) + days * 24 * HOUR_MS;
   return { days, registeredAt, endsAt, isOver: serverNow() >= endsAt };
 }

@@ -65,7 +65,7 @@ async function reveal() {
       { prefix: "login-red-packet", scope: [id] },
       (idempotencyKey) => api("POST /invites/login-red-packets/:id/reveal", { id, body: { idempotencyKey } }),
     );
-    if (packet.status !== "claimed" || !walletCredited) throw new Error("服务器尚未确认红包入账");
+    if (!walletCredited || packet.status !== "claimed") throw new Error("服务器尚未确认红包入账");
     if (!packet.rewardCents) throw new Error("服务端未返回有效红包金额");
     takePacket(packet);
     if (!isShown(dialog()) || pressedId !== id) notify(`红包${arrivedText(packet)}`);

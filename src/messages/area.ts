@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./messages.css";
 import type { Area } from "../client/area";
 import { refresh } from "../client/remote";

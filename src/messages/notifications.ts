@@ -26,7 +26,7 @@ export const unreadNotifications = remote(
 
 export async function markRead({ id }: Notification) {
   const { notification } = await api("POST /notifications/:id/read", { id, body: {} });
-  changeAll((other) => (other.id === id ? notification : other));
+  changeAll((other) => (other.id === id ? { ...other, readAt: now(), ...notification } : other));
   await refresh(unreadNotifications);
 }
 
@@ -37,13 +37,15 @@ export async function markAllRead(): Promise<number> {
   const { updatedCount } = await api("POST /notifications/read-all", {
     body: throughId ? { throughId } : {},
   });
-  const readAt = new Date(serverNow()).toISOString();
+  const readAt = now();
   changeAll((notification) =>
     throughId && notification.id <= throughId ? { readAt, ...notification } : notification,
   );
   unreadNotifications.set(Math.max(0, unreadNotifications.value - updatedCount));
   return updatedCount;
 }
+
+const now = () => new Date(serverNow()).toISOString();
 
 function changeAll(changed: (notification: Notification) => Notification) {
   for (const list of Object.values(notifications)) list.change((items) => items.map(changed));

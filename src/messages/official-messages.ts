@@ -1,6 +1,7 @@
 import type { OfficialMessage } from "../../contract/notifications";
 import { api } from "../client/api";
 import { remote } from "../client/remote";
+import { serverNow } from "../common/server-time";
 
 /** What platform staff have written to this user, newest first. */
 export const officialMessages = remote(() => api("GET /official-messages", { query: { limit: 100 } }), {
@@ -17,9 +18,10 @@ export async function readOfficialNews() {
 export async function markOfficialRead(id: string) {
   const { readAt } = await api("POST /official-messages/:id/read", { id, body: {} });
   const { items, unreadCount } = officialMessages.value;
+  const now = new Date(serverNow()).toISOString();
   const wasUnread = items.some((message) => message.id === id && !message.readAt);
   officialMessages.set({
-    items: items.map((message) => (message.id === id ? { ...message, readAt } : message)),
+    items: items.map((message) => (message.id === id ? { ...message, readAt: readAt || now } : message)),
     unreadCount: unreadCount - Number(wasUnread),
   });
 }

@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./personal.css";
 import type { Area } from "../client/area";
 import { bindings } from "../client/payout-bindings";

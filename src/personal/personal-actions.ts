@@ -124,7 +124,9 @@ async function saveAlipay() {
   const isStillHere = markPlace();
   const known = bindings.isRead && new Set(bindings.value.map(({ id }) => id));
   const write = api("PUT /profile/bindings/alipay", { body: { account } }).then(({ binding }) =>
-    bindings.set([binding, ...bindings.value.filter(({ type }) => type !== "alipay")]),
+    binding
+      ? bindings.set([binding, ...bindings.value.filter(({ type }) => type !== "alipay")])
+      : refresh(bindings),
   );
   const isBound = () => known && bindings.value.some(({ id, type }) => type === "alipay" && !known.has(id));
   await writeOrCheck(write, bindings, isBound);
@@ -146,6 +148,8 @@ async function verifyRealName() {
     (idempotencyKey) =>
       api("POST /profile/real-name", { body: { name, idNumber, alipayAccount, idempotencyKey } }),
   );
+  if (!verification || (verification.status === "pending" && !verification.id))
+    throw new Error("实名认证服务未返回可追踪申请");
   if (verification.status === "pending") {
     addOutsideStep({ kind: "real-name", verificationId: verification.id, expectsAlipay: true });
   }

@@ -65,7 +65,9 @@ function follow(request: Request, inMs: number) {
       error instanceof ApiError && error.status === 401 ? "signed-out" : "pending",
     );
     if (status === "signed-out" || !isCurrent(request)) return;
-    if (status === "pending") return follow(request, NEXT_CHECK_MS);
+    // Some servers tell the steps between, too.
+    if (status !== "completed" && status !== "failed" && status !== "expired")
+      return follow(request, NEXT_CHECK_MS);
     current = null;
     if (status === "completed") finish(request);
     else if (shownDialog("personalDialog") === request.dialog) openDialog(failureDialog(status));

@@ -85,7 +85,7 @@ export async function savePreferences(form: HTMLElement) {
   const changes = { ...changedOnly(values, field), ...(areHoursChanged && quietHours) };
   const body = { ...values, ...quietHours, changes };
   const write = api("PUT /notification-preferences", { body }).then((saved) =>
-    preferences.set(saved.preferences),
+    preferences.set({ ...preferences.value, ...body, ...saved.preferences }),
   );
   await writeOrCheck(write, preferences, () => holds(preferences.value, changes));
   notify("通知偏好已保存到真实账号");

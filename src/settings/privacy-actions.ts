@@ -47,8 +47,10 @@ async function createCopy() {
     (idempotencyKey) => api("POST /account/data-exports", { body: { format: "json", idempotencyKey } }),
   );
   // The new copy is shown at once, so that its button does not depend on reading the list.
-  const others = privacy.value.dataExports.filter(({ id }) => id !== made.id);
-  privacy.set({ ...privacy.value, dataExports: [made, ...others] });
+  if (made) {
+    const others = privacy.value.dataExports.filter(({ id }) => id !== made.id);
+    privacy.set({ ...privacy.value, dataExports: [made, ...others] });
+  }
   notify(`个人数据副本已生成，${DATA_COPY_HOURS}小时内可读取`);
   void refresh(privacy);
 }
@@ -56,7 +58,7 @@ async function createCopy() {
 async function downloadCopy({ dataset }: HTMLElement) {
   const id = dataset.phase6ExportDownload ?? "";
   const { data } = await api("GET /account/data-exports/:id", { id }).catch(readAndFail);
-  const file = new Blob([JSON.stringify(data, null, 2)], { type: "application/json;charset=utf-8" });
+  const file = new Blob([JSON.stringify(data ?? {}, null, 2)], { type: "application/json;charset=utf-8" });
   saveFile(file, `korvel-data-${id}.json`);
   notify("个人数据副本已读取并下载");
 }
@@ -79,23 +81,24 @@ async function askForDeletion(form: HTMLElement) {
       (idempotencyKey) => api("POST /account/deletion", { body: { password, reason, idempotencyKey } }),
     );
     emptyForms();
-    privacy.set({ ...privacy.value, deletion });
-    notify(standingText(deletion, deletion.requestedAt !== known?.requestedAt));
+    if (deletion) privacy.set({ ...privacy.value, deletion });
+    else void refresh(privacy);
+    notify(standingText(deletion, known));
   } catch (error) {
     if (!isRefusal(error) || error.code !== "ACCOUNT_DELETION_BLOCKED") readAndFail(error);
-    const blockers = (error.payload as { error: { details: DeletionBlocker[] } }).error.details;
+    const { details: blockers = [] } = (error.payload as { error: { details?: DeletionBlocker[] } }).error;
     showRefusal(blockers);
-    notify(`暂不能注销：${reasonsOf(blockers)}`);
+    notify(`暂不能注销：${reasonsOf(blockers) || error.message}`);
   }
 }
 
 const reasonsOf = (blockers: DeletionBlocker[]) => blockers.map(({ message }) => message).join("；");
 
-function standingText({ status, blockers, earliestExecutionAt }: DeletionRequest, isNew: boolean) {
-  if (status === "blocked") return `已有注销申请，暂缓执行：${reasonsOf(blockers)}`;
-  return isNew
-    ? `注销申请已提交，已进入${COOLING_OFF_DAYS}天冷静期`
-    : `已有注销申请，最早执行 ${secondText(earliestExecutionAt)}`;
+function standingText(now: DeletionRequest | undefined, known: DeletionRequest | undefined) {
+  if (now?.status === "blocked") return `已有注销申请，暂缓执行：${reasonsOf(now.blockers)}`;
+  return now && now.requestedAt === known?.requestedAt
+    ? `已有注销申请，最早执行 ${secondText(now.earliestExecutionAt)}`
+    : `注销申请已提交，已进入${COOLING_OFF_DAYS}天冷静期`;
 }
 
 async function withdrawDeletion({ dataset }: HTMLElement) {

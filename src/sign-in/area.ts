@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./sign-in.css";
 import type { Area } from "../client/area";
 import { startPasswordProof } from "../client/password-proof";

@@ -43,7 +43,10 @@ async function submit() {
   setStatus(registers ? "正在验证并注册…" : "正在登录…", "news");
   try {
     const account = { phone: phoneText(), password: gateField("password").value, keepsProof: true };
-    enter(registers ? await register(account) : await api("POST /auth/login", { body: account }));
+    const next = registers ? await register(account) : await api("POST /auth/login", { body: account });
+    if (next.token && next.user) enter(next);
+    else if (registers) return leadToSignIn("注册成功，请登录");
+    else throw new Error("登录服务返回不完整，请稍后重试");
   } catch (error) {
     if (error instanceof ApiError && error.code === "PHONE_REGISTERED") return leadToSignIn(error.message);
     setStatus(statusMessage(error));

@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./wallet.css";
 import { api } from "../client/api";
 import type { Area } from "../client/area";

@@ -23,7 +23,7 @@ function detailAsSent(detail: LedgerEntry["detail"]): LedgerEntry["detail"] {
   return { ...Object.fromEntries(members), taskTitle: taskTitle || taskName || bountyName };
 }
 
-function asSent(given: GivenEntry): GivenEntry {
+export function asSent(given: GivenEntry): GivenEntry {
   const detail: GivenDetail = (typeof given.detail === "object" && given.detail) || {};
   return {
     ...given,

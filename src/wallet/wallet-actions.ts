@@ -70,11 +70,11 @@ async function transfer(form: Form, typed: string) {
   const cents = centsOfYuanText(typed);
   if (!cents) return showToast("请输入正确的划转金额");
   const amount = plainYuan(cents);
-  const { account } = await keyedWrite(
+  const moved = await keyedWrite(
     { prefix: "wallet-transfer", scope: ["income-to-bounty", amount], ...toldAs("划转", form) },
     (idempotencyKey) => api("POST /wallet/transfers/income-to-bounty", { body: { amount, idempotencyKey } }),
   );
-  if (wallet.value) wallet.set({ ...wallet.value, account });
+  if (wallet.value) wallet.set({ ...wallet.value, ...moved });
   finishForm(form);
   showToast(`已划转 ¥${amount} 到悬赏钱包`);
 }
@@ -155,9 +155,10 @@ async function withdraw(form: Form, amount: string) {
     );
     const { withdrawals } = lists[walletType];
     withdrawals.rewind();
-    withdrawals.change((known) => [withdrawal, ...known.filter(({ id }) => id !== withdrawal.id)]);
+    if (withdrawal)
+      withdrawals.change((known) => [withdrawal, ...known.filter(({ id }) => id !== withdrawal.id)]);
     finishForm(form);
-    showToast(withdrawnText(withdrawal));
+    showToast(__DEMONSTRATION__ ? withdrawnText(withdrawal) : "提现申请已提交到真实后端");
   } catch (error) {
     if (error instanceof ApiError && error.code === "REAL_NAME_REQUIRED") return verifyFirst();
     throw error;
@@ -165,7 +166,6 @@ async function withdraw(form: Form, amount: string) {
 }
 
 function withdrawnText({ walletType, amountCents, feeCents }: Withdrawal): string {
-  if (!__DEMONSTRATION__) return "提现申请已提交到真实后端";
   return walletType === "income"
     ? "提现申请已提交，本次免手续费"
     : `已提交，预计到账 ¥${yuanText(amountCents - feeCents)}`;

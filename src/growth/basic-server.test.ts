@@ -1,0 +1,45 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { api } from "../client/api";
+import { saveSession } from "../client/session";
+import "./basic-server";
+
+const replies: Record<string, object> = {};
+vi.spyOn(globalThis, "fetch").mockImplementation(async (address) => {
+  const reply = replies[String(address).replace(/^.*\/api\/v1|\?.*/g, "")];
+  const gone = { error: { code: "NOT_FOUND", message: "没有这个接口" } };
+  return Response.json(reply ?? gone, { status: reply ? 200 : 404 });
+});
+
+test("friends are listed and counted from the invitations, unless these only count them", async () => {
+  const items = [
+    { userPublicId: "731904", createdAt: new Date().toISOString() },
+    { level: 1, publicId: "418377", boundAt: "2026-01-01T00:00:00.000Z" },
+    { level: "2", user: { publicId: "850463" } },
+  ];
+  replies["/invites/mine"] = { stats: { invitedCount: 2, level2Count: 1 }, items };
+  const { stats } = await api("GET /invites/mine");
+  expect(stats).toMatchObject({ level1Count: 2, totalCount: 3, todayLevel1Count: 1, todayLevel2Count: 0 });
+  const friends = async (level: number, search?: string) =>
+    (await api("GET /invites/friends", { query: { level, search } })).items.map(({ publicId }) => publicId);
+  expect(await friends(1)).toEqual(["731904", "418377"]);
+  expect(await friends(1, "83")).toEqual(["418377"]);
+  expect(await friends(2)).toEqual(["850463"]);
+
+  replies["/invites/mine"] = { stats: { level1Count: 2 } };
+  await expect(friends(1)).rejects.toThrow("没有这个接口");
+});
+
+test("the user's rank is read off the board, which is the running month's, whichever is asked for", async () => {
+  saveSession({ token: "t", user: { id: "u", publicId: "632613" } } as never);
+  const items = [
+    { publicId: "1", metric: 9000 },
+    { publicId: "632613", metric: 5000 },
+  ];
+  replies["/leaderboards/rewards"] = { boards: { task: { items } }, period: "2026-08" };
+  const { boards } = await api("GET /leaderboards/rewards");
+  expect(boards.task.mine).toMatchObject({ rank: 2, metric: 5000, gap: 4000 });
+  expect(boards.game.mine).toMatchObject({ rank: null, gap: 2000 });
+  const before = await api("GET /leaderboards/rewards", { query: { period: "2026-07" } });
+  expect(before.boards.task).toMatchObject({ period: "2026-07", items: [] });
+});
