@@ -40,6 +40,7 @@ test("whatever says nothing of what was asked is no reply, and a write that it a
   for (const foreign of [
     { code: 403, msg: "请求被拦截" },
     { success: false, message: "请求被拦截" },
+    { status: 401, message: "请先登录网络" },
     ["x"],
     "x",
     null,

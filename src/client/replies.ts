@@ -32,8 +32,10 @@ export function isReplyTo(route: Route, sent: unknown): boolean {
   const names = Object.keys(sent);
   // A list may be left out where it is empty.
   if (route.startsWith("GET ")) return names.length === 0 && members[0]?.name === "items";
-  // How a server words that a write is done is its own affair: `{}`, `{ message: "已提交" }`.
-  return !names.some((name) => /^(code|error|msg)$/.test(name) || sent[name] === false);
+  // A server words as it likes that a write is done: `{}`, `{ ok: true }`, or with the record under another name.
+  const saysYes = (name: string) => name === "id" || sent[name] === true || isRecord(sent[name]);
+  const saysNo = (name: string) => /^(code|error|msg)$/.test(name) || sent[name] === false;
+  return names.length === 0 || (names.some(saysYes) && !names.some(saysNo));
 }
 
 /** The reply with all that the app reads in it. Of what was sent nothing is lost. */

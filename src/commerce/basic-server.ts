@@ -9,7 +9,8 @@ supplement({
     sent && { ...reply, topSeconds: reply.topSeconds ?? stockOf("top", reply) * HOUR_SECONDS },
   async "GET /commerce/records"(reply, sent, { query: { type } }) {
     if (sent) return;
-    const { orders = [] } = await api("GET /commerce/mine");
+    const { orders } = await api("GET /commerce/mine");
+    if (!orders) return;
     const productType = type === "membership" ? type : `${type}_pack`;
     const bought = orders.filter((order) => order.productType === productType && order.status === "paid");
     const items = bought.map((order) => ({
