@@ -16,6 +16,7 @@ test("a reply that says little is made whole, and keeps all that it says", async
     totalSlots: "12",
     approved_at: "2026-08-25T04:00:00.000Z",
     colour: "red",
+    expeditedReview: "false",
   };
   answer({ items: [sent] });
   const { items, nextBefore } = await api("GET /tasks");
@@ -27,6 +28,7 @@ test("a reply that says little is made whole, and keeps all that it says", async
     toppedUntil: null,
     stepDetails: [],
     colour: "red",
+    expeditedReview: false,
   });
   expect(nextBefore).toBeNull();
 });

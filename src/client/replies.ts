@@ -66,7 +66,8 @@ function fillOf(wraps: string, kind: string, usual: string): Member["fill"] {
   }
   if (kind === "@") return (sent) => filled(membersOf(__REPLY_SHAPES__.shapes[Number(usual)] ?? ""), sent);
   if (kind === "#") return (sent) => (typeof sent === "number" ? sent : numberIn(sent, Number(usual)));
-  if (kind === "!") return (sent) => Boolean(sent ?? usual);
+  // "false" is no yes.
+  if (kind === "!") return (sent) => Boolean(typeof sent === "string" ? usual : (sent ?? usual));
   if (kind === "~") return (sent) => sent;
   return (sent) => (typeof sent === "string" ? sent : typeof sent === "number" ? String(sent) : usual);
 }
