@@ -54,6 +54,10 @@ test("a write that says only that it is done has made nothing that can be shown"
     expect(await api("POST /applications/:id/cancel", { id: "order", body: {} as never })).toEqual({});
     expect(await api("POST /tasks/:id/applications", { id: "task", body: {} as never })).toEqual({});
   }
+  // Of this one's reply nothing is needed.
+  const decided = { status: "verified" };
+  answer(decided);
+  expect(await api("POST /admin/bindings/:id/review", { id: "binding", body: {} as never })).toEqual(decided);
 });
 
 test("an endpoint that a server does not know is made up for, but not where a proxy says so", async () => {
