@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { APPEAL_TOO_SHORT, MOST_APPEAL_PICTURES, SHORTEST_APPEAL } from "./choices";
-import { Before, IdempotencyKey, InlineJpeg, Iso, idOf, pageOf, pathId } from "./common";
+import { Before, type Id, IdempotencyKey, InlineJpeg, Iso, idOf, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const DisputeStatus = Type.Enum([
@@ -15,36 +15,36 @@ export type DisputeStatus = Static<typeof DisputeStatus>;
 
 /** Always written from the viewer's side */
 export const OrderDispute = Type.Object({
-  id: idOf<"case">(),
+  id: Type.Unsafe<Id<"case">>(Type.String({ minLength: 1, orElse: ["caseId"] })),
   applicationId: idOf<"application">(),
-  orderNo: Type.String(),
+  orderNo: Type.String({ orElse: ["applicationId", "id", "caseId"] }),
   taskId: idOf<"task">(),
-  taskTitle: Type.String(),
-  reason: Type.String(),
+  taskTitle: Type.String({ default: "任务订单" }),
+  reason: Type.String({ default: "订单争议" }),
   evidence: Type.Array(Type.String()),
-  status: DisputeStatus,
-  createdAt: Iso,
+  status: Type.Enum(DisputeStatus.enum, { default: "awaiting_defense" }),
+  createdAt: Type.String({ orElse: ["updatedAt"] }),
   updatedAt: Iso,
   defenseDeadline: Iso,
-  currentRole: Type.Enum(["publisher", "member"]),
+  currentRole: Type.Enum(["publisher", "member"], { default: "member" }),
   accusedRole: Type.Literal("publisher"),
-  direction: Type.Enum(["sent", "involved"]),
+  direction: Type.Enum(["sent", "involved"], { default: "sent" }),
   myTurnsUsed: Type.Integer(),
   otherTurnsUsed: Type.Integer(),
   /** display text of the member's payout, "¥1.80" */
-  reward: Type.String(),
-  memberName: Type.String(),
-  publisherName: Type.String(),
+  reward: Type.String({ default: "以订单为准", orElse: ["amount"] }),
+  memberName: Type.String({ default: "订单会员" }),
+  publisherName: Type.String({ default: "悬赏主" }),
   arguments: Type.Array(
     Type.Object({
-      side: Type.Enum(["mine", "other"]),
-      turnNumber: Type.Integer(),
+      side: Type.Enum(["mine", "other"], { default: "other" }),
+      turnNumber: Type.Integer({ default: 1 }),
       statement: Type.String(),
       evidence: Type.Array(Type.String()),
       createdAt: Iso,
     }),
   ),
-  resolution: Type.String(),
+  resolution: Type.String({ orElse: ["outcome"] }),
   /** The platform has accepted the appeal: the case is over, and the order went back to the publisher's review. */
   returnedToReview: Type.Boolean(),
 });

@@ -1,4 +1,5 @@
 import { type Static, Type } from "typebox";
+import { Administrator, AdminUserRef, Snapshot } from "./admin/lists";
 import { MOST_ATTACHMENTS } from "./choices";
 import {
   countedPageOf,
@@ -10,7 +11,7 @@ import {
   nullable,
   Offset,
   pathId,
-  Who,
+  type Who,
 } from "./common";
 import type { Endpoint } from "./endpoint";
 import { ticketStatuses } from "./statuses";
@@ -32,13 +33,13 @@ const TicketPriority = Type.Enum(["low", "normal", "high", "urgent"]);
 
 const SupportTicket = Type.Object({
   id: idOf<"ticket">(),
-  ticketNo: Type.String(),
+  ticketNo: Type.String({ orElse: ["id"] }),
   subject: Type.String(),
-  category: TicketCategory,
-  status: TicketStatus,
-  priority: TicketPriority,
+  category: Type.Enum(TicketCategory.enum, { default: "other" }),
+  status: Type.Enum(TicketStatus.enum, { default: "open" }),
+  priority: Type.Enum(TicketPriority.enum, { default: "normal" }),
   version: Type.Integer(),
-  latestMessageAt: Iso,
+  latestMessageAt: Type.String({ orElse: ["updatedAt"] }),
   updatedAt: Iso,
   /** "" until given */
   resolution: Type.String(),
@@ -50,7 +51,7 @@ const SupportMessage = Type.Object({
   id: idOf<"message">(),
   /** Notes are sent to administrators only. */
   type: Type.Enum(["user_message", "admin_reply", "internal_note"]),
-  author: Type.Object({ role: Type.Enum(["user", "admin"]) }),
+  author: Type.Object({ role: Type.Enum(["user", "admin"], { default: "user" }) }),
   content: Type.String(),
   /** Picture addresses, good for half a day */
   attachments: Type.Array(Type.String()),
@@ -131,25 +132,25 @@ export const RateTicket = {
 
 const AdminTicket = Type.Object({
   ...SupportTicket.properties,
-  user: Type.Object({ id: idOf<"user">(), ...Who.properties, phoneMasked: Type.Optional(Type.String()) }),
-  assignee: nullable(Type.Object({ id: idOf<"user">(), ...Who.properties })),
+  user: AdminUserRef,
+  assignee: nullable(Type.Object({ id: idOf<"user">(), ...Administrator.properties })),
   ratingComment: Type.String(),
   /** The user's membership includes 专属客服. */
   dedicatedService: Type.Boolean(),
 });
 export type AdminTicket = Static<typeof AdminTicket>;
 
-const TicketState = nullable(Type.Record(Type.String(), Type.Unknown()));
-
-const TicketEvent = Type.Object({
-  action: Type.String(),
+interface TicketEvent {
+  action: string;
   /** null: the clock */
-  actor: nullable(Who),
-  reason: Type.String(),
-  before: TicketState,
-  after: TicketState,
-  createdAt: Iso,
-});
+  actor: Static<typeof Who> | null;
+  reason: string;
+  before: Record<string, unknown> | null;
+  after: Record<string, unknown> | null;
+  createdAt: string;
+}
+/** It is shown whole, so nothing is made up in it. */
+const TicketEvent = Type.Unsafe<TicketEvent>(Snapshot);
 
 export const ListAllTickets = {
   route: "GET /admin/support/tickets",

@@ -76,8 +76,10 @@ export function replyShapes(): ReplyShapes {
   }
 
   const endpoints = Object.values(domains).flatMap((domain) => Object.values(domain));
-  const replies = endpoints.flatMap(({ route, reply }) =>
-    route && reply ? [[route, wordsOf(reply, !route.startsWith("GET "))]] : [],
-  );
+  const replies = endpoints.flatMap(({ route, reply }) => {
+    const isWrite = !route?.startsWith("GET ");
+    // A write whose reply may lack all of its members is told as done by any reply.
+    return route && reply && !(isWrite && !reply.required?.length) ? [[route, wordsOf(reply, isWrite)]] : [];
+  });
   return { replies: Object.fromEntries(replies), shapes };
 }

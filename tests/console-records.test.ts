@@ -310,7 +310,7 @@ test("the books keep their filters through tabs and failures, and health waits o
   await expect(page.getByText("本项对账一致。")).toHaveCount(2);
 
   // A server that says less, or something else, is shown all the same.
-  const json = { database: { migrations: { current: "true" } } };
+  const json = { current: {}, items: null, database: { migrations: { current: "true" } } };
   await page.route("**/admin/system/**", (route) => route.fulfill({ json }), { times: 3 });
   await press(page, "系统配置");
   await expect(body(page)).toContainText(/当前版本v0.*暂无系统配置审计记录/s);

@@ -1,13 +1,14 @@
-import { type Static, type TSchema, Type } from "typebox";
+import { type Static, type TProperties, Type } from "typebox";
 import { BenefitSnapshot, ProductType } from "../commerce";
-import { Cents, ExpectedVersion, IdempotencyKey, Iso, Limit, listOf, nullable, Who } from "../common";
+import { ExpectedVersion, IdempotencyKey, Iso, Limit, listOf, nullable } from "../common";
 import type { Endpoint } from "../endpoint";
-import { countWithin, Instant, position, Snapshot, writtenText } from "./lists";
+import { Administrator, countWithin, Instant, position, Snapshot, snapshotOr, writtenText } from "./lists";
 
-function versioned<Version extends TSchema>(version: Version) {
+function versioned<Members extends TProperties>(members: Members) {
+  const version = Type.Object(members);
   return Type.Object({
     id: Type.String(),
-    latest: Type.Optional(version),
+    latest: Type.Optional(Type.Object(members, { orElse: ["current"] })),
     /** in force */
     current: Type.Optional(version),
     /** those that will come into force, the earliest first */
@@ -18,22 +19,22 @@ function versioned<Version extends TSchema>(version: Version) {
 /** null: at once */
 const effectiveAt = nullable(Iso);
 
-const ProductVersion = Type.Object({
+const productVersion = {
   name: Type.String(),
   type: ProductType,
   version: Type.Integer(),
   enabled: Type.Boolean(),
-  priceCents: Cents,
-  quantity: Type.Integer(),
+  priceCents: Type.Integer({ staysEmpty: true }),
+  quantity: Type.Integer({ default: 1 }),
   durationDays: nullable(Type.Integer()),
   sortOrder: Type.Integer(),
   metadata: Snapshot,
   effectiveAt,
-});
+};
 
 export const ListProductVersions = {
   route: "GET /admin/products",
-  reply: listOf(versioned(ProductVersion)),
+  reply: listOf(versioned(productVersion)),
 } satisfies Endpoint;
 
 const saving = { effectiveAt: Type.Optional(Instant), idempotencyKey: Type.Optional(IdempotencyKey) };
@@ -72,7 +73,14 @@ export const SaveProduct = {
 
 export const ListBenefitVersions = {
   route: "GET /admin/membership-benefits",
-  reply: listOf(versioned(Type.Object({ ...BenefitSnapshot.properties, effectiveAt }))),
+  reply: listOf(
+    versioned({
+      ...BenefitSnapshot.properties,
+      memberPayoutRateBps: Type.Integer({ staysEmpty: true }),
+      publisherServiceFeeBps: Type.Integer({ staysEmpty: true }),
+      effectiveAt,
+    }),
+  ),
 } satisfies Endpoint;
 
 const Rate = Type.Integer({ minimum: 0, maximum: 10_000, message: "收益比例和服务费率必须在0%至100%之间" });
@@ -106,11 +114,11 @@ export const ListCatalogChanges = {
       entityType: CatalogType,
       entityId: Type.String(),
       configVersion: Type.Integer(),
-      actor: Who,
+      actor: Administrator,
       createdAt: Iso,
       effectiveAt,
-      before: nullable(Snapshot),
-      after: Snapshot,
+      before: Type.Union([Snapshot, Type.Null()], { orElse: ["beforeSnapshot", "previous"] }),
+      after: snapshotOr("afterSnapshot", "next"),
     }),
   ),
 } satisfies Endpoint;

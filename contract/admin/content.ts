@@ -22,7 +22,7 @@ const status = Type.Enum(["draft", "scheduled", "published", "unpublished"]);
 const AdminContent = Type.Object({
   id: idOf<"content">(),
   type: ContentType,
-  audience,
+  audience: Type.Enum(audience.enum, { default: "all" }),
   slug: Type.String(),
   title: Type.String(),
   summary: Type.String(),
@@ -56,7 +56,8 @@ export const ListContentVersions = {
       /** null: the text that the server was set up with */
       actor: nullable(Who),
       createdAt: Iso,
-      snapshot: AdminContent,
+      /** as it was stored */
+      snapshot: Type.Partial(AdminContent),
     }),
   ),
 } satisfies Endpoint;

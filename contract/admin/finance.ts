@@ -36,7 +36,7 @@ const references = {
   taskId: nullable(Type.String()),
   applicationId: nullable(Type.String()),
   /** The order number of the application that the entry is about */
-  orderNo: nullable(Type.String()),
+  orderNo: Type.Union([Type.String(), Type.Null()], { orElse: ["applicationId"] }),
 };
 const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Cents };
 
@@ -129,7 +129,10 @@ const Check = Type.Object({
 export const Reconcile = {
   route: "GET /admin/finance/reconciliation",
   reply: Type.Object({
-    checks: Type.Object({ walletLedgerBalance: Check, paidProductOrders: Check }),
+    checks: Type.Object({
+      walletLedgerBalance: Type.Optional(Check),
+      paidProductOrders: Type.Optional(Check),
+    }),
     note: Type.String(),
   }),
 } satisfies Endpoint;

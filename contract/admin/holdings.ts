@@ -11,10 +11,9 @@ import {
   nullable,
   paging,
   pathId,
-  Who,
 } from "../common";
 import type { Endpoint } from "../endpoint";
-import { AdminUserRef, Instant, Snapshot, writtenText } from "./lists";
+import { Administrator, AdminUserRef, Instant, snapshotOr, writtenText } from "./lists";
 
 const holder = { user: AdminUserRef, userStatus: Type.Enum(["active", "disabled"]) };
 
@@ -23,7 +22,7 @@ const adjusting = {
   idempotencyKey: IdempotencyKey,
 };
 
-const adjusted = { reason: Type.String(), admin: Who, createdAt: Iso };
+const adjusted = { reason: Type.String(), admin: Administrator, createdAt: Iso };
 
 export const ListStock = {
   route: "GET /admin/inventory",
@@ -79,7 +78,7 @@ export const ListMemberships = {
     Type.Object({
       ...holder,
       status: MembershipStatus,
-      planId: Type.String(),
+      planId: Type.String({ default: "free" }),
       benefitConfigVersion: nullable(Type.Integer()),
       startsAt: nullable(Iso),
       expiresAt: nullable(Iso),
@@ -93,7 +92,12 @@ export const ListMembershipAdjustments = {
   params: pathId<"user">(),
   querystring: Type.Object(paging),
   reply: listOf(
-    Type.Object({ action: Type.String(), beforeSnapshot: Snapshot, afterSnapshot: Snapshot, ...adjusted }),
+    Type.Object({
+      action: Type.String(),
+      beforeSnapshot: snapshotOr("before"),
+      afterSnapshot: snapshotOr("after"),
+      ...adjusted,
+    }),
   ),
 } satisfies Endpoint;
 

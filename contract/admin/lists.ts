@@ -32,9 +32,19 @@ export type Period = Static<typeof Period>;
 export const AdminUserRef = Type.Object({
   id: idOf<"user">(),
   ...Who.properties,
+  displayName: Type.String({ default: "未命名" }),
   phoneMasked: Type.Optional(Type.String()),
 });
 export type AdminUserRef = Static<typeof AdminUserRef>;
 
+export const Administrator = Type.Object({
+  ...Who.properties,
+  displayName: Type.String({ default: "管理员" }),
+});
+
 /** Shown whole, whatever it holds */
 export const Snapshot = Type.Record(Type.String(), Type.Unknown());
+
+/** The same of a change's one side, which other servers name otherwise */
+export const snapshotOr = (...orElse: string[]) =>
+  Type.Optional(Type.Record(Type.String(), Type.Unknown(), { orElse }));

@@ -49,7 +49,7 @@ export const ReadOverview = {
     recentActivity: Type.Array(
       Type.Object({
         type: Type.String(),
-        title: Type.String(),
+        title: Type.String({ default: "平台操作", orElse: ["type"] }),
         ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
       }),
     ),
@@ -73,7 +73,7 @@ export const SearchEverything = {
       violationCases: Type.Array(
         Type.Object({
           id: Type.String(),
-          caseNo: Type.String(),
+          caseNo: Type.String({ orElse: ["id"] }),
           task: Type.Object({ title: Type.String() }),
           code: Type.String(),
           status: Type.String(),
@@ -105,9 +105,11 @@ export const CountAdminNotices = {
 export const MarkAdminNoticeRead = {
   ...MarkNotificationRead,
   route: "POST /admin/notifications/:id/read",
+  reply: Type.Partial(MarkNotificationRead.reply),
 } satisfies Endpoint;
 
 export const MarkAdminNoticesRead = {
   ...MarkAllNotificationsRead,
   route: "POST /admin/notifications/read-all",
+  reply: Type.Partial(MarkAllNotificationsRead.reply),
 } satisfies Endpoint;

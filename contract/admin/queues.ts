@@ -15,46 +15,49 @@ import {
 import type { Endpoint } from "../endpoint";
 import { PayChannel } from "../profile";
 import { ReportTarget } from "../reports";
-import { StepDetail } from "../tasks";
+import { OwnTask } from "../tasks";
 import { WalletType } from "../wallet";
 import { queueOf } from "./lists";
 
 export const ReviewStatus = Type.Enum(["pending", "verified", "rejected", "failed"]);
 
+/** What somebody decides by: untold, it is not nothing. */
+const ToldCents = Type.Integer({ staysEmpty: true });
+
 const IdentityItem = Type.Object({
   id: Type.String(),
   status: ReviewStatus,
-  provider: Type.String(),
+  provider: Type.String({ default: "平台核验" }),
   /** what the provider answered, "" for nothing */
   providerMessage: Type.String(),
   idNumberMasked: Type.String(),
   createdAt: Iso,
-  user: Type.Object({ ...Who.properties, realNameMasked: Type.String() }),
+  user: Type.Object({ ...Who.properties, realNameMasked: Type.String({ default: "资料已脱敏" }) }),
   /** a suspended or banned account with the same identity, which an approval takes from it */
-  holder: Type.Optional(Type.Object({ ...Who.properties, balanceCents: Cents })),
+  holder: Type.Optional(Type.Object({ ...Who.properties, balanceCents: ToldCents })),
 });
 
 const BindingItem = Type.Object({
   id: idOf<"binding">(),
   status: ReviewStatus,
   type: PayChannel,
-  accountMasked: Type.String(),
+  accountMasked: Type.String({ default: "已脱敏" }),
   payeeNameMasked: Type.Optional(Type.String()),
   createdAt: Iso,
-  updatedAt: Iso,
+  updatedAt: Type.String({ orElse: ["createdAt"] }),
   user: Who,
 });
 
 export const AdminWithdrawal = Type.Object({
   id: idOf<"withdrawal">(),
   walletType: WalletType,
-  amountCents: Cents,
-  feeCents: Cents,
-  payoutCents: Cents,
+  amountCents: ToldCents,
+  feeCents: ToldCents,
+  payoutCents: ToldCents,
   status: Type.Enum(["pending", "paid", "rejected"]),
   createdAt: Iso,
   user: Who,
-  userPublicId: Type.String(),
+  userPublicId: Type.String({ default: "------" }),
   /** suspended or banned by now */
   isUserDisabled: Type.Boolean(),
   /** while pending: its owner has another payout account by now */
@@ -101,9 +104,9 @@ export const Appeal = Type.Object({
       /** registered on the same device; the first of them, if there are many */
       others: Type.Array(Who),
       /** what waits for the decision */
-      heldCents: Cents,
+      heldCents: ToldCents,
       /** and what a refusal takes from the inviter for good */
-      lostCents: Cents,
+      lostCents: ToldCents,
     }),
   ),
   // Of an order only
@@ -115,7 +118,7 @@ export const Appeal = Type.Object({
   taskTitle: Type.Optional(Type.String()),
   publisher: Type.Optional(Who),
   /** as signed up for */
-  stepDetails: Type.Optional(Type.Array(StepDetail)),
+  stepDetails: Type.Optional(OwnTask.properties.stepDetails),
   /** as last handed in, the proofs as addresses */
   submission: ServerApplication.properties.payload,
   rejectionReason: Type.Optional(Type.String()),
@@ -157,7 +160,7 @@ const accountReview = {
     }),
   ]),
   /** replayed: the repeat of an earlier request */
-  reply: Type.Object({ replayed: Type.Boolean() }),
+  reply: Type.Object({ replayed: Type.Optional(Type.Boolean()) }),
 };
 
 export const ListIdentityChecks = {

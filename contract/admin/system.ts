@@ -12,10 +12,10 @@ import {
   Who,
 } from "../common";
 import type { Endpoint } from "../endpoint";
-import { Period, Snapshot, writtenText } from "./lists";
+import { Administrator, Period, Snapshot, writtenText } from "./lists";
 
 export const TimelineEntry = Type.Object({
-  action: Type.String(),
+  action: Type.String({ default: "审计记录", orElse: ["source"] }),
   source: Type.String(),
   type: Type.Optional(Type.Literal("task_operation")),
   entityType: Type.String(),
@@ -47,15 +47,15 @@ export const ReadSystemHealth = {
     service: Type.Object({
       status: Type.String(),
       uptimeSeconds: Type.Integer(),
-      environment: Type.String(),
-      nodeVersion: Type.String(),
+      environment: Type.String({ default: "unknown" }),
+      nodeVersion: Type.String({ default: "-" }),
     }),
     database: Type.Object({
       status: Type.String(),
       pool: Type.Object({ total: Type.Integer(), idle: Type.Integer(), waiting: Type.Integer() }),
       migrations: Type.Object({
         current: Type.Boolean(),
-        required: Type.String(),
+        required: Type.String({ default: "-" }),
         latest: Type.String(),
         latestAppliedAt: Iso,
       }),
@@ -79,15 +79,15 @@ const Provider = Type.Object({
   ),
 });
 
+const SomeSettings = Type.Partial(SystemSettings);
+
 export const ReadConfiguration = {
   route: "GET /admin/system/config",
   reply: Type.Object({
-    current: Type.Object({ version: Type.Integer(), createdAt: Iso, settings: SystemSettings }),
+    current: Type.Object({ version: Type.Integer(), createdAt: Iso, settings: SomeSettings }),
     providers: Type.Object({ sms: Provider, payment: Provider, payout: Provider, realName: Provider }),
   }),
 } satisfies Endpoint;
-
-const SomeSettings = Type.Partial(SystemSettings);
 
 export const ListConfigurationChanges = {
   route: "GET /admin/system/config/audit",
@@ -97,8 +97,8 @@ export const ListConfigurationChanges = {
       Type.Object({
         configVersion: Type.Integer(),
         createdAt: Iso,
-        actor: Who,
-        reason: Type.String(),
+        actor: Administrator,
+        reason: Type.String({ default: "未填写原因" }),
         changedFields: Type.Array(Type.String()),
         before: Snapshot,
         after: Snapshot,
@@ -123,5 +123,5 @@ export const SaveConfiguration = {
     reason: writtenText("修改原因", SHORTEST_REASON, 500),
     idempotencyKey: IdempotencyKey,
   }),
-  reply: Type.Object({ duplicated: Type.Boolean() }),
+  reply: Type.Object({ duplicated: Type.Optional(Type.Boolean()) }),
 } satisfies Endpoint;

@@ -14,38 +14,29 @@ import {
   Who,
 } from "../common";
 import type { Endpoint } from "../endpoint";
-import { OwnTask, TaskStatus } from "../tasks";
+import { Device, OwnTask, RegionMode, RepeatMode, TaskStatus } from "../tasks";
 import { ViolationCase, ViolationSubmission } from "../violations";
 import { queueOf } from "./lists";
 import { TimelineEntry } from "./system";
 
-/** What has to be seen before a decision on a task */
-export const TaskTerms = Type.Pick(OwnTask, [
-  "description",
-  "taskUrl",
-  "stepDetails",
-  "proofRequirements",
-  "submitLimitMinutes",
-  "reviewLimitMinutes",
-  "repeatMode",
-  "repeatMax",
-  "device",
-  "regionMode",
-  "regions",
-]);
+/** What has to be seen before a decision on a task. What is untold has none of a task's defaults here. */
+export const TaskTerms = Type.Object({
+  ...Type.Pick(OwnTask, ["description", "taskUrl", "stepDetails", "proofRequirements", "regions"]).properties,
+  submitLimitMinutes: Type.Integer(),
+  reviewLimitMinutes: Type.Integer(),
+  repeatMode: RepeatMode,
+  repeatMax: Type.Integer(),
+  device: Device,
+  regionMode: RegionMode,
+});
 export type TaskTerms = Static<typeof TaskTerms>;
 
 const ListingToReview = Type.Object({
   ...TaskTerms.properties,
-  ...Type.Pick(OwnTask, [
-    "id",
-    "version",
-    "title",
-    "bountyName",
-    "category",
-    "totalSlots",
-    "unitRewardMicros",
-  ]).properties,
+  ...Type.Pick(OwnTask, ["id", "title", "bountyName", "category", "totalSlots", "unitRewardMicros"])
+    .properties,
+  /** 0 where the server does not tell */
+  version: Type.Integer(),
   publisher: Who,
   /** suspended or banned by now */
   isPublisherDisabled: Type.Boolean(),
@@ -58,7 +49,7 @@ const AdminViolationCase = Type.Object({
   title: Type.String(),
   code: Type.String(),
   submissions: Type.Array(ViolationSubmission),
-  task: TaskTerms,
+  task: Type.Optional(TaskTerms),
 });
 
 const Decision = Type.Enum(["approve", "reject"]);
@@ -90,7 +81,7 @@ export const ReviewListings = {
     /** in the order of `taskIds` */
     expectedVersions: Type.Optional(Type.Array(ExpectedVersion)),
   }),
-  reply: Type.Object({ updatedCount: Type.Integer() }),
+  reply: Type.Object({ updatedCount: Type.Optional(Type.Integer()) }),
 } satisfies Endpoint;
 
 export const TakeTaskDown = {

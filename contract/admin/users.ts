@@ -60,7 +60,7 @@ export const ReadUser = {
   reply: Type.Object({
     user: Type.Object({
       ...AdminUser.properties,
-      realNameStatus: Type.String(),
+      realNameStatus: Type.String({ default: "unverified" }),
       realNameMasked: Type.Optional(Type.String()),
     }),
     counts: Type.Object({
@@ -70,11 +70,14 @@ export const ReadUser = {
     }),
     /** both wallets together */
     wallet: Type.Object({ balanceCents: Cents, frozenCents: Cents }),
-    membership: Type.Object({ planId: Type.String(), benefitConfigVersion: nullable(Type.Integer()) }),
+    membership: Type.Object({
+      planId: Type.String({ default: "free" }),
+      benefitConfigVersion: nullable(Type.Integer()),
+    }),
     bindings: Type.Array(
       Type.Object({
         type: PayChannel,
-        accountMasked: Type.String(),
+        accountMasked: Type.String({ default: "已脱敏" }),
         status: ReviewStatus,
         reviewReason: Type.String(),
       }),

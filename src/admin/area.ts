@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./frame/frame.css";
 import "./frame/parts.css";
 import "./frame/records.css";

@@ -18,6 +18,7 @@ test("a reply that says little is made whole, and keeps all that it says", async
     colour: "red",
     publisherBenefitSnapshot: { planId: "Yearly" },
     viewerDone: null,
+    expeditedReview: "false",
   };
   answer({ items: [sent] });
   const { items, nextBefore } = await api("GET /tasks");
@@ -31,6 +32,7 @@ test("a reply that says little is made whole, and keeps all that it says", async
     colour: "red",
     publisherBenefitPlanId: "Yearly",
     viewerDone: undefined,
+    expeditedReview: false,
   });
   expect(nextBefore).toBeNull();
 });
@@ -64,6 +66,10 @@ test("a write that says only that it is done has made nothing that can be shown"
     expect(await api("POST /applications/:id/cancel", { id: "order", body })).toEqual(done ?? {});
     expect(await api("POST /tasks/:id/applications", { id: "task", body })).toEqual(done ?? {});
   }
+  // Of this one's reply nothing is needed.
+  const decided = { status: "verified" };
+  answer(decided);
+  expect(await api("POST /admin/bindings/:id/review", { id: "binding", body: {} as never })).toEqual(decided);
 });
 
 test("an endpoint that a server does not know is made up for, but not where a proxy says so", async () => {

@@ -33,9 +33,10 @@ export function isReplyTo(route: Route, sent: unknown): boolean {
   // A list may be left out where it is empty.
   if (route.startsWith("GET ")) return names.length === 0 && members[0]?.name === "items";
   // A server words as it likes that a write is done: `{}`, `{ ok: true }`, or with the record under another name.
+  const saysNo = (name: string) =>
+    /^(code|error|msg)$/.test(name) || sent[name] === false || typeof sent.status === "number";
   const saysYes = (name: string) => name === "id" || sent[name] === true || isRecord(sent[name]);
-  const saysNo = (name: string) => /^(code|error|msg)$/.test(name) || sent[name] === false;
-  return names.length === 0 || (names.some(saysYes) && !names.some(saysNo));
+  return !names.some(saysNo) && (members.length * names.length === 0 || names.some(saysYes));
 }
 
 /** The reply with all that the app reads in it. Of what was sent nothing is lost. */
@@ -83,7 +84,8 @@ function fillOf(wraps: string, kind: string, usual: string): Fill {
   }
   if (kind === "@") return (sent) => filled(shapeOf(__REPLY_SHAPES__.shapes[Number(usual)] ?? ""), sent);
   if (kind === "#") return (sent) => (typeof sent === "number" ? sent : numberIn(sent, Number(usual)));
-  if (kind === "!") return (sent) => Boolean(sent ?? usual);
+  // "false" is no yes.
+  if (kind === "!") return (sent) => Boolean(typeof sent === "string" ? usual : (sent ?? usual));
   if (kind === "~") return (sent) => sent;
   return (sent) => (typeof sent === "string" ? sent : typeof sent === "number" ? String(sent) : usual);
 }

@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./disputes.css";
 import type { Area } from "../client/area";
 import { servicePage } from "../shell/service-page";

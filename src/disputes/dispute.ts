@@ -131,7 +131,9 @@ async function write<Reply extends { dispute: OrderDispute }>(
 ): Promise<Reply> {
   try {
     const reply = await keyedWrite(keyed, request);
-    source.set(reply.dispute);
+    // A server may say only that it is done.
+    if (reply.dispute) source.set(reply.dispute);
+    else await refresh(source);
     return reply;
   } catch (error) {
     void refresh(source);

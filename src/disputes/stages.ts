@@ -27,8 +27,8 @@ const labels: Partial<Record<string, Label>> = {
 
 const msLeft = ({ defenseDeadline }: Listed) => Math.max(0, Date.parse(defenseDeadline) - serverNow());
 
-/** Another server may leave it out, or call the wait for its decision by another name. */
-const statusOf = ({ status = "awaiting_defense" }: Partial<Listed>): DisputeStatus =>
+/** Another server may call the wait for its decision by another name. */
+const statusOf = ({ status }: Listed): DisputeStatus =>
   String(status) === "customer_service" ? "service_review" : status;
 
 const hasJustExpired = (dispute: Listed) => statusOf(dispute) === "awaiting_defense" && msLeft(dispute) === 0;
@@ -52,6 +52,7 @@ export function disputeDeadlineText(dispute: Listed): string {
   if (statusOf(dispute) === "auto_resolved") return "案件已自动判定";
   if (hasEnded(dispute)) return "案件已结束";
   const minutes = Math.floor(msLeft(dispute) / 60_000);
+  if (Number.isNaN(minutes)) return `${DEFENSE_HOURS}小时内待答辩`;
   return `${Math.floor(minutes / 60)}小时${minutes % 60}分后到期`;
 }
 

@@ -1,3 +1,4 @@
+import "./basic-server";
 import "./support.css";
 import type { Area } from "../client/area";
 import { uploadForHost } from "../host/picture-upload";

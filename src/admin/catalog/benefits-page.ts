@@ -49,11 +49,12 @@ export const benefitsPage = consolePage({
 
 /** 9000 is "90", 1510 "15.10". A tier without a version has no rates: nobody is to save 0 % unawares. */
 const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFixed(2).replace(".00", ""));
+const rateText = (bps?: number) => (bps === undefined ? "未知" : `${percentText(bps)}%`);
 
 const nameOf = (id: string) => membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id;
 
 const termsOf = (version: NonNullable<Tier["current"]>, time: string) =>
-  `v${version.configVersion} · ${time} · 接单收益 ${percentText(version.memberPayoutRateBps)}% · 服务费 ${percentText(version.publisherServiceFeeBps)}%`;
+  `v${version.configVersion} · ${time} · 接单收益 ${rateText(version.memberPayoutRateBps)} · 服务费 ${rateText(version.publisherServiceFeeBps)}`;
 
 function editor(tier: Tier) {
   const { id, latest } = tier;
@@ -97,8 +98,8 @@ type ComparedTerms = Pick<
 >;
 
 const comparedTerms = (terms: ComparedTerms) => ({
-  接单收益: `${percentText(terms.memberPayoutRateBps)}%`,
-  服务费: `${percentText(terms.publisherServiceFeeBps)}%`,
+  接单收益: rateText(terms.memberPayoutRateBps),
+  服务费: rateText(terms.publisherServiceFeeBps),
   每日免费刷新: terms.dailyFreeRefreshCount,
   开通赠送置顶: terms.giftedTopCount,
 });

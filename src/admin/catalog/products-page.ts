@@ -1,7 +1,7 @@
 import type { ProductTerms } from "../../../contract/admin/catalog";
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
-import { plainYuan, yuan } from "../../../rules/money";
+import { plainYuan } from "../../../rules/money";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
@@ -23,6 +23,7 @@ import { textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { cardHead, listOr } from "../frame/parts";
 import { warning } from "../frame/records";
+import { joined, toldYuan } from "../frame/texts";
 import { benefitsPage } from "./benefits-page";
 import {
   changesCard,
@@ -101,6 +102,9 @@ function creator(isOpen: boolean) {
   ]}<div class="checks">${fields.tick("创建后允许购买", "enabled", true)}</div>${saveButton("创建真实套餐")}</form></section>`;
 }
 
+/** A price that is not told stays empty: nobody is to sell for nothing unawares. */
+const priceText = (cents?: number) => (cents === undefined ? "" : plainYuan(cents));
+
 /** A membership is sold once its tier has benefits in force. */
 function editor(product: Product, hasTier: boolean) {
   const { id, latest, current } = product;
@@ -112,13 +116,13 @@ function editor(product: Product, hasTier: boolean) {
   const fields = fieldsOf(`${id} v${version}`);
   return html`<section class="kvl-admin-product ${isOnSale && "on-sale"}" data-id="${id}">${cardHead({
     title: name,
-    note: `${id} · ${typeNames[type]} · 最新 v${version}`,
+    note: joined(id, typeNames[type], `最新 v${version}`),
     tag: isOnSale ? "销售中" : current?.enabled === false ? "已停用" : "尚未生效",
   })}
 ${lacksTier && warning("用户还不能购买：该档位没有生效的权益。请到“会员权益”填写并保存。")}
 <form class="kvl-admin-form-grid" data-admin-product-form data-product-id="${id}" data-product-type="${type}" data-version="${version}">${[
     fields.input("套餐名称", "name", name, limits.name),
-    fields.input("价格（元）", "priceYuan", plainYuan(latest.priceCents), limits.price),
+    fields.input("价格（元）", "priceYuan", priceText(latest.priceCents), limits.price),
     fields.input(
       isPlan ? "发放份数" : type === "top_pack" ? "库存小时数" : "库存次数/天数",
       "quantity",
@@ -135,7 +139,7 @@ ${lacksTier && warning("用户还不能购买：该档位没有生效的权益�
     timeField(fields, product),
     fields.text("扩展配置 JSON", "metadata", JSON.stringify(latest.metadata)),
   ]}<div class="checks">${fields.tick("允许新购买", "enabled", enabled)}</div>${saveButton("保存为新版本")}</form>
-${versionLine(product, ({ version, priceCents }, time) => `v${version} · ${time} · ${yuan(priceCents)}`, "历史订单不会随本次修改改变")}</section>`;
+${versionLine(product, ({ version, priceCents }, time) => `v${version} · ${time} · ${toldYuan(priceCents)}`, "历史订单不会随本次修改改变")}</section>`;
 }
 
 export function startCatalog() {
@@ -183,7 +187,7 @@ async function save(form: HTMLElement) {
 type ComparedTerms = Pick<ProductTerms, "priceCents" | "quantity" | "durationDays" | "enabled">;
 
 const comparedTerms = ({ priceCents, quantity, durationDays, enabled }: ComparedTerms) => ({
-  价格: yuan(priceCents),
+  价格: toldYuan(priceCents),
   数量: quantity,
   有效天数: durationDays ?? "",
   允许新购买: enabled ? "是" : "否",

@@ -114,7 +114,7 @@ export function openChange(change: Change) {
         html`<p>${whoText(change.actor)}<br>操作：${timeText(change.createdAt)}<br>生效：${effectiveText(change)}</p>`,
       ),
       card({ title: "修改前" }, json(change.before ?? {})),
-      card({ title: "修改后" }, json(change.after)),
+      card({ title: "修改后" }, json(change.after ?? change)),
     ],
   });
 }

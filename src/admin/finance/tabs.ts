@@ -116,9 +116,11 @@ ${check("钱包余额与流水累计", checks.walletLedgerBalance)}${check("已�
 <p><small>${note}</small></p>`;
 }
 
-function check(title: string, { ok, mismatchCount, items }: Reconciliation["checks"]["paidProductOrders"]) {
+function check(title: string, result: Reconciliation["checks"]["paidProductOrders"]) {
+  if (!result) return;
+  const { ok, mismatchCount, items } = result;
   const tag = ok ? "一致" : `${mismatchCount} 项差异`;
-  const result = ok ? "本项对账一致。" : `发现 ${tag}，请由财务人工核查真实支付与业务凭证。`;
+  const finding = ok ? "本项对账一致。" : `发现 ${tag}，请由财务人工核查真实支付与业务凭证。`;
   return html`<section class="kvl-ops-check stack">${cardHead({ title, note: "只读诊断，不会自动修改任何余额、订单或流水", tag })}
-<p class="${ok ? "kvl-ops-ok" : "kvl-ops-risk"}">${result}</p>${items.length > 0 && json(items)}</section>`;
+<p class="${ok ? "kvl-ops-ok" : "kvl-ops-risk"}">${finding}</p>${items.length > 0 && json(items)}</section>`;
 }

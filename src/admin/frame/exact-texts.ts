@@ -11,7 +11,8 @@ function exactYuan(value: number | string, decimals: number): string {
   );
 }
 
-export const exactCents = (cents: number | string) => exactYuan(cents, 2);
+/** The sums of other servers' books may be missing where they are 0. */
+export const exactCents = (cents: number | string = 0) => exactYuan(cents, 2);
 export const exactMicros = (micros: string) => exactYuan(micros, 6);
 
 const partsOf = ({ displayName, publicId, phoneMasked }: AdminUserRef) => [

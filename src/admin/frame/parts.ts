@@ -52,9 +52,9 @@ export function listOr<Item>(items: Item[], drawOne: (item: Item) => Markup, emp
   return items.length > 0 ? items.map(drawOne) : html`<p class="empty">${emptyText}</p>`;
 }
 
-/** "手机号：138…", a line each */
+/** "手机号：138…", a line each. What is not known has none. */
 export function facts(lines: Record<string, MarkupValue>): Markup {
-  return html`<div class="kvl-admin-facts">${Object.entries(lines).map(([caption, value]) => html`<p><span>${caption}：</span>${value}</p>`)}</div>`;
+  return html`<div class="kvl-admin-facts">${Object.entries(lines).map(([caption, value]) => value && html`<p><span>${caption}：</span>${value}</p>`)}</div>`;
 }
 
 /** Scrolls sideways; a last column "操作" stays in sight. On a phone each row is a list of its cells instead. */

@@ -8,7 +8,7 @@ import { whenConsoleCloses } from "./console";
 
 /** On a button or on what lies around it: whom and what its questions are about, a line each. */
 export function about(...lines: (string | undefined)[]): Markup {
-  const inOneLine = lines.flatMap((line) => line?.replace(/\s+/g, " ") ?? []);
+  const inOneLine = lines.flatMap((line) => line?.replace(/\s+/g, " ") || []);
   return html`data-about="${inOneLine.join("\n")}"`;
 }
 

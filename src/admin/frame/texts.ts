@@ -1,6 +1,7 @@
 import type { dispositions } from "../../../contract/choices";
 import { decisionTexts } from "../../../rules/decisions";
-import { inThousands } from "../../../rules/money";
+import { inThousands, yuan } from "../../../rules/money";
+import { taskDisplayNo } from "../../../rules/task-number";
 import { secondText } from "../../common/time-text";
 import { operationTexts } from "../../publisher/operation-texts";
 import { ledgerKinds } from "../../wallet/ledger";
@@ -80,6 +81,19 @@ export function yuanOfMicros(micros: string): string {
   const digits = micros.replace("-", "").padStart(7, "0");
   return inThousands(`¥${micros.startsWith("-") ? "-" : ""}${digits.slice(0, -6)}.${digits.slice(-6, -4)}`);
 }
+
+/** A code's word; further codes of other servers are shown themselves. */
+export const labelOf = (labels: Partial<Record<string, string>>, code: string) => labels[code] ?? code;
+
+/** A sum that money depends on: what the server does not tell is not ¥0.00. */
+export const toldYuan = (cents = Number.NaN) => (Number.isNaN(cents) ? "未知" : yuan(cents));
+
+/** "整理旧书清单 · 10293847", and the title alone where its task is not told */
+export const taskText = (title: string, id?: string) => joined(title, id && taskDisplayNo(id));
+
+/** "提交 2小时 · 审核 48小时", of what is told */
+export const joined = (...facts: (string | number | false | undefined)[]) =>
+  facts.filter(Boolean).join(" · ");
 
 /** "陈予安 · 100286" */
 export const whoText = ({ displayName, publicId }: { displayName: string; publicId: string }) =>

@@ -16,7 +16,7 @@ import { consolePage } from "../frame/page";
 import { card, coded, firstPage, listOr, recordPager, row, table } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { warning } from "../frame/records";
-import { timeText } from "../frame/texts";
+import { labelOf, timeText } from "../frame/texts";
 import { fields, fixedField, historyQuery, reasonField, rowButtons } from "./parts";
 
 type Filters = QueryOf<"GET /admin/inventory">;
@@ -57,7 +57,7 @@ function cellsOf({ user, userStatus, type, quantity, updatedAt }: Stock, positio
   return [
     userLine(user),
     coded(userStatus),
-    toolNames[type],
+    labelOf(toolNames, type),
     html`<b>${quantity}</b>${type === "top" && " 小时"}`,
     timeText(updatedAt),
     rowButtons("inventory", position, user.id),
@@ -92,7 +92,7 @@ function openHistory(id = "") {
         items,
         ({ type, delta, quantityBefore, quantityAfter, reason, admin, createdAt }) =>
           row(
-            `${toolNames[type]} ${signed(delta)}`,
+            `${labelOf(toolNames, type)} ${signed(delta)}`,
             html`${quantityBefore} → ${quantityAfter} · ${reason}<br>${actorText(admin)} · ${timeText(createdAt)}`,
           ),
         "暂无库存调整历史",
@@ -118,7 +118,7 @@ function adjustmentForm({ user, type, quantity }: Stock) {
       html`data-phase6-inventory-adjust-form data-user-id="${user.id}" data-type="${type}" data-expected="${quantity}"`,
       "确认真实调整",
       fixedField("用户", "user", userText(user)),
-      fixedField("库存类型", "type", `${toolNames[type]}${type === "top" ? "（小时）" : ""}`),
+      fixedField("库存类型", "type", `${labelOf(toolNames, type)}${type === "top" ? "（小时）" : ""}`),
       fixedField("当前数量", "quantity", quantity),
       fields.input(
         "调整数量",
@@ -142,7 +142,7 @@ async function adjust(form: HTMLElement) {
   const { delta: typed, reason = "" } = textsOf(form);
   const delta = Math.trunc(Number(typed));
   if (!delta) return notify("调整数量必须是非零整数");
-  const question = `确认将该用户${toolNames[stock.type]}库存调整 ${signed(delta)} 吗？`;
+  const question = `确认将该用户${labelOf(toolNames, stock.type)}库存调整 ${signed(delta)} 吗？`;
   const change = `数量：${stock.quantity} → ${stock.quantity + delta}`;
   if (!confirm(withConcern(question, `用户：${userText(stock.user)}`, change))) return;
   const wish = { userId: stock.user.id, type: stock.type, delta, expectedQuantity: stock.quantity, reason };

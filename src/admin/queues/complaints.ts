@@ -1,6 +1,5 @@
 import type { AdminReport, Appeal } from "../../../contract/admin/queues";
 import { yuan } from "../../../rules/money";
-import { taskDisplayNo } from "../../../rules/task-number";
 import { api } from "../../client/api";
 import type { Action } from "../../client/area";
 import { html, type MarkupValue } from "../../common/markup";
@@ -8,7 +7,7 @@ import { actorText } from "../frame/exact-texts";
 import { facts, pictures } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
-import { timeText, whoText } from "../frame/texts";
+import { joined, taskText, timeText, toldYuan, whoText } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 import { steps } from "./task-terms";
 
@@ -50,7 +49,7 @@ function sharedDevice({ inviter, others, heldCents }: NonNullable<Appeal["device
   return facts({
     邀请人: actorText(inviter),
     同设备其他账号: others.map(actorText).join("、") || "无",
-    暂缓发放的奖励: yuan(heldCents),
+    暂缓发放的奖励: toldYuan(heldCents),
   });
 }
 
@@ -85,10 +84,10 @@ function reportCard({
   task,
   createdAt,
 }: AdminReport) {
-  const subject = `${task.title} · ${taskDisplayNo(task.id)}`;
+  const subject = taskText(task.title, task.id);
   return queueCard(
     html`data-case="${id}"`,
-    [`举报人：${whoText(reporter)}`, `被举报人：${whoText(accused)}`, `任务：${subject}`],
+    [`举报人：${whoText(reporter)}`, `被举报人：${whoText(accused)}`, subject && `任务：${subject}`],
     `举报 · ${category || targetType}`,
     facts({
       [targetType === "task" ? "被举报任务" : "会话所属任务"]: subject,
@@ -105,7 +104,7 @@ function reportCard({
 
 const concernOf = ({ member, orderNo, taskTitle, rewardCents }: Appeal) => [
   `申诉人：${whoText(member)}`,
-  ...(orderNo ? [`订单：${orderNo} · ${taskTitle}`] : []),
+  ...(orderNo ? [`订单：${joined(orderNo, taskTitle)}`] : []),
   ...(rewardCents === undefined ? [] : [`订单赏金：${yuan(rewardCents)}`]),
 ];
 
@@ -119,7 +118,7 @@ async function reviewAppeal(button: HTMLElement) {
   const proposed = decision === "approve" ? accepted : "维持原审核结果";
   const resolution = answerTo(button, "请输入申诉处理结论", proposed);
   if (!resolution) return;
-  const seen = appeal && { createdAt: appeal.createdAt };
+  const seen = appeal?.createdAt ? { createdAt: appeal.createdAt } : {};
   await decide(
     button,
     "appeals",

@@ -1,5 +1,4 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
-import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { refresh } from "../../client/remote";
@@ -10,7 +9,7 @@ import { bestTasks } from "../../tasks/tasks";
 import { consoleElement } from "../frame/console";
 import { answerTo, forgetAnswers, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
-import { whoText, yuanOfMicros } from "../frame/texts";
+import { taskText, whoText, yuanOfMicros } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 import { taskTerms } from "./task-terms";
 
@@ -29,12 +28,14 @@ function listingCard(task: Listing) {
   const { id, version } = task;
   return queueCard(
     html`data-admin-task="${id}"`,
-    [`任务：${task.title} · ${taskDisplayNo(id)}`, `发布者：${whoText(task.publisher)}`],
+    [`任务：${taskText(task.title, id)}`, `发布者：${whoText(task.publisher)}`],
     task.title,
     html`<p class="fine">${dotted(
       task.bountyName,
       task.category,
-      `${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)}`,
+      task.totalSlots > 0 &&
+        task.unitRewardMicros &&
+        `${task.totalSlots}份 × ${yuanOfMicros(task.unitRewardMicros)}`,
       `发布者 ${whoText(task.publisher)}`,
     )}</p>`,
     task.isPublisherDisabled && warning("该发布者的账号已被停用，审核前请先查看其处置历史。"),
@@ -59,7 +60,7 @@ async function reviewOne(button: HTMLElement) {
   const verdict =
     isMeant(button) && verdictOf(button, adminDecision, `请输入驳回原因（至少${SHORTEST_REASON}个字）`);
   if (!verdict) return;
-  const body = { ...verdict, expectedVersion: Number(version) };
+  const body = { ...verdict, ...(Number(version) > 0 && { expectedVersion: Number(version) }) };
   await decide(
     button,
     "listings",
@@ -83,10 +84,11 @@ async function reviewTicked(button: HTMLElement) {
   const question = `请输入批量驳回原因（至少${SHORTEST_REASON}个字）`;
   const verdict = verdictOf(button, button.dataset.adminBatch, question, concern);
   if (!verdict) return;
+  const expectedVersions = chosen.map(({ version }) => version);
   const body = {
     ...verdict,
     taskIds: chosen.map(({ id }) => id),
-    expectedVersions: chosen.map(({ version }) => version),
+    ...(expectedVersions.every(Boolean) && { expectedVersions }),
   };
   await decide(
     button,
@@ -94,7 +96,7 @@ async function reviewTicked(button: HTMLElement) {
     [body],
     // Each task is decided on by itself, so there is no one reply to keep for a key.
     () => api("POST /admin/tasks/batch-review", { body }),
-    ({ updatedCount }) => `批量审核完成，已更新 ${updatedCount} 条`,
+    ({ updatedCount }) => `批量审核完成${updatedCount === undefined ? "" : `，已更新 ${updatedCount} 条`}`,
   );
   offerForTakedown(verdict);
 }

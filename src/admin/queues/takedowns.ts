@@ -1,7 +1,6 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
 import type { ViolationSubmission } from "../../../contract/violations";
 import { addHours, TAKEDOWN_APPEAL_HOURS } from "../../../rules/deadlines";
-import { taskDisplayNo } from "../../../rules/task-number";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { refresh } from "../../client/remote";
@@ -15,7 +14,7 @@ import { textsOf } from "../frame/forms";
 import { card, coded, row } from "../frame/parts";
 import { answerTo, forgetAnswers, isMeant } from "../frame/questions";
 import { pill } from "../frame/records";
-import { whoText } from "../frame/texts";
+import { joined, taskText, whoText } from "../frame/texts";
 import { lastListed } from "../tasks/tasks-page";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 import { taskTerms } from "./task-terms";
@@ -40,18 +39,18 @@ ${saveButton("建立真实违规案件")}</form>`,
 function tasksToChoose(): [id: string, text: string][] {
   const textOf = (id: string, title: string, publisher?: Parameters<typeof whoText>[0]): [string, string] => [
     id,
-    [title, taskDisplayNo(id), publisher && `发布者 ${whoText(publisher)}`].filter(Boolean).join(" · "),
+    joined(taskText(title, id), publisher && `发布者 ${whoText(publisher)}`),
   ];
   const reported = queues.reports.value.items.map(({ task, targetType, accused }) =>
     textOf(task.id, task.title, targetType === "task" ? accused : undefined),
   );
-  const listed = lastListed
+  const found = lastListed
     .filter(({ status }) => ["active", "paused", "platform_review"].includes(status))
     .map(({ id, title, publisher }) => textOf(id, title, publisher));
   const offered = bestTasks.items.map(({ id, title, publisherPublicId: publicId, ...task }) =>
     textOf(id, title, { publicId, displayName: task.publisherDisplayName }),
   );
-  return [...new Map([...reported, ...listed, ...offered])];
+  return [...new Map([...reported, ...found, ...offered])].filter(([id]) => id);
 }
 
 export const takedownQueue = () => queueCards(queues.takedowns, caseCard, "暂无任务违规案件");
@@ -68,14 +67,14 @@ function caseCard({
   taskId,
   task,
 }: ReplyOf<"GET /admin/task-violations">["items"][number]) {
-  const subject = `任务：${title} · ${taskDisplayNo(taskId)}`;
+  const subject = `任务：${taskText(title, taskId)}`;
   const waits = submissions.some((submission) => submission.status === "pending");
   return queueCard(
     html`data-case="${id}"`,
-    [subject, `案件：${caseNo} · ${reason}`],
+    [subject, `案件：${joined(caseNo, reason)}`],
     `任务违规 · ${title}`,
-    html`<p class="fine">${dotted(reason, html`状态 ${coded(status, caseTexts[status])}`)}${caseNo} · ${code}<br>平台处置：${penalty}</p>`,
-    waits && taskTerms(task),
+    html`<p class="fine">${dotted(reason, html`状态 ${coded(status, caseTexts[status])}`)}${joined(caseNo, code)}${penalty && html`<br>平台处置：${penalty}`}</p>`,
+    waits && task && taskTerms(task),
     submissions.map(statementRow),
   );
 }

@@ -5,18 +5,26 @@ import { hoursText } from "../../common/time-text";
 import { repeatLimitLabel } from "../../detail/repeat-limit";
 import { stepTypes } from "../../publishing/step-types";
 import { facts, pictures } from "../frame/parts";
+import { joined } from "../frame/texts";
 
 const devices = { all: "不限设备", android: "仅安卓", ios: "仅苹果" };
 
-/** All that a worker would be shown and asked for, the QR pictures too. */
+/** All that a worker would be shown and asked for, the QR pictures too. A term that is not told has no default here. */
 export function taskTerms(task: TaskTerms) {
-  const regions = task.regions || "不限地区";
+  const { submitLimitMinutes, reviewLimitMinutes, regionMode, repeatMode } = task;
   return html`<p class="kvl-admin-message">${task.description || "暂无任务描述"}</p>
 ${facts({
-  时限: `提交 ${hoursText(task.submitLimitMinutes)} · 审核 ${hoursText(task.reviewLimitMinutes)}`,
-  范围: `${devices[task.device]} · ${regions} · ${repeatLimitLabel({ mode: task.repeatMode, max: task.repeatMax })}`,
-  ...(task.taskUrl && { 任务链接: webAddress(task.taskUrl) }),
-  ...(task.proofRequirements.length > 0 && { 凭证要求: task.proofRequirements.join("；") }),
+  时限: joined(
+    submitLimitMinutes && `提交 ${hoursText(submitLimitMinutes)}`,
+    reviewLimitMinutes && `审核 ${hoursText(reviewLimitMinutes)}`,
+  ),
+  范围: joined(
+    devices[task.device],
+    task.regions || (regionMode && "不限地区"),
+    repeatMode && repeatLimitLabel({ mode: repeatMode, max: task.repeatMax }),
+  ),
+  任务链接: task.taskUrl && webAddress(task.taskUrl),
+  凭证要求: task.proofRequirements.join("；"),
 })}
 ${steps(task.stepDetails)}`;
 }

@@ -9,13 +9,14 @@ import { dotted } from "../../shell/dotted";
 import { coded, facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
-import { channelLabels, timeText, whoText } from "../frame/texts";
+import { channelLabels, joined, timeText, toldYuan, whoText } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues, type ShownWithdrawal } from "./queues";
 
 export const withdrawalQueue = () => queueCards(queues.withdrawals, withdrawalCard, "暂无提现申请");
 
 export const withdrawalActions: Action[] = [{ control: "[data-admin-withdrawal]", run: review }];
 
+const wallets = { income: "收益钱包", bounty: "悬赏钱包" };
 const words = { pending: "待打款", paid: "已打款", rejected: "已退回" };
 
 /** For whoever comes back from paying what a colleague has decided meanwhile: no button is left that would tell him. */
@@ -41,7 +42,6 @@ function withdrawalCard({
   createdAt,
   isOvertaken,
 }: ShownWithdrawal) {
-  const wallet = walletType === "income" ? "收益钱包" : "悬赏钱包";
   return queueCard(
     html`data-case="${id}"`,
     [
@@ -50,11 +50,14 @@ function withdrawalCard({
       // Users ask for the same sum again and again.
       `申请时间：${timeText(createdAt)}`,
     ],
-    `提现 ${yuan(payoutCents)}`,
+    `提现 ${toldYuan(payoutCents)}`,
     html`<p class="fine">${dotted(whoText(user), coded(status, words[status]), timeText(createdAt))}</p>`,
     facts({
-      申请: `${wallet} ${yuan(amountCents)} · 手续费 ${yuan(feeCents)}`,
-      ...(payee && { 收款人: payee.name, [channelLabels[payee.type]]: payee.account }),
+      申请: joined(
+        [wallets[walletType], toldYuan(amountCents)].join(" "),
+        feeCents !== undefined && `手续费 ${yuan(feeCents)}`,
+      ),
+      ...(payee && { 收款人: payee.name, [channelLabels[payee.type] || "收款账户"]: payee.account }),
       ...(providerReference && { 付款凭据编号: providerReference }),
     }),
     isOvertaken && warning(overtakenTexts[status]),
@@ -63,14 +66,14 @@ function withdrawalCard({
     status === "pending" &&
       decisions(
         html`data-admin-withdrawal="${id}"`,
-        ["reject", "退回", `退回金额：${yuan(amountCents)}`],
-        ["mark_paid", "确认已线下打款", `打款金额：${yuan(payoutCents)}`],
+        ["reject", "退回", `退回金额：${toldYuan(amountCents)}`],
+        ["mark_paid", "确认已线下打款", `打款金额：${toldYuan(payoutCents)}`],
       ),
   );
 }
 
 const accountText = ({ type, account, name }: NonNullable<AdminWithdrawal["payee"]>) =>
-  `${channelLabels[type]} ${account} · ${name}`;
+  joined([channelLabels[type], account].join(" "), name);
 
 async function review(button: HTMLElement) {
   const id = button.dataset.adminWithdrawal ?? "";

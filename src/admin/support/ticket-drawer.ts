@@ -61,7 +61,7 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
   const reason = (caption: string) =>
     fieldsOf(caption).text(caption, "reason", "", html`required minlength="2" maxlength="500"`);
   const decisions = events.filter(({ action }) => action === "support_ticket-status");
-  const decidedAt = Math.max(...decisions.map(({ createdAt }) => Date.parse(createdAt)), 1);
+  const decidedAt = Math.max(...decisions.map(({ createdAt }) => Date.parse(createdAt) || 1), 1);
   // What is chosen counts until a colleague has decided otherwise, like the words of a solution.
   const [decided, assigned] = [fieldsOf(`${id} ${decidedAt}`), fieldsOf(`${id} ${assignee?.id}`)];
   return [
@@ -116,11 +116,10 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
   }
 }
 
-const authors = { internal_note: "内部备注", admin_reply: "客服回复", user_message: "用户消息" };
-
-function messageRow({ type, content, attachments, createdAt }: SupportMessage) {
+function messageRow({ type, author, content, attachments, createdAt }: SupportMessage) {
   const lines = html`<span class="kvl-admin-message">${content}</span>${pictures(attachments, "附件")}<br>${timeText(createdAt)}`;
-  return row(authors[type], lines);
+  const isStaffs = type === "admin_reply" || author.role === "admin";
+  return row(type === "internal_note" ? "内部备注" : isStaffs ? "客服回复" : "用户消息", lines);
 }
 
 export const ticketDrawerActions: Action[] = [

@@ -1,4 +1,3 @@
-import type { SystemSettings } from "../../../contract/account";
 import { SHORTEST_REASON } from "../../../contract/choices";
 import { api, type ReplyOf, syncSystemSettings } from "../../client/api";
 import { ApiError, isRefusal } from "../../client/api-error";
@@ -16,29 +15,10 @@ import { withConcern } from "../frame/questions";
 import { pill, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
 import { changedSettings, configurationForm, isOn, settingNames, switchNotes } from "./configuration-form";
-import { whole } from "./whole";
 
-type Provider = ReplyOf<"GET /admin/system/config">["providers"]["sms"];
-type History = Pick<ReplyOf<"GET /admin/system/config/audit">, "items" | "total" | "offset">;
-type Change = History["items"][number];
-
-const noProvider: Provider = { configured: false, provider: "" };
-const noSettings: Partial<SystemSettings> = {};
-const nothingStored = {
-  current: { version: 0, createdAt: "", settings: noSettings },
-  providers: { sms: noProvider, payment: noProvider, payout: noProvider, realName: noProvider },
-};
-type Configuration = typeof nothingStored;
-
-const unknownChange: Change = {
-  configVersion: 0,
-  createdAt: "",
-  actor: { displayName: "管理员", publicId: "------" },
-  reason: "未填写原因",
-  changedFields: [],
-  before: {},
-  after: {},
-};
+type Configuration = ReplyOf<"GET /admin/system/config">;
+type Provider = Configuration["providers"]["sms"];
+type History = ReplyOf<"GET /admin/system/config/audit">;
 
 export const configurationPage = consolePage({
   mode: "configuration",
@@ -46,13 +26,11 @@ export const configurationPage = consolePage({
   first: firstPage,
   ask: (query: typeof firstPage) =>
     Promise.all([api("GET /admin/system/config"), api("GET /admin/system/config/audit", { query })]).then(
-      ([configuration, history]) => ({
-        configuration: whole(configuration, nothingStored),
-        history: whole<History>(history, { items: [], total: 0, offset: query.offset }),
-      }),
+      ([configuration, history]) => ({ configuration, history }),
       (error: unknown) => ({ error }),
     ),
-  draw: (found) => ("error" in found ? failure(found.error) : page(found.configuration, found.history)),
+  draw: (found, { offset }) =>
+    "error" in found ? failure(found.error) : page(found.configuration, found.history, offset),
 });
 
 function failure(error: unknown) {
@@ -75,7 +53,7 @@ function valueText(value: unknown) {
   return String(value || "（空）");
 }
 
-function page({ current, providers }: Configuration, { items, total, offset }: History) {
+function page({ current, providers }: Configuration, { items, total }: History, offset: number) {
   const { version, createdAt, settings } = current;
   const tiles = switchNotes.map(([name]) => {
     const isOpen = isOn(settings, name);
@@ -90,7 +68,7 @@ function page({ current, providers }: Configuration, { items, total, offset }: H
       note: "只读版本历史；不展示手机号、请求指纹、幂等键或凭据",
       tag: `${total} 条`,
     }),
-    listOr(items, (item) => changeCard(whole(item, unknownChange)), "暂无系统配置审计记录"),
+    listOr(items, changeCard, "暂无系统配置审计记录"),
     rangePager(offset, items.length, total),
   ];
 }
@@ -125,7 +103,8 @@ function changesOf(names: string[], before: object, after: object): [caption: st
     .map(([name, caption]) => [caption, `${valueIn(before, name)} → ${valueIn(after, name)}`]);
 }
 
-function changeCard({ configVersion, createdAt, actor, reason, changedFields, before, after }: Change) {
+function changeCard(change: History["items"][number]) {
+  const { configVersion, createdAt, actor, reason, changedFields, before, after } = change;
   const lines = changesOf(changedFields, before, after);
   return card(
     {

@@ -7,21 +7,8 @@ import { consolePage } from "../frame/page";
 import { card, row, stat } from "../frame/parts";
 import { pill } from "../frame/records";
 import { timeText } from "../frame/texts";
-import { whole } from "./whole";
 
 type Health = ReplyOf<"GET /admin/system/health">;
-
-const unreported: Health = {
-  generatedAt: "",
-  service: { status: "", uptimeSeconds: 0, environment: "unknown", nodeVersion: "-" },
-  database: {
-    status: "",
-    pool: { total: 0, idle: 0, waiting: 0 },
-    migrations: { current: false, required: "-", latest: "", latestAppliedAt: "" },
-  },
-  safeguards: { rateLimiting: { enabled: false, activeBuckets: 0 } },
-  jobs: { dueTaskPlans: 0, dueAccountDeletions: 0 },
-};
 
 /** A failure is this page's finding too. `isWaiting`: the button was pressed before `retryAt`. */
 type Finding = { headers: Headers } & (
@@ -44,7 +31,7 @@ async function readHealth(): Promise<Finding> {
   };
   try {
     const health = await api("GET /admin/system/health", { onHeaders });
-    return { health: whole(health, unreported), headers };
+    return { health, headers };
   } catch (error) {
     return { error, headers, retryAt: Date.now() + delayOf(headers) * 1000, isWaiting: false };
   }

@@ -1,12 +1,11 @@
 import type { AdminUser } from "../../../contract/admin/users";
-import { yuan } from "../../../rules/money";
 import { api, type QueryOf, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, pager, row, rowButton, table, twoLines } from "../frame/parts";
 import { about } from "../frame/questions";
-import { channelLabels, statusLabel, timeText, whoText } from "../frame/texts";
+import { channelLabels, joined, statusLabel, timeText, toldYuan, whoText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/users">;
 
@@ -63,18 +62,20 @@ function identityQueue({ items, total }: ReplyOf<"GET /admin/identity-verificati
     { title: "实名认证待复核", note: "通过或驳回均产生用户通知与管理员审计", tag: `${total} 项` },
     listOr(
       items,
-      ({ id, user, holder, provider, providerMessage, idNumberMasked, createdAt }) =>
-        row(
+      ({ id, user, holder, provider, providerMessage, idNumberMasked, createdAt }) => {
+        const identity = joined(user.realNameMasked, idNumberMasked);
+        return row(
           whoText(user),
-          html`${provider} · ${user.realNameMasked} · ${idNumberMasked}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后身份归本账号，余额 ${yuan(holder.balanceCents)} 留在原账号<br>`}${timeText(createdAt)}`,
+          html`${provider} · ${identity}<br>${providerMessage && html`${providerMessage}<br>`}${holder && html`停用账号 ${whoText(holder)} 占用着该身份，通过后身份归本账号，余额 ${toldYuan(holder.balanceCents)} 留在原账号<br>`}${timeText(createdAt)}`,
           reviewButtons(
             "identity",
             id,
             user,
-            `实名：${user.realNameMasked} · ${idNumberMasked}`,
-            holder && `停用账号：${whoText(holder)}，余额 ${yuan(holder.balanceCents)}，通过后失去该身份`,
+            `实名：${identity}`,
+            holder && `停用账号：${whoText(holder)}，余额 ${toldYuan(holder.balanceCents)}，通过后失去该身份`,
           ),
-        ),
+        );
+      },
       "暂无待复核实名认证",
     ),
   );
@@ -86,7 +87,7 @@ function bindingQueue({ items, total }: ReplyOf<"GET /admin/bindings">) {
     listOr(
       items,
       ({ id, user, type, accountMasked, payeeNameMasked, updatedAt }) => {
-        const account = [channelLabels[type], accountMasked, payeeNameMasked].filter(Boolean).join(" · ");
+        const account = joined(channelLabels[type], accountMasked, payeeNameMasked);
         return row(
           whoText(user),
           html`${account}<br>${timeText(updatedAt)}`,

@@ -1,0 +1,15 @@
+import { supplement } from "../client/replies";
+
+supplement({
+  "GET /admin/dashboard/overview": (reply, sent, { query: { days = 7 } }) =>
+    sent && !sent.period?.days ? { ...reply, period: { ...reply.period, days } } : undefined,
+  // Who has to be paid how much, also where the fee is none
+  "GET /admin/withdrawals"({ items, waiting }, sent) {
+    if (!sent || sent.waiting !== undefined) return undefined;
+    const told = items.map(({ payoutCents, ...item }) => {
+      const { amountCents, feeCents = 0, user, userPublicId: publicId } = item;
+      return { ...item, payoutCents: payoutCents ?? amountCents - feeCents, user: { ...user, publicId } };
+    });
+    return { items: told, waiting };
+  },
+});
