@@ -42,9 +42,10 @@ export function isReplyTo(route: Route, sent: unknown): boolean {
 /** The reply with all that the app reads in it. Of what was sent nothing is lost. */
 export const wholeReply = (route: Route, sent: unknown) => filled(shapeOfReply(route), sent);
 
+const table = __REPLY_SHAPES__;
 const shapes = new Map<string, Shape>();
 
-const shapeOfReply = (route: Route) => shapeOf(__REPLY_SHAPES__.replies[route] ?? "");
+const shapeOfReply = (route: Route) => shapeOf(table.replies[route] ?? "");
 
 function shapeOf(words: string): Shape {
   let shape = shapes.get(words);
@@ -82,7 +83,7 @@ function fillOf(wraps: string, kind: string, usual: string): Fill {
     const none = wraps.startsWith("-?") ? null : missing;
     return (sent) => (sent === undefined ? missing : sent === null ? none : fill(sent));
   }
-  if (kind === "@") return (sent) => filled(shapeOf(__REPLY_SHAPES__.shapes[Number(usual)] ?? ""), sent);
+  if (kind === "@") return (sent) => filled(shapeOf(table.shapes[Number(usual)] ?? ""), sent);
   if (kind === "#") return (sent) => (typeof sent === "number" ? sent : numberIn(sent, Number(usual)));
   // "false" is no yes.
   if (kind === "!") return (sent) => Boolean(typeof sent === "string" ? usual : (sent ?? usual));
