@@ -369,9 +369,13 @@ function keptWrites(): typeof kept {
   const writes = Object.entries<KeptWrite>(both).filter(
     ([, write]) => write?.key && !(write.at < Date.now() - REMEMBERED_MS),
   );
-  kept = Object.fromEntries(writes.map(([id, write]) => [id, { ...defaults, ...write }]));
+  kept = Object.fromEntries(writes.map(([id, write]) => [presentId(id), { ...defaults, ...write }]));
   return kept;
 }
+
+/** Earlier releases gave these two other prefixes. Not found again, what is in doubt would be paid twice. */
+const presentId = (id: string) =>
+  id.replace(":task-boost:", ":task-boosts:").replace(":schedule-plan-add:", ":schedule-plan-save:");
 
 function save(writes: typeof kept) {
   kept = writes;
