@@ -281,6 +281,20 @@ describe("a keyed write", () => {
     expect(await withdraw(30)).toContain("取消");
   });
 
+  test.each<{ other: string; key?: string; line: typeof faults; plain: boolean }>([
+    { other: "another that is in doubt too", line: [undefined, ...allLost], plain: true },
+    { other: "a host's", key: "host", line: [], plain: false },
+  ])("that never arrived keeps its key beside $other", async ({ key, line, plain }) => {
+    isPlain = plain;
+    confirm.mockReturnValue(true);
+    faults = ["cut"];
+    await withdraw(10);
+    faults = line;
+    await withdraw(20, key);
+    await withdraw(10);
+    expect([sent.length, sent[2]]).toEqual([3, sent[0]]);
+  });
+
   test.each<[string, typeof faults, string]>([
     ["", [], isMade],
     [", also when that is learned only after the next press", ["lost"], "无法连接"],
