@@ -182,13 +182,15 @@ async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
     const carriedOut = await wasCarriedOut(earlier.key);
     keep(id, earlier);
     if (carriedOut === undefined) {
-      const when = isOld(earlier) ? "之前" : "刚才";
-      if (!confirm(`${when}的${name}没有收到结果，可能已经成功。确定还要继续这次操作吗？`))
-        throw new Error("已取消，没有重复操作");
+      const doubt = `${isOld(earlier) ? "之前" : "刚才"}的${name}没有收到结果，可能已经成功`;
+      // The window for a payment covers this page by now, and browsers then show no question.
+      const canAsk = write.name !== null;
+      if (canAsk && !confirm(`${doubt}。确定还要继续这次操作吗？`)) throw new Error("已取消，没有重复操作");
       if (earlier === same) {
         release(id, earlier.key);
         same = undefined;
       } else keep(id, { ...earlier, isAccepted: true });
+      if (!canAsk) throw new Error(`${doubt}，请核对后再操作`);
     } else if (earlier !== same) {
       const instead = { wish: earlier.wish, aim: earlier.aim, name };
       const inItsPlace = { ...write, key: earlier.key, instead };

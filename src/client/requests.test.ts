@@ -363,6 +363,15 @@ describe("a keyed write", () => {
     expect(made.size).toBe(1);
   });
 
+  test("that only opens a payment is held up once by another in doubt, and asks nothing behind its window", async () => {
+    isPlain = true;
+    faults = [...allLost];
+    await buy("wallet");
+    expect(await buy("alipay")).toBe("刚才的购买月度会员没有收到结果，可能已经成功，请核对后再操作");
+    expect(await buy("alipay")).toEqual({ number: 2 });
+    expect(confirm).not.toHaveBeenCalled();
+  });
+
   test.each([
     ["pressed in another tab", () => sessionStorage.clear()],
     [
