@@ -30,6 +30,14 @@ async function isToldBasic() {
   return isBasic;
 }
 
+/** The slots of all tasks when their sign-ups were last counted */
+let countedSlots = "";
+const slotsOf = (tasks: OwnTask[]) =>
+  tasks.map(({ availableSlots, completedCount }) => [availableSlots, completedCount]).join();
+
+/** For the poll: whoever signs up or is done changes the slots. To count costs a request for each task. */
+export const mayCountOthers = async () => !isBasic || slotsOf(await listTasks()) !== countedSlots;
+
 /** Of a hundred tasks, a few are asked about at a time. What waits for its turn is read for all who want it. */
 let lines: Promise<unknown>[] = [0, 1, 2, 3].map(() => Promise.resolve());
 const waiting = new Map<string, Promise<ServerApplication[]>>();
@@ -151,7 +159,9 @@ supplement({
         ? { ...reply, items: await Promise.all(reply.items.map(withCase)) }
         : undefined;
     const tasks = await listTasks();
-    return taskList(await counted(tasks, await allSignUps(tasks, true)), query);
+    const now = await counted(tasks, await allSignUps(tasks, true));
+    countedSlots = slotsOf(tasks);
+    return taskList(now, query);
   },
   async "GET /publisher/figures"(_reply, sent) {
     if (sent || !(await isToldBasic())) return undefined;
