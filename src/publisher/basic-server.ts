@@ -7,6 +7,7 @@ import { approvalTimes, publisherFigures, signUpCounts, signUpList, taskList } f
 import { unitRewardCents } from "../../rules/task-charges";
 import { allows } from "../../rules/task-states";
 import { api } from "../client/api";
+import { isUnanswered } from "../client/api-error";
 import { supplement } from "../client/replies";
 import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
@@ -46,9 +47,11 @@ function signUpsOf(id: Id<"task">): Promise<ServerApplication[]> {
   const shared = waiting.get(id);
   if (shared) return shared;
   const [line, ...others] = lines;
-  const read = Promise.resolve(line).then(async () => {
+  const ask = async () => (await api("GET /publisher/tasks/:id/applications", { id })).items;
+  const read = Promise.resolve(line).then(() => {
     waiting.delete(id);
-    return (await api("GET /publisher/tasks/:id/applications", { id })).items;
+    // One of many answers is easily lost, and the list with it.
+    return ask().catch((error) => (isUnanswered(error) ? ask() : Promise.reject(error)));
   });
   lines = [...others, read.catch(() => {})];
   waiting.set(id, read);
