@@ -211,9 +211,9 @@ export type NotificationPreferences = Static<typeof NotificationPreferences>;
 
 const SavedPreferences = Type.Object({
   ...NotificationPreferences.properties,
-  inAppEnabled: Type.Boolean({ default: true }),
-  securitySmsEnabled: Type.Boolean({ default: true }),
-  timezone: Type.String({ default: "Asia/Shanghai" }),
+  inAppEnabled: Type.Boolean({ untold: true }),
+  securitySmsEnabled: Type.Boolean({ untold: true }),
+  timezone: Type.String({ untold: "Asia/Shanghai" }),
 });
 
 export const ReadPreferences = {

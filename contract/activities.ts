@@ -5,11 +5,11 @@ import type { Endpoint } from "./endpoint";
 const OfficialActivity = Type.Object({
   id: Type.String(),
   title: Type.String(),
-  status: Type.Enum(["active", "upcoming", "ended"], { default: "ended" }),
+  status: Type.Enum(["active", "upcoming", "ended"], { untold: "ended" }),
   summary: Type.String(),
   categoryLabel: Type.Optional(Type.String()),
   /** false hides it from the app's list */
-  entryEnabled: Type.Boolean({ default: true }),
+  entryEnabled: Type.Boolean({ untold: true }),
   announcement: Type.Optional(
     Type.Object({
       title: Type.String(),
@@ -23,7 +23,7 @@ const OfficialActivity = Type.Object({
 export type OfficialActivity = Static<typeof OfficialActivity>;
 
 const RefundOrder = Type.Object({
-  orderNo: Type.String({ default: "------" }),
+  orderNo: Type.String({ untold: "------" }),
   paidAt: Iso,
   amountCents: Cents,
 });

@@ -55,11 +55,11 @@ export const MembershipPlan = Type.Object({
   name: Type.String(),
   durationDays: Type.Integer(),
   priceCents: Cents,
-  enabled: Type.Boolean({ default: true }),
+  enabled: Type.Boolean({ untold: true }),
   benefits: Type.Object({
     ...BenefitSnapshot.properties,
-    memberPayoutRateBps: Type.Integer({ default: 9000 }),
-    publisherServiceFeeBps: Type.Integer({ default: 1500 }),
+    memberPayoutRateBps: Type.Integer({ untold: 9000 }),
+    publisherServiceFeeBps: Type.Integer({ untold: 1500 }),
   }),
   metadata: Type.Record(Type.String(), Type.Unknown()),
 });
@@ -83,7 +83,7 @@ const BoughtProduct = Type.Object({
 
 const CommerceState = Type.Object({
   membership: Type.Object({
-    planId: Type.String({ default: "free" }),
+    planId: Type.String({ untold: "free" }),
     productId: nullable(Type.String()),
     startsAt: nullable(Iso),
     expiresAt: nullable(Iso),

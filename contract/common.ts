@@ -20,8 +20,8 @@ export const Micros = Type.String();
 export const Bps = Type.Integer();
 
 export const Who = Type.Object({
-  publicId: Type.String({ default: "------" }),
-  displayName: Type.String({ default: "用户" }),
+  publicId: Type.String({ untold: "------" }),
+  displayName: Type.String({ untold: "用户" }),
 });
 
 export const UserRef = Type.Object({

@@ -7,7 +7,7 @@ export const ContentType = Type.Enum(["announcement", "rule", "violation_notice"
 export const ContentItem = Type.Object({
   id: idOf<"content">(),
   slug: Type.String(),
-  audience: Type.Enum(["all", "member", "publisher"], { default: "all" }),
+  audience: Type.Enum(["all", "member", "publisher"], { untold: "all" }),
   title: Type.String(),
   summary: Type.String(),
   content: Type.String(),

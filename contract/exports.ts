@@ -10,7 +10,7 @@ const ApplicationExport = Type.Object({
   id: idOf<"export">(),
   taskId: idOf<"task">(),
   ...range.properties,
-  fileName: Type.String({ default: "application-orders.xls" }),
+  fileName: Type.String({ untold: "application-orders.xls" }),
   createdAt: Iso,
   rowCount: Type.Integer(),
   downloadable: Type.Boolean(),

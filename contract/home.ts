@@ -25,7 +25,7 @@ export const HomeBanner = Type.Object({
   subtitle: Type.Optional(Type.String()),
   cta: Type.Optional(Type.String()),
   jumpKey: JumpKey,
-  enabled: Type.Boolean({ default: true }),
+  enabled: Type.Boolean({ untold: true }),
 });
 export type HomeBanner = Static<typeof HomeBanner>;
 
@@ -35,14 +35,14 @@ export const HomeFeatureEntry = Type.Object({
   /** "" = the icon that the app draws for this label */
   iconUrl: Type.Optional(Type.String()),
   jumpKey: JumpKey,
-  enabled: Type.Boolean({ default: true }),
+  enabled: Type.Boolean({ untold: true }),
 });
 export type HomeFeatureEntry = Static<typeof HomeFeatureEntry>;
 
 export const HomeAnnouncement = Type.Object({
   /** display text: YYYY-MM-DD HH:mm, or 全站公告 for the banner of the console */
   date: Type.String(),
-  title: Type.String({ default: "系统公告" }),
+  title: Type.String({ untold: "系统公告" }),
   summary: Type.String(),
   content: Type.String({ orElse: ["summary"] }),
 });
@@ -52,7 +52,7 @@ export const HomeConfiguration = Type.Object({
   banners: Type.Array(HomeBanner),
   benefitEntries: Type.Array(HomeFeatureEntry),
   announcementEntry: Type.Object({
-    enabled: Type.Boolean({ default: true }),
+    enabled: Type.Boolean({ untold: true }),
     items: Type.Array(HomeAnnouncement),
   }),
 });

@@ -20,7 +20,7 @@ import type { Endpoint } from "./endpoint";
 const DuplicateDevice = Type.Literal("DUPLICATE_REGISTRATION_DEVICE");
 
 export const InviteRelation = Type.Object({
-  relationStatus: Type.Enum(["unbound", "bound", "pending_review"], { default: "unbound" }),
+  relationStatus: Type.Enum(["unbound", "bound", "pending_review"], { untold: "unbound" }),
   relationBindingSource: nullable(Type.Enum(["registration", "manual", "appeal"])),
   /** the inviter's public id, not the account's */
   inviterId: nullable(Type.String()),
@@ -102,11 +102,11 @@ export const GrowthTier = Type.Object({
   targetCount: Type.Integer(),
   rewardCents: Cents,
   status: Type.Enum(["in_progress", "claimable", "claimed", "pending_review", "expired"], {
-    default: "in_progress",
+    untold: "in_progress",
   }),
   reason: HoldReason,
   /** false hides the tier */
-  enabled: Type.Boolean({ default: true }),
+  enabled: Type.Boolean({ untold: true }),
   sortOrder: Type.Integer(),
   qualifiedCount: Type.Integer(),
   pendingReviewCount: Type.Integer(),
@@ -132,7 +132,7 @@ export const LeaderApplication = Type.Object({
   /** absent only while not_applied */
   id: Type.Optional(idOf<"leaderApplication">()),
   status: Type.Enum(["not_applied", "assessing", "qualified", "active", "expired"], {
-    default: "not_applied",
+    untold: "not_applied",
   }),
   appliedAt: nullable(Iso),
   assessmentStartsAt: nullable(Iso),
@@ -148,7 +148,7 @@ export const LeaderSubsidyPeriod = Type.Object({
   periodKey: Month,
   status: Type.Enum(
     ["waiting", "settling", "claimable", "claimed", "expired", "unavailable", "pending_review"],
-    { default: "waiting" },
+    { untold: "waiting" },
   ),
   amountCents: Cents,
   reason: HoldReason,
@@ -163,7 +163,7 @@ export type LeaderSubsidyPeriod = Static<typeof LeaderSubsidyPeriod>;
 export const LoginRedPacket = Type.Object({
   id: idOf<"reward">(),
   status: Type.Enum(["pending", "claimed", "pending_review", "expired", "rejected", "frozen"], {
-    default: "pending",
+    untold: "pending",
   }),
   /** only once claimed: a waiting packet does not give its amount away */
   rewardCents: Type.Optional(Cents),
@@ -175,7 +175,7 @@ export type LoginRedPacket = Static<typeof LoginRedPacket>;
 
 const LoginRedPacketState = Type.Object({
   /** yuan */
-  maximumReward: Type.Number({ default: 9.9 }),
+  maximumReward: Type.Number({ untold: 9.9 }),
   pendingCount: Type.Integer(),
   pendingPackets: Type.Array(LoginRedPacket),
   /** the pending ones and those changed in the last 24 hours, latest change first */
@@ -184,19 +184,19 @@ const LoginRedPacketState = Type.Object({
 
 export const InviteProgramConfiguration = Type.Object({
   /** while false, relations are recorded, but what happens earns nothing, also later */
-  enabled: Type.Boolean({ default: true }),
-  newcomerLevel1Cents: Type.Integer({ default: 900 }),
-  firstWithdrawalLevel1Cents: Type.Integer({ default: 200 }),
-  firstWithdrawalLevel2Cents: Type.Integer({ default: 100 }),
-  taskCommissionLevel1Bps: Type.Integer({ default: 800 }),
-  taskCommissionLevel2Bps: Type.Integer({ default: 400 }),
-  gameCommissionLevel1Bps: Type.Integer({ default: 2000 }),
-  gameCommissionLevel2Bps: Type.Integer({ default: 1000 }),
-  publisherMembershipLevel1Bps: Type.Integer({ default: 9000 }),
-  publisherFirstBountyLevel1Cents: Type.Integer({ default: 500 }),
-  publisherRefreshLevel1Bps: Type.Integer({ default: 1000 }),
-  loginPacketMaximumCents: Type.Integer({ default: 990 }),
-  leaderAssessmentDays: Type.Integer({ default: 30 }),
+  enabled: Type.Boolean({ untold: true }),
+  newcomerLevel1Cents: Type.Integer({ untold: 900 }),
+  firstWithdrawalLevel1Cents: Type.Integer({ untold: 200 }),
+  firstWithdrawalLevel2Cents: Type.Integer({ untold: 100 }),
+  taskCommissionLevel1Bps: Type.Integer({ untold: 800 }),
+  taskCommissionLevel2Bps: Type.Integer({ untold: 400 }),
+  gameCommissionLevel1Bps: Type.Integer({ untold: 2000 }),
+  gameCommissionLevel2Bps: Type.Integer({ untold: 1000 }),
+  publisherMembershipLevel1Bps: Type.Integer({ untold: 9000 }),
+  publisherFirstBountyLevel1Cents: Type.Integer({ untold: 500 }),
+  publisherRefreshLevel1Bps: Type.Integer({ untold: 1000 }),
+  loginPacketMaximumCents: Type.Integer({ untold: 990 }),
+  leaderAssessmentDays: Type.Integer({ untold: 30 }),
 });
 export type InviteProgramConfiguration = Static<typeof InviteProgramConfiguration>;
 

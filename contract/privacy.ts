@@ -4,9 +4,9 @@ import { IdempotencyKey, Iso, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const AgreementRecord = Type.Object({
-  type: Type.Enum(["user_agreement", "privacy_policy"], { default: "user_agreement" }),
-  version: Type.String({ default: "-", orElse: ["userAgreementVersion"] }),
-  source: Type.String({ default: "记录确认" }),
+  type: Type.Enum(["user_agreement", "privacy_policy"], { untold: "user_agreement" }),
+  version: Type.String({ untold: "-", orElse: ["userAgreementVersion"] }),
+  source: Type.String({ untold: "记录确认" }),
   acceptedAt: Type.String({ orElse: ["createdAt"] }),
 });
 export type AgreementRecord = Static<typeof AgreementRecord>;
@@ -29,7 +29,7 @@ export type DeletionBlocker = Static<typeof DeletionBlocker>;
 
 export const DeletionRequest = Type.Object({
   id: idOf<"deletion">(),
-  status: Type.Enum(["pending", "blocked", "cancelled", "executed"], { default: "pending" }),
+  status: Type.Enum(["pending", "blocked", "cancelled", "executed"], { untold: "pending" }),
   requestedAt: Iso,
   earliestExecutionAt: Iso,
   /** empty unless blocked */

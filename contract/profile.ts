@@ -9,7 +9,7 @@ import { IdempotencyKey, InlineJpeg, Iso, idOf, listOf, Nothing } from "./common
 import type { Endpoint } from "./endpoint";
 
 const RealNameStatus = Type.Enum(["unverified", "pending", "verified", "rejected", "failed"], {
-  default: "unverified",
+  untold: "unverified",
 });
 
 export const Profile = Type.Object({
@@ -27,7 +27,7 @@ export type Profile = Static<typeof Profile>;
 
 export const Verification = Type.Object({
   id: Type.String(),
-  status: Type.Enum(["pending", "verified", "rejected", "failed"], { default: "pending" }),
+  status: Type.Enum(["pending", "verified", "rejected", "failed"], { untold: "pending" }),
 });
 export type Verification = Static<typeof Verification>;
 
@@ -36,7 +36,7 @@ export const PayChannel = Type.Enum(["wechat", "alipay", "bank_card"]);
 export const PayoutBinding = Type.Object({
   id: idOf<"binding">(),
   type: PayChannel,
-  status: Type.Enum(["pending", "verified", "rejected"], { default: "pending" }),
+  status: Type.Enum(["pending", "verified", "rejected"], { untold: "pending" }),
   accountMasked: Type.String(),
   /** why it was rejected, else "" */
   reason: Type.String(),
@@ -50,7 +50,7 @@ export type PayoutBinding = Static<typeof PayoutBinding>;
 
 const WechatBindingRequest = Type.Object({
   id: Type.String(),
-  status: Type.Enum(["pending", "completed", "failed", "expired"], { default: "pending" }),
+  status: Type.Enum(["pending", "completed", "failed", "expired"], { untold: "pending" }),
 });
 
 export const ReadProfile = {

@@ -50,7 +50,7 @@ const PlanInterval = Type.Enum([...planIntervals], { message: "请选择有效�
 export const SchedulePlan = Type.Object({
   id: idOf<"plan">(),
   /** raised by a change, never by a run */
-  version: Type.Integer({ default: 1 }),
+  version: Type.Integer({ untold: 1 }),
   type: PlanType,
   startsAt: Type.String({ staysEmpty: true }),
   /** while it waits for its task: the next minute */
@@ -58,9 +58,9 @@ export const SchedulePlan = Type.Object({
   durationHours: nullable(Type.Integer()),
   endsAt: nullable(Iso),
   intervalMinutes: nullable(PlanInterval),
-  repeatMode: Type.Enum(PlanRepeat.enum, { default: "once" }),
+  repeatMode: Type.Enum(PlanRepeat.enum, { untold: "once" }),
   enabled: Type.Boolean(),
-  lastStatus: Type.Enum(["scheduled", "waiting", "success", "failed", "paused"], { default: "scheduled" }),
+  lastStatus: Type.Enum(["scheduled", "waiting", "success", "failed", "paused"], { untold: "scheduled" }),
   lastMessage: Type.String(),
 });
 export type SchedulePlan = Static<typeof SchedulePlan>;

@@ -38,9 +38,9 @@ export const TaskSettings = Type.Object({
   autoReply: AutoReply,
   displaySchedule: Type.Object({
     enabled: Type.Boolean(),
-    mode: Type.Enum(["daily", "once"], { default: "daily" }),
-    start: Type.String({ default: "00:00" }),
-    end: Type.String({ default: "23:59" }),
+    mode: Type.Enum(["daily", "once"], { untold: "daily" }),
+    start: Type.String({ untold: "00:00" }),
+    end: Type.String({ untold: "23:59" }),
   }),
   expiryPauseAt,
   /** when the last expiry pause was carried out */

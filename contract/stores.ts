@@ -7,7 +7,7 @@ const StoreUser = Type.Object({
   ...UserRef.properties,
   bio: Type.String(),
   /** percent, one decimal */
-  reputationScore: Type.Number({ default: 100 }),
+  reputationScore: Type.Number({ untold: 100 }),
 });
 
 export const ServerStore = Type.Object({

@@ -35,9 +35,9 @@ const SupportTicket = Type.Object({
   id: idOf<"ticket">(),
   ticketNo: Type.String({ orElse: ["id"] }),
   subject: Type.String(),
-  category: Type.Enum(TicketCategory.enum, { default: "other" }),
-  status: Type.Enum(TicketStatus.enum, { default: "open" }),
-  priority: Type.Enum(TicketPriority.enum, { default: "normal" }),
+  category: Type.Enum(TicketCategory.enum, { untold: "other" }),
+  status: Type.Enum(TicketStatus.enum, { untold: "open" }),
+  priority: Type.Enum(TicketPriority.enum, { untold: "normal" }),
   version: Type.Integer(),
   latestMessageAt: Type.String({ orElse: ["updatedAt"] }),
   updatedAt: Iso,
@@ -51,7 +51,7 @@ const SupportMessage = Type.Object({
   id: idOf<"message">(),
   /** Notes are sent to administrators only. */
   type: Type.Enum(["user_message", "admin_reply", "internal_note"]),
-  author: Type.Object({ role: Type.Enum(["user", "admin"], { default: "user" }) }),
+  author: Type.Object({ role: Type.Enum(["user", "admin"], { untold: "user" }) }),
   content: Type.String(),
   /** Picture addresses, good for half a day */
   attachments: Type.Array(Type.String()),

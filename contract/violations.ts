@@ -4,11 +4,11 @@ import { IdempotencyKey, Iso, idOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const ViolationCase = Type.Object({
-  caseNo: Type.String({ default: "-" }),
+  caseNo: Type.String({ untold: "-" }),
   reason: Type.String(),
   penalty: Type.String(),
-  fundStatus: Type.Enum(["platform_reviewing", "in_use", "refunded"], { default: "platform_reviewing" }),
-  status: Type.Enum(["open", "restored", "upheld"], { default: "open" }),
+  fundStatus: Type.Enum(["platform_reviewing", "in_use", "refunded"], { untold: "platform_reviewing" }),
+  status: Type.Enum(["open", "restored", "upheld"], { untold: "open" }),
   /** a remediation may be sent now */
   canRectify: Type.Boolean(),
   appealDeadline: Iso,
@@ -17,8 +17,8 @@ export type ViolationCase = Static<typeof ViolationCase>;
 
 export const ViolationSubmission = Type.Object({
   id: idOf<"statement">(),
-  submissionType: Type.Enum(["remediation", "appeal"], { default: "remediation" }),
-  status: Type.Enum(["pending", "approved", "rejected"], { default: "pending" }),
+  submissionType: Type.Enum(["remediation", "appeal"], { untold: "remediation" }),
+  status: Type.Enum(["pending", "approved", "rejected"], { untold: "pending" }),
   statement: Type.String(),
   resolution: Type.String(),
 });

@@ -73,7 +73,7 @@ export const Withdrawal = Type.Object({
   /** what left the balance, fee included */
   amountCents: Cents,
   feeCents: Cents,
-  status: Type.Enum(["处理中", "已到账", "已退回"], { default: "处理中" }),
+  status: Type.Enum(["处理中", "已到账", "已退回"], { untold: "处理中" }),
   /** why it was returned, else "" */
   reason: Type.String(),
   createdAt: Iso,

@@ -2,8 +2,9 @@ import { runnerImport } from "vite";
 
 /**
  * What the members of each reply are while a server leaves them out, made from `contract/` for the build's constants. A
- * text is "", a count 0, a list [], what may be null is null. A `default` in the member's schema says otherwise, and
- * `orElse` names where else it may be: "requiredCount", "publisher.displayName", or "" for the reply itself.
+ * text is "", a count 0, a list [], what may be null is null. `untold` in the member's schema says otherwise, and `orElse`
+ * names where else it may be: "requiredCount", "publisher.displayName", or "" for the reply itself. Our own server fills
+ * in none of it: there a `default` would get into requests, and cover a member that it forgets.
  *
  * One word a member: "title", "totalSlots#", "version#1", "locked!", "category=其他", "steps*", "approvedAt?", "rating-#",
  * "appeal?@12" (its members are `shapes[12]`), "totalSlots|requiredCount#".
@@ -23,6 +24,7 @@ interface Schema {
   items?: Schema | Schema[];
   properties?: Record<string, Schema>;
   required?: string[];
+  untold?: unknown;
   default?: unknown;
   orElse?: string[];
   /** Never made up: a price in an editor, which somebody would save as 0. */
@@ -55,7 +57,10 @@ export function replyShapes(): ReplyShapes {
   function shapeOf(schema: Schema): string {
     const { type, anyOf, items, enum: choices } = schema;
     const usual =
-      schema.default ?? schema.const ?? (typeof choices?.[0] === "number" ? choices[0] : undefined);
+      schema.untold ??
+      schema.default ??
+      schema.const ??
+      (typeof choices?.[0] === "number" ? choices[0] : undefined);
     if (anyOf) {
       const values = anyOf.filter((one) => one.type !== "null");
       const isNullable = values.length < anyOf.length;
@@ -71,7 +76,7 @@ export function replyShapes(): ReplyShapes {
     if (type === "integer" || type === "number" || typeof usual === "number") return `#${usual || ""}`;
     if (type === "boolean" || typeof usual === "boolean") return usual ? "!1" : "!";
     if (type !== "string" && !choices && usual === undefined) return "~";
-    if (/\s/.test(String(usual ?? ""))) throw new Error(`A default may hold no space: ${usual}`);
+    if (/\s/.test(String(usual ?? ""))) throw new Error(`It may hold no space: ${usual}`);
     return usual ? `=${usual}` : "";
   }
 

@@ -25,7 +25,7 @@ const productVersion = {
   version: Type.Integer(),
   enabled: Type.Boolean(),
   priceCents: Type.Integer({ staysEmpty: true }),
-  quantity: Type.Integer({ default: 1 }),
+  quantity: Type.Integer({ untold: 1 }),
   durationDays: nullable(Type.Integer()),
   sortOrder: Type.Integer(),
   metadata: Snapshot,

@@ -22,7 +22,7 @@ const status = Type.Enum(["draft", "scheduled", "published", "unpublished"]);
 const AdminContent = Type.Object({
   id: idOf<"content">(),
   type: ContentType,
-  audience: Type.Enum(audience.enum, { default: "all" }),
+  audience: Type.Enum(audience.enum, { untold: "all" }),
   slug: Type.String(),
   title: Type.String(),
   summary: Type.String(),

@@ -78,7 +78,7 @@ export const ListMemberships = {
     Type.Object({
       ...holder,
       status: MembershipStatus,
-      planId: Type.String({ default: "free" }),
+      planId: Type.String({ untold: "free" }),
       benefitConfigVersion: nullable(Type.Integer()),
       startsAt: nullable(Iso),
       expiresAt: nullable(Iso),

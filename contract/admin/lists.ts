@@ -32,14 +32,14 @@ export type Period = Static<typeof Period>;
 export const AdminUserRef = Type.Object({
   id: idOf<"user">(),
   ...Who.properties,
-  displayName: Type.String({ default: "未命名" }),
+  displayName: Type.String({ untold: "未命名" }),
   phoneMasked: Type.Optional(Type.String()),
 });
 export type AdminUserRef = Static<typeof AdminUserRef>;
 
 export const Administrator = Type.Object({
   ...Who.properties,
-  displayName: Type.String({ default: "管理员" }),
+  displayName: Type.String({ untold: "管理员" }),
 });
 
 /** Shown whole, whatever it holds */

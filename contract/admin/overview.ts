@@ -49,7 +49,7 @@ export const ReadOverview = {
     recentActivity: Type.Array(
       Type.Object({
         type: Type.String(),
-        title: Type.String({ default: "平台操作", orElse: ["type"] }),
+        title: Type.String({ untold: "平台操作", orElse: ["type"] }),
         ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
       }),
     ),

@@ -27,12 +27,12 @@ const ToldCents = Type.Integer({ staysEmpty: true });
 const IdentityItem = Type.Object({
   id: Type.String(),
   status: ReviewStatus,
-  provider: Type.String({ default: "平台核验" }),
+  provider: Type.String({ untold: "平台核验" }),
   /** what the provider answered, "" for nothing */
   providerMessage: Type.String(),
   idNumberMasked: Type.String(),
   createdAt: Iso,
-  user: Type.Object({ ...Who.properties, realNameMasked: Type.String({ default: "资料已脱敏" }) }),
+  user: Type.Object({ ...Who.properties, realNameMasked: Type.String({ untold: "资料已脱敏" }) }),
   /** a suspended or banned account with the same identity, which an approval takes from it */
   holder: Type.Optional(Type.Object({ ...Who.properties, balanceCents: ToldCents })),
 });
@@ -41,7 +41,7 @@ const BindingItem = Type.Object({
   id: idOf<"binding">(),
   status: ReviewStatus,
   type: PayChannel,
-  accountMasked: Type.String({ default: "已脱敏" }),
+  accountMasked: Type.String({ untold: "已脱敏" }),
   payeeNameMasked: Type.Optional(Type.String()),
   createdAt: Iso,
   updatedAt: Type.String({ orElse: ["createdAt"] }),
@@ -57,7 +57,7 @@ export const AdminWithdrawal = Type.Object({
   status: Type.Enum(["pending", "paid", "rejected"]),
   createdAt: Iso,
   user: Who,
-  userPublicId: Type.String({ default: "------" }),
+  userPublicId: Type.String({ untold: "------" }),
   /** suspended or banned by now */
   isUserDisabled: Type.Boolean(),
   /** while pending: its owner has another payout account by now */

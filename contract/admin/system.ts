@@ -15,7 +15,7 @@ import type { Endpoint } from "../endpoint";
 import { Administrator, Period, Snapshot, writtenText } from "./lists";
 
 export const TimelineEntry = Type.Object({
-  action: Type.String({ default: "审计记录", orElse: ["source"] }),
+  action: Type.String({ untold: "审计记录", orElse: ["source"] }),
   source: Type.String(),
   type: Type.Optional(Type.Literal("task_operation")),
   entityType: Type.String(),
@@ -47,15 +47,15 @@ export const ReadSystemHealth = {
     service: Type.Object({
       status: Type.String(),
       uptimeSeconds: Type.Integer(),
-      environment: Type.String({ default: "unknown" }),
-      nodeVersion: Type.String({ default: "-" }),
+      environment: Type.String({ untold: "unknown" }),
+      nodeVersion: Type.String({ untold: "-" }),
     }),
     database: Type.Object({
       status: Type.String(),
       pool: Type.Object({ total: Type.Integer(), idle: Type.Integer(), waiting: Type.Integer() }),
       migrations: Type.Object({
         current: Type.Boolean(),
-        required: Type.String({ default: "-" }),
+        required: Type.String({ untold: "-" }),
         latest: Type.String(),
         latestAppliedAt: Iso,
       }),
@@ -98,7 +98,7 @@ export const ListConfigurationChanges = {
         configVersion: Type.Integer(),
         createdAt: Iso,
         actor: Administrator,
-        reason: Type.String({ default: "未填写原因" }),
+        reason: Type.String({ untold: "未填写原因" }),
         changedFields: Type.Array(Type.String()),
         before: Snapshot,
         after: Snapshot,

@@ -60,7 +60,7 @@ export const ReadUser = {
   reply: Type.Object({
     user: Type.Object({
       ...AdminUser.properties,
-      realNameStatus: Type.String({ default: "unverified" }),
+      realNameStatus: Type.String({ untold: "unverified" }),
       realNameMasked: Type.Optional(Type.String()),
     }),
     counts: Type.Object({
@@ -71,13 +71,13 @@ export const ReadUser = {
     /** both wallets together */
     wallet: Type.Object({ balanceCents: Cents, frozenCents: Cents }),
     membership: Type.Object({
-      planId: Type.String({ default: "free" }),
+      planId: Type.String({ untold: "free" }),
       benefitConfigVersion: nullable(Type.Integer()),
     }),
     bindings: Type.Array(
       Type.Object({
         type: PayChannel,
-        accountMasked: Type.String({ default: "已脱敏" }),
+        accountMasked: Type.String({ untold: "已脱敏" }),
         status: ReviewStatus,
         reviewReason: Type.String(),
       }),

@@ -1,7 +1,8 @@
+import type { ConversationMessage } from "../../contract/conversations";
 import { ownUserId } from "../client/account";
 import { api } from "../client/api";
 import { supplement } from "../client/replies";
-import { madeAmong } from "../tasks/basic-server";
+import { isSameText, madeAmong } from "../tasks/basic-server";
 import { counted } from "./conversations";
 
 supplement({
@@ -12,9 +13,13 @@ supplement({
     const { items } = await api("GET /conversations");
     return { conversation: madeAmong(items, ({ id }) => id === conversation?.id) };
   },
-  async "POST /conversations/:id/messages"({ message }, _sent, { id }) {
+  async "POST /conversations/:id/messages"({ message }, _sent, { id, body }) {
     if (message?.senderId) return undefined;
     const { items } = await api("GET /conversations/:id/messages", { id });
-    return { message: madeAmong(items.reverse(), ({ senderId }) => senderId === ownUserId()) };
+    const isSent = ({ senderId, type, content }: ConversationMessage) =>
+      senderId === ownUserId() &&
+      type === body.type &&
+      (type !== "text" || isSameText(content, body.content));
+    return { message: madeAmong(items.reverse(), isSent) };
   },
 });

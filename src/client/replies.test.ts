@@ -57,6 +57,13 @@ test("whatever says nothing of what was asked is no reply, and a write that it a
       api("POST /wallet/topups", { body: { amount: "10", idempotencyKey: "key" } }),
     ).rejects.toMatchObject(unanswered);
   }
+  // Some of its names are ours.
+  answer({ code: 403, message: "请求被拦截", data: null });
+  await expect(api("GET /official-messages/:id", { id: "news" })).rejects.toMatchObject(unanswered);
+  await expect(api("GET /account/data-exports/:id", { id: "copy" })).rejects.toMatchObject(unanswered);
+  await expect(
+    api("POST /conversations/:id/messages", { id: "chat", body: {} as never }),
+  ).rejects.toMatchObject(unanswered);
   answer({});
   await expect(api("GET /wallet")).rejects.toMatchObject(unanswered);
   expect(await api("GET /blacklist")).toEqual({ items: [] });

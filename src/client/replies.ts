@@ -28,7 +28,14 @@ interface Shape {
 export function isReplyTo(route: Route, sent: unknown): boolean {
   if (!isRecord(sent)) return false;
   const { members } = shapeOfReply(route);
-  if (members.some((member) => found(sent, member) !== undefined)) return true;
+  // A gateway may call its words `message`, and its nothing `data`.
+  const isTold = (member: Member) => {
+    const told = found(sent, member);
+    if (told === undefined || told instanceof Object) return told !== undefined;
+    const value = member.fill(told);
+    return value !== null && !isRecord(value);
+  };
+  if (members.some(isTold)) return true;
   const names = Object.keys(sent);
   // A list may be left out where it is empty.
   if (route.startsWith("GET ")) return names.length === 0 && members[0]?.name === "items";

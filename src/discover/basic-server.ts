@@ -1,9 +1,10 @@
+import type { DiscoverComment } from "../../contract/discover";
 import type { ServerTask } from "../../contract/tasks";
 import { storeCounts } from "../../rules/stores";
 import { ownUserId } from "../client/account";
 import { api } from "../client/api";
 import { supplement } from "../client/replies";
-import { asViewed, madeAmong } from "../tasks/basic-server";
+import { asViewed, isSameText, madeAmong } from "../tasks/basic-server";
 import { taskById } from "../tasks/tasks";
 
 /** A task of which only some is told here is as it was told before, if it was. */
@@ -28,9 +29,11 @@ supplement({
       // Of these, only the ids are sure to be there.
       relatedTasks: relatedTasks.flatMap((task) => asTold(task) ?? []).map(asViewed),
     },
-  async "POST /discover/posts/:id/comments"({ comment }, _sent, { id }) {
+  async "POST /discover/posts/:id/comments"({ comment }, _sent, { id, body }) {
     if (comment?.content) return undefined;
     const { items } = await api("GET /discover/posts/:id/comments", { id });
-    return { comment: madeAmong(items, ({ user }) => user.id === ownUserId()) };
+    const isWritten = ({ user, content }: DiscoverComment) =>
+      user.id === ownUserId() && isSameText(content, body.content);
+    return { comment: madeAmong(items, isWritten) };
   },
 });

@@ -1,5 +1,7 @@
 import "./pending.css";
 import type { Area } from "../client/area";
+import { mayCountOthers } from "../publisher/basic-server";
+import { publisherPage } from "../publisher/publisher-page";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { openPendingCenter, startPendingCenter } from "./pending-center-screen";
 
@@ -7,7 +9,8 @@ import { openPendingCenter, startPendingCenter } from "./pending-center-screen";
 export const pending: Area = {
   start: startPendingCenter,
   async readNews() {
-    if (ownTaskCounts.value.hasTasks) await ownTaskCounts.read();
+    if (ownTaskCounts.value.hasTasks && (publisherPage.shown() || (await mayCountOthers())))
+      await ownTaskCounts.read();
   },
   host: { korvelOpenPendingCenter: openPendingCenter },
 };

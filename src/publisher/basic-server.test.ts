@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 let api: typeof import("../client/api").api;
 let asked: string[];
+let mayCountOthers: () => Promise<boolean>;
 
 /** A server that answers these addresses, and 404 in its own words to any other */
 async function open(replies: Record<string, object>) {
@@ -20,7 +21,7 @@ async function open(replies: Record<string, object>) {
   });
   vi.resetModules();
   ({ api } = await import("../client/api"));
-  await import("./basic-server");
+  ({ mayCountOthers } = await import("./basic-server"));
 }
 
 beforeEach(() => {
@@ -44,6 +45,12 @@ test("a server that counts nothing: whoever reads one task gets the counts of al
   expect(counts).toMatchObject({ taskCounts: { active: 29, draft: 1 }, applicationCounts: { pending: 58 } });
   // Both together have asked about most tasks once.
   expect(asked.length).toBeLessThan(45);
+
+  asked = [];
+  expect(await mayCountOthers()).toBe(false);
+  expect(asked).toHaveLength(1);
+  Object.assign(tasks[1] ?? {}, { availableSlots: 1 });
+  expect(await mayCountOthers()).toBe(true);
 
   const { items } = await api("GET /publisher/applications", { query: { status: ["pending"] } });
   expect(items[0]).toMatchObject({ id: "t1-early", taskId: "t1" });

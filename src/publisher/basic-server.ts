@@ -7,6 +7,7 @@ import { approvalTimes, publisherFigures, signUpCounts, signUpList, taskList } f
 import { unitRewardCents } from "../../rules/task-charges";
 import { allows } from "../../rules/task-states";
 import { api } from "../client/api";
+import { isUnanswered } from "../client/api-error";
 import { supplement } from "../client/replies";
 import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
@@ -30,6 +31,14 @@ async function isToldBasic() {
   return isBasic;
 }
 
+/** The slots of all tasks when their sign-ups were last counted */
+let countedSlots = "";
+const slotsOf = (tasks: OwnTask[]) =>
+  tasks.map(({ availableSlots, completedCount }) => [availableSlots, completedCount]).join();
+
+/** For the poll: whoever signs up or is done changes the slots. To count costs a request for each task. */
+export const mayCountOthers = async () => !isBasic || slotsOf(await listTasks()) !== countedSlots;
+
 /** Of a hundred tasks, a few are asked about at a time. What waits for its turn is read for all who want it. */
 let lines: Promise<unknown>[] = [0, 1, 2, 3].map(() => Promise.resolve());
 const waiting = new Map<string, Promise<ServerApplication[]>>();
@@ -38,9 +47,11 @@ function signUpsOf(id: Id<"task">): Promise<ServerApplication[]> {
   const shared = waiting.get(id);
   if (shared) return shared;
   const [line, ...others] = lines;
-  const read = Promise.resolve(line).then(async () => {
+  const ask = async () => (await api("GET /publisher/tasks/:id/applications", { id })).items;
+  const read = Promise.resolve(line).then(() => {
     waiting.delete(id);
-    return (await api("GET /publisher/tasks/:id/applications", { id })).items;
+    // One of many answers is easily lost, and the list with it.
+    return ask().catch((error) => (isUnanswered(error) ? ask() : Promise.reject(error)));
   });
   lines = [...others, read.catch(() => {})];
   waiting.set(id, read);
@@ -151,7 +162,9 @@ supplement({
         ? { ...reply, items: await Promise.all(reply.items.map(withCase)) }
         : undefined;
     const tasks = await listTasks();
-    return taskList(await counted(tasks, await allSignUps(tasks, true)), query);
+    const now = await counted(tasks, await allSignUps(tasks, true));
+    countedSlots = slotsOf(tasks);
+    return taskList(now, query);
   },
   async "GET /publisher/figures"(_reply, sent) {
     if (sent || !(await isToldBasic())) return undefined;

@@ -4,6 +4,7 @@ import { listedSignUps, workDone } from "../../rules/applications";
 import { hallPage } from "../../rules/hall-order";
 import { projectKey } from "../../rules/projects";
 import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
+import { asRead } from "../../rules/visible-text";
 import { memberPayoutBps } from "../client/account";
 import { api } from "../client/api";
 import { supplement } from "../client/replies";
@@ -34,6 +35,9 @@ export function madeAmong<Item>(items: Item[], isIt: (item: Item) => boolean): I
   if (!made) throw new Error("操作未生效，请重试");
   return made;
 }
+
+/** A server may store a text without what nobody sees of it. */
+export const isSameText = (one: string, other: string) => asRead(one) === asRead(other);
 
 const ownSignUps = async () => (await api("GET /applications/mine")).items;
 
@@ -90,7 +94,11 @@ supplement({
   async "POST /applications/:id/disputes"({ dispute }, _sent, { id }) {
     if (dispute?.status) return undefined;
     const { items } = await api("GET /order-disputes", { query: { direction: "sent" } });
-    const made = madeAmong(items, ({ applicationId }) => applicationId === id);
+    // An earlier appeal against the same order has ended.
+    const made = madeAmong(
+      items,
+      ({ applicationId, status }) => applicationId === id && !/resolved|closed/.test(status),
+    );
     return api("GET /order-disputes/:id", { id: made.id });
   },
 });

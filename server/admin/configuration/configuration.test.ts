@@ -133,7 +133,7 @@ test("a rule that was renamed and rewritten does not come back as it was at the 
 test("a text is a draft, waits, is public, and is taken back", async () => {
   const text = {
     type: "announcement",
-    audience: "all",
+    audience: "publisher",
     slug: "news",
     title: "新闻",
     summary: "",
