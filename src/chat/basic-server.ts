@@ -1,8 +1,8 @@
 import type { ConversationMessage } from "../../contract/conversations";
 import { ownUserId } from "../client/account";
 import { api } from "../client/api";
-import { supplement } from "../client/replies";
-import { isSameText, madeAmong } from "../tasks/basic-server";
+import { madeAmong, supplement } from "../client/replies";
+import { isSameText } from "../tasks/basic-server";
 import { counted } from "./conversations";
 
 supplement({

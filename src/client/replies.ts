@@ -164,3 +164,10 @@ export function supplement(byRoute: { [R in Route]?: Supplement<R> }) {
 }
 
 export const supplementOf = (route: Route) => supplements.get(route);
+
+/** What a write has made, where its reply does not name it. */
+export function madeAmong<Item>(items: Item[], isIt: (item: Item) => boolean): Item {
+  const made = items.find(isIt);
+  if (!made) throw new Error("操作未生效，请重试");
+  return made;
+}

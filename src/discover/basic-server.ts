@@ -3,8 +3,8 @@ import type { ServerTask } from "../../contract/tasks";
 import { storeCounts } from "../../rules/stores";
 import { ownUserId } from "../client/account";
 import { api } from "../client/api";
-import { supplement } from "../client/replies";
-import { asViewed, isSameText, madeAmong } from "../tasks/basic-server";
+import { madeAmong, supplement } from "../client/replies";
+import { asViewed, isSameText } from "../tasks/basic-server";
 import { taskById } from "../tasks/tasks";
 
 /** A task of which only some is told here is as it was told before, if it was. */

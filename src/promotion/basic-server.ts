@@ -1,7 +1,6 @@
 import type { SchedulePlan } from "../../contract/promotion";
 import { api } from "../client/api";
-import { supplement } from "../client/replies";
-import { madeAmong } from "../tasks/basic-server";
+import { madeAmong, supplement } from "../client/replies";
 
 /** The plan that a write has made or changed, for replies that do not tell it */
 async function findPlan(id: string | number, isIt: (plan: SchedulePlan) => boolean) {

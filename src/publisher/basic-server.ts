@@ -8,10 +8,9 @@ import { unitRewardCents } from "../../rules/task-charges";
 import { allows } from "../../rules/task-states";
 import { api } from "../client/api";
 import { isUnanswered } from "../client/api-error";
-import { supplement } from "../client/replies";
+import { madeAmong, supplement } from "../client/replies";
 import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
-import { madeAmong } from "../tasks/basic-server";
 
 /*
  * A basic server tells a publisher his tasks, and of each its sign-ups, settings, log and takedown. It counts none of

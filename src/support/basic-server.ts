@@ -1,6 +1,5 @@
 import { api } from "../client/api";
-import { supplement } from "../client/replies";
-import { madeAmong } from "../tasks/basic-server";
+import { madeAmong, supplement } from "../client/replies";
 
 supplement({
   async "POST /support/tickets"({ ticket }, _sent, { body }) {

@@ -7,7 +7,7 @@ import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
 import { asRead } from "../../rules/visible-text";
 import { memberPayoutBps } from "../client/account";
 import { api } from "../client/api";
-import { supplement } from "../client/replies";
+import { madeAmong, supplement } from "../client/replies";
 import { serverNow } from "../common/server-time";
 import { isOpen, ownApplications } from "./applications";
 import { isOwnTask, taskById } from "./tasks";
@@ -27,13 +27,6 @@ export function asViewed(task: ServerTask): ServerTask {
       return doneOf(task, new Date(serverNow()));
     },
   };
-}
-
-/** What a write has made, where its reply does not name it. */
-export function madeAmong<Item>(items: Item[], isIt: (item: Item) => boolean): Item {
-  const made = items.find(isIt);
-  if (!made) throw new Error("操作未生效，请重试");
-  return made;
 }
 
 /** A server may store a text without what nobody sees of it. */
