@@ -94,8 +94,10 @@ async function whole(
   try {
     sent = await sending;
   } catch (error) {
-    // Only the server itself words an error: a proxy's 404 tells nothing of what the server knows.
-    const reply = isGone(error) && (await workOut?.(wholeReply(route, {}), undefined, asked));
+    // Only the server itself words an error: a proxy's 404 tells nothing of what the server knows. A refused write stays
+    // refused.
+    const isUnknown = route.startsWith("GET ") && isGone(error);
+    const reply = isUnknown && (await workOut?.(wholeReply(route, {}), undefined, asked));
     if (reply) return reply;
     throw error;
   }

@@ -82,10 +82,16 @@ test("a write that says only that it is done has made nothing that can be shown"
   expect(await api("POST /admin/bindings/:id/review", { id: "binding", body: {} as never })).toEqual(decided);
 });
 
-test("an endpoint that a server does not know is made up for, but not where a proxy says so", async () => {
+test("an endpoint that a server does not know is made up for, but not where a proxy says so, nor is a refused write", async () => {
   supplement({ "GET /publisher/applications": (reply, sent) => (sent ? undefined : reply) });
   answer({ error: { code: "NOT_FOUND", message: "没有这个接口" } }, 404);
   expect(await api("GET /publisher/applications")).toEqual({ items: [], nextBefore: null });
   answer({ code: 404, msg: "not found" }, 404);
   await expect(api("GET /publisher/applications")).rejects.toMatchObject({ status: 404 });
+
+  const gone = { error: { code: "NOT_FOUND", message: "任务不存在" } };
+  answer(gone, 404);
+  supplement({ "POST /applications/:id/cancel": () => ({}) });
+  const cancelling = api("POST /applications/:id/cancel", { id: "order", body: {} as never });
+  await expect(cancelling).rejects.toThrow("任务不存在");
 });

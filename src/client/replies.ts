@@ -145,7 +145,7 @@ export type Asked<R extends Route> = Record<Blanks<R>, string | number> & {
 
 /**
  * Works out what a basic server does not count, list or tell. `sent` is the reply as it came, by which such a server is
- * known; it is undefined where the server does not know the endpoint, and then `reply` is an empty one. Whoever finds
+ * known; it is undefined where the server does not know what to read, and then `reply` is an empty one. Whoever finds
  * that the server is none of these gives undefined: what was sent then stands, and a 404 is one.
  */
 type Supplement<R extends Route> = (

@@ -10,9 +10,9 @@ function standingOf(status: string) {
 supplement({
   "GET /profile/bindings": (reply, sent) =>
     sent && { items: reply.items.map((one) => ({ ...one, status: standingOf(one.status) })) },
-  "PATCH /profile": (reply, sent) => (sent && !reply.profile ? api("GET /profile") : undefined),
+  "PATCH /profile": ({ profile }) => (profile ? undefined : api("GET /profile")),
   "POST /invites/bind": (_reply, sent) =>
-    sent && !sent.relationStatus
+    !sent?.relationStatus
       ? api("GET /invites/mine").then(
           ({ invitation }) => invitation,
           () => undefined,

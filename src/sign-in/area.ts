@@ -1,4 +1,3 @@
-import "./basic-server";
 import "./sign-in.css";
 import type { Area } from "../client/area";
 import { startPasswordProof } from "../client/password-proof";

@@ -1,4 +1,5 @@
 import { api } from "../client/api";
+import { isGone } from "../client/api-error";
 import type { Action } from "../client/area";
 import { keepPasswordProof } from "../client/password-proof";
 import { whenPasswordIsNeeded } from "../client/session";
@@ -45,7 +46,12 @@ function ask() {
         draw: question,
         confirm: async (dialog) => {
           const password = fieldOf(byId(frame), "password").value;
-          const proved = await api("POST /auth/password/prove", { body: { password, keepsProof: true } });
+          const proved = await api("POST /auth/password/prove", {
+            body: { password, keepsProof: true },
+          }).catch((error) => {
+            // To a basic server, only a new sign-in proves it.
+            throw isGone(error) ? new Error("请重新登录后再操作") : error;
+          });
           keepPasswordProof(proved.passwordProof ?? "");
           resolve(true);
           goOn(() => closeDialog(dialog));
