@@ -31,7 +31,8 @@ export default defineConfig(async ({ mode }): Promise<UserConfig> => {
     css: { postcss: { plugins: [{ postcssPlugin: "spelled-out-selectors", Rule: spellOut }] } },
     build: {
       outDir: demonstration ? "dist-demo" : "dist",
-      target: ["chrome80", "safari14"],
+      // Chrome 80 knows all of ES2020, and errs only in `f?.(...list, last)`, which is written nowhere.
+      target: ["es2020", "safari14"],
       // One script by design: a page opened from a phone's own files can load nothing on demand.
       chunkSizeWarningLimit: 1000,
       cssCodeSplit: false,
