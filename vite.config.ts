@@ -31,7 +31,7 @@ export default defineConfig(async ({ mode }): Promise<UserConfig> => {
     css: { postcss: { plugins: [{ postcssPlugin: "spelled-out-selectors", Rule: spellOut }] } },
     build: {
       outDir: demonstration ? "dist-demo" : "dist",
-      target: ["es2019", "chrome80", "safari14"],
+      target: ["chrome80", "safari14"],
       // One script by design: a page opened from a phone's own files can load nothing on demand.
       chunkSizeWarningLimit: 1000,
       cssCodeSplit: false,

@@ -1,4 +1,5 @@
 import type { ApplicationStatus, ListOwnApplications, ServerApplication } from "../contract/applications";
+import type { ApplicationCounts } from "../contract/common";
 import type { Reply } from "../contract/endpoint";
 import type { RepeatMode, ServerTask } from "../contract/tasks";
 import { startOfChinaDay } from "./china-time";
@@ -64,6 +65,15 @@ export function dueAt({ status, ...application }: ServerApplication): Date | nul
   return deadline ? new Date(deadline) : null;
 }
 
+/** Those that lists count */
+export const countedStatuses = [...openStatuses, "approved"] as const;
+
+export const countEach = <Name extends string>(names: readonly Name[], count: (name: Name) => number) =>
+  Object.fromEntries(names.map((name) => [name, count(name)])) as Record<Name, number>;
+
+export const countsOf = (signUps: ServerApplication[]): ApplicationCounts =>
+  countEach(countedStatuses, (name) => signUps.filter(({ status }) => status === name).length);
+
 interface Wanted {
   status?: ApplicationStatus[] | undefined;
   taskId?: string | undefined;
@@ -74,16 +84,14 @@ export function listedSignUps(
   all: ServerApplication[],
   { status: wanted = [], taskId }: Wanted,
 ): Reply<typeof ListOwnApplications> {
-  const applicationCounts = { doing: 0, pending: 0, approved: 0, member_rejected: 0, appealed: 0 };
-  for (const name of [...openStatuses, "approved"] as const)
-    applicationCounts[name] = all.filter(({ status }) => status === name).length;
   const chosen = all.filter(
     (signUp) =>
       (wanted.length === 0 || wanted.includes(signUp.status)) && (!taskId || signUp.taskId === taskId),
   );
   const open = chosen.filter(({ status }) => isOpenStatus(status));
   const over = chosen.filter(({ status }) => !isOpenStatus(status));
-  return { items: [...mostUrgentFirst(open, dueAt), ...over], nextBefore: null, applicationCounts };
+  const items = [...mostUrgentFirst(open, dueAt), ...over];
+  return { items, nextBefore: null, applicationCounts: countsOf(all) };
 }
 
 /** Tells of each task what its viewer has done, by his sign-ups. */

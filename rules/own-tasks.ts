@@ -1,8 +1,7 @@
 import type { ApplicationStatus, ServerApplication } from "../contract/applications";
-import type { ApplicationCounts } from "../contract/common";
 import { taskStatuses } from "../contract/statuses";
 import type { OwnTask, TaskStatus } from "../contract/tasks";
-import { openStatuses } from "./applications";
+import { countEach, countedStatuses, countsOf } from "./applications";
 import { addHours, HOURS_WITHOUT_SIGN_UPS } from "./deadlines";
 import { unusedFunds } from "./money";
 import { taskDisplayNo } from "./task-number";
@@ -10,24 +9,15 @@ import { allows } from "./task-states";
 
 /* A publisher's lists and figures, out of his tasks and their sign-ups: for where no server works them out. */
 
-const countedStatuses = [...openStatuses, "approved"] as const;
-
 const sum = <Item>(items: Item[], of: (item: Item) => number) =>
   items.reduce((total, item) => total + of(item), 0);
-
-const countEach = <Name extends string>(names: readonly Name[], count: (name: Name) => number) =>
-  Object.fromEntries(names.map((name) => [name, count(name)])) as Record<Name, number>;
 
 /** What a task's sign-ups say of it */
 export function signUpCounts(signUps: ServerApplication[], now: Date) {
   const times = signUps.map(({ registeredAt }) => registeredAt).sort();
   const dayAgo = addHours(now, -HOURS_WITHOUT_SIGN_UPS).toISOString();
-  const applicationCounts: ApplicationCounts = countEach(
-    countedStatuses,
-    (name) => signUps.filter(({ status }) => status === name).length,
-  );
   return {
-    applicationCounts,
+    applicationCounts: countsOf(signUps),
     signUpsLastDay: times.filter((time) => time > dayAgo).length,
     lastSignUpAt: times.pop() ?? null,
   };

@@ -1,4 +1,4 @@
-import { expect, type Page } from "@playwright/test";
+import { type APIResponse, expect, type Page } from "@playwright/test";
 import { chinaClock } from "../rules/china-time";
 import { addHours } from "../rules/deadlines";
 import type { Database } from "../server/database/connection";
@@ -184,6 +184,27 @@ test("a plan or a recommendation whose reply was lost is told, and can be had ag
   await page.evaluate("korvelRealApi.sync()");
   await recommend();
   await expect.poll(async () => (await read("settings")).settings.recommendationUntil).not.toBeNull();
+});
+
+test("a host's boost that took the last stock is done when asked for again, also where no key can be asked about", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const publisher = await newMember();
+  const { id } = await equip(db, publisher);
+  const page = await openApp(publisher);
+  const json = { error: { code: "NOT_FOUND", message: "接口不存在" } };
+  await page.route("**/writes/*", (route) => route.fulfill({ status: 404, json }));
+  let first: APIResponse | undefined;
+  await page.route("**/boosts", async (route) => {
+    if (first) return route.fulfill({ response: first });
+    first = await route.fetch();
+    return route.abort();
+  });
+  const options = { durationHours: 3, confirmed: true, openPurchase: false, idempotencyKey: "one" };
+  const boost = `korvelHandlePublisherBoost("${id}", "top", ${JSON.stringify(options)})`;
+  expect([await page.evaluate(boost), await page.evaluate(boost)]).toEqual([false, true]);
 });
 
 test("a host's boost is paid once for each key and wish, also when its answer was lost", async ({

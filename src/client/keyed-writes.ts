@@ -56,8 +56,8 @@ interface KeptWrite {
   instead?: Pick<KeptWrite, "wish" | "aim" | "name">;
   /** What was then asked for in vain */
   refused?: string | undefined;
-  /** The one in doubt before it, which has another key. It comes to the fore again once this one is decided. */
-  beside?: KeptWrite;
+  /** The others in doubt about the same thing, each with a key of its own */
+  beside?: KeptWrite[];
   /** The user knows that this one may have been carried out, and wants others all the same. */
   isAccepted?: true;
   /** When it was sent last; once it is done, when the user was told */
@@ -116,7 +116,7 @@ async function attempt<Reply>(
   const isHosts = asked.key !== undefined;
   const fresh: KeptWrite = { key: ownKey, isHosts, token: version, wish, aim, name, at: Date.now() };
   const earlier = keptWrites()[id];
-  const write = earlier ? await follow(id, earlier, fresh) : fresh;
+  const write = earlier ? await follow(id, fresh) : fresh;
   const { key, token, instead } = write;
   /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */
   const isFirstAgain =
@@ -140,7 +140,7 @@ async function attempt<Reply>(
     });
     // Other tabs hear that it is done, and then that nobody need be asked about the next.
     keep(id, { ...write, instead: undefined, isDone: true });
-    release(id);
+    release(id, key);
     dropSent(key);
     return reply;
   } catch (error) {
@@ -151,7 +151,7 @@ async function attempt<Reply>(
       // An earlier press was carried out. This one asks for something else, or was worked out from its result.
       throw doneBefore(id, write);
     } else {
-      release(id);
+      release(id, key);
     }
     throw error;
   }
@@ -164,37 +164,43 @@ function doneBefore(id: string, write: KeptWrite) {
   return new Error(instead ? `刚才的${instead.name}已成功，请核对后再操作` : doneText([write]));
 }
 
-/** An earlier write about the same thing is in doubt: gives the one to send, so that not both are carried out unasked. */
-async function follow(id: string, earlier: KeptWrite, write: KeptWrite): Promise<KeptWrite> {
+/** Gives what to send, so that it is not carried out unasked on top of what is in doubt about the same thing. */
+async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
   const { wish, at } = write;
+  const inDoubt = writesAbout(id);
   // A host asks by its own key again, so that one is sent.
-  if (earlier.key === write.key) return write;
-  const again = { ...earlier, at };
-  const isSame = earlier.wish === wish && !write.isHosts;
-  const name = nameOf(earlier);
-  // After a while the same may be wanted once more. Without a name, such as a payment that was only opened, it never
-  // stands in the way of another.
-  if (isSame && !(name && isOld(earlier))) return again;
-  if (!name) return write;
-  if (earlier.isAccepted && !isSame) return { ...write, beside: earlier };
+  if (inDoubt.some(({ key }) => key === write.key)) return write;
+  let same = write.isHosts ? undefined : inDoubt.find((earlier) => earlier.wish === wish);
+  for (const earlier of inDoubt) {
+    const name = nameOf(earlier);
+    // Without a name, such as a payment that was only opened, it never stands in the way of another. After a while the
+    // same may be wanted once more.
+    if (!name || (earlier === same ? !isOld(earlier) : earlier.isAccepted && earlier.wish !== wish)) continue;
 
-  // If nothing can be learned now, this one has been asked for in vain.
-  keep(id, { ...earlier, refused: wish, at });
-  const carriedOut = await wasCarriedOut(earlier.key);
-  if (carriedOut === undefined) {
-    const when = isOld(earlier) ? "之前" : "刚才";
-    if (confirm(`${when}的${name}没有收到结果，可能已经成功。确定还要继续这次操作吗？`))
-      return isSame ? write : { ...write, beside: { ...earlier, isAccepted: true } };
+    // If nothing can be learned now, this one has been asked for in vain.
+    if (earlier !== same) keep(id, { ...earlier, refused: wish, at });
+    const carriedOut = await wasCarriedOut(earlier.key);
     keep(id, earlier);
-    throw new Error("已取消，没有重复操作");
+    if (carriedOut === undefined) {
+      const doubt = `${isOld(earlier) ? "之前" : "刚才"}的${name}没有收到结果，可能已经成功`;
+      // The window for a payment covers this page by now, and browsers then show no question.
+      const canAsk = write.name !== null;
+      if (canAsk && !confirm(`${doubt}。确定还要继续这次操作吗？`)) throw new Error("已取消，没有重复操作");
+      if (earlier === same) {
+        release(id, earlier.key);
+        same = undefined;
+      } else keep(id, { ...earlier, isAccepted: true });
+      if (!canAsk) throw new Error(`${doubt}，请核对后再操作`);
+    } else if (earlier !== same) {
+      const instead = { wish: earlier.wish, aim: earlier.aim, name };
+      const inItsPlace = { ...write, key: earlier.key, instead };
+      // The server refuses the second of the two by itself, even if the first arrives only now. A host's key is not
+      // handed on: asked for by it again, the other would pass for done. Nor does a host's write take another key.
+      if (!write.isHosts && !earlier.isHosts) return inItsPlace;
+      if (carriedOut) throw doneBefore(id, inItsPlace);
+    }
   }
-  if (isSame) return again;
-  const inItsPlace = { ...write, key: earlier.key, instead: { wish: earlier.wish, aim: earlier.aim, name } };
-  // The server refuses the second of the two by itself, even if the first arrives only now. A host's key is not handed
-  // on: asked for by it again, the other would pass for done. Nor does a host's write take another key.
-  if (!write.isHosts && !earlier.isHosts) return inItsPlace;
-  if (carriedOut) throw doneBefore(id, inItsPlace);
-  return write;
+  return same ? { ...same, at } : write;
 }
 
 /** Undefined where the server does not know this question. */
@@ -225,7 +231,7 @@ export function checkRepetition(write: KeyedWrite) {
   if (isSame && !isOld(earlier) && !confirm(`刚才的${earlier.name}已成功。确定要再操作一次吗？`)) {
     throw new Error("已取消，没有重复操作");
   }
-  release(id);
+  release(id, earlier.key);
 }
 
 /** After a reload its screen has come back, and waits for word of it as before. */
@@ -304,7 +310,7 @@ export async function settleDoubts(key?: string) {
       done.push(write);
       showToast(doneText(done), { ms: 5000 });
     } else if ((isNews && !write.instead) || isLastChance) {
-      release(id);
+      release(id, write.key);
     }
   });
   await Promise.allSettled(questions);
@@ -341,14 +347,25 @@ function tidyUp(id: string) {
   waiting?.run();
 }
 
-function keep(id: string, write: KeptWrite) {
-  save({ ...keptWrites(), [id]: write });
+function writesAbout(id: string): KeptWrite[] {
+  const { [id]: last } = keptWrites();
+  if (!last) return [];
+  const { beside = [], ...write } = last;
+  return [write, ...beside];
 }
 
-function release(id: string) {
-  const { [id]: released, ...others } = keptWrites();
+const othersAbout = (id: string, key: string) => writesAbout(id).filter((write) => write.key !== key);
+
+function keep(id: string, write: KeptWrite) {
+  save({ ...keptWrites(), [id]: { ...write, beside: othersAbout(id, write.key) } });
+}
+
+/** Another tab may have sent another meanwhile. */
+function release(id: string, key: string) {
+  const [next, ...beside] = othersAbout(id, key);
+  const { [id]: _, ...others } = keptWrites();
   tidyUps.delete(id);
-  save(released?.beside ? { ...others, [id]: released.beside } : others);
+  save(next ? { ...others, [id]: { ...next, beside } } : others);
 }
 
 const KEPT_KEY = "kvl.pending-critical-writes.v1";
@@ -369,9 +386,13 @@ function keptWrites(): typeof kept {
   const writes = Object.entries<KeptWrite>(both).filter(
     ([, write]) => write?.key && !(write.at < Date.now() - REMEMBERED_MS),
   );
-  kept = Object.fromEntries(writes.map(([id, write]) => [id, { ...defaults, ...write }]));
+  kept = Object.fromEntries(writes.map(([id, write]) => [presentId(id), { ...defaults, ...write }]));
   return kept;
 }
+
+/** Earlier releases gave these two other prefixes. Not found again, what is in doubt would be paid twice. */
+const presentId = (id: string) =>
+  id.replace(":task-boost:", ":task-boosts:").replace(":schedule-plan-add:", ":schedule-plan-save:");
 
 function save(writes: typeof kept) {
   kept = writes;

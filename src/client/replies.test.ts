@@ -35,6 +35,9 @@ test("a reply that says little is made whole, and keeps all that it says", async
     expeditedReview: false,
   });
   expect(nextBefore).toBeNull();
+  answer({ items: [{ detail: "已核对" }, {}] });
+  const entries = (await api("GET /admin/audit-timeline")).items;
+  expect(entries).toMatchObject([{ detail: "已核对" }, { detail: {} }]);
 });
 
 test("whatever says nothing of what was asked is no reply, and a write that it answers has an unknown outcome", async () => {

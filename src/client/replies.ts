@@ -90,7 +90,11 @@ function fillOf(wraps: string, kind: string, usual: string): Fill {
     const none = wraps.startsWith("-?") ? null : missing;
     return (sent) => (sent === undefined ? missing : sent === null ? none : fill(sent));
   }
-  if (kind === "@") return (sent) => filled(shapeOf(table.shapes[Number(usual)] ?? ""), sent);
+  if (kind === "@") {
+    const words = table.shapes[Number(usual)] ?? "";
+    // What may hold anything, such as the details of an audit, may also be a text or a list.
+    return (sent) => (words || !sent ? filled(shapeOf(words), sent) : sent);
+  }
   if (kind === "#") return (sent) => (typeof sent === "number" ? sent : numberIn(sent, Number(usual)));
   // "false" is no yes.
   if (kind === "!") return (sent) => Boolean(typeof sent === "string" ? usual : (sent ?? usual));

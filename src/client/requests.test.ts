@@ -281,6 +281,20 @@ describe("a keyed write", () => {
     expect(await withdraw(30)).toContain("取消");
   });
 
+  test.each<{ other: string; key?: string; line: typeof faults; plain: boolean }>([
+    { other: "another that is in doubt too", line: [undefined, ...allLost], plain: true },
+    { other: "a host's", key: "host", line: [], plain: false },
+  ])("that never arrived keeps its key beside $other", async ({ key, line, plain }) => {
+    isPlain = plain;
+    confirm.mockReturnValue(true);
+    faults = ["cut"];
+    await withdraw(10);
+    faults = line;
+    await withdraw(20, key);
+    await withdraw(10);
+    expect([sent.length, sent[2]]).toEqual([3, sent[0]]);
+  });
+
   test.each<[string, typeof faults, string]>([
     ["", [], isMade],
     [", also when that is learned only after the next press", ["lost"], "无法连接"],
@@ -347,6 +361,15 @@ describe("a keyed write", () => {
     confirm.mockReturnValue(false);
     expect([await buy("alipay"), await buy("wechat")]).toEqual(Array(2).fill("已取消，没有重复操作"));
     expect(made.size).toBe(1);
+  });
+
+  test("that only opens a payment is held up once by another in doubt, and asks nothing behind its window", async () => {
+    isPlain = true;
+    faults = [...allLost];
+    await buy("wallet");
+    expect(await buy("alipay")).toBe("刚才的购买月度会员没有收到结果，可能已经成功，请核对后再操作");
+    expect(await buy("alipay")).toEqual({ number: 2 });
+    expect(confirm).not.toHaveBeenCalled();
   });
 
   test.each([

@@ -1,13 +1,12 @@
 import type { SchedulePlan } from "../../contract/promotion";
 import { api } from "../client/api";
 import { supplement } from "../client/replies";
+import { madeAmong } from "../tasks/basic-server";
 
 /** The plan that a write has made or changed, for replies that do not tell it */
 async function findPlan(id: string | number, isIt: (plan: SchedulePlan) => boolean) {
   const { items } = await api("GET /publisher/tasks/:id/schedule-plans", { id });
-  const plan = items.filter(isIt).pop();
-  if (!plan) throw new Error("计划没有保存成功，请重试");
-  return { plan };
+  return { plan: madeAmong(items.reverse(), isIt) };
 }
 
 supplement({

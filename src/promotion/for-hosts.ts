@@ -94,7 +94,8 @@ async function handleBoost(target: HTMLElement | string, type: string, options: 
 
 async function boost(target: HTMLElement | string, wish: Wish, options: BoostOptions, key?: string) {
   try {
-    const isDone = (key && (await isDoneBefore(key))) || (await carryOut(target, wish, options, key));
+    const wasDone = key ? await isDoneBefore(key) : false;
+    const isDone = wasDone || (await carryOut(target, wish, options, key, wasDone === undefined));
     if (isDone)
       notify(wish.type === "top" ? `任务已真实置顶 ${wish.durationHours} 小时` : quickReviewText(wish));
     return isDone;
@@ -119,6 +120,7 @@ async function carryOut(
   wish: Wish,
   { confirmed, openPurchase = true }: BoostOptions,
   key?: string,
+  mayBeDone = false,
 ) {
   const task: OwnTask | undefined = typeof target === "string" ? await readOwnTask(target) : taskOf(target);
   if (!task) throw new Error("未找到当前真实任务，请刷新后重试");
@@ -138,7 +140,8 @@ async function carryOut(
     if (openPurchase) openCommercePage("top");
     return new Error(`${what}，请缩短时长或先购买置顶包`);
   };
-  if (stock < hours) throw lacks(`可用置顶仅 ${stock} 小时`);
+  // The first time may have used it up: then the server knows the key, and takes nothing more.
+  if (stock < hours && !mayBeDone) throw lacks(`可用置顶仅 ${stock} 小时`);
   if (!confirmed && !confirm(`当前可用置顶 ${stock} 小时，确认使用 ${hours} 小时？`)) return false;
   try {
     await boostTask(task, wish, key);

@@ -11,6 +11,7 @@ import { isUnanswered } from "../client/api-error";
 import { supplement } from "../client/replies";
 import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
+import { madeAmong } from "../tasks/basic-server";
 
 /*
  * A basic server tells a publisher his tasks, and of each its sign-ups, settings, log and takedown. It counts none of
@@ -148,9 +149,7 @@ const withStatement =
   ): Promise<{ submission: ViolationSubmission }> => {
     if (reply.submission) return reply;
     const { submissions } = await api("GET /publisher/tasks/:id/violation", { id });
-    const submission = submissions.find(({ submissionType }) => submissionType === type);
-    if (!submission) throw new Error(NOT_SAVED);
-    return { submission };
+    return { submission: madeAmong(submissions, ({ submissionType }) => submissionType === type) };
   };
 
 supplement({

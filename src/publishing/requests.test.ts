@@ -10,7 +10,14 @@ afterEach(() => void vi.useRealTimers());
 test("what had no answer goes out again with its own key and version, until the form is changed", async () => {
   const content = bodyOf({ ...newForm("其他"), title: "注册", unitReward: "2.00", quantity: "10" });
   const id = "task" as Id<"task">;
-  const own = { id, status: "draft", version: 2, unitRewardMicros: "2000000", rewardBudgetCents: 0 } as const;
+  const own = {
+    id,
+    status: "draft",
+    version: 2,
+    unitRewardMicros: "2000000",
+    rewardBudgetCents: 0,
+    applicationCounts: {},
+  } as const;
   let task = { ...content, ...own } as unknown as OwnTask;
   const sent: [method: string, key: string, version: number][] = [];
   let lost = ["PATCH", "POST", "POST"];

@@ -49,15 +49,21 @@ export function answerTo(
   proposed = "",
   concern = aboutOf(button),
 ): string {
-  const given = answers.get(concern) ?? new Map<string, string>();
+  const key = keyOf(button, concern);
+  const given = answers.get(key) ?? new Map<string, string>();
   const asked = withConcern(begunBy(button, question), concern);
   const answer = (prompt(asked, given.get(asked) ?? proposed) ?? "").trim();
-  if (answer) answers.set(concern, given.set(asked, answer));
-  else answers.delete(concern);
+  if (answer) answers.set(key, given.set(asked, answer));
+  else answers.delete(key);
   return answer;
 }
 
-export const forgetAnswers = (button: HTMLElement, concern = aboutOf(button)) => answers.delete(concern);
+export const forgetAnswers = (button: HTMLElement, concern = aboutOf(button)) =>
+  answers.delete(keyOf(button, concern));
+
+/** Of two cases, a server may tell the same: the reference of one payment is none for the next. */
+const keyOf = (button: HTMLElement, concern: string) =>
+  `${button.closest<HTMLElement>("[data-case]")?.dataset.case} ${concern}`;
 
 /** The question, and a line for each thing that it is about */
 export function withConcern(question: string, ...lines: (string | false | undefined)[]): string {
