@@ -139,7 +139,13 @@ export const ServerTask = Type.Object({
 });
 export type ServerTask = Static<typeof ServerTask>;
 
-export const OwnTask = Type.Object({ ...TaskSnapshot.properties, ...OwnersPart.properties });
+export const OwnTask = Type.Object({
+  ...TaskSnapshot.properties,
+  ...OwnersPart.properties,
+  // Untold, they are none: his form would save whatever stood in their place.
+  title: Type.String(),
+  bountyName: Type.String(),
+});
 export type OwnTask = Static<typeof OwnTask>;
 
 export const ViewSource = Type.Enum([

@@ -91,7 +91,10 @@ test("before a basic server, a worker keeps a task, looks into its store and say
   const page = await openApp(worker);
   await openBasicServer(page);
 
-  const openTask = (name: string) => rows(page).filter({ hasText: title + name }).click();
+  const openTask = (name: string) =>
+    rows(page)
+      .filter({ hasText: title + name })
+      .click();
   await openTab(page, "任务大厅");
   await page.getByRole("searchbox").fill(title);
   await openTask("甲");
