@@ -6,7 +6,7 @@ import "./basic-server";
 const answer = (reply: object) =>
   vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json(reply));
 
-test("one ledger for both wallets is told apart and added up, and no balance is made up", async () => {
+test("one ledger for both wallets is told apart and added up, and no balance or fee is made up", async () => {
   const now = new Date().toISOString();
   const ledger = [
     { kind: "task_reward_received", amountCents: 150, createdAt: now, detail: { taskName: "好评" } },
@@ -21,6 +21,7 @@ test("one ledger for both wallets is told apart and added up, and no balance is 
     sums: { totalCents: 5450, todayCents: 150, taskCents: 150, benefitCents: 0, inviteCents: 300 },
     ledger: [{ amount_cents: 150, detail: { taskTitle: "好评" } }, { amount_cents: 300 }],
   });
+  expect(income.account.bounty_withdraw_fee_bps).toBeUndefined();
   const bounty = await api("GET /wallet", { query: { walletType: "bounty" } });
   expect(bounty.ledger.map(({ amount_cents }) => amount_cents)).toEqual([5000, -2000]);
 
