@@ -23,12 +23,15 @@ export const ProductType = Type.Enum([
 ]);
 export type ProductType = Static<typeof ProductType>;
 
+/** What a server does not price is not free: it is not offered. */
+const Price = Type.Integer({ staysEmpty: true });
+
 export const Product = Type.Object({
   id: Type.String(),
   type: ProductType,
   /** refreshes, or top hours */
   quantity: Type.Integer(),
-  priceCents: Cents,
+  priceCents: Price,
   version: Type.Integer(),
 });
 export type Product = Static<typeof Product>;
@@ -54,7 +57,7 @@ export const MembershipPlan = Type.Object({
   productVersion: nullable(Type.Integer()),
   name: Type.String(),
   durationDays: Type.Integer(),
-  priceCents: Cents,
+  priceCents: Price,
   enabled: Type.Boolean({ untold: true }),
   benefits: Type.Object({
     ...BenefitSnapshot.properties,

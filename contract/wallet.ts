@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { TOP_UP_TOO_SMALL } from "./choices";
-import { Before, Bps, Cents, IdempotencyKey, Iso, idOf, nullable, pageOf, pathId } from "./common";
+import { Before, Cents, IdempotencyKey, Iso, idOf, nullable, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const WalletType = Type.Enum(["income", "bounty"]);
@@ -10,7 +10,8 @@ export const WalletAccount = Type.Object({
   income_balance_cents: Type.Integer({ orElse: ["balance_cents"] }),
   bounty_balance_cents: Type.Integer({ orElse: ["publisher_balance_cents", "publisherBalanceCents"] }),
   frozen_cents: Cents,
-  bounty_withdraw_fee_bps: Bps,
+  // An untold fee is not none.
+  bounty_withdraw_fee_bps: Type.Integer({ staysEmpty: true }),
   bounty_withdraw_minimum_fee_cents: Cents,
 });
 export type WalletAccount = Static<typeof WalletAccount>;

@@ -10,13 +10,17 @@ import { activePlanId, type PackKind } from "./holdings";
 
 export const products = remote(async () => (await api("GET /products")).items, []);
 
-export const packsOf = (kind: PackKind) => products.value.filter(({ type }) => type === `${kind}_pack`);
+const hasPrice = ({ priceCents }: Partial<Product>) => priceCents !== undefined;
+
+export const packsOf = (kind: PackKind) =>
+  products.value.filter((product) => product.type === `${kind}_pack` && hasPrice(product));
 
 /** Only the demonstration's members get a discount. */
 export const packPriceCents = ({ priceCents }: Product) =>
   __DEMONSTRATION__ ? discountedCents(priceCents, activePlanId()) : priceCents;
 
-export const paidPlans = () => membershipPlans.value.filter(({ productId }) => productId !== null);
+export const paidPlans = () =>
+  membershipPlans.value.filter((plan) => plan.productId !== null && hasPrice(plan));
 
 /** By id. A choice outlasts the page and every synchronisation, as long as it is on sale. */
 export const chosen = { plan: "", refresh: "", top: "", channel: "alipay" };

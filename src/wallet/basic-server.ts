@@ -1,9 +1,13 @@
+import type { LedgerEntry, WalletType } from "../../contract/wallet";
 import { creditSumsOf } from "../../rules/credit-sums";
 import { supplement } from "../client/replies";
 import { serverNow } from "../common/server-time";
 import { asSent } from "./for-hosts";
 
-const isIncome = (kind: string) => /_received$|^(benefit|invite)_reward$/.test(kind);
+function walletOf({ kind, detail }: Pick<LedgerEntry, "kind" | "detail">): WalletType {
+  const told = typeof detail === "object" && detail?.walletType;
+  return told || (/_received$|^(benefit|invite)_reward$/.test(kind) ? "income" : "bounty");
+}
 
 /** A basic server keeps one ledger for both wallets, and adds nothing up. */
 supplement({
@@ -13,7 +17,7 @@ supplement({
     if (!sent.account) throw new Error("钱包余额读取失败，请稍后重试");
     const ledger = reply.ledger.map((entry) => ({
       ...asSent(entry),
-      wallet_type: isIncome(entry.kind) ? ("income" as const) : ("bounty" as const),
+      wallet_type: walletOf(entry),
     }));
     return {
       ...reply,

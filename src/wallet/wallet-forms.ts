@@ -157,9 +157,9 @@ function transferForm(form: Form) {
 }
 
 function feePreview(amount: string) {
-  if (!wallet.value) return notes("仅支持整数", "手续费以服务端结算为准");
-  const { bounty_withdraw_fee_bps: bps, bounty_withdraw_minimum_fee_cents: minimumCents } =
-    wallet.value.account;
+  const { bounty_withdraw_fee_bps: bps, bounty_withdraw_minimum_fee_cents: minimumCents = 0 } =
+    wallet.value?.account ?? {};
+  if (bps === undefined) return notes("仅支持整数", "手续费以服务端结算为准");
   if (!amount) {
     const rate = (bps / 100).toFixed(1);
     return notes("仅支持整数 · 手续费后台配置", `当前 ${rate}% · 最低¥${yuanText(minimumCents)}`);
