@@ -324,6 +324,20 @@ describe("a keyed write", () => {
     },
   );
 
+  test.each<[string, [number, string?]]>([
+    ["the same of the user", [20]],
+    ["that first one under its own key", [10, "first"]],
+  ])(
+    "of a host that was made after one that never arrived is not followed unasked by %s",
+    async (_, next) => {
+      faults = ["cut", ...allLost.slice(1), undefined, ...allLost];
+      await withdraw(10, next[1]);
+      await withdraw(20, "second");
+      await withdraw(...next);
+      expect([...made.values()].map(({ wish }) => wish)).toEqual([20]);
+    },
+  );
+
   test("that never arrived under a host's key leaves that key to the host", async () => {
     faults = ["cut"];
     expect(await withdraw(10, "host")).toContain("无法连接");
