@@ -2,7 +2,7 @@ import { randomHex } from "../common/random-hex";
 import { readStored, readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
 import { api, type Sent } from "./api";
-import { isGone, isRefusal, isUnanswered } from "./api-error";
+import { isGone, isRefusal, isTurnedAway, isUnanswered } from "./api-error";
 import { dropSent, isSentAs, markSent } from "./form-drafts";
 import { session } from "./session";
 import { readAnew } from "./synchronise";
@@ -145,7 +145,8 @@ async function attempt<Reply>(
     return reply;
   } catch (error) {
     if (draft && instead && !isSameForm) markSent(draft, "");
-    if (!isRefusal(error)) {
+    const isSentFirst = write === fresh && !isHosts;
+    if (!isRefusal(error) && !(isSentFirst && isTurnedAway(error))) {
       askAgainSoon(settleDoubts);
     } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name && !isFirstAgain) {
       // An earlier press was carried out. This one asks for something else, or was worked out from its result.

@@ -281,6 +281,32 @@ describe("a keyed write", () => {
     expect(await withdraw(30)).toContain("取消");
   });
 
+  test.each([
+    [401, "UNAUTHORIZED"],
+    [429, "TOO_MANY_REQUESTS"],
+    [503, "WITHDRAWALS_DISABLED"],
+  ])(
+    "that was turned away with %i is not said to be in doubt, unless it was before",
+    async (status, code) => {
+      isPlain = true;
+      const user = session() as AuthSession;
+      const turnAway = () => fetch.mockImplementationOnce(async () => reply({ error: { code } }, status));
+      turnAway();
+      await withdraw(10);
+      saveSession(user);
+      expect(await withdraw(20)).toEqual({ number: 1 });
+      expect(confirm).not.toHaveBeenCalled();
+
+      faults = [...allLost];
+      await withdraw(10);
+      turnAway();
+      await withdraw(10);
+      saveSession(user);
+      await withdraw(20);
+      expect(confirm).toHaveBeenCalledOnce();
+    },
+  );
+
   test.each<{ other: string; key?: string; line: typeof faults; plain: boolean }>([
     { other: "another that is in doubt too", line: [undefined, ...allLost], plain: true },
     { other: "a host's", key: "host", line: [], plain: false },
