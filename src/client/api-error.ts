@@ -1,3 +1,5 @@
+import { switches } from "../../rules/switches";
+
 /** Why a request failed, in the server's own words where it had any. */
 export class ApiError extends Error {
   readonly code: string;
@@ -21,6 +23,13 @@ export function isRefusal(error: unknown): error is ApiError {
   const { status = 0 } = error;
   return status >= 400 && status < 500 && status !== 401 && status !== 429;
 }
+
+/** Turned away before anything was looked up: this very request has carried out nothing, an earlier one may have. */
+export const isTurnedAway = (error: unknown): error is ApiError =>
+  error instanceof ApiError &&
+  (error.status === 401 || error.status === 429
+    ? error.code !== "HTTP_ERROR"
+    : Object.values(switches).some(({ code }) => code === error.code));
 
 /** What was asked for is no more, or not for this user. */
 export const isGone = (error: unknown) => isRefusal(error) && error.status === 404;

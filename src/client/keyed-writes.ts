@@ -2,7 +2,7 @@ import { randomHex } from "../common/random-hex";
 import { readStored, readStoredJson, store } from "../common/storage";
 import { showToast } from "../shell/toast";
 import { api, type Sent } from "./api";
-import { isGone, isRefusal, isUnanswered } from "./api-error";
+import { isGone, isRefusal, isTurnedAway, isUnanswered } from "./api-error";
 import { dropSent, isSentAs, markSent } from "./form-drafts";
 import { session } from "./session";
 import { readAnew } from "./synchronise";
@@ -145,7 +145,8 @@ async function attempt<Reply>(
     return reply;
   } catch (error) {
     if (draft && instead && !isSameForm) markSent(draft, "");
-    if (!isRefusal(error)) {
+    const isSentFirst = write === fresh && !isHosts;
+    if (!isRefusal(error) && !(isSentFirst && isTurnedAway(error))) {
       askAgainSoon(settleDoubts);
     } else if (error.code === "IDEMPOTENCY_KEY_REUSED" && (instead ?? write).name && !isFirstAgain) {
       // An earlier press was carried out. This one asks for something else, or was worked out from its result.
@@ -166,19 +167,20 @@ function doneBefore(id: string, write: KeptWrite) {
 
 /** Gives what to send, so that it is not carried out unasked on top of what is in doubt about the same thing. */
 async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
-  const { wish, at } = write;
+  const { wish, at, isHosts } = write;
   const inDoubt = writesAbout(id);
-  // A host asks by its own key again, so that one is sent.
-  if (inDoubt.some(({ key }) => key === write.key)) return write;
-  let same = write.isHosts ? undefined : inDoubt.find((earlier) => earlier.wish === wish);
+  const same = !isHosts && inDoubt.find((earlier) => earlier.wish === wish);
+  let next = same ? { ...same, at } : write;
   for (const earlier of inDoubt) {
     const name = nameOf(earlier);
-    // Without a name, such as a payment that was only opened, it never stands in the way of another. After a while the
-    // same may be wanted once more.
-    if (!name || (earlier === same ? !isOld(earlier) : earlier.isAccepted && earlier.wish !== wish)) continue;
+    // A host asks by its own key again. Anyone else may want the same once more after a while.
+    const isAgain = earlier.key === next.key;
+    const isClear = isAgain ? isHosts || !isOld(earlier) : earlier.isAccepted && earlier.wish !== wish;
+    // Without a name, such as a payment that was only opened, it never stands in the way of another.
+    if (!name || isClear) continue;
 
     // If nothing can be learned now, this one has been asked for in vain.
-    if (earlier !== same) keep(id, { ...earlier, refused: wish, at });
+    if (!isAgain) keep(id, { ...earlier, refused: wish, at });
     const carriedOut = await wasCarriedOut(earlier.key);
     keep(id, earlier);
     if (carriedOut === undefined) {
@@ -186,21 +188,21 @@ async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
       // The window for a payment covers this page by now, and browsers then show no question.
       const canAsk = write.name !== null;
       if (canAsk && !confirm(`${doubt}。确定还要继续这次操作吗？`)) throw new Error("已取消，没有重复操作");
-      if (earlier === same) {
+      if (isAgain) {
         release(id, earlier.key);
-        same = undefined;
+        next = write;
       } else keep(id, { ...earlier, isAccepted: true });
       if (!canAsk) throw new Error(`${doubt}，请核对后再操作`);
-    } else if (earlier !== same) {
+    } else if (!isAgain) {
       const instead = { wish: earlier.wish, aim: earlier.aim, name };
       const inItsPlace = { ...write, key: earlier.key, instead };
       // The server refuses the second of the two by itself, even if the first arrives only now. A host's key is not
       // handed on: asked for by it again, the other would pass for done. Nor does a host's write take another key.
-      if (!write.isHosts && !earlier.isHosts) return inItsPlace;
-      if (carriedOut) throw doneBefore(id, inItsPlace);
+      if (next === write && !isHosts && !earlier.isHosts) next = inItsPlace;
+      else if (carriedOut) throw doneBefore(id, inItsPlace);
     }
   }
-  return same ? { ...same, at } : write;
+  return next;
 }
 
 /** Undefined where the server does not know this question. */

@@ -281,6 +281,32 @@ describe("a keyed write", () => {
     expect(await withdraw(30)).toContain("取消");
   });
 
+  test.each([
+    [401, "UNAUTHORIZED"],
+    [429, "TOO_MANY_REQUESTS"],
+    [503, "WITHDRAWALS_DISABLED"],
+  ])(
+    "that was turned away with %i is not said to be in doubt, unless it was before",
+    async (status, code) => {
+      isPlain = true;
+      const user = session() as AuthSession;
+      const turnAway = () => fetch.mockImplementationOnce(async () => reply({ error: { code } }, status));
+      turnAway();
+      await withdraw(10);
+      saveSession(user);
+      expect(await withdraw(20)).toEqual({ number: 1 });
+      expect(confirm).not.toHaveBeenCalled();
+
+      faults = [...allLost];
+      await withdraw(10);
+      turnAway();
+      await withdraw(10);
+      saveSession(user);
+      await withdraw(20);
+      expect(confirm).toHaveBeenCalledOnce();
+    },
+  );
+
   test.each<{ other: string; key?: string; line: typeof faults; plain: boolean }>([
     { other: "another that is in doubt too", line: [undefined, ...allLost], plain: true },
     { other: "a host's", key: "host", line: [], plain: false },
@@ -321,6 +347,20 @@ describe("a keyed write", () => {
       expect(await withdraw(yuan, "second")).toBe(isMade);
       expect(await withdraw(yuan, "second")).toBe("已取消，没有重复操作");
       expect(made.size).toBe(1);
+    },
+  );
+
+  test.each<[string, [number, string?]]>([
+    ["the same of the user", [20]],
+    ["that first one under its own key", [10, "first"]],
+  ])(
+    "of a host that was made after one that never arrived is not followed unasked by %s",
+    async (_, next) => {
+      faults = ["cut", ...allLost.slice(1), undefined, ...allLost];
+      await withdraw(10, next[1]);
+      await withdraw(20, "second");
+      await withdraw(...next);
+      expect([...made.values()].map(({ wish }) => wish)).toEqual([20]);
     },
   );
 
