@@ -31,7 +31,7 @@ export default defineConfig(async ({ mode }): Promise<UserConfig> => {
     css: { postcss: { plugins: [{ postcssPlugin: "spelled-out-selectors", Rule: spellOut }] } },
     build: {
       outDir: demonstration ? "dist-demo" : "dist",
-      // Chrome 80 knows all of ES2020, and errs only in `f?.(...list, last)`, which is written nowhere.
+      // Chrome 80 knows all of ES2020, and errs only in `f?.(...list, last)`, which the linter refuses.
       target: ["es2020", "safari14"],
       // One script by design: a page opened from a phone's own files can load nothing on demand.
       chunkSizeWarningLimit: 1000,
