@@ -27,7 +27,7 @@ interface Schema {
   untold?: unknown;
   default?: unknown;
   orElse?: string[];
-  /** Never made up: a price in an editor, which somebody would save as 0. */
+  /** Never made up: a price, which somebody would save as 0 or take for free. */
   staysEmpty?: boolean;
 }
 

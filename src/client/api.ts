@@ -90,14 +90,14 @@ async function whole(
   isPlain = false,
 ): Promise<unknown> {
   const workOut = isPlain ? undefined : supplementOf(route);
+  const isRead = route.startsWith("GET ");
   let sent: unknown;
   try {
     sent = await sending;
   } catch (error) {
     // Only the server itself words an error: a proxy's 404 tells nothing of what the server knows. A refused write stays
     // refused.
-    const isUnknown = route.startsWith("GET ") && isGone(error);
-    const reply = isUnknown && (await workOut?.(wholeReply(route, {}), undefined, asked));
+    const reply = isRead && isGone(error) && (await workOut?.(wholeReply(route, {}), undefined, asked));
     if (reply) return reply;
     throw error;
   }
@@ -105,7 +105,13 @@ async function whole(
   if (sent === "") sent = {};
   if (!isReplyTo(route, sent)) throw new ApiError(unreachableText(apiBase), "NETWORK_ERROR");
   const reply = wholeReply(route, sent);
-  return (await workOut?.(reply, sent, asked)) ?? reply;
+  try {
+    return (await workOut?.(reply, sent, asked)) ?? reply;
+  } catch (error) {
+    if (isRead || !(error instanceof ApiError)) throw error;
+    // The write was carried out. What has been refused is only the read after it.
+    throw new ApiError(error.message, "NETWORK_ERROR");
+  }
 }
 
 export interface RequestOptions {

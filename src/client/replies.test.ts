@@ -95,3 +95,11 @@ test("an endpoint that a server does not know is made up for, but not where a pr
   const cancelling = api("POST /applications/:id/cancel", { id: "order", body: {} as never });
   await expect(cancelling).rejects.toThrow("任务不存在");
 });
+
+test("a write that is done is not refused with the read after it", async () => {
+  supplement({ "POST /applications/:id/cancel": () => api("GET /blacklist") as never });
+  answer({ error: { code: "TOO_MANY_REQUESTS", message: "操作过于频繁" } }, 429);
+  fetch.mockResolvedValueOnce(Response.json({}));
+  const cancelling = api("POST /applications/:id/cancel", { id: "order", body: {} as never });
+  await expect(cancelling).rejects.toMatchObject({ code: "NETWORK_ERROR", message: "操作过于频繁" });
+});
