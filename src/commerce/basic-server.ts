@@ -10,7 +10,7 @@ supplement({
   async "GET /commerce/records"(reply, sent, { query: { type } }) {
     if (sent) return;
     const { orders } = await api("GET /commerce/mine");
-    if (!orders) return;
+    if (!orders) throw new Error("暂时无法查看购买记录");
     const productType = type === "membership" ? type : `${type}_pack`;
     const bought = orders.filter((order) => order.productType === productType && order.status === "paid");
     const items = bought.map((order) => ({

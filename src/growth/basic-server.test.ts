@@ -27,7 +27,7 @@ test("friends are listed and counted from the invitations, unless these only cou
   expect(await friends(2)).toEqual(["850463"]);
 
   replies["/invites/mine"] = { stats: { level1Count: 2 } };
-  await expect(friends(1)).rejects.toThrow("没有这个接口");
+  await expect(friends(1)).rejects.toThrow("暂时无法查看好友名单");
 });
 
 test("the user's rank is read off the board, which is the running month's, whichever is asked for", async () => {

@@ -38,7 +38,7 @@ supplement({
     if (sent) return;
     const { items = [], stats } = await api("GET /invites/mine");
     // Whoever counts friends and names none does not tell them at all.
-    if (items.length < 1 && stats.totalCount > 0) return;
+    if (items.length < 1 && stats.totalCount > 0) throw new Error("暂时无法查看好友名单");
     return { ...reply, items: items.filter((friend) => isListedFriend(friend, query)) };
   },
   "GET /leaderboards/rewards"(reply, sent, { query }) {
