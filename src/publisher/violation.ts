@@ -106,7 +106,7 @@ function caseSheet(id: string, wanted?: Kind): Markup {
   if (!violation) return html``;
   const { caseNo, reason, penalty, fundStatus, status, appealDeadline } = violation.case;
   const form = (kind: Kind) =>
-    isOffered(violation, kind) && statementForm(id, kind, draftOf(violation, kind), kind === wanted);
+    isOffered(violation, kind) && statementForm(id, kind, draftOf(id, violation, kind), kind === wanted);
   return html`<div class="stack publisher-case">
   <section class="boxed fine">${[
     html`<h3>违规编号 ${caseNo}</h3>`,
@@ -124,7 +124,9 @@ function statementRow({ submissionType, status, resolution, statement }: Violati
   return html`<p class="row"><span><b>${kinds[submissionType].name}</b><small class="lines">${statementTexts[status]} · ${resolution || statement}</small></span></p>`;
 }
 
-const draftOf = (violation: Violation, kind: Kind) => `${kind} ${violation.case.caseNo}`;
+/** What is typed for one case must not reach another of which the server tells no number either. */
+const draftOf = (id: string, { case: { caseNo } }: Violation, kind: Kind) =>
+  `${kind} ${caseNo === "-" ? id : caseNo}`;
 
 /** The one that was asked for comes with a first sentence. */
 function statementForm(id: string, kind: Kind, draft: string, isWanted: boolean): Markup {
@@ -160,7 +162,7 @@ async function sendStatement(form: HTMLElement) {
       prefix: `violation-${kind}`,
       scope: [statement, task.violation.submissions.length],
       name: "提交",
-      draft: draftOf(task.violation, kind),
+      draft: draftOf(task.id, task.violation, kind),
     },
     ({ idempotencyKey }) =>
       api(`POST /publisher/tasks/:id/violation/${kind}`, {
