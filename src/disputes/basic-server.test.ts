@@ -3,10 +3,15 @@ import { expect, test, vi } from "vitest";
 import { api } from "../client/api";
 import "./basic-server";
 
-test("a case stands under its direction and is counted there, and none is lost that does not tell it", async () => {
-  const items = [{ caseId: 1, direction: "involved" }, { caseId: 2, direction: "sent" }, { caseId: 3 }];
-  vi.spyOn(globalThis, "fetch").mockResolvedValue(Response.json({ items }));
-  const { items: involved, counts } = await api("GET /order-disputes", { query: { direction: "involved" } });
-  expect(involved.map(({ id }) => id)).toEqual(["1", "3"]);
-  expect(counts).toEqual({ involved: 2, sent: 2 });
+test("no case is lost where a server tells all of them at once, or not in which direction one goes", async () => {
+  const cases = [{ id: "1", direction: "involved" }, { id: "2", direction: "sent" }, { id: "3" }];
+  vi.stubGlobal("fetch", async () =>
+    Response.json({ items: [...cases, { id: "4", currentRole: "publisher" }] }),
+  );
+  const directions = async (direction: "all" | "involved" | "sent") => {
+    const { items, counts } = await api("GET /order-disputes", { query: { direction } });
+    return [items.map((one) => one.direction), counts.involved];
+  };
+  expect(await directions("all")).toEqual([["involved", "sent", "sent", "involved"], 2]);
+  expect(await directions("involved")).toEqual([["involved", "sent", "involved", "involved"], 3]);
 });

@@ -1,12 +1,16 @@
 import { supplement } from "../client/replies";
 
 supplement({
-  // Such a server may also give the cases of both directions, whichever is asked for.
   "GET /order-disputes"({ items, nextBefore }, sent, { query }) {
     if (!sent || sent.counts?.sent !== undefined) return undefined;
-    const of = (wanted?: string) =>
-      items.filter((_case, at) => [undefined, wanted].includes(sent.items?.[at]?.direction));
-    const counts = { involved: of("involved").length, sent: of("sent").length };
-    return { items: of(query.direction), nextBefore, counts };
+    // A case that does not tell its direction is of the one that was asked for.
+    const asked = query.direction === "all" ? undefined : query.direction;
+    const told = items.map((item, at) => ({
+      ...item,
+      direction:
+        sent.items?.[at]?.direction ?? asked ?? (item.currentRole === "publisher" ? "involved" : "sent"),
+    }));
+    const countOf = (wanted: string) => told.filter(({ direction }) => direction === wanted).length;
+    return { items: told, nextBefore, counts: { involved: countOf("involved"), sent: countOf("sent") } };
   },
 });
