@@ -83,9 +83,9 @@ export async function savePreferences(form: HTMLElement) {
   if (fault) return notify(fault);
   const areHoursChanged = Object.keys(changedOnly(quietHours, field)).length > 0;
   const changes = { ...changedOnly(values, field), ...(areHoursChanged && quietHours) };
-  const body = { ...values, ...quietHours, changes };
-  const write = api("PUT /notification-preferences", { body }).then((saved) =>
-    preferences.set({ ...preferences.value, ...body, ...saved.preferences }),
+  const whole = { ...values, ...quietHours };
+  const write = api("PUT /notification-preferences", { body: { ...whole, changes } }).then((saved) =>
+    preferences.set({ ...preferences.value, ...whole, ...saved.preferences }),
   );
   await writeOrCheck(write, preferences, () => holds(preferences.value, changes));
   notify("通知偏好已保存到真实账号");
