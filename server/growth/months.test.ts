@@ -26,6 +26,9 @@ async function boardsOf(
   return (await user.ask("GET", `/leaderboards/rewards?period=${period}`)).json().boards;
 }
 
+// A login packet may hold more than some prizes.
+await more.changeProgramme({ loginPacketMaximumCents: 60 });
+
 async function closeAfter(end: Date) {
   await travel(addMinutes(end, 1));
   await Promise.all([closeMonths(db), closeMonths(db)]);
