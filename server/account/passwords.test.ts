@@ -15,11 +15,12 @@ const derivations = vi.hoisted(() => ({ running: 0, before: async () => {} }));
 vi.mock("node:crypto", async (original) => {
   const crypto = await original<typeof import("node:crypto")>();
   type Done = (error: null, hash: Buffer) => void;
-  async function scrypt(password: string, salt: Buffer, length: number, _cost: object, done: Done) {
+  function scrypt(password: string, salt: Buffer, length: number, _cost: object, done: Done) {
     derivations.running++;
-    await derivations.before();
-    derivations.running--;
-    done(null, crypto.scryptSync(password, salt, length, { N: 2 }));
+    void derivations.before().then(() => {
+      derivations.running--;
+      done(null, crypto.scryptSync(password, salt, length, { N: 2 }));
+    });
   }
   return { ...crypto, scrypt };
 });
