@@ -248,6 +248,7 @@ test("sign-ins beyond a thousand live sessions end those that were hardly used, 
   const thieves = Array.from({ length: 1500 }, (_, place) => ({
     userId: owner.id,
     tokenHash: Buffer.from(`thief ${place}`),
+    lastSeenAt: addHours(clock.now(), 0.5),
     expiresAt: addHours(clock.now(), 1),
   }));
   await server.db.insert(sessions).values(thieves);

@@ -36,12 +36,13 @@ export async function openSession(
   // One of each device is kept for good: it tells who owns the device, and which devices are no strangers.
   const isReplaced = and(eq(sessions.userId, userId), eq(sessions.deviceId, deviceId));
   await tx.delete(sessions).where(and(isReplaced, lt(sessions.expiresAt, addHours(now, -24 * 90))));
-  // Those in use the longest stay, and of the others the newest: the owner's are among them.
+  // Those in use the longest stay, by whole hours, and of the others the newest: the owner's are among them. By the
+  // minute, a phone that has just signed in would lose to whatever signs in anew all the time.
   const surplus = tx
     .select({ id: sessions.id })
     .from(sessions)
     .where(isLive(userId))
-    .orderBy(desc(sql`${sessions.lastSeenAt} - ${sessions.createdAt}`), desc(sessions.id))
+    .orderBy(desc(sql`date_trunc('hour', ${sessions.lastSeenAt} - ${sessions.createdAt})`), desc(sessions.id))
     .offset(MOST_LIVE - 1);
   await tx.update(sessions).set({ endedAt: now }).where(inArray(sessions.id, surplus));
   const inserted = tx
