@@ -5,6 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 const kept = new Map<string, unknown>();
 let silence = Promise.resolve();
 let closed = 0;
+/** As in an iPhone's private window */
+let takesBlobs = true;
 
 const answer = <Result>(result: Result) => {
   const request = { result } as { result: Result; onsuccess?: () => void };
@@ -12,8 +14,17 @@ const answer = <Result>(result: Result) => {
   return request;
 };
 const store = {
-  put: (draft: unknown, key: string) => answer(kept.set(key, draft)),
-  getAll: () => answer([...kept.values()]),
+  put(draft: unknown, key: string) {
+    if (
+      !takesBlobs &&
+      Object.values(Object(draft))
+        .flat()
+        .some((part) => part instanceof Blob)
+    )
+      throw new DOMException("BlobURLs are not yet supported", "DataCloneError");
+    return answer(kept.set(key, draft));
+  },
+  getAll: () => answer([...kept].sort().map(([, draft]) => draft)),
   delete: (key: string) => answer(kept.delete(key)),
 };
 const open = vi.fn(() =>
@@ -32,6 +43,7 @@ beforeEach(() => {
   vi.stubGlobal("IDBKeyRange", { bound: () => null });
   kept.clear();
   closed = 0;
+  takesBlobs = true;
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -106,4 +118,25 @@ test("the first thing kept after the phone has closed the database is kept", asy
   closed = 1;
   await keepDraft("form:1", "写了一半");
   expect(await readDrafts("form:")).toEqual(["写了一半"]);
+});
+
+test("pictures are kept where only their bytes can be stored, but not those dropped or changed meanwhile", async () => {
+  takesBlobs = false;
+  const { dropDraft, keepDraft, readDrafts } = await import("./drafts");
+  const picture = new Blob(["picture"], { type: "image/png" });
+  const chosen = new File(["chosen"], "截图.jpg", { type: "image/jpeg" });
+  const writes = [
+    keepDraft("form:1", { pictures: [chosen, picture], keptAt: 1 }),
+    keepDraft("form:2", { content: picture }),
+    dropDraft("form:2"),
+    keepDraft("form:3", { content: picture }),
+    keepDraft("form:3", { content: "写了一半" }),
+  ];
+  await Promise.all(writes);
+  const [first, ...others] = (await readDrafts("form:")) as { pictures: [File, Blob] }[];
+  expect(others).toEqual([{ content: "写了一半" }]);
+  expect(first).toMatchObject({
+    pictures: [{ name: "截图.jpg", type: "image/jpeg" }, { type: "image/png" }],
+  });
+  expect(await Promise.all(first?.pictures.map((one) => one.text()) ?? [])).toEqual(["chosen", "picture"]);
 });

@@ -12,14 +12,25 @@ interface Telling {
   isTold?: boolean;
 }
 
+/** The last that was to be kept under each key. One that has been dropped or changed meanwhile must not come back. */
+const newest = new Map<string, symbol>();
+
 export async function keepDraft(name: string, draft: unknown, { isTold = true }: Telling = {}) {
   const key = keyOf(name);
-  await inStore("readwrite", (store) => store.put(draft, key));
+  const own = Symbol();
+  newest.set(key, own);
+  const put = (content: unknown) => inStore("readwrite", (store) => store.put(content, key));
+  if (!(await put(draft))) {
+    // A chosen file may be gone by now.
+    const content = await inBytes(draft).catch(() => undefined);
+    if (content && newest.get(key) === own) await put(content);
+  }
   if (isTold) tellOtherTabs({ key });
 }
 
 export async function dropDraft(name: string, { isTold = true }: Telling = {}) {
   const key = keyOf(name);
+  newest.delete(key);
   await inStore("readwrite", (store) => store.delete(key));
   if (isTold) tellOtherTabs({ key, isDropped: true });
 }
@@ -53,19 +64,42 @@ export function followDrafts(
     const name = news.key.slice(own.length);
     if (news.isDropped) return dropped?.(name);
     const draft = await inStore("readonly", (store) => store.get(news.key));
-    if (draft !== undefined && own === keyOf("")) kept?.(draft);
+    if (draft !== undefined && own === keyOf("")) kept?.(fromBytes(draft));
   });
 }
 
 /** The user's drafts whose names have this prefix: "proof:" */
 export async function readDrafts(beginning: string): Promise<unknown[]> {
   const range = rangeOf(beginning);
-  return (await inStore("readonly", (store) => store.getAll(range()))) ?? [];
+  const drafts: unknown[] = (await inStore("readonly", (store) => store.getAll(range()))) ?? [];
+  return drafts.map(fromBytes);
 }
 
 export async function dropOwnDrafts() {
   const range = rangeOf("");
+  newest.clear();
   await inStore("readwrite", (store) => store.delete(range()));
+}
+
+/** An iPhone's private window stores no `Blob`, only its bytes. */
+async function inBytes(draft: unknown): Promise<unknown> {
+  if (draft instanceof Blob) {
+    const name = draft instanceof File ? draft.name : undefined;
+    return { bytes: await new Response(draft).arrayBuffer(), type: draft.type, name };
+  }
+  if (!(draft instanceof Object)) return draft;
+  const members = Object.entries(draft).map(async ([name, part]) => [name, await inBytes(part)]);
+  return Object.assign(Array.isArray(draft) ? [] : {}, Object.fromEntries(await Promise.all(members)));
+}
+
+/** What was read is a copy, and is changed itself. */
+function fromBytes(stored: unknown): unknown {
+  const { bytes, type, name } = Object(stored);
+  if (bytes instanceof ArrayBuffer)
+    return name === undefined ? new Blob([bytes], { type }) : new File([bytes], name, { type });
+  if (!(stored instanceof Object)) return stored;
+  const members = Object.entries(stored).map(([name, part]) => [name, fromBytes(part)]);
+  return Object.assign(stored, Object.fromEntries(members));
 }
 
 const keyOf = (name: string) => `${session()?.user.id ?? ""} ${name}`;
