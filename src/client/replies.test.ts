@@ -69,6 +69,25 @@ test("whatever says nothing of what was asked is no reply, and a write that it a
   expect(await api("GET /blacklist")).toEqual({ items: [] });
 });
 
+test.each([
+  { status: "error", message: "请求被拦截" },
+  { status: "FAILED", data: { reason: "请求被拦截" } },
+  { status: "403", id: "7f3a" },
+  { status: -1, data: {} },
+  { errcode: 403, data: {} },
+  { msg: "请求被拦截", data: {} },
+  { ok: false, data: {} },
+])("a gateway's no is no reply to any write: %j", async (no) => {
+  answer(no);
+  const body = {} as never;
+  for (const write of [
+    api("POST /applications/:id/cancel", { id: "order", body }),
+    api("POST /wallet/withdrawals", { body }),
+    api("POST /admin/bindings/:id/review", { id: "binding", body }),
+  ])
+    await expect(write).rejects.toMatchObject({ code: "NETWORK_ERROR" });
+});
+
 test("a write that says only that it is done has made nothing that can be shown", async () => {
   const body = {} as never;
   for (const done of [undefined, {}, { success: true, message: "已提交" }]) {
@@ -77,9 +96,10 @@ test("a write that says only that it is done has made nothing that can be shown"
     expect(await api("POST /tasks/:id/applications", { id: "task", body })).toEqual(done ?? {});
   }
   // Of this one's reply nothing is needed.
-  const decided = { status: "verified" };
-  answer(decided);
-  expect(await api("POST /admin/bindings/:id/review", { id: "binding", body: {} as never })).toEqual(decided);
+  for (const decided of [{ status: "verified" }, { replayed: false }, { duplicated: false }]) {
+    answer(decided);
+    expect(await api("POST /admin/bindings/:id/review", { id: "binding", body })).toEqual(decided);
+  }
 });
 
 test("an endpoint that a server does not know is made up for, but not where a proxy says so, nor is a refused write", async () => {

@@ -41,7 +41,10 @@ export function isReplyTo(route: Route, sent: unknown): boolean {
   if (route.startsWith("GET ")) return names.length === 0 && members[0]?.name === "items";
   // A server words as it likes that a write is done: `{}`, `{ ok: true }`, or with the record under another name.
   const saysNo = (name: string) =>
-    /^(code|error|msg)$/.test(name) || sent[name] === false || typeof sent.status === "number";
+    /^(code|msg)$|^err/.test(name) ||
+    (name === "status" && /^(-?\d|err|fail)/i.test(String(sent.status))) ||
+    // These two say that the write was no repetition.
+    (sent[name] === false && !/^(replayed|duplicated)$/.test(name));
   const saysYes = (name: string) => name === "id" || sent[name] === true || isRecord(sent[name]);
   return !names.some(saysNo) && (members.length * names.length === 0 || names.some(saysYes));
 }
