@@ -183,7 +183,15 @@ test("from the list of all reviews a proof is approved and one rejected; a membe
   await handIn(db, one.id, [member, "第二位"]);
   await handIn(db, other.id, ["第三位", "第四位"]);
   const page = await openApp(publisher);
+  const counts = /\/publisher\/tasks\?/;
+  await page.route(counts, (route) => route.abort());
+  await page.reload();
   await page.evaluate('korvelOpenPublisherCenter("reviews")');
+  await expect(button(page, "审核提交")).toHaveCount(4);
+  // What nobody reviews is paid: a count that is not known yet must not read as none.
+  await expect(page.getByText("条待审核")).toHaveCount(0);
+  await page.unroute(counts);
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await expect(page.getByText("4 条待审核")).toBeVisible();
   await expectUsable(page, "all reviews");
   await button(page, "审核提交").first().click();

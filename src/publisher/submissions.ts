@@ -29,9 +29,9 @@ export const groupNames: Group[] = ["doing", "pending", "approved", "failed"];
 export const groupNamed = (name: string | undefined): Group =>
   groupNames.find((group) => group === (name === "rejected" ? "failed" : name)) ?? "pending";
 
-export function countOf(counts: Counts | undefined, group: Group): number {
+export function countOf(counts: Counts, group: Group): number {
   const statuses: (keyof Counts)[] = groups[group].statuses;
-  return statuses.reduce((sum, status) => sum + (counts?.[status] ?? 0), 0);
+  return statuses.reduce((sum, status) => sum + counts[status], 0);
 }
 
 type SubmissionList = Paged<ReplyOf<"GET /publisher/applications">>;

@@ -3,7 +3,6 @@ import { shortTimeText } from "../common/time-text";
 import { emptyState } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import {
-  countOf,
   type Group,
   groupNames,
   groups,
@@ -15,6 +14,7 @@ import {
 import { dotted } from "../shell/dotted";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import {
+  countIn,
   drawRows,
   isTicked,
   newBoard,
@@ -58,7 +58,7 @@ export function openAllReviews(group: Group = "pending") {
 function chips(board: ReviewBoard): Markup {
   const chip = (group: Group) =>
     html`<button type="button" class="${group === board.group && "on"}"
-  data-review-filter="${group === "failed" ? "rejected" : group}" aria-pressed="${String(group === board.group)}">${groups[group].label} ${countOf(board.counts(), group)}</button>`;
+  data-review-filter="${group === "failed" ? "rejected" : group}" aria-pressed="${String(group === board.group)}">${groups[group].label} ${countIn(board, group)}</button>`;
   return html`<div class="chips publisher-chips">${groupNames.map(chip)}</div>`;
 }
 
@@ -66,8 +66,9 @@ const hasWaiting = (board: ReviewBoard) =>
   board.group === "pending" && submissionList(undefined, "pending").items.length > 0;
 
 function drawList(board: ReviewBoard): Markup {
+  const waiting = countIn(board, "pending");
   const empty = emptyState("inbox", "当前分类暂无记录", "新的报名与审核结果会按状态归档。");
-  return html`<p class="note"><span>${DEADLINE_NOTE}</span><span class="review-waiting">${countOf(board.counts(), "pending")} 条待审核</span></p>
+  return html`<p class="note"><span>${DEADLINE_NOTE}</span>${waiting !== undefined && html`<span class="review-waiting">${waiting} 条待审核</span>`}</p>
 ${chips(board)}
 <header class="head"><h2>${groups[board.group].label}提交</h2><small>逐项核对证据、提交说明与报名时间</small></header>
 ${hasWaiting(board) && html`<p class="review-note">勾选后可批量通过；驳回必须填写具体原因</p>`}

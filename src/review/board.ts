@@ -1,7 +1,7 @@
 import type { OwnTask } from "../../contract/tasks";
 import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { type Group, type Submission, submissionList } from "../publisher/submissions";
+import { countOf, type Group, type Submission, submissionList } from "../publisher/submissions";
 import { viewStates } from "../publisher/view-states";
 import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { longList } from "../shell/long-list";
@@ -32,6 +32,12 @@ export function newBoard(
 }
 
 export const shownList = ({ taskId, group }: ReviewBoard) => submissionList(taskId, group);
+
+/** No figure until it is known: what nobody reviews is paid. */
+export function countIn(board: ReviewBoard, group: Group): number | undefined {
+  const counts = board.counts();
+  return counts && countOf(counts, group);
+}
 
 export async function readBoard(board: ReviewBoard) {
   await readTogether({ read: board.readCounts }, shownList(board));

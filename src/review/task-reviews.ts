@@ -5,7 +5,6 @@ import { ownTask, ownTaskSource } from "../publisher/own-tasks";
 import { emptyState } from "../publisher/parts";
 import { publisherPage } from "../publisher/publisher-page";
 import {
-  countOf,
   type Group,
   groupNames,
   groups,
@@ -17,6 +16,7 @@ import {
 import { redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import {
+  countIn,
   drawRows,
   endSelecting,
   isTicked,
@@ -64,7 +64,7 @@ function headLink({ group, isSelecting }: ReviewBoard): Markup {
 function tabs(board: ReviewBoard): Markup {
   const tab = (group: Group) =>
     html`<button type="button" class="${group === board.group && "on"}" data-workspace-view="${group}"
-  aria-pressed="${String(group === board.group)}">${groups[group].label} <small>${countOf(board.counts(), group)}</small></button>`;
+  aria-pressed="${String(group === board.group)}">${groups[group].label} <small>${countIn(board, group)}</small></button>`;
   return html`<nav class="tabs" aria-label="任务审核状态">${groupNames.map(tab)}</nav>`;
 }
 
@@ -138,7 +138,7 @@ function batchBar(board: ReviewBoard): Markup | undefined {
 }
 
 export function beginSelecting(board: ReviewBoard) {
-  if (countOf(board.counts(), "pending") === 0) return showToast("当前任务暂无待审核记录");
+  if (countIn(board, "pending") === 0) return showToast("当前任务暂无待审核记录");
   board.isSelecting = true;
   redraw();
 }
