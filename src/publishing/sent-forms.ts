@@ -10,7 +10,6 @@ import { readAfterWrite } from "../publisher/task-writes";
 import { closeDialog } from "../shell/dialog";
 import { closeLayer } from "../shell/layers";
 import { notify } from "../shell/toast";
-import { chargeOf } from "./cost";
 import { bodyOf, type PublishForm } from "./form";
 import { dropForm, dropOwnCopy, isKept, keptForms, openedForm } from "./kept-forms";
 import { submittedUnheard } from "./requests";
@@ -41,11 +40,9 @@ export function finishSubmission(form: PublishForm, task: OwnTask) {
 
 /** After a lost answer, the form may have been changed before its publisher heard that it had gone out. */
 function submittedText(form: PublishForm, { rewardBudgetCents, serviceFeeCents }: OwnTask): string {
-  const paidCents = rewardBudgetCents + serviceFeeCents;
   const isChanged = form.sentBody && form.sentBody !== JSON.stringify(bodyOf(form));
-  const shownCents = chargeOf(form)?.totalCents ?? paidCents;
-  return isChanged || shownCents !== paidCents
-    ? `之前填写的内容已提交审核，支付了¥${yuanText(paidCents)}；之后的修改没有提交，可在“待上架”列表查看`
+  return isChanged
+    ? `之前填写的内容已提交审核，支付了¥${yuanText(rewardBudgetCents + serviceFeeCents)}；之后的修改没有提交，可在“待上架”列表查看`
     : "任务已提交平台审核，可在“待上架”列表查看";
 }
 
