@@ -30,5 +30,6 @@ export function saveFile(content: Blob | string, fileName: string) {
   document.body.append(link);
   link.click();
   link.remove();
-  if (address !== content) setTimeout(() => URL.revokeObjectURL(address), 3000);
+  // An iPhone asks its user first, and reads the file only then.
+  if (address !== content) setTimeout(() => URL.revokeObjectURL(address), 40_000);
 }
