@@ -198,8 +198,10 @@ async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
       const inItsPlace = { ...write, key: earlier.key, instead };
       // The server refuses the second of the two by itself, even if the first arrives only now. A host's key is not
       // handed on: asked for by it again, the other would pass for done. Nor does a host's write take another key.
-      if (next === write && !isHosts && !earlier.isHosts) next = inItsPlace;
-      else if (carriedOut) throw doneBefore(id, inItsPlace);
+      const takesKey = next === write && !isHosts && !earlier.isHosts;
+      // Where the key has stood for two, only the server can tell which of them it was.
+      if (carriedOut && !(takesKey && earlier.instead)) throw doneBefore(id, inItsPlace);
+      if (takesKey) next = inItsPlace;
     }
   }
   return next;

@@ -394,7 +394,7 @@ describe("a keyed write", () => {
   });
 
   test("that buys the same in another way closes what still offers it, and is asked about too", async () => {
-    faults = [...allLost];
+    faults = [...allLost, undefined, ...allLost];
     await buy("wallet");
     expect(await buy("alipay")).toContain("已成功");
     expect(tidyUp).toHaveBeenCalledOnce();
