@@ -170,7 +170,8 @@ async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
   const { wish, at, isHosts } = write;
   const inDoubt = writesAbout(id);
   const same = !isHosts && inDoubt.find((earlier) => earlier.wish === wish);
-  let next = same ? { ...same, at } : write;
+  // One yes to others beside it does not count for ever: it goes out again.
+  let next = same ? { ...same, at, isAccepted: undefined } : write;
   for (const earlier of inDoubt) {
     const name = nameOf(earlier);
     // A host asks by its own key again. Anyone else may want the same once more after a while.

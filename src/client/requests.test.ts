@@ -281,6 +281,14 @@ describe("a keyed write", () => {
     expect(await withdraw(30)).toContain("取消");
   });
 
+  test("that goes out again is asked about again, though another was once wanted all the same", async () => {
+    isPlain = true;
+    confirm.mockReturnValueOnce(true);
+    faults = [...allLost, undefined, "refused", ...allLost];
+    for (const yuan of [10, 20, 10]) await withdraw(yuan);
+    expect(await withdraw(20)).toBe("已取消，没有重复操作");
+  });
+
   test.each([
     [401, "UNAUTHORIZED"],
     [429, "TOO_MANY_REQUESTS"],
