@@ -311,7 +311,7 @@ export async function settleDoubts(key?: string) {
     const { at, isDone } = keptWrites()[id] ?? {};
     if (at !== write.at || isDone !== write.isDone || owner() !== user || document.hidden) return;
     if (isNews && write.name) {
-      markDone(id, write);
+      markDone(id, write, nameOf(write));
       done.push(write);
       showToast(doneText(done), { ms: 5000 });
     } else if ((isNews && !write.instead) || isLastChance) {
@@ -335,9 +335,9 @@ const nameOf = ({ name, instead }: KeptWrite) =>
 const isOld = ({ at }: KeptWrite) => Date.now() - at > KEPT_MS;
 const owner = () => session()?.user.id ?? "anonymous";
 
-function markDone(id: string, { instead, ...write }: KeptWrite) {
+function markDone(id: string, { instead, ...write }: KeptWrite, name = (instead ?? write).name) {
   const refused = instead ? write.wish : write.refused;
-  keep(id, { ...write, ...instead, refused, at: Date.now(), isDone: true });
+  keep(id, { ...write, ...instead, name, refused, at: Date.now(), isDone: true });
   dropSent(write.key);
   // If an earlier write was carried out in its place, the form still holds what was not: it stays open, unless both
   // would have led to the same.

@@ -261,6 +261,18 @@ describe("a keyed write", () => {
     },
   );
 
+  test("whose key has stood for two amounts names both before either is repeated", async () => {
+    faults = ["cut", ...allLost.slice(1), undefined, ...allLost];
+    for (const yuan of [20, 10]) expect(await withdraw(yuan)).toContain("无法连接");
+    await settleDoubts();
+    await withdraw(10);
+    const both = "刚才的提现（¥20）或提现（¥10）已成功";
+    expect([vi.mocked(showToast), confirm].map((told) => told.mock.lastCall?.[0])).toEqual([
+      `${both}，请核对后再操作`,
+      `${both}。确定要再操作一次吗？`,
+    ]);
+  });
+
   test("goes to a server that cannot be asked about it again as it was, and another only knowingly with its own key", async () => {
     isPlain = true;
     faults = [...allLost];
