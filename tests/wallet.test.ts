@@ -132,8 +132,8 @@ async function withdrawUnheard(page: Page) {
 test("another amount after a lost reply is not withdrawn on top", async ({ payee }) => {
   const { page, income } = payee;
   await withdrawUnheard(page);
-  await page.unroute("**/writes/*");
   await field(page, "提现金额").fill("20");
+  await page.unroute("**/writes/*");
   await press(page, "确认提现");
   await isTold(page, "刚才的提现申请（¥10.00）已成功，请核对后再操作");
   await expect(field(page, "提现金额")).toHaveValue("20");

@@ -71,6 +71,8 @@ const tidyUps = new Map<string, Pick<KeptWrite, "wish" | "aim"> & { run: () => v
 
 /** After this time no request is still on its way, and nobody repeats a press by mistake. */
 const KEPT_MS = 600_000;
+/** What was told less long ago, nobody has read yet. */
+const READ_MS = 1000;
 /** When to ask after a lost answer, while the control is still busy */
 const ASK_AFTER_MS = [0, 300, 900, 1800, 3000];
 const GIVE_UP_AFTER_MS = 8000;
@@ -230,9 +232,12 @@ export function checkRepetition(write: KeyedWrite) {
   const id = idOf(write);
   const earlier = keptWrites()[id];
   if (!earlier?.isDone) return;
-  const isSame =
-    [earlier.wish, earlier.refused].includes(fingerprint(write.scope)) ||
-    (write.aim !== undefined && write.aim === earlier.aim);
+  const { scope, aim, key } = write;
+  const wish = fingerprint(scope);
+  const isSame = [earlier.wish, earlier.refused].includes(wish) || (aim !== undefined && aim === earlier.aim);
+  // Nobody reads that fast: he was told that the other had failed, and means this one in its place.
+  if (!isSame && key === undefined && Date.now() - earlier.at < READ_MS)
+    throw doneBefore(id, { ...earlier, wish, aim, instead: earlier });
   if (isSame && !isOld(earlier) && !confirm(`刚才的${earlier.name}已成功。确定要再操作一次吗？`)) {
     throw new Error("已取消，没有重复操作");
   }

@@ -261,6 +261,23 @@ describe("a keyed write", () => {
     },
   );
 
+  test.each<[string, number, string | undefined, unknown]>([
+    ["at once", 0, undefined, isMade],
+    ["a second later", 1000, undefined, { number: 2 }],
+    ["at once by a host", 0, "host", { number: 2 }],
+  ])(
+    "in another amount, after word that the first was made, counts as read when pressed %s",
+    async (_, ms, key, told) => {
+      faults = [...allLost];
+      await withdraw(10);
+      await settleDoubts();
+      await vi.advanceTimersByTimeAsync(ms);
+      expect(await withdraw(20, key)).toEqual(told);
+      confirm.mockReturnValue(true);
+      expect(await withdraw(20, key)).toMatchObject({ number: expect.any(Number) });
+    },
+  );
+
   test("whose key has stood for two amounts names both before either is repeated", async () => {
     faults = ["cut", ...allLost.slice(1), undefined, ...allLost];
     for (const yuan of [20, 10]) expect(await withdraw(yuan)).toContain("无法连接");
