@@ -118,7 +118,7 @@ async function attempt<Reply>(
   const isHosts = asked.key !== undefined;
   const fresh: KeptWrite = { key: ownKey, isHosts, token: version, wish, aim, name, at: Date.now() };
   const earlier = keptWrites()[id];
-  const write = earlier ? await follow(id, fresh) : fresh;
+  const write = earlier ? await follow(id, fresh, draft) : fresh;
   const { key, token, instead } = write;
   /** After a payment was opened in its place: if the key is used up, then by that, and nothing has been paid. */
   const isFirstAgain =
@@ -168,7 +168,7 @@ function doneBefore(id: string, write: KeptWrite) {
 }
 
 /** Gives what to send, so that it is not carried out unasked on top of what is in doubt about the same thing. */
-async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
+async function follow(id: string, write: KeptWrite, draft?: string): Promise<KeptWrite> {
   const { wish, at, isHosts } = write;
   const inDoubt = writesAbout(id);
   const same = !isHosts && inDoubt.find((earlier) => earlier.wish === wish);
@@ -203,7 +203,11 @@ async function follow(id: string, write: KeptWrite): Promise<KeptWrite> {
       // handed on: asked for by it again, the other would pass for done. Nor does a host's write take another key.
       const takesKey = next === write && !isHosts && !earlier.isHosts;
       // Where the key has stood for two, only the server can tell which of them it was.
-      if (carriedOut && !(takesKey && earlier.instead)) throw doneBefore(id, inItsPlace);
+      if (carriedOut && !(takesKey && earlier.instead)) {
+        // A form that was changed since stays whole.
+        if (draft && !isSentAs(draft, earlier.key)) markSent(draft, "");
+        throw doneBefore(id, inItsPlace);
+      }
       if (takesKey) next = inItsPlace;
     }
   }

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
 import { showToast } from "../shell/toast";
 import { api, send } from "./api";
+import { draftPictures, formDrafts } from "./form-drafts";
 import { keyedWrite, settleDoubts } from "./keyed-writes";
 import { trustedApiBase, unreachableText } from "./server-address";
 import { saveSession, session } from "./session";
@@ -260,6 +261,29 @@ describe("a keyed write", () => {
       expect([...made.values()].map(({ wish }) => wish)).toEqual(amounts);
     },
   );
+
+  test("that was made, and is pressed again with other words, leaves the form its pictures", async () => {
+    formDrafts.start?.();
+    document.body.innerHTML = '<form data-draft="ticket"><input name="message"></form>';
+    const pictures = draftPictures("ticket");
+    pictures.keep([new Blob(["picture"])]);
+    faults = [...allLost];
+    const sendWords = (message: string) => {
+      const field = document.querySelector("input") as HTMLInputElement;
+      field.value = message;
+      field.dispatchEvent(new Event("input", { bubbles: true }));
+      return press(1, ["ticket", message], (write, sending) =>
+        keyedWrite({ ...write, draft: "ticket" }, sending),
+      );
+    };
+    expect([await sendWords("一"), await sendWords("二")]).toEqual([
+      expect.stringContaining("无法连接"),
+      "刚才的报名已成功，请核对后再操作",
+    ]);
+    const show = vi.fn();
+    await pictures.follow(show);
+    expect(show).toHaveBeenCalledOnce();
+  });
 
   test.each<[string, number, string | undefined, unknown]>([
     ["at once", 0, undefined, isMade],
