@@ -3,8 +3,9 @@ import { type Field, isChoice } from "../common/draw";
 /** What a form holds, by its fields: the text, or whether it is chosen */
 export type Contents = Record<string, string | boolean>;
 
+// Chrome before 88 throws at a list inside `:not()`.
 export const fieldsIn = (form: HTMLElement) => [
-  ...form.querySelectorAll<Field>("input:not([type=file], [type=password]), textarea, select"),
+  ...form.querySelectorAll<Field>("input:not([type=file]):not([type=password]), textarea, select"),
 ];
 
 /** Where words are written. Numbers, dates and choices are none. */
