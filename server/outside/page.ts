@@ -24,7 +24,7 @@ body { display: grid; place-content: center; gap: 12px; min-height: 90vh; margin
 h1 { margin: 0; font-size: 28px }
 p { margin: 0 0 12px; color: #6f655e }
 form { display: grid; gap: 12px }
-:is(a, button, input) { padding: 12px 32px; border: 0; border-radius: 12px; background: #fff; color: inherit; font: inherit; text-align: center; text-decoration: none }
+a, button, input { padding: 12px 32px; border: 0; border-radius: 12px; background: #fff; color: inherit; font: inherit; text-align: center; text-decoration: none }
 .main { background: #c4411d; color: #fff; font-weight: 600 }
 </style>
 <h1>${title}</h1>
