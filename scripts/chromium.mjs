@@ -2,16 +2,24 @@ import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
-/** The browser for the journeys: the one named by `CHROMIUM`, else the first on the path. */
+/** The browser for the journeys: the one named by `CHROMIUM`, else the first on the path, else an installed Chrome. */
 export function findChromium() {
   const folders = (process.env.PATH ?? "").split(delimiter);
   const names = ["chromium", "chromium-browser", "google-chrome"];
-  const found = names.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync);
-  return process.env.CHROMIUM || found;
+  const places = names.flatMap((name) => folders.map((folder) => join(folder, name)));
+  // Where Macs and Windows have it, never on the path
+  places.push("/Applications/Google Chrome.app/Contents/MacOS/Google Chrome");
+  places.push(`${process.env.ProgramFiles}/Google/Chrome/Application/chrome.exe`);
+  return process.env.CHROMIUM || places.find(existsSync);
 }
 
 export function installChromium() {
-  if (findChromium()) return;
+  if (findChromium() || (process.platform === "linux" && installByApt())) return;
+  console.error("No browser: install Chromium or Google Chrome, or give the path of one in CHROMIUM.");
+  process.exit(1);
+}
+
+function installByApt() {
   const asRoot = process.getuid?.() === 0 ? [] : ["sudo"];
   const apt = (...options) => {
     const [program, ...rest] = [...asRoot, "apt-get", ...options];
@@ -19,8 +27,5 @@ export function installChromium() {
   };
   console.log("Installing the browser");
   apt("update");
-  if (!apt("install", "-y", "--no-install-recommends", "chromium", "fonts-noto-cjk")) {
-    console.error("No browser: install Chromium, or give the path of an installed one in CHROMIUM.");
-    process.exit(1);
-  }
+  return apt("install", "-y", "--no-install-recommends", "chromium", "fonts-noto-cjk");
 }
