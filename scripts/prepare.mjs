@@ -30,7 +30,9 @@ const namesServer = (apiBase) =>
   readFileSync("dist/build-info", "utf8").includes(`"${apiBase || "http://127.0.0.1:3100/api/v1"}"`);
 
 async function runOrExit(program, options) {
-  const child = spawn(program, options, { stdio: "inherit", shell: process.platform === "win32" });
+  // On Windows npm is a script, which only a shell starts. That would split the path of Node.js at its space.
+  const shell = process.platform === "win32" && program === "npm";
+  const child = spawn(program, options, { stdio: "inherit", shell });
   // Left alone it would go on, and meet the next start at the same files.
   const stop = () => child.kill();
   process.on("SIGTERM", stop);

@@ -31,7 +31,7 @@ type Place = { folder: string; programs: string; user: SystemUser };
 
 const settings = [
   "listen_addresses=127.0.0.1",
-  "unix_socket_directories=''",
+  "unix_socket_directories=",
   "max_connections=200",
   // A refused statement would be logged with the phone numbers that it names. The server tells its own faults.
   "log_min_messages=log",
@@ -184,8 +184,8 @@ async function create(place: Place, files: string) {
   if (place.user.uid !== undefined) chownSync(password, place.user.uid, place.user.gid ?? 0);
   const locale = ["--encoding=UTF8", "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"];
   const access = ["--username=postgres", "--auth=scram-sha-256", `--pwfile=${password}`];
-  await runAs(place, "initdb", ["-D", files, ...locale, ...access]).catch(({ message, stderr = message }) => {
-    throw new CannotStart(`No database can be made in ${place.folder}: ${lastWord(stderr)}`);
+  await runAs(place, "initdb", ["-D", files, ...locale, ...access]).catch(({ message, stderr }) => {
+    throw new CannotStart(`No database can be made in ${place.folder}: ${lastWord(stderr || message)}`);
   });
 }
 
@@ -196,11 +196,21 @@ async function create(place: Place, files: string) {
 const environment = { MALLOC_TOP_PAD_: String(16 * 1024 ** 2) };
 
 function runAs({ folder, programs, user }: Place, program: string, options: string[]) {
-  return run(join(programs, "bin", program), options, {
+  const running = run(join(programs, "bin", program), options, {
     ...user,
     cwd: folder,
     env: { ...process.env, ...environment },
+    // On Windows, Ctrl-C would otherwise reach the database too.
+    windowsHide: true,
   });
+  const { child } = running;
+  // On Windows, a database keeps the output of its `pg_ctl` open, and `run` would wait for the database to end.
+  child.once("exit", async () => {
+    await sleep(100); // for its last words
+    child.stdout?.destroy();
+    child.stderr?.destroy();
+  });
+  return running;
 }
 
 async function choosePlace(dataDir: string): Promise<Place> {
