@@ -1,5 +1,6 @@
 import { build } from "vite";
 import type { ServerTask } from "../../contract/tasks";
+import { readReplyShapes } from "../reply-shapes";
 import type { Bench } from "./measurement";
 
 export async function hallRedraw(bench: Bench) {
@@ -18,7 +19,7 @@ async function measureHallWith500Tasks({ server, browser }: Bench) {
   const bundle = await build({
     configFile: false,
     logLevel: "error",
-    define: { __DEMONSTRATION__: "false" },
+    define: { __DEMONSTRATION__: "false", __REPLY_SHAPES__: await readReplyShapes() },
     build: { write: false, lib: { entry: "scripts/bench/hall.ts", name: "bench", formats: ["iife"] } },
   });
   const [{ output }] = bundle as unknown as [{ output: [{ code: string }] }];
