@@ -107,7 +107,9 @@ test("a recharge is credited on return, once, and an open one can be finished la
 
   const paid = await recharge("20.50");
   await paid.getByRole("link", { name: "支付成功" }).click();
-  await paid.getByRole("link", { name: "返回榕帆集" }).click();
+  // The press closes the window, which can be gone before the browser has answered the press.
+  const back = paid.getByRole("link", { name: "返回榕帆集" });
+  await Promise.all([paid.waitForEvent("close", { timeout: 15_000 }), back.click().catch(() => {})]);
   await comeBack();
   await expect(wallet).toContainText("¥25.50");
 
