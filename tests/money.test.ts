@@ -121,6 +121,8 @@ test("a recharge is credited on return, once, and an open one can be finished la
   await expect(wallet).toContainText("¥25.50");
 
   const open = await recharge("40.00");
+  // The window opens before there is a payment to ask about.
+  await expect(open.getByRole("link", { name: "支付成功" })).toBeVisible();
   const asked = page.waitForResponse("**/reconcile");
   await comeBack();
   expect(await (await asked).json()).toEqual({ payment: { status: "pending" } });
