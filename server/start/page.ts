@@ -21,7 +21,7 @@ export async function pageFiles(app: FastifyInstance) {
     root,
     preCompressed: true,
     cacheControl: false,
-    setHeaders: (reply, path) => reply.setHeader("Cache-Control", cachingOf(relative(root, path))),
+    setHeaders: (reply, path) => reply.header("Cache-Control", cachingOf(relative(root, path))),
   });
   // Invitation links lead to this address.
   app.get("/register", (_request, reply) => reply.sendFile("index.html"));
