@@ -232,7 +232,9 @@ async function choosePlace(dataDir: string): Promise<Place> {
           `The database in ${place.folder} does not start as root: move DATA_DIR and the checkout to where other users may enter, or start the server as the ordinary user who owns both.`,
         );
       place.folder = folder;
-      const programs = join(place.folder, "programs");
+      // An update of the packages brings another version, which is copied anew.
+      const { version } = JSON.parse(readFileSync(join(place.programs, "../package.json"), "utf8"));
+      const programs = join(place.folder, `programs-${version}`);
       if (!existsSync(programs)) {
         const options = { recursive: true, verbatimSymlinks: true };
         await makeWhole(programs, (unfinished) => cpSync(place.programs, unfinished, options));
