@@ -2,6 +2,7 @@ import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -98,7 +99,7 @@ test("a copy of a data folder in use starts its own database and leaves the live
   await live.db.execute("CREATE TABLE notes AS SELECT 'before the copy' AS note");
   await live.db.execute("CHECKPOINT");
   const liveProcess = await processOf(live.db);
-  execFileSync("cp", ["-a", join(folder, "live"), join(folder, "copy")]);
+  execFileSync("cp", ["-r", join(folder, "live"), join(folder, "copy")]);
 
   const copy = await ownDatabase(join(folder, "copy"));
   await copy.db.execute("INSERT INTO notes VALUES ('on the copy')");
@@ -127,6 +128,19 @@ test.runIf(process.getuid?.() === 0)(
     mkdirSync(join(dataDir, "postgres/files"), { recursive: true });
     chmodSync(dataDir, 0o700);
     await expect(ownDatabase(dataDir)).rejects.toThrow("does not start as root");
+  },
+);
+
+test.runIf(process.getuid?.() === 0)(
+  "root starts no second database on files that were given to him while one runs on them",
+  async () => {
+    const dataDir = openFolder();
+    await ownDatabase(dataDir);
+    const files = join(dataDir, "postgres/files");
+    const { uid, gid } = statSync(files);
+    chownSync(files, 0, 0);
+    await expect(startLocalPostgres(dataDir)).rejects.toThrow("belongs to root");
+    chownSync(files, uid, gid);
   },
 );
 

@@ -57,6 +57,7 @@ export async function startLocalPostgres(dataDir: string, { joins = false } = {}
   const remembered = recall(place, memory);
   const url = () => `postgres://postgres:${remembered.password}@127.0.0.1:${remembered.port}/postgres`;
   leaveOriginal(files, remembered);
+  await takeFromRoot(place, files);
   forgetNamesake(files);
 
   let hasStarted = false;
@@ -152,6 +153,20 @@ function forgetNamesake(files: string) {
   // Only Linux has such a file.
   const name = `/proc/${pid}/comm`;
   if (existsSync(name) && readFileSync(name, "utf8").trim() !== "postgres") rmSync(pidFile(files));
+}
+
+/** What root has copied belongs to root, as whom PostgreSQL refuses to run. */
+async function takeFromRoot(place: Place, files: string) {
+  if (process.getuid?.() !== 0 || ownerOf(files)?.uid !== 0) return;
+  // `pg_ctl` does not see another user's database, and a second one on the same files would destroy them.
+  if (existsSync(pidFile(files)))
+    throw new CannotStart(
+      `The database in ${files} belongs to root, and may still run as another user. If none does, delete ${pidFile(files)} and start again.`,
+    );
+  place.user = await postgresUser();
+  // `files` comes after all that it holds, so that an interrupted start begins anew.
+  const owner = `${place.user.uid}:${place.user.gid}`;
+  await run("find", [".", "-depth", "-exec", "chown", "-h", owner, "{}", "+"], { cwd: place.folder });
 }
 
 const pidFile = (files: string) => join(files, "postmaster.pid");
