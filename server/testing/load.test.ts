@@ -134,10 +134,13 @@ test("a task that is posted, enlarged and ended in trouble is charged and refund
 test("commissions, missions, packets, milestones and prizes are paid once, pressed on two devices in trouble", async () => {
   const { travel, newFriend, qualifiedFriends, handIn, stateOf, creditsOf } = await growthOn(database);
   const month = monthBefore(chinaMonth(new Date()));
+  // It keeps to the real time, and would end last month's orders as run out.
+  await server.kill();
   await travel(monthSpan(month).start);
   const inviters = await Promise.all(Array.from({ length: 6 }, () => newFriend()));
   for (const inviter of inviters) await qualifiedFriends(inviter, 3);
   await travel(new Date());
+  await server.restart();
   const publisher = await newFriend();
   const prepare = async (inviter: TestUser) => {
     const [friend] = (await qualifiedFriends(inviter, 3)) as [TestUser];

@@ -125,7 +125,7 @@ async function processesOn(settings: Settings) {
     await kill();
     rmSync(env.DATA_DIR, { recursive: true, force: true });
   });
-  return { port, launch, restart: () => kill().then(start), log: () => log };
+  return { port, launch, kill, restart: () => kill().then(start), log: () => log };
 }
 
 /** Answers 502 while the server is away, and to every seventh write after the server has carried it out. */
