@@ -1,7 +1,9 @@
 import { setTimeout } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { beforeEach, expect, test, vi } from "vitest";
-import { advanceClock, clock } from "../base/clock";
+import { startOfChinaDay } from "../../rules/china-time";
+import { addHours } from "../../rules/deadlines";
+import { advanceClock, clock, setClock } from "../base/clock";
 import { digest } from "../base/secrets";
 import { only } from "../database/connection";
 import { attempts, notices, users } from "../database/schema";
@@ -105,6 +107,7 @@ const from = (device: string, remoteAddress = `2001:db8:${device.length}::1`) =>
     })) as Ask;
 
 test("strangers who ask for codes keep nobody from resetting his password", async () => {
+  setClock(addHours(startOfChinaDay(clock.now()), 36));
   const phone = await newAccount();
   const reset = async (ask: Ask) => codeOf(await sendCode(ask, phone, "reset_password"));
   const [stranger, ownerAway] = [from("stranger"), from("somewhere-else")];
