@@ -161,7 +161,7 @@ async function takeFromRoot(place: Place, files: string) {
   // `pg_ctl` does not see another user's database, and a second one on the same files would destroy them.
   if (existsSync(pidFile(files)))
     throw new CannotStart(
-      `The database in ${files} belongs to root, and may still run as another user. If none does, delete ${pidFile(files)} and start again.`,
+      `The database in ${files} belongs to root, and may still run as another user. Make sure that it has ended, then delete ${pidFile(files)} and start again.`,
     );
   place.user = await postgresUser();
   // `files` comes after all that it holds, so that an interrupted start begins anew.
