@@ -11,8 +11,11 @@ import { sessions, users } from "../database/schema";
 import type { SignedInUser, Visitor } from "./asked";
 import { checkRecentSignIn, HALF_DAY, timeOfProof } from "./recent-sign-in";
 
-/** Route option of what anyone may ask. All other routes want a live token. */
-export const anyone = { config: { access: "anyone" } } as const;
+/**
+ * Route option of what anyone may ask. All other routes want a live token. A stranger's body is read before a
+ * route's own limits count, so it may only be as large as what he has to say.
+ */
+export const anyone = { config: { access: "anyone" }, bodyLimit: 20_000 } as const;
 /** Route option of `/admin/*`. Its writes ask for the password twice a day. */
 export const administrator = { config: { access: "administrator" } } as const;
 

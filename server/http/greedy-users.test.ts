@@ -202,6 +202,17 @@ test("nobody downloads texts that no screen shows", async () => {
   expect(await shown()).toMatchObject({ steps: ["上传截图"], proofRequirements: ["上传截图"] });
 });
 
+test.each([
+  ["nowhere", "/nothing", 404],
+  ["the sign-in", "/auth/login", 413],
+])("a stranger's endless body to %s is refused while it arrives", async (_, path, status) => {
+  const payload = new PassThrough();
+  payload.write("[".repeat(20_001));
+  const headers = { "Content-Type": "application/json" };
+  const reply = server.app.inject({ method: "POST", url: `/api/v1${path}`, headers, payload });
+  expect((await Promise.race([reply, setTimeout(5000)]))?.statusCode).toBe(status);
+});
+
 test("a video for a chat of others is refused before it has arrived", async () => {
   const sender = await server.newUser();
   const headers = { "Content-Type": "application/json", Authorization: `Bearer ${sender.token}` };

@@ -44,7 +44,7 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
   app.decorate("storage", folderStorage(settings));
   app.setErrorHandler(replyToError);
   app.setNotFoundHandler(() => {
-    throw notFound("接口不存在");
+    throw nowhere;
   });
   // A page of a hundred tasks is five times smaller on its way to a phone. Requests are not unpacked: whoever
   // makes the server read forty megabytes has to send them.
@@ -64,6 +64,8 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
   });
   app.addHook("onRequest", async (request, reply) => {
     reply.headers({ "X-Request-Id": request.id, ...protection });
+    // Else its body would be read and parsed first, outside every limit.
+    if (request.is404) throw nowhere;
   });
   app.get("/health", async () => {
     await db.execute(sql`SELECT 1`).catch(() => {
@@ -75,6 +77,8 @@ export async function buildApp(db: Database, settings: Settings, logger = false)
   await app.register(pageFiles);
   return app;
 }
+
+const nowhere = notFound("接口不存在");
 
 const protection = {
   "Content-Security-Policy": FRAMES,
