@@ -213,6 +213,22 @@ test.each([
   expect((await Promise.race([reply, setTimeout(5000)]))?.statusCode).toBe(status);
 });
 
+test("strangers read two later pages of the hall at a time, and keep nobody from his", async () => {
+  const user = await server.newUser();
+  const read = ({ ask }: Pick<TestUser, "ask">, rankedAt: number) =>
+    ask("GET", `/tasks?before=${rankedAt}_0_0_${user.id}`);
+  let replies: ReturnType<typeof read>[] = [];
+  await server.db.transaction(async (tx) => {
+    await tx.execute("LOCK TABLE tasks");
+    replies = [1, 2, 3, 4, 5].map((rankedAt) => read(server, rankedAt));
+    await setTimeout(500);
+    expect(await waitingForLocks(server.db)).toBe(2);
+    replies.push(read(user, 6));
+    await expect.poll(() => waitingForLocks(server.db)).toBe(3);
+  });
+  expect((await Promise.all(replies)).map(({ statusCode }) => statusCode)).toEqual(Array(6).fill(200));
+});
+
 test("a video for a chat of others is refused before it has arrived", async () => {
   const sender = await server.newUser();
   const headers = { "Content-Type": "application/json", Authorization: `Bearer ${sender.token}` };

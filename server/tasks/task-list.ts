@@ -34,6 +34,8 @@ export const taskListRoutes: Routes = async (app) => {
 /** A search looks at every task on offer. Each asker has one at a time, and all together leave the database free. */
 const inSearchTurn = turns(2, "当前搜索的人较多，请稍后再试");
 const inOwnTurn = ownTurns("搜索过于频繁，请稍等几秒再试", { mostWaiting: 10 });
+/** A made-up mark can make a later page read every task. The app shows the hall only to users, who have their own lines. */
+const inStrangersTurn = turns(2, "当前访问的人较多，请稍后再试");
 
 /**
  * The most asked reply. Most readers want the same page: it is read and written out once for all who wait, and each
@@ -52,13 +54,12 @@ function taskLister(): Handler {
         const { rows, nextBefore } = await readHallPage(db, asked);
         return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
       });
-    const { list, nextBefore } = search
-      ? await inOwnTurn(
-          user?.id ?? networkAddress,
-          () => inSearchTurn(readPage),
-          () => !request.socket.destroyed,
-        )
-      : await readPage();
+    const isAwaited = () => !request.socket.destroyed;
+    const readInTurn = () => {
+      if (search) return inOwnTurn(user?.id ?? networkAddress, () => inSearchTurn(readPage), isAwaited);
+      return before && !user ? inStrangersTurn(readPage, isAwaited) : readPage();
+    };
+    const { list, nextBefore } = await readInTurn();
     const page = pageBytes(await forViewer(db, list, user, origin), nextBefore);
     reply.type("application/json; charset=utf-8").header("Vary", "Accept-Encoding");
     if (!/\bgzip\b(?!;)/.test(request.headers["accept-encoding"] ?? "")) return page;
