@@ -56,7 +56,8 @@ export function startProcesses(count: number) {
 
 /** Waits until it has loaded or died. */
 async function load(): Promise<Worker> {
-  const process = cluster.fork();
+  // Unpacked pictures come and go in many threads, and glibc keeps what each thread has used: this lets them share it.
+  const process = cluster.fork({ MALLOC_ARENA_MAX: "2" });
   await Promise.race([once(process, "message"), once(process, "exit")]);
   return process;
 }
