@@ -9,7 +9,7 @@ import { textMessages, users } from "../database/schema";
 import { holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import { type Asked, askedOf } from "../http/asked";
-import { checkNotJustReset } from "../http/phone-hold";
+import { checkMayChangePhone } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { record } from "../records/audit";
 import { systemSettings } from "../records/configuration";
@@ -36,7 +36,7 @@ async function changePhone(tx: Tx, asked: Asked<typeof ChangePhone>) {
   if (!isFirstUse) throw unusable();
   await holdAccount(tx, user);
   checkRecentSignIn(user, QUARTER_HOUR, `把登录手机号换成 ${phone}`);
-  await checkNotJustReset(tx, user.id, "更换手机号");
+  await checkMayChangePhone(tx, user);
   if (account.phone === phone) throw new Refusal("PHONE_UNCHANGED", "新手机号不能与当前手机号相同");
   if (await hasAccount(tx, phone)) throw new Refusal("PHONE_REGISTERED", "该手机号已被其他账号使用");
 

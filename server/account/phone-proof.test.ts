@@ -21,6 +21,7 @@ import {
   sendCode,
 } from "../testing/phone-proof";
 import { openTestServer } from "../testing/server";
+import { hashPassword } from "./passwords";
 import { openSession } from "./sessions";
 
 /** What the provider does with a message before it goes out. */
@@ -96,12 +97,12 @@ test("a captcha is spent by a wrong answer and by its SMS, but not by a number t
 });
 
 /** Asks as a stranger does, from another network. */
-const from = (device: string, remoteAddress = `2001:db8:${device.length}::1`) =>
+const from = (device: string, remoteAddress = `2001:db8:${device.length}::1`, headers = {}) =>
   ((method, path, payload) =>
     server.app.inject({
       method,
       url: `/api/v1${path}`,
-      headers: { "X-Device-Id": `${device}-0123456789` },
+      headers: { "X-Device-Id": `${device}-0123456789`, ...headers },
       remoteAddress,
       ...(payload && { payload }),
     })) as Ask;
@@ -291,6 +292,26 @@ test("a thief with a copy of the device's id keeps its owner from no code at hom
     expect([signIn, await reset(elsewhere), await reset(owner)]).toEqual([signIn, "RATE_LIMITED", undefined]);
   }
   await server.db.delete(attempts);
+});
+
+test("on a device that is new to the account the number stays for a day, unless its network was known before", async () => {
+  const [phone, password] = [newPhone(), "rongfan-2026"];
+  const owner = await server.newUser({ phone, passwordHash: await hashPassword(password) });
+  const change = async (ask: Ask) => codeOf(await sendCode(ask, newPhone(), "change_phone"));
+  const signInAndChange = async (device: string, network: string) => {
+    const { token } = (await from(device, network)("POST", "/auth/login", { phone, password })).json();
+    return change(from(device, network, { Authorization: `Bearer ${token}` }));
+  };
+  const onThiefsDevice = () => signInAndChange("thief", "203.0.113.30");
+  // The owner comes back after months. His device stays the one on which the account began.
+  advanceClock(150 * 24 * 3_600_000);
+  expect(await onThiefsDevice()).toBe("PHONE_HELD");
+  const { ask } = await server.signIn(owner);
+  expect([await onThiefsDevice(), await change(ask)]).toEqual(["PHONE_HELD", undefined]);
+  expect(await signInAndChange("cleared-browser", "127.0.0.1")).toBeUndefined();
+
+  advanceClock(24 * 3_600_000);
+  expect(await onThiefsDevice()).toBeUndefined();
 });
 
 test("a code that was talked out of somebody costs him nothing for good: his number, name and inviter stay for a day", async () => {

@@ -13,7 +13,7 @@ import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
 import { countAttempt, crowdedNetwork, endOfToday, forgetOneAttempt } from "../http/attempts";
-import { checkNotJustReset } from "../http/phone-hold";
+import { checkMayChangePhone } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { storedRefusal, transact, transactAfter, writeInSteps } from "../http/transact";
 import { smsChannel } from "../outside/sms";
@@ -111,7 +111,7 @@ async function provingUser(
   if (purpose !== "change_phone") return null;
   if (!user) throw new Refusal("UNAUTHORIZED", "登录已失效，请重新登录");
   checkRecentSignIn(user, QUARTER_HOUR, operation);
-  await checkNotJustReset(tx, user.id, "更换手机号");
+  await checkMayChangePhone(tx, user);
   return user.id;
 }
 

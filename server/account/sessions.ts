@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { and, desc, eq, gt, inArray, isNull, lt, ne, sql } from "drizzle-orm";
+import { and, desc, eq, gt, inArray, isNull, lt, min, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { addHours } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -33,9 +33,14 @@ export async function openSession(
   const token = randomBytes(32).toString("base64url");
   const now = clock.now();
   const deviceId = from.deviceId ?? "";
-  // One of each device is kept for good: it tells who owns the device, and which devices are no strangers.
+  // The first of each device is kept for good: it tells who owns the device, and which devices are no strangers.
   const isReplaced = and(eq(sessions.userId, userId), eq(sessions.deviceId, deviceId));
-  await tx.delete(sessions).where(and(isReplaced, lt(sessions.expiresAt, addHours(now, -24 * 90))));
+  const first = tx
+    .select({ createdAt: min(sessions.createdAt) })
+    .from(sessions)
+    .where(isReplaced);
+  const isOld = lt(sessions.expiresAt, addHours(now, -24 * 90));
+  await tx.delete(sessions).where(and(isReplaced, isOld, gt(sessions.createdAt, first)));
   // Those in use the longest stay, by whole hours, and of the others the newest: the owner's are among them. By the
   // minute, a phone that has just signed in would lose to whatever signs in anew all the time.
   const surplus = tx
