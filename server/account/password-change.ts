@@ -9,6 +9,7 @@ import { deletions, sessions, users } from "../database/schema";
 import { anyone, networkDigest } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
+import { countAttempt, endOfToday } from "../http/attempts";
 import { PHONE_HELD_HOURS } from "../http/phone-hold";
 import { passwordProof } from "../http/recent-sign-in";
 import { transactAfter } from "../http/transact";
@@ -84,6 +85,10 @@ async function changePassword(
 ) {
   const { user, body } = asked;
   await lockChecked(tx, checked);
+  // Each change ends the codes for a reset: a thief who has the password could keep the owner from ever using one.
+  const refusal = () => "今日修改密码次数过多，请明天再试，或通过短信重置密码";
+  const limit = { count: 5, until: endOfToday(), refusal };
+  await countAttempt(tx, `new-password:${user.id}`, limit, asked.settings);
   await setPassword(tx, user.id, newHash, "登录密码已修改。");
   await endSessions(tx, user.id, {
     by: "password",

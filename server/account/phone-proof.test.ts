@@ -314,6 +314,37 @@ test("on a device that is new to the account the number stays for a day, unless 
   expect(await onThiefsDevice()).toBeUndefined();
 });
 
+test("a new password ends the codes for another one, but not the answer to its own reset", async () => {
+  const [phone, purpose, password] = [newPhone(), "reset_password", "rongfan-2026"] as const;
+  const owner = await server.newUser({ phone, passwordHash: await hashPassword(password) });
+  const change = async () => {
+    const body = { currentPassword: password, newPassword: password, logoutOtherSessions: true };
+    return (await (await server.signIn(owner)).ask("POST", "/auth/password/change", body)).statusCode;
+  };
+  const reset = async (smsVerificationToken: string, newPassword: string) =>
+    codeOf(await server.ask("POST", "/auth/password/reset", { phone, newPassword, smsVerificationToken }));
+  const { smsChallengeId } = (await sendCode(server.ask, phone, purpose)).json();
+  const code = { phone, purpose, smsChallengeId, smsCode: readLog("短信验证码") };
+  const verify = () => server.ask("POST", "/auth/sms/verify", code);
+  const talkedOut = (await verify()).json().smsVerificationToken;
+  expect(await change()).toBe(200);
+  const refusals = [codeOf(await verify()), await reset(talkedOut, "thief-2026")];
+  expect(refusals).toEqual(["SMS_CHALLENGE_EXPIRED", "SMS_VERIFICATION_EXPIRED"]);
+
+  // A thief who has the password cannot end all codes of its owner in this way.
+  const changes = [];
+  while (changes.length < 5) changes.push(await change());
+  expect(changes).toEqual([200, 200, 200, 200, 429]);
+  const proofs: string[] = [];
+  for (const _ of [1, 2]) {
+    advanceClock(60_000);
+    proofs.push(await prove(server.ask, phone, purpose));
+  }
+  const [first = "", second = ""] = proofs;
+  const replies = [await reset(second, "owner-2026"), await reset(first, "thief-2026")];
+  expect([...replies, await reset(second, "owner-2026")]).toEqual([undefined, refusals[1], undefined]);
+});
+
 test("a code that was talked out of somebody costs him nothing for good: his number, name and inviter stay for a day", async () => {
   const phone = await newAccount();
   const proof = await prove(server.ask, phone, "reset_password");

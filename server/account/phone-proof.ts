@@ -8,7 +8,7 @@ import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
 import { type Database, inTransaction, type Tx } from "../database/connection";
-import { challenges } from "../database/schema";
+import { challenges, users } from "../database/schema";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked, Visitor } from "../http/asked";
@@ -179,7 +179,7 @@ async function verifyCode(tx: Tx, { user, body, settings }: Asked<typeof VerifyS
   const { phone, purpose } = body;
   const userId = await provingUser(tx, purpose, user, `把登录手机号换成 ${phone}`);
   const sms = await lockChallenge(tx, "sms", body.smsChallengeId);
-  if (!isOpen(sms, { phone, purpose, userId })) {
+  if (!isOpen(sms, { phone, purpose, userId }) || (await isOutlived(tx, sms))) {
     throw new Refusal("SMS_CHALLENGE_EXPIRED", "短信验证码已失效，请重新获取", { status: 400 });
   }
   if (!isAnswer(body.smsCode, sms, settings)) {
@@ -218,6 +218,7 @@ export async function useProof(
   await tx.update(challenges).set({ usedAt: clock.now() }).where(eq(challenges.id, sms.id));
   const wasCounted = !(await howDeviceIsKnown(tx, use.phone, from));
   if (wasCounted) await forgetOneAttempt(tx, unusedFrom(networkAddress), settings);
+  if (await isOutlived(tx, sms)) throw unusable();
   return true;
 }
 
@@ -230,6 +231,14 @@ export async function lockProof(tx: Tx, { token, purpose, phone, userId }: Use, 
   const sms = await lockChallenge(tx, "sms", proof.smsId ?? "");
   if (!sms || (!sms.usedAt && isExpired(proof))) throw unusable();
   return sms;
+}
+
+/** A code for a new password may have been talked out of its owner: the next password that is set ends it. */
+async function isOutlived(tx: Tx, { purpose, phone, createdAt }: Challenge) {
+  if (purpose !== "reset_password" || !phone) return false;
+  // Locked, as another password may be on its way.
+  const [owner] = await tx.select().from(users).where(eq(users.phone, phone)).for("no key update");
+  return !!owner?.passwordChangedAt && owner.passwordChangedAt > createdAt;
 }
 
 export const unusable = () =>
