@@ -204,11 +204,15 @@ async function create(place: Place, files: string) {
   });
 }
 
-/**
- * Each connection keeps up to 16 MB that it has used. By default glibc gives memory back after every query and asks
- * for it anew, which can take longer than the query.
- */
-const environment = { MALLOC_TOP_PAD_: String(16 * 1024 ** 2) };
+const environment = {
+  // Each connection keeps up to 16 MB that it has used. By default glibc gives memory back after every query and asks
+  // for it anew, which can take longer than the query.
+  MALLOC_TOP_PAD_: String(16 * 1024 ** 2),
+  // Whoever runs programs as the database's user can read its environment.
+  ENCRYPTION_KEY: undefined,
+  DIGEST_KEY: undefined,
+  ADMIN_PASSWORD: undefined,
+};
 
 function runAs({ folder, programs, user }: Place, program: string, options: string[]) {
   const running = run(join(programs, "bin", program), options, {
