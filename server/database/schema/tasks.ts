@@ -171,7 +171,7 @@ export function newSince(task: Columns<"refreshedAt" | "approvedAt" | "createdAt
   return sql`coalesce(${task.refreshedAt}, ${task.approvedAt}, ${task.createdAt})`;
 }
 
-/** Until when a task is topped or recommended */
+/** Until when a task is topped or recommended. PostgreSQL has statistics on it, made by hand in a migration. */
 export function promotedUntil(task: Columns<"toppedUntil" | "recommendationUntil">) {
   return sql`greatest(${task.toppedUntil}, ${task.recommendationUntil})`;
 }
