@@ -28,7 +28,7 @@ export async function readHallPage(db: Database, query: HallQuery) {
   const fits = and(
     isOnOffer(clock.now()),
     category && eq(tasks.category, category),
-    search ? taskMatches(search) : undefined,
+    search ? await amongMatches(db, search) : undefined,
     last && sql`${keys} < ${[...(rank ? [last.rank] : []), new Date(last.since), last.id]}`,
   );
   const bestOfRuns = runs.map(({ among, isNewestFirst }) =>
@@ -51,6 +51,23 @@ export async function readHallPage(db: Database, query: HallQuery) {
     .orderBy(...keys.map(desc))
     .limit(size + 1);
   return cutPage(rows, size, (row) => [rankedAt, row.rank, row.since, row.id]);
+}
+
+const MOST_MATCHES = 1000;
+
+/**
+ * An index holds all that a search looks at, and soon tells which few tasks it fits. Otherwise each run would read the
+ * wide rows of all. Where it fits many, every run finds its page among its first ones.
+ */
+async function amongMatches(db: Database, search: string) {
+  const matches = taskMatches(search);
+  const found = await db
+    .select({ id: tasks.id })
+    .from(tasks)
+    .where(and(eq(tasks.status, "active"), matches))
+    .limit(MOST_MATCHES + 1);
+  if (found.length > MOST_MATCHES) return matches;
+  return sql`${tasks.id} = ANY(${sql.param(found.map(({ id }) => id))})`;
 }
 
 const since = newSince(tasks);
