@@ -68,22 +68,6 @@ test("between yearly members the commissions take the fee and no more, the secon
   expect([await creditsOf(inviter), await creditsOf(top)]).toEqual([[449_10, 80], [20]]);
 });
 
-test("of a price that rose in small steps inviters share the fee that was paid for it", async () => {
-  const { top, inviter, friend } = await line();
-  const publisher = await newFriend();
-  for (const user of [friend, publisher]) await buy(user, "membership-yearly");
-  await prove(friend);
-  const order = await more.handIn(friend, 10_00, publisher, { totalSlots: 1 });
-  const { taskId } = await order.own();
-  for (const [raises, newUnitReward] of ["10.14", "10.28", "10.42", "10.56", "10.70"].entries()) {
-    const raise = { newUnitReward, expectedVersion: 1 + raises };
-    expect(await post(publisher, `/publisher/tasks/${taskId}/adjust`, raise)).toBe(200);
-  }
-  await order.approve();
-  // Each raise has paid 0.01, and 10 % of them all would be 0.07.
-  expect([(await creditsOf(inviter)).at(-1), await creditsOf(top)]).toEqual([85, [20]]);
-});
-
 test("who binds an inviter late brings nothing for his past, no packet, but his friends as the second level", async () => {
   const [inviter, veteran] = [await newFriend(), await newFriend()];
   const below = await newFriend(veteran);

@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { plainYuan, unusedFunds } from "../../rules/money";
 import { higherPriceCharge, moreSlotsCharge, slotsCharge, unitRewardCents } from "../../rules/task-charges";
 import { advanceClock } from "../base/clock";
+import { attempts } from "../database/schema";
 import { findMismatches } from "../ledger/invariants";
 import { newDraft, newListing, type Posted } from "../testing/publisher";
 import { openTestServer } from "../testing/server";
@@ -137,6 +138,16 @@ test("corrections, cancellations and approvals that cross a higher price leave e
   const { availableSlots, rewardBudgetCents } = await task.shown();
   const promised = orders.reduce((sum, { taskSnapshot }) => sum + unitRewardCents(taskSnapshot), 0);
   expect([availableSlots, rewardBudgetCents]).toEqual([4, promised + 4 * 2_50]);
+});
+
+test("a publisher changes what his tasks offer two hundred times a day", async () => {
+  const task = await newListing(server);
+  const adjust = async () => (await task.operate("adjust", { additionalSlots: 1 })).statusCode;
+  expect(await adjust()).toBe(200);
+  await server.db.update(attempts).set({ count: 199 });
+  expect([await adjust(), await adjust()]).toEqual([200, 429]);
+  advanceClock(DAY);
+  expect(await adjust()).toBe(200);
 });
 
 test("two tabs buy once and are refunded once", async () => {

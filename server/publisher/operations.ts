@@ -16,6 +16,7 @@ import type { Tx } from "../database/connection";
 import { applications, type Task } from "../database/schema";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
+import { countAttempt, endOfToday } from "../http/attempts";
 import { transact } from "../http/transact";
 import { recordTaskOperation } from "../records/audit";
 import { deadlinesFirst } from "../tasks/deadlines";
@@ -61,6 +62,9 @@ async function end(tx: Tx, { user, params, body, origin }: Asked<typeof EndTask>
 
 type Adjusting = Asked<typeof AdjustTask>;
 
+/** Each adjustment rounds its own fee: without end, small ones would bring inviters more than the task has paid. */
+const ADJUSTMENTS_A_DAY = 200;
+
 async function adjust(tx: Tx, asked: Adjusting) {
   const { additionalSlots, newUnitReward, expectedVersion } = asked.body;
   const task = await lockOwnTask(tx, asked.params.id, asked.user.id);
@@ -68,6 +72,9 @@ async function adjust(tx: Tx, asked: Adjusting) {
   if (!allows(task, "adjust"))
     throw conflict(`只有展示中或已暂停任务可以${additionalSlots ? "加量" : "加价"}`);
   checkVersion(task, expectedVersion);
+  const refusal = () => "今日加量、加价次数已用完，请明天再试";
+  const limit = { count: ADJUSTMENTS_A_DAY, until: endOfToday(), refusal };
+  await countAttempt(tx, `adjust:${asked.user.id}`, limit, asked.settings);
   if (additionalSlots) await addSlots(tx, task, additionalSlots, asked);
   if (newUnitReward) await raisePrice(tx, task, centsOfYuanText(newUnitReward) ?? 0, asked);
   return { task: await ownTaskReply(tx, task.id, asked.origin) };

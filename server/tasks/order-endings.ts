@@ -96,18 +96,7 @@ function approvalOf(order: Order, countsForGrowth: boolean): Approval {
     0,
   );
   const incomeCents = payoutOf(order.application).amountCents;
-  const revenueCents = Math.floor((kept - unpaidFeeMicros(order)) / MICROS_PER_CENT);
-  return { ...order, countsForGrowth, incomeCents, revenueCents };
-}
-
-/**
- * Each raise of the price rounds its own fee. What many small ones leave unpaid is missing from every order of the task:
- * else its inviters would share what nobody has paid.
- */
-function unpaidFeeMicros({ task, application }: Order) {
-  const { rewardBudgetCents, serviceFeeCents, feeBps } = task;
-  const unpaidCents = Math.floor((rewardBudgetCents * (feeBps ?? 0)) / 10_000) - serviceFeeCents;
-  return (Math.max(0, unpaidCents) * application.unitRewardMicros) / rewardBudgetCents;
+  return { ...order, countsForGrowth, incomeCents, revenueCents: Math.floor(kept / MICROS_PER_CENT) };
 }
 
 async function pay(
