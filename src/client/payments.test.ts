@@ -52,6 +52,17 @@ test("the provider's window stands ready before the request, and goes when there
 });
 
 test.each([
+  "Mozilla/5.0 (Linux; Android 13; wv) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 Chrome/116.0 Mobile Safari/537.36",
+  "Mozilla/5.0 (iPhone; CPU iPhone OS 17_0 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/15E148",
+])("in a web view no blank window takes the app's place: %s", async (userAgent) => {
+  vi.spyOn(navigator, "userAgent", "get").mockReturnValue(userAgent);
+  const open = vi.spyOn(window, "open").mockClear();
+  const order = async () => ({ payment: { id: "p3" as Id<"payment">, status: "paid" } as Payment });
+  expect(await payOutside(order, "topup", { what: "充值¥1.00" })).toBe(true);
+  expect(open).not.toHaveBeenCalled();
+});
+
+test.each([
   { told: {}, expected: "支付服务未返回支付订单" },
   { told: { order: { status: "pending" } }, expected: "支付服务未返回支付订单" },
   { told: { order: { status: "paid" } }, expected: true },

@@ -3,6 +3,7 @@ import { api } from "./api";
 import { isRefusal } from "./api-error";
 import { addOutsideStep, dropOutsideStep, openPayments } from "./outside-steps";
 import { isOnThisDevice, parsedAddress } from "./server-address";
+import { isWebView } from "./web-view";
 
 interface PaidFor {
   /** "充值¥20.00" */
@@ -79,7 +80,9 @@ export function endText(end: PaymentEnd, { what, isReplaced }: { what?: string; 
   return isReplaced ? "" : `${order}已${end === "closed" ? "关闭" : "失败"}`;
 }
 
+/** Null where the address has to take the app's place. */
 export function openBlankWindow(): Window | null {
+  if (isWebView()) return null;
   const opened = window.open("about:blank", "_blank");
   // The provider's page must not be able to lead the app elsewhere.
   if (opened) opened.opener = null;

@@ -5,6 +5,7 @@ import { tooLateTexts } from "../../rules/applications";
 import { isWebAddress } from "../../rules/publishing-checks";
 import { quoted } from "../../rules/quotation";
 import { parsedAddress } from "../client/server-address";
+import { isWebView } from "../client/web-view";
 import { byId, icon, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
 import { html, type Markup } from "../common/markup";
@@ -90,6 +91,7 @@ export function startSteps() {
     if (dataset.stepAction === "copy-value") return void copyText(value, "复制成功");
     if (!isWebAddress(value)) return showToast("发布者填写的网址无效", { center: true });
     if (dataset.stepAction === "copy") return void copyText(value, "任务链接已复制");
+    if (isWebView()) return location.assign(value);
     window.open(value, "_blank", "noopener,noreferrer");
     if (dataset.stepAction === "open") showToast("已打开发布者配置的任务入口");
   });

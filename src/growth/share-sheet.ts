@@ -1,11 +1,14 @@
 import { saveFile } from "../client/files";
 import { invite } from "../client/invitation";
+import { isWebView } from "../client/web-view";
 import { byId, icon, onInside } from "../common/dom";
 import { draw } from "../common/draw";
 import { html } from "../common/markup";
 import { copyText } from "../shell/copy";
 import { closesBy, openLayer } from "../shell/layers";
 import { whenRead } from "../shell/lists";
+import { openPicture } from "../shell/picture-viewer";
+import { dataUrlOf } from "../shell/pictures";
 import { drawsItself, redraw } from "../shell/redraw";
 import { showToast } from "../shell/toast";
 import { inviteCode } from "./invitations";
@@ -41,6 +44,7 @@ async function savePoster() {
   const picture = await posterPicture(code, link()).catch(() => null);
   if (!picture) return showToast("海报生成失败，请稍后重试");
   saveFile(picture, `榕帆集邀请海报-${code}.png`);
+  if (isWebView()) return openPicture(await dataUrlOf(picture), "长按图片保存");
   showToast("邀请海报已保存");
 }
 

@@ -33,7 +33,8 @@ const CANVAS_EDGE = 16_000;
 
 /** Shrinks a picture on the device to a JPEG that its request has room for. */
 export async function shrinkPicture(file: Blob, size: PictureSize = "evidence"): Promise<Blob> {
-  if (!file.type.startsWith("image/")) throw new Error("请选择图片文件");
+  // Some web views tell no type: then the content decides.
+  if (file.type && !file.type.startsWith("image/")) throw new Error("请选择图片文件");
   const { longEdge, qualities, maxBytes, untouchedBytes } = sizes[size];
   const picture = await decoded(file);
   const isTaken =
