@@ -80,6 +80,7 @@ export const openPayments = (kind: Payment["kind"], productId: string) =>
 
 export function replacePayments(kind: Payment["kind"], productId: string) {
   for (const step of openPayments(kind, productId)) step.isReplaced = true;
+  keep(steps);
 }
 
 export const dropOutsideStep = (step: OutsideStep) => keep(steps.filter((other) => other !== step));
@@ -114,13 +115,16 @@ async function checkNow() {
   if (pause) setTimeout(() => document.hidden || askAboutOutsideSteps(), pause);
 }
 
+/** Also in the lasting storage: a phone may end the app while its user pays, and a web view's session with it. */
 function keep(next: OutsideStep[]) {
   steps = next;
-  store(KEY, steps.length ? JSON.stringify(steps) : null, "sessionStorage");
+  const stored = steps.length ? JSON.stringify(steps) : null;
+  store(KEY, stored, "sessionStorage");
+  store(KEY, stored);
 }
 
 function readSteps(): OutsideStep[] {
-  const stored = readStoredJson(KEY, "sessionStorage");
+  const stored = readStoredJson(KEY, "sessionStorage") ?? readStoredJson(KEY);
   return Array.isArray(stored) ? stored.filter(isStep) : [];
 }
 
