@@ -6,7 +6,16 @@ import { GAME_CATEGORY } from "../../rules/growth";
 import { MICROS_PER_CENT } from "../../rules/money";
 import { decrypt } from "../base/secrets";
 import { type Database, only, type Tx } from "../database/connection";
-import { applications, ledger, type Payee, rewards, tasks, users, withdrawals } from "../database/schema";
+import {
+  applications,
+  ledger,
+  type Payee,
+  payoutBindings,
+  rewards,
+  tasks,
+  users,
+  withdrawals,
+} from "../database/schema";
 import type { Asked } from "../http/asked";
 import type { BenefitMission } from "./configured-terms";
 import { isCountedIncome } from "./friend-facts";
@@ -35,8 +44,15 @@ export async function readProgress(db: Database | Tx, who: Who, missions: Benefi
     .from(rewards)
     .where(or(inArray(rewards.key, missions.flatMap(keysOf)), isOwn));
   const approved = await approvedOn(db, who.user.id, now);
-  const regularEnd = ({ validityDays = 0 }: Pick<BenefitMission, "validityDays">) =>
-    addHours(createdAt, validityDays * 24);
+  const alipay = await db.query.payoutBindings.findFirst({
+    where: and(eq(payoutBindings.userId, who.user.id), eq(payoutBindings.type, "alipay")),
+  });
+  /** Accounts are approved by hand: one named in time keeps the missions open until a day after its decision. */
+  const regularEnd = ({ validityDays = 0 }: Pick<BenefitMission, "validityDays">) => {
+    const end = addHours(createdAt, validityDays * 24);
+    if (!alipay || alipay.createdAt >= end) return end;
+    return latest([end, addHours(alipay.status === "pending" ? now : alipay.updatedAt, 24)]);
+  };
   const toAlipay = await alipayWithdrawals(db, who, latest(missions.map(regularEnd)));
 
   return {

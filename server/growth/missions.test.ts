@@ -7,6 +7,7 @@ import { advanceClock, clock } from "../base/clock";
 import { users } from "../database/schema";
 import { lockUser } from "../records/users";
 import { growthOn } from "../testing/growth";
+import { bindAlipay, newAlipay, review } from "../testing/identity";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
@@ -82,6 +83,23 @@ test("newcomer missions go in turn, wait for a withdrawal that was asked for in 
     [10, 50, 20],
     [2_00, 9_00],
   ]);
+});
+
+test("an Alipay account that was named in time keeps them open until a day after its decision", async () => {
+  const worker = await newFriend();
+  await doTasks(worker, 6, 1_00);
+  await more.bindAccount(worker, "wechat");
+  for (const id of ["newcomer-first-tasks", "newcomer-wechat-tasks"])
+    expect(await claim(worker, id)).toBe(200);
+  advanceClock(6 * 24 * HOUR_MS);
+  const { binding } = (await bindAlipay(worker, newAlipay())).json();
+  advanceClock(4 * 24 * HOUR_MS);
+  await review(more.administrator, `bindings/${binding.id}`, "approve");
+  advanceClock(23 * HOUR_MS);
+  const pay = await more.askForPayout(worker);
+  advanceClock(48 * HOUR_MS);
+  await pay();
+  expect(await claim(worker, "newcomer-withdrawal")).toBe(200);
 });
 
 test("they end after seven days, and are not there again for who comes back with the same number", async () => {
