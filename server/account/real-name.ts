@@ -55,7 +55,10 @@ async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof Ver
   if (fault) throw new Refusal("IDENTITY_IN_USE", fault + wayOut, { keepsChanges: true });
   if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
 
-  const answer = await provider.check({ name, idNumber }).catch(() => noAnswer);
+  const answer = await provider.check({ name, idNumber }).catch((error) => {
+    console.error("identity not checked:", error);
+    return noAnswer;
+  });
   const isInDoubt = doubt && (answer.status === "verified" || answer.status === "pending");
   const finding = answer.status === "verified" ? "核验一致，但" : answer.reason;
   const { status, reason } = isInDoubt ? { status: "pending" as const, reason: finding + doubt } : answer;

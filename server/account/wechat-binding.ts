@@ -228,7 +228,10 @@ async function bindNew(tx: Tx, userId: Id<"user">, { openId, nickname }: WechatA
 const askWechat = (code: string, settings: Settings) =>
   wechatChannel(settings)
     .account(code)
-    .catch(() => null);
+    .catch((error) => {
+      console.error("WeChat account not read:", error);
+      return null;
+    });
 
 interface Bound {
   binding: typeof payoutBindings.$inferSelect;

@@ -44,6 +44,8 @@ export const paymentRoutes: Routes = async (app) => {
 
 const GREATEST_CENTS = 5_000_000;
 const OPEN_MINUTES = 30;
+/** Before the outcome is asked for: of a payment in the last seconds the provider may not know at once. */
+const MINUTES_TO_PAY = 25;
 
 type Payment = typeof payments.$inferSelect;
 
@@ -86,8 +88,13 @@ export async function openPayment(
   const provider = paymentProvider(settings);
   const id = newId<"payment">();
   const payer = await only(tx.select().from(users).where(eq(users.id, values.userId)));
-  const expiresAt = addMinutes(clock.now(), OPEN_MINUTES);
-  const order = { id, amountCents: values.amountCents, subject: beneficiary(values, payer), expiresAt };
+  const now = clock.now();
+  const order = {
+    id,
+    amountCents: values.amountCents,
+    subject: beneficiary(values, payer),
+    expiresAt: addMinutes(now, MINUTES_TO_PAY),
+  };
   const { providerOrderId, paymentUrl } = await provider.open(
     order,
     `${origin}/api/v1/payments/${id}/return`,
@@ -98,7 +105,7 @@ export async function openPayment(
     provider: provider.name,
     providerOrderId,
     status: "pending",
-    expiresAt,
+    expiresAt: addMinutes(now, OPEN_MINUTES),
   });
   return { id, status: "pending" as const, paymentUrl };
 }

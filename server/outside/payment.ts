@@ -2,6 +2,10 @@ import type { Id } from "../../contract/common";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
 
+/**
+ * `pending` also where the provider does not know yet, or where an attempt has failed and the payer may try again;
+ * `failed` and `closed` only where no money can come any more: what was ordered is given up then.
+ */
 export type Outcome = "pending" | "paid" | "failed" | "closed";
 
 interface Order {
@@ -14,7 +18,8 @@ interface PaymentProvider {
   name: string;
   /**
    * Opens an order there, and gives the page on which the user pays it. The page has to show the subject: whose it is.
-   * After `expiresAt` it must take no money: that is when the server asks for the outcome by itself, once.
+   * After `expiresAt` it must take no money: the server asks for the outcome by itself once, five minutes later. No two
+   * payments have the same `providerOrderId`: where there is none yet, it is the order's `id`.
    */
   open: (
     order: Order & { subject: string; expiresAt: Date },

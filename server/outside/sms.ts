@@ -2,6 +2,11 @@ import { maskAccount } from "../../rules/masks";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
 
+/**
+ * For providers that want templates. 短信验证码: the three `warnings` of `phone-proof.ts`, each with its six digits.
+ * 业务提醒: the title of a notice and "，请打开榕帆集查看。", in the morning after a time, "23:10 ". 安全提醒: the whole body of each
+ * notice whose `type` is "security".
+ */
 type SendSms = (
   phone: string,
   subject: "短信验证码" | "安全提醒" | "业务提醒",
