@@ -6,6 +6,7 @@ import { closeDialog, openDialog } from "../shell/dialog";
 import { openEntry } from "../shell/entries";
 import { closeLayer, closesBy, openLayer } from "../shell/layers";
 import { tileAddress } from "../shell/pictures";
+import { syncTask, taskById } from "../tasks/tasks";
 import { nameOf, pillText } from "./application-texts";
 
 /** What lies over 我的报名: giving up a sign-up, and why one was rejected. */
@@ -20,11 +21,20 @@ export function startApplicationDialogs() {
 /** The sign-up that the open dialog asks about */
 export let pendingCancel: ServerApplication | undefined;
 
-export function askToCancel(application: ServerApplication) {
+export async function askToCancel(application: ServerApplication) {
+  const { taskId, taskSnapshot } = application;
+  const ask = (warning = "") => {
+    byId("applicationsCancelText").textContent =
+      `取消“${taskSnapshot.title}”后，本次进度和倒计时将失效，${warning}确定取消报名吗？`;
+  };
   pendingCancel = application;
-  byId("applicationsCancelText").textContent =
-    `取消“${application.taskSnapshot.title}”后，本次进度和倒计时将失效，确定取消报名吗？`;
+  ask();
   openLayer(byId("applicationsCancelDialog"));
+  // Whoever cancels to begin anew would lose the task where it takes nobody.
+  await syncTask(taskId).catch(() => {});
+  const task = taskById(taskId);
+  const isClosed = task && (task.status !== "active" || task.outsideHours);
+  if (isClosed && pendingCancel === application) ask("任务现在不接受报名，取消后可能不能重新报名，");
 }
 
 export function closeApplicationsCancel() {

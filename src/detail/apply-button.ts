@@ -23,7 +23,7 @@ import { type ApplyState, applyState, stateOf } from "./apply-state";
 import { openTask, shownPreview } from "./open-task";
 import { proofGap } from "./proof-checks";
 import { stepsBeingShrunk } from "./proof-photos";
-import { proofOf, sentProofOf } from "./sent-proofs";
+import { isRejectedUnchanged, proofOf, sentProofOf } from "./sent-proofs";
 import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
 import { openSubmitConfirm } from "./submit-dialogs";
 
@@ -102,7 +102,7 @@ function pressApply() {
   if (action === "revise") revise(application);
   if (action === "showSteps") showSteps();
   if (action === "submit" && isProofComplete(application)) {
-    openSubmitConfirm(reviewLabel(application.rejectionCount));
+    openSubmitConfirm(reviewLabel(application.rejectionCount), isRejectedUnchanged(application));
   }
 }
 

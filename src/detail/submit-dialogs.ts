@@ -35,15 +35,17 @@ let isDismissed = readStored(DISMISSED_KEY) === "1";
 export const submitsAtOnce = () => isDismissed;
 
 /** `label` names a second or third proof. */
-export function openSubmitConfirm(label: string) {
+export function openSubmitConfirm(label: string, isUnchanged: boolean) {
   byId<HTMLInputElement>("submitNoRemind").checked = false;
   byId("submitConfirmTitle").textContent = label ? `确认${label}提交` : "提交提示";
   byId("submitConfirmOk").textContent = label ? `提交${label}` : "确认提交";
   draw(
     byId("submitConfirmText"),
-    label
-      ? html`原提交资料会保留，本次修改将作为<b>${label}</b>同步给悬赏主。`
-      : html`请按照任务要求提交真实、清晰的验证信息。提交无关、虚假或历史资料，情节严重将<b>封禁冻结！</b>`,
+    isUnchanged
+      ? html`资料还没有修改，原样提交也会用掉<b>${label}</b>。`
+      : label
+        ? html`原提交资料会保留，本次修改将作为<b>${label}</b>同步给悬赏主。`
+        : html`请按照任务要求提交真实、清晰的验证信息。提交无关、虚假或历史资料，情节严重将<b>封禁冻结！</b>`,
   );
   openLayer(byId("submitConfirm"));
 }
