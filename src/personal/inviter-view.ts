@@ -35,7 +35,7 @@ function relation(): Markup {
   ${invitation?.reasonCode === "DUPLICATE_REGISTRATION_DEVICE" && secondHandDevice(isBound)}
   ${
     status === "unbound" &&
-    html`<section class="card"><label class="field">邀请人6位用户号<input id="personalInviterInput" inputmode="numeric" maxlength="6" autocomplete="off" placeholder="请输入6位用户号" /></label></section>
+    html`<section class="card"><label class="field">邀请人6位用户号<input id="personalInviterInput" inputmode="numeric" maxlength="6" autocomplete="off" placeholder="请输入6位用户号" /><small>绑定后不能更改，请先核对用户号</small></label></section>
     <button type="button" class="btn primary wide" data-personal-action="bind-inviter">确认绑定</button>`
   }
   ${explanation(
