@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { availableParallelism } from "node:os";
-import { join, resolve } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import { CannotStart } from "./cannot-start";
 
 export type Settings = {
@@ -31,6 +31,9 @@ type Environment = Record<string, string | undefined>;
 
 export function readSettings(env: Environment = process.env): Settings {
   const production = isProduction(env.NODE_ENV);
+  // systemd reads "~/data" as it stands, which would begin a new database below the checkout.
+  if (production && env.DATA_DIR && !isAbsolute(env.DATA_DIR))
+    throw new CannotStart(`DATA_DIR must be an absolute path, as in /srv/rongfanji-data: ${env.DATA_DIR}`);
   const dataDir = resolve(env.DATA_DIR || ".data");
   const keys = production ? env : { ...developmentKeys(dataDir), ...withoutEmpty(env) };
   return {

@@ -1,8 +1,10 @@
 import cluster from "node:cluster";
+import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { readSettings } from "../base/settings";
 import { createFirstAdministrator } from "../starting-data/administrator";
+import { bytesOf, upload } from "../testing/pictures";
 import { openTestServer } from "../testing/server";
 import { prepareDatabase } from "./prepare";
 import { startProcesses } from "./processes";
@@ -26,6 +28,7 @@ test.each([
   { DATABASE_URL: "https://db.example.com/tasks" },
   { PUBLIC_URL: "https://tasks.example.com/?from=sms" },
   { PUBLIC_URL: "https://tasks.example.com/#/" },
+  { DATA_DIR: "~/data", NODE_ENV: "production" },
 ])("no server starts with %o", (environment) => {
   const [name = ""] = Object.keys(environment);
   expect(() => readSettings({ DATA_DIR: server.settings.dataDir, ...environment })).toThrow(name);
@@ -51,6 +54,12 @@ test("the first administrator's password is no weaker than a user's; later start
     await expect(start(weak), weak).rejects.toThrow("ADMIN_PASSWORD");
   await start("rongfan-2026");
   await start("");
+});
+
+test("no server starts without the folder of the pictures that its database has", async () => {
+  await upload(await server.newUser(), "task_proof", "image/jpeg", bytesOf("image/jpeg"));
+  const settings = { ...server.settings, dataDir: join(server.settings.dataDir, "another-machine") };
+  await expect(prepareDatabase(settings)).rejects.toThrow("another-machine/files");
 });
 
 test("a database that production has used lets nobody in without NODE_ENV=production", async () => {

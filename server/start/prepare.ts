@@ -1,10 +1,12 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import type { Pool } from "pg";
 import { addPhoneDigests } from "../account/one-person";
 import { CannotStart } from "../base/cannot-start";
 import type { Settings } from "../base/settings";
 import { type Database, hasTable, migrateDatabase, openDatabase } from "../database/connection";
-import { keyFingerprints, users } from "../database/schema";
+import { files, keyFingerprints, users } from "../database/schema";
 import { startSweeps } from "../database/sweep";
 import { fillStartingData } from "../starting-data";
 import { createFirstAdministrator } from "../starting-data/administrator";
@@ -36,6 +38,7 @@ async function checkConnection(pool: Pool) {
 
 /** Returns how to sign in to the sample, where there is one, or what is missing. */
 async function fill(db: Database, settings: Settings) {
+  await checkFiles(db, settings);
   await bringUpToDate(db, settings);
   if (settings.production) {
     await refuseSample(db);
@@ -45,6 +48,16 @@ async function fill(db: Database, settings: Settings) {
   await createFirstAdministrator(db, settings);
   if (await db.query.users.findFirst({ where: eq(users.role, "admin") })) return howToSignIn;
   return "There is no administrator: set ADMIN_PHONE and ADMIN_PASSWORD, and start again.";
+}
+
+/** A second machine without the shared disk would begin a folder of its own, and judge proofs that it cannot show. */
+async function checkFiles(db: Database, { dataDir }: Settings) {
+  const folder = join(dataDir, "files");
+  if (existsSync(folder) || !(await hasTable(db, "files"))) return;
+  if ((await db.$count(files, eq(files.uploadStatus, "uploaded"))) === 0) return;
+  throw new CannotStart(
+    `The database has pictures, but there is no ${folder}: correct DATA_DIR, or restore that folder. If they are lost for good, make it by hand.`,
+  );
 }
 
 /** Gives a database, whether new or of an earlier release, all that the present code counts on. */
