@@ -16,6 +16,7 @@ import type { Asked } from "../http/asked";
 import { read, transact, writeInSteps } from "../http/transact";
 import { alreadyDecided, lastDecision } from "../records/already-decided";
 import { recordDecision, recordTaskOperation } from "../records/audit";
+import { whoColumns } from "../records/users";
 import { changeTask, checkVersion, lockAnyTask } from "../tasks/own-task";
 import { ownTaskReplies } from "../tasks/own-task-reply";
 import { approveName } from "../tasks/project-names";
@@ -47,7 +48,7 @@ async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToRe
     .where(eq(tasks.status, "platform_review"))
     .as("numbered");
   const waiting = await db
-    .select({ id: tasks.id, publisherStatus: users.status })
+    .select({ id: tasks.id, publisher: whoColumns, publisherStatus: users.status })
     .from(tasks)
     .innerJoin(users, eq(users.id, tasks.publisherId))
     // Only the first of each publisher are shown: one can submit hundreds in a minute and push all others out.
@@ -55,11 +56,11 @@ async function listQueue(db: Database, { origin }: Asked<typeof ListListingsToRe
     .orderBy(disabledLast, ...order)
     .limit(SHOWN);
   const ids = waiting.map(({ id }) => id);
-  const items = (await ownTaskReplies(db, ids, origin)).map((task) => ({
-    ...task,
-    publisher: { publicId: task.publisherPublicId, displayName: task.publisherDisplayName },
-    isPublisherDisabled: waiting.find(({ id }) => id === task.id)?.publisherStatus === "disabled",
-  }));
+  const replies = await ownTaskReplies(db, ids, origin);
+  const items = waiting.flatMap(({ id, publisher, publisherStatus }) => {
+    const task = replies.find((reply) => reply.id === id);
+    return task ? { ...task, publisher, isPublisherDisabled: publisherStatus === "disabled" } : [];
+  });
   return { items, waiting: await waitingIn.taskReviews(db) };
 }
 

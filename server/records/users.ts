@@ -1,4 +1,4 @@
-import { and, eq, ne } from "drizzle-orm";
+import { and, eq, ne, sql } from "drizzle-orm";
 import type { Id, UserRef } from "../../contract/common";
 import { notFound } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
@@ -8,8 +8,19 @@ import { avatarAddress } from "../http/picture-address";
 /** The columns of a `Who`: user number and name. */
 export const whoColumns = { publicId: users.publicId, displayName: users.displayName };
 
+const isShutOut = eq(users.status, "disabled");
+
+/** To others. The name and the picture for which somebody was shut out are gone until he is back. */
+export const shownName = sql<string>`CASE WHEN ${isShutOut} THEN '用户' || ${users.publicId} ELSE ${users.displayName} END`;
+export const shownAvatarId = sql<string | null>`CASE WHEN NOT ${isShutOut} THEN ${users.avatarId} END`;
+
 /** What a user is to others. Select these columns, then pass the row to `userReference`. */
-export const userReferenceColumns = { id: users.id, ...whoColumns, avatarId: users.avatarId };
+export const userReferenceColumns = {
+  id: users.id,
+  publicId: users.publicId,
+  displayName: shownName,
+  avatarId: shownAvatarId,
+};
 
 type Row = Omit<UserRef, "avatarUrl"> & { avatarId: string | null };
 

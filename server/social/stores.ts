@@ -32,11 +32,12 @@ async function readStore(db: Database, { user, params, query, origin }: Asked<ty
   const inStore = and(eq(tasks.publisherId, owner.id), isPublic);
   const isOpen = sql`${isOnOffer(now)}::int`;
   const last = query.before ? keysBefore(query.before, "isOpen") : undefined;
-  const [found, sums, followingCount, followersCount] = await Promise.all([
+  const [found, reference, sums, followingCount, followersCount] = await Promise.all([
     selectTasks(db, now)
       .where(and(inStore, last && sql`(${isOpen}, ${tasks.id}) < (${last.isOpen}::bigint, ${last.id})`))
       .orderBy(desc(isOpen), desc(tasks.id))
       .limit(PAGE_SIZE + 1),
+    only(db.select(userReferenceColumns).from(users).where(eq(users.id, owner.id))),
     only(
       db
         .select({
@@ -55,7 +56,7 @@ async function readStore(db: Database, { user, params, query, origin }: Asked<ty
   ]);
   return {
     store: {
-      user: { ...userReference(owner, origin), bio: "", reputationScore: reputationScore(owner) },
+      user: { ...userReference(reference, origin), bio: "", reputationScore: reputationScore(owner) },
       tasks: await viewedTasks(db, rows, user, origin),
       followingCount,
       followersCount,

@@ -95,10 +95,13 @@ async function readTask(db: Database, { user, params, origin }: Asked<typeof Rea
   return { task: { ...(await only(viewedTasks(db, rows, user, origin))), outsideHours } };
 }
 
-/** A task that is or was on offer */
+/** A task that is or was on offer. What somebody has written and ended is hidden while he is shut out. */
 export const isPublic = and(
   isNotNull(tasks.approvedAt),
-  inArray(tasks.status, ["active", "paused", "ended"]),
+  or(
+    inArray(tasks.status, ["active", "paused"]),
+    sql`${tasks.status} = 'ended' AND NOT EXISTS (SELECT FROM users shut_out WHERE shut_out.id = ${tasks.publisherId} AND shut_out.status = 'disabled')`,
+  ),
 );
 
 /** A task that the user may know of: a public one, an own one, one signed up for. */

@@ -22,6 +22,7 @@ import type { Asked } from "../http/asked";
 import { avatarAddress } from "../http/picture-address";
 import { read, transact } from "../http/transact";
 import { hasRoomFor, MOST_MARKS, mark, markedBy, unmark } from "../records/marks";
+import { shownAvatarId, shownName } from "../records/users";
 import { findTask } from "./task-list";
 
 /** What a member has marked among the tasks: seen, kept, hidden. */
@@ -127,8 +128,8 @@ async function listFavorites(db: Database, { user, query, origin }: Asked<typeof
       category: tasks.category,
       status: tasks.status,
       publisherPublicId: users.publicId,
-      publisherDisplayName: users.displayName,
-      publisherAvatarId: users.avatarId,
+      publisherDisplayName: shownName,
+      publisherAvatarId: shownAvatarId,
     })
     .from(marks)
     .innerJoin(tasks, eq(tasks.id, marks.targetId))

@@ -2,6 +2,7 @@ import type { TaskSnapshot } from "../../contract/tasks";
 import { isoOrNull } from "../base/clock";
 import { tasks, users } from "../database/schema";
 import { absoluteAddress, avatarAddress } from "../http/picture-address";
+import { shownAvatarId, shownName } from "../records/users";
 
 /** What everybody may see of a task. The other half of its columns is its publisher's. */
 const termColumns = {
@@ -37,8 +38,8 @@ export const taskColumns = {
   ...termColumns,
   projectKey: tasks.projectKey,
   publisherPublicId: users.publicId,
-  publisherDisplayName: users.displayName,
-  publisherAvatarId: users.avatarId,
+  publisherDisplayName: shownName,
+  publisherAvatarId: shownAvatarId,
 };
 
 type PublicTerms = Pick<typeof tasks.$inferSelect, keyof typeof termColumns>;
