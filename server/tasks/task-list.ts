@@ -34,7 +34,10 @@ export const taskListRoutes: Routes = async (app) => {
 /** A search looks at every task on offer. Each asker has one at a time, and all together leave the database free. */
 const inSearchTurn = turns(2, "当前搜索的人较多，请稍后再试");
 const inOwnTurn = ownTurns("搜索过于频繁，请稍等几秒再试", { mostWaiting: 10 });
-/** A made-up mark can make a later page read every task. The app shows the hall only to users, who have their own lines. */
+/**
+ * A stranger can ask for ever other pages, and with a made-up mark for one that reads every task. The app shows the hall
+ * only to users, who have their own lines and wait for no read of his.
+ */
 const inStrangersTurn = turns(2, "当前访问的人较多，请稍后再试");
 
 /**
@@ -49,17 +52,20 @@ function taskLister(): Handler {
     const { before, category, search, sort } = query;
     // Without what makes no difference: else everybody who asks for another limit above the greatest reads alone.
     const asked = { before, category, search, sort, limit: limitOf(query) };
-    const readPage = () =>
-      shared(JSON.stringify([asked, origin]), async () => {
-        const { rows, nextBefore } = await readHallPage(db, asked);
-        return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
-      });
-    const isAwaited = () => !request.socket.destroyed;
-    const readInTurn = () => {
-      if (search) return inOwnTurn(user?.id ?? networkAddress, () => inSearchTurn(readPage), isAwaited);
-      return before && !user ? inStrangersTurn(readPage, isAwaited) : readPage();
+    const readTasks = async () => {
+      const { rows, nextBefore } = await readHallPage(db, asked);
+      return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
     };
-    const { list, nextBefore } = await readInTurn();
+    // A search has had its turn already.
+    const isStrangers = !user && !search;
+    const readPage = () =>
+      shared(JSON.stringify([asked, origin, !user]), () =>
+        isStrangers ? inStrangersTurn(readTasks) : readTasks(),
+      );
+    const isAwaited = () => !request.socket.destroyed;
+    const { list, nextBefore } = await (search
+      ? inOwnTurn(user?.id ?? networkAddress, () => inSearchTurn(readPage), isAwaited)
+      : readPage());
     const page = pageBytes(await forViewer(db, list, user, origin), nextBefore);
     reply.type("application/json; charset=utf-8").header("Vary", "Accept-Encoding");
     if (!/\bgzip\b(?!;)/.test(request.headers["accept-encoding"] ?? "")) return page;
