@@ -8,6 +8,7 @@ import { hashPassword } from "../account/passwords";
 import { setClock } from "../base/clock";
 import { encrypt } from "../base/secrets";
 import { identityChecks, payoutBindings } from "../database/schema";
+import { verify } from "../testing/identity";
 import { newPayee } from "../testing/money";
 import { newDraft, newListing } from "../testing/publisher";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -51,8 +52,8 @@ test("the overview counts by China's days, and money as the wallets hold it", as
 test("a task is found by id, number, title and publisher, its case by its number; no phone comes with them", async () => {
   const { id, publisher, order } = await newListing(server, { title: "独一无二的标题" });
   await order("submit");
-  await order();
-  for (const q of [id, taskDisplayNo(id), "无二的", publisher.publicId]) {
+  const { orderNo } = await (await order()).own();
+  for (const q of [id, taskDisplayNo(id), "无二的", publisher.publicId, orderNo]) {
     expect((await get(`/tasks?q=${q}`)).items).toMatchObject([
       { id, applicationCount: 2, pendingApplicationCount: 1 },
     ]);
@@ -79,6 +80,20 @@ test("the books name a task and a sign-up by their numbers, and find them by tho
   const entries = (await get(`/finance/ledger?q=${taskDisplayNo(id)}`)).items;
   expect(new Set(entries.map(({ taskId }: typeof booked) => taskId))).toEqual(new Set([id]));
   expect(entries).toContainEqual(expect.objectContaining({ orderNo: items[0].orderNo }));
+});
+
+test("people are found by numbers as phones copy them, and by their identity; payments by their references", async () => {
+  const user = await server.newUser({ phone: "13900001234" });
+  await verify(user, { idNumber: "11010119900101999X" });
+  for (const q of ["+86 139 0000 1234", `ID：${user.publicId}`, "11010119900101999x"])
+    expect((await get(`/users?q=${encodeURIComponent(q)}`)).items, q).toMatchObject([{ id: user.id }]);
+
+  const payee = await newPayee(server, { incomeCents: 50_00 });
+  const { id } = (await payee.withdraw("income", "20")).json().withdrawal;
+  const paid = { decision: "mark_paid", providerReference: "2026123000001234" };
+  await admin.ask("POST", `/admin/withdrawals/${id}/review`, paid);
+  const { items } = await get(`/finance/ledger?q=${paid.providerReference}`);
+  expect(items).toMatchObject([{ kind: "withdrawal_paid" }, { kind: "withdrawal_freeze" }]);
 });
 
 test("a ban ends every session for good; nobody disposes of himself, and of two who ban each other one stays", async () => {

@@ -53,6 +53,8 @@ export function amongIfGiven(column: AnyColumn | SQL, texts: string | undefined)
   return texts ? sql`${column} IN ${texts.split(",")}` : undefined;
 }
 
+export const isOrderNo = (text: string) => /^\d{14}$/.test(text);
+
 export function instantOf(text: string): Date {
   const instant = new Date(text);
   const year = instant.getUTCFullYear();

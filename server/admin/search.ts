@@ -17,10 +17,11 @@ export const searchRoutes: Routes = async (app) => {
 };
 
 /** A person's tasks and cases are found with him. */
-async function search(db: Database, { query }: Asked<typeof SearchEverything>) {
+async function search(db: Database, { query, settings }: Asked<typeof SearchEverything>) {
   const { q } = query;
   const limit = limitOf(query, 50, 8);
-  const people = await db.select().from(users).where(userMatches(q)).orderBy(desc(users.id)).limit(limit);
+  const isWanted = userMatches(q, settings);
+  const people = await db.select().from(users).where(isWanted).orderBy(desc(users.id)).limit(limit);
   const isTheirs = inArray(
     tasks.publisherId,
     people.map(({ id }) => id),

@@ -13,8 +13,9 @@ import type { Asked } from "../http/asked";
 import { read } from "../http/transact";
 import { whoColumns } from "../records/users";
 import { taskMatches } from "../tasks/hall-order";
+import { ownTaskReply } from "../tasks/own-task-reply";
 import { changesOf, latestEntries } from "./audit-timeline";
-import { newestPage } from "./list-parts";
+import { isOrderNo, newestPage } from "./list-parts";
 
 /** Every task in every state, to look at. What is decided about one stands in the queues. */
 export const taskDirectoryRoutes: Routes = async (app) => {
@@ -22,7 +23,11 @@ export const taskDirectoryRoutes: Routes = async (app) => {
   answer(app, ReadAnyTask, read(readTask), administrator);
 };
 
-export const taskFits = (text: string) => (isId(text) ? sql`${tasks.id} = ${text}` : taskMatches(text));
+export function taskFits(text: string) {
+  if (isId(text)) return sql`${tasks.id} = ${text}`;
+  if (!isOrderNo(text)) return taskMatches(text);
+  return sql`${tasks.id} = (SELECT task_id FROM ${applications} WHERE order_no = ${text})`;
+}
 
 /** Six digits may also be a publisher's user number. Two queries, as in the search, so that each uses an index. */
 function taskOrPublisherFits(db: Database, text: string) {

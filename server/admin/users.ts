@@ -29,9 +29,10 @@ export const userDirectoryRoutes: Routes = async (app) => {
   answer(app, ReadUser, read(readUser), administrator);
 };
 
-async function listUsers(db: Database, { query: { q, role, status, ...paging } }: Asked<typeof ListUsers>) {
+async function listUsers(db: Database, { query, settings }: Asked<typeof ListUsers>) {
+  const { q, role, status, ...paging } = query;
   const wanted = and(
-    q ? userMatches(q) : undefined,
+    q ? userMatches(q, settings) : undefined,
     role && eq(users.role, role),
     status && (status === "active" ? eq : ne)(users.status, "active"),
   );

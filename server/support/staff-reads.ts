@@ -26,7 +26,7 @@ export const staffReadRoutes: Routes = async (app) => {
 
 const assignees = alias(users, "assignees");
 
-async function listTickets(db: Database, { query }: Asked<typeof ListAllTickets>) {
+async function listTickets(db: Database, { query, settings }: Asked<typeof ListAllTickets>) {
   await closeLapsedTickets(db);
   const { status, priority, category, assigneeId, q } = query;
   const idsOf = (found: SQL | undefined) => db.select({ id: users.id }).from(users).where(found);
@@ -34,7 +34,7 @@ async function listTickets(db: Database, { query }: Asked<typeof ListAllTickets>
     or(
       eq(tickets.ticketNo, text),
       contains(tickets.subject, text),
-      inArray(tickets.userId, idsOf(userMatches(text))),
+      inArray(tickets.userId, idsOf(userMatches(text, settings))),
     );
   const wanted = and(
     status && eq(tickets.status, status),

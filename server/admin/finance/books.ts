@@ -8,6 +8,7 @@ import {
 } from "../../../contract/admin/finance";
 import { isId } from "../../base/ids";
 import { notFound } from "../../base/refusal";
+import type { Settings } from "../../base/settings";
 import type { Database } from "../../database/connection";
 import {
   applications,
@@ -18,13 +19,22 @@ import {
   taskNumber,
   tasks,
   users,
+  withdrawals,
 } from "../../database/schema";
 import { administrator } from "../../http/access";
 import { answer, type Routes } from "../../http/answer";
 import type { Asked } from "../../http/asked";
 import { read } from "../../http/transact";
 import { userMatches } from "../../records/user-search";
-import { adminUserColumns, adminUserRef, amongIfGiven, equalIfGiven, onePage, within } from "../list-parts";
+import {
+  adminUserColumns,
+  adminUserRef,
+  amongIfGiven,
+  equalIfGiven,
+  isOrderNo,
+  onePage,
+  within,
+} from "../list-parts";
 import { sumsOf } from "./day-sums";
 
 export const bookRoutes: Routes = async (app) => {
@@ -37,8 +47,6 @@ export const bookRoutes: Routes = async (app) => {
 
 const newestFirst = ({ createdAt, id }: Record<"createdAt" | "id", AnyColumn>) => [desc(createdAt), desc(id)];
 
-const isOrderNo = (text: string) => /^\d{14}$/.test(text);
-
 const isTaskNumber = (text: string) => /^\d{8}$/.test(text);
 
 const isOfTaskNumbered = (taskId: AnyColumn, text: string) =>
@@ -48,13 +56,13 @@ const isOfTaskNumbered = (taskId: AnyColumn, text: string) =>
 function searchIn(
   db: Database,
   { id, userId }: Record<"id" | "userId", AnyColumn>,
-  text: string | undefined,
+  { query: { q: text }, settings }: { query: { q?: string }; settings: Settings },
   ofOrder: (orderNo: string) => SQL,
 ) {
   if (!text) return undefined;
   if (isId(text)) return or(eq(id, text), eq(userId, text));
   if (isOrderNo(text)) return ofOrder(text);
-  return inArray(userId, db.select({ id: users.id }).from(users).where(userMatches(text)));
+  return inArray(userId, db.select({ id: users.id }).from(users).where(userMatches(text, settings)));
 }
 
 const purchaseNumbered = (orderNo: string) =>
@@ -71,7 +79,17 @@ const selectEntries = (db: Database) =>
     .innerJoin(users, eq(users.id, ledger.userId))
     .leftJoin(applications, eq(applications.id, ledger.applicationId));
 
-async function listLedger(db: Database, { query }: Asked<typeof ListAllLedger>) {
+/** By what the provider or the bank calls a payment: users see it as 支付流水. Six digits and phone numbers are people. */
+async function paidAs(db: Database, reference: string | undefined) {
+  if (!reference || /^(\d{6}|1\d{10})$/.test(reference)) return undefined;
+  const paid = sql`SELECT user_id, coalesce(order_id, id) FROM ${payments} WHERE provider_order_id = ${reference}
+    UNION ALL SELECT user_id, id FROM ${withdrawals} WHERE provider_reference = ${reference}`;
+  if ((await db.execute(paid)).rowCount === 0) return undefined;
+  return sql`(${ledger.userId}, ${ledger.refId}) IN (${paid})`;
+}
+
+async function listLedger(db: Database, asked: Asked<typeof ListAllLedger>) {
+  const { query } = asked;
   const ofOrder = (
     orderNo: string,
   ) => sql`(${ledger.userId}, coalesce(${ledger.applicationId}, ${ledger.refId}))
@@ -79,7 +97,7 @@ async function listLedger(db: Database, { query }: Asked<typeof ListAllLedger>) 
   const wanted = and(
     query.q && isTaskNumber(query.q)
       ? isOfTaskNumbered(ledger.taskId, query.q)
-      : searchIn(db, ledger, query.q, ofOrder),
+      : ((await paidAs(db, query.q)) ?? searchIn(db, ledger, asked, ofOrder)),
     amongIfGiven(ledger.kind, query.kind),
     within(ledger.createdAt, query),
   );
@@ -104,9 +122,10 @@ async function readEntry(db: Database, { params }: Asked<typeof ReadAnyLedgerEnt
   return { entry: { ...bookedReply(found.entry, found.user), orderNo: found.orderNo, ...micros } };
 }
 
-async function listProductOrders(db: Database, { query }: Asked<typeof ListAllProductOrders>) {
+async function listProductOrders(db: Database, asked: Asked<typeof ListAllProductOrders>) {
+  const { query } = asked;
   const wanted = and(
-    searchIn(db, productOrders, query.q, (orderNo) => eq(productOrders.orderNo, orderNo)),
+    searchIn(db, productOrders, asked, (orderNo) => eq(productOrders.orderNo, orderNo)),
     equalIfGiven(productOrders.status, query.status),
     equalIfGiven(sql`${productOrders.product} ->> 'type'`, query.type),
     within(productOrders.createdAt, query),
@@ -131,11 +150,12 @@ async function listProductOrders(db: Database, { query }: Asked<typeof ListAllPr
   return { items, total };
 }
 
-async function listPayments(db: Database, { query }: Asked<typeof ListAllPayments>) {
+async function listPayments(db: Database, asked: Asked<typeof ListAllPayments>) {
+  const { query } = asked;
   const ofOrder = (orderNo: string) =>
     sql`(${payments.userId}, ${payments.orderId}) IN (${purchaseNumbered(orderNo)})`;
   const wanted = and(
-    searchIn(db, payments, query.q, ofOrder),
+    searchIn(db, payments, asked, ofOrder),
     equalIfGiven(payments.status, query.status),
     equalIfGiven(payments.type, query.orderType),
     within(payments.createdAt, query),

@@ -46,13 +46,13 @@ function snapshotOf({ planId, benefits, startsAt, expiresAt, revision }: Members
   };
 }
 
-async function listMemberships(db: Database, { query }: Asked<typeof ListMemberships>) {
+async function listMemberships(db: Database, { query, settings }: Asked<typeof ListMemberships>) {
   const { userId, expiresAt, planId } = memberships;
   const status = sql<"free" | "active" | "expired">`CASE WHEN ${expiresAt} IS NULL THEN 'free'
     WHEN ${expiresAt} > ${clock.now()} THEN 'active' ELSE 'expired' END`;
   const wanted = and(
     query.q
-      ? inArray(userId, db.select({ id: users.id }).from(users).where(userMatches(query.q)))
+      ? inArray(userId, db.select({ id: users.id }).from(users).where(userMatches(query.q, settings)))
       : undefined,
     equalIfGiven(status, query.status),
     equalIfGiven(planId, query.planId),

@@ -26,9 +26,9 @@ export const stockAdjustmentRoutes: Routes = async (app) => {
 };
 
 /** A row for every user and tool, also where there is nothing yet: else nothing could be granted. */
-async function listStock(db: Database, { query }: Asked<typeof ListStock>) {
+async function listStock(db: Database, { query, settings }: Asked<typeof ListStock>) {
   const tools = query.type ? [query.type] : Tool.enum;
-  const isWanted = (query.q && userMatches(query.q)) || sql`true`;
+  const isWanted = (query.q && userMatches(query.q, settings)) || sql`true`;
   const { limit, offset } = pagingOf(query);
   // Each half is read from an index, and no further than the page reaches.
   const [{ rows }, userCount] = await Promise.all([
