@@ -107,6 +107,8 @@ export const Appeal = Type.Object({
       heldCents: ToldCents,
       /** and what a refusal takes from the inviter for good */
       lostCents: ToldCents,
+      /** a refusal leaves no further appeal */
+      isLast: Type.Boolean(),
     }),
   ),
   // Of an order only
@@ -117,7 +119,8 @@ export const Appeal = Type.Object({
   paysWhenAccepted: Type.Optional(Type.Boolean()),
   taskTitle: Type.Optional(Type.String()),
   publisher: Type.Optional(Who),
-  /** as signed up for */
+  /** as signed up for, like the steps */
+  description: Type.Optional(Type.String()),
   stepDetails: Type.Optional(OwnTask.properties.stepDetails),
   /** as last handed in, the proofs as addresses */
   submission: ServerApplication.properties.payload,

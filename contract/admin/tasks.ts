@@ -139,6 +139,7 @@ export const ReadAnyTask = {
   params: pathId<"task">(),
   reply: Type.Object({
     task: Type.Pick(OwnTask, ["id", "title", "status", "createdAt", "completedCount", "availableSlots"]),
+    terms: Type.Optional(TaskTerms),
     funding: Type.Object({
       rewardBudgetCents: Cents,
       remainingRewardCents: Cents,

@@ -97,6 +97,7 @@ async function waitingDisputes(
       paysWhenAccepted: accepted.has(application.id),
       taskTitle: task.title,
       publisher: who(publisher),
+      description: application.taskSnapshot.description,
       stepDetails: application.taskSnapshot.stepDetails.map((step) => ({
         ...step,
         asset: picture(step.asset),

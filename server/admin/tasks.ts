@@ -75,7 +75,7 @@ function countSignUps(db: Database, taskIds: Id<"task">[]) {
 
 const RECENT = 20;
 
-async function readTask(db: Database, { params: { id } }: Asked<typeof ReadAnyTask>) {
+async function readTask(db: Database, { params: { id }, origin }: Asked<typeof ReadAnyTask>) {
   const [found] = await withPublishers(db).where(eq(tasks.id, id));
   if (!found) throw notFound("任务不存在");
   const { task, publisher } = found;
@@ -91,6 +91,7 @@ async function readTask(db: Database, { params: { id } }: Asked<typeof ReadAnyTa
   const entries = await latestEntries(db, changesOf("task_operation", "task", task.id), RECENT);
   return {
     task: { ...task, createdAt: task.createdAt.toISOString() },
+    terms: await ownTaskReply(db, id, origin),
     funding: {
       rewardBudgetCents: task.rewardBudgetCents,
       remainingRewardCents: unusedFunds(task).rewardCents,

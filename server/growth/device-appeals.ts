@@ -71,6 +71,7 @@ async function lockDeviceCase(tx: Tx, id: Id<"case">) {
 const MOST_OTHERS = 10;
 
 async function waitingAppeals(db: Database): Promise<Appeal[]> {
+  const isLast = gte(caseStatements.turn, MOST_REFUSALS);
   const inviters = alias(users, "inviters");
   const rows = await db
     .select({
@@ -89,7 +90,8 @@ async function waitingAppeals(db: Database): Promise<Appeal[]> {
         ) other
       )`,
       heldCents,
-      lostCents: lostCents(gte(caseStatements.turn, MOST_REFUSALS)),
+      lostCents: lostCents(isLast),
+      isLast: sql<boolean>`${isLast}`,
     })
     .from(caseStatements)
     .innerJoin(cases, eq(cases.id, caseStatements.caseId))

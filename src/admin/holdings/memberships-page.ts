@@ -186,7 +186,7 @@ async function adjust(form: HTMLElement) {
       : action === "extend"
         ? ({ action, days: Math.trunc(Number(days)) } as const)
         : ({ action: "expire" } as const);
-  const question = `确认对该用户执行“${membershipChanges[change.action]}”吗？此操作不会自动赠送推广库存。`;
+  const question = `确认对该用户执行“${membershipChanges[change.action]}”吗？此操作不会自动赠送推广库存。${change.action === "expire" ? "会员立即失效，已付费用不会退回。" : ""}`;
   const concern = [
     adjusting && `用户：${userText(adjusting.user)}`,
     adjusting && `当前会员：${standingOf(adjusting)}`,

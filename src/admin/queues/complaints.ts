@@ -40,10 +40,11 @@ function appealCard(appeal: Appeal) {
 
 const ORDER_STAYS_UNPAID = "注意：驳回后，订单以未通过结束，不支付赏金";
 
-const lossText = ({ inviter, lostCents }: NonNullable<Appeal["device"]>) =>
-  lostCents > 0
-    ? `注意：驳回后，邀请人${whoText(inviter)}因此暂缓的奖励${yuan(lostCents)}将永久取消，以后申诉成立也不再补发`
-    : undefined;
+function lossText({ inviter, lostCents, isLast }: NonNullable<Appeal["device"]>) {
+  const loss = `邀请人${whoText(inviter)}因此暂缓的奖励${yuan(lostCents)}将永久取消`;
+  if (isLast) return `注意：驳回后，该用户不能再申诉${lostCents > 0 ? `，${loss}` : ""}`;
+  return lostCents > 0 ? `注意：驳回后，${loss}，以后申诉成立也不再补发` : undefined;
+}
 
 function sharedDevice({ inviter, others, heldCents }: NonNullable<Appeal["device"]>) {
   return facts({
@@ -58,6 +59,7 @@ function disputedOrder({ taskTitle, orderNo, publisher, stepDetails = [], submis
   const values = submission?.stepValues.map(({ label, value }) => `${label}：${value}`) ?? [];
   return [
     facts({ 任务: taskTitle, 订单号: orderNo, 悬赏主: publisher && whoText(publisher) }),
+    said.description && statement("任务描述", said.description),
     steps(stepDetails),
     statement("会员提交", [submission?.note, ...values].filter(Boolean).join("\n"), submission?.proofs),
     statement("悬赏主驳回理由", said.rejectionReason, said.rejectionEvidence),

@@ -11,10 +11,10 @@ import { dotted } from "../../shell/dotted";
 import { bestTasks } from "../../tasks/tasks";
 import { fieldsOf, saveButton } from "../frame/editors";
 import { textsOf } from "../frame/forms";
-import { card, coded, row } from "../frame/parts";
+import { card, coded, pageLink, row } from "../frame/parts";
 import { answerTo, forgetAnswers, isMeant } from "../frame/questions";
 import { pill } from "../frame/records";
-import { joined, taskText, whoText } from "../frame/texts";
+import { joined, taskText, timeText, whoText } from "../frame/texts";
 import { lastListed } from "../tasks/tasks-page";
 import { decide, decisions, queueCard, queueCards, queues } from "./queues";
 import { taskTerms } from "./task-terms";
@@ -32,6 +32,7 @@ ${input("违规代码", "code", "", rules("违规代码，如 OUTSIDE_CONTACT"))
 ${text("违规原因", "reason", "", rules("违规原因"))}
 ${text("平台处置", "penalty", "", rules("平台处置"))}
 ${saveButton("建立真实违规案件")}</form>`,
+    pageLink("tasks", "没有列出的任务，先在“任务与审核”中查到"),
   );
 }
 
@@ -66,29 +67,39 @@ function caseCard({
   submissions,
   taskId,
   task,
+  appealDeadline,
 }: ReplyOf<"GET /admin/task-violations">["items"][number]) {
   const subject = `任务：${taskText(title, taskId)}`;
-  const waits = submissions.some((submission) => submission.status === "pending");
+  const pending = submissions.filter((submission) => submission.status === "pending");
+  // Where an appeal waits too, that decides the case.
+  const isAppealed = pending.some(({ submissionType }) => submissionType === "appeal");
+  const refusedRemedy =
+    appealDeadline && !isAppealed
+      ? `注意：${timeText(appealDeadline)} 后驳回整改资料即结案，任务不再恢复`
+      : undefined;
   return queueCard(
     html`data-case="${id}"`,
     [subject, `案件：${joined(caseNo, reason)}`],
     `任务违规 · ${title}`,
     html`<p class="fine">${dotted(reason, html`状态 ${coded(status, caseTexts[status])}`)}${joined(caseNo, code)}${penalty && html`<br>平台处置：${penalty}`}</p>`,
-    waits && task && taskTerms(task),
-    submissions.map(statementRow),
+    pending.length > 0 && task && taskTerms(task),
+    submissions.map((submission) => statementRow(submission, refusedRemedy)),
   );
 }
 
-const REFUSAL_IS_FINAL = "注意：驳回违规申诉即结案，任务不再恢复，待复核的整改资料也一并驳回";
+const REFUSED_APPEAL = "注意：驳回违规申诉即结案，任务不再恢复，待复核的整改资料也一并驳回";
 
-function statementRow({ id, submissionType, statement, status, resolution }: ViolationSubmission) {
+function statementRow(
+  { id, submissionType, statement, status, resolution }: ViolationSubmission,
+  refusedRemedy: string | undefined,
+) {
   return row(
     submissionType === "appeal" ? "违规申诉" : "整改资料",
     html`<span class="kvl-admin-message">${statement}</span>${resolution && html`<br>复核结论：${resolution}`}`,
     status === "pending"
       ? decisions(
           html`data-admin-task-violation-review="${id}"`,
-          ["reject", "驳回", submissionType === "appeal" ? REFUSAL_IS_FINAL : undefined],
+          ["reject", "驳回", submissionType === "appeal" ? REFUSED_APPEAL : refusedRemedy],
           ["approve", "通过恢复"],
         )
       : pill(status),

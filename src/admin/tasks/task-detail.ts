@@ -5,6 +5,7 @@ import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
 import { card, facts, listOr, row, stat, stats } from "../frame/parts";
 import { activitySummary, statusLabel, timeText, whoText } from "../frame/texts";
+import { taskTerms } from "../queues/task-terms";
 
 type Detail = ReplyOf<"GET /admin/tasks/:id">;
 
@@ -15,7 +16,7 @@ export function startTaskDetail() {
       loading: "正在读取资金与履约快照…",
       ask: () => api("GET /admin/tasks/:id", { id: dataset.phase6AdminTaskDetail ?? "" }),
       titleOf: ({ task }) => task.title,
-      draw: (detail) => [about(detail), figures(detail), signUps(detail), operations(detail)],
+      draw: (detail) => [about(detail), terms(detail), figures(detail), signUps(detail), operations(detail)],
     }),
   );
 }
@@ -31,6 +32,8 @@ function about({ task, publisher }: Detail) {
     }),
   );
 }
+
+const terms = ({ terms }: Detail) => terms && card({ title: "任务要求" }, taskTerms(terms));
 
 function figures({ task, funding, applicationStats }: Detail) {
   const signUps = Object.values(applicationStats).reduce((sum, count) => sum + count, 0);

@@ -44,11 +44,12 @@ function history(items: Disposition[]): MarkupValue {
   );
 }
 
-const TASKS_PAUSE = "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。\n";
+const SHUT_OUT =
+  "账号停用后，其任务随即暂停展示，已有报名照常结算；恢复后由其本人重新开启。停用期间，其他用户看不到其昵称、头像和已结束的任务。\n月末仍停用的，不进入当月榜单，奖金由后一名获得，恢复后不补。\n";
 const BAN_IS_FINAL =
   "封禁用于已查实的违规：其被驳回的报名到期关闭，未答辩的申诉一般判对方胜诉并付款，恢复后不补。仍在核查的，请改用停用。\n";
 /** Of all that shuts a user out */
-const effects: Partial<Record<string, string>> = { suspend: TASKS_PAUSE, ban: TASKS_PAUSE + BAN_IS_FINAL };
+const effects: Partial<Record<string, string>> = { suspend: SHUT_OUT, ban: SHUT_OUT + BAN_IS_FINAL };
 
 async function dispose(button: HTMLElement) {
   if (!isMeant(button)) return;
