@@ -133,6 +133,8 @@ export const RateTicket = {
 const AdminTicket = Type.Object({
   ...SupportTicket.properties,
   user: AdminUserRef,
+  /** suspended, banned or deleted by now */
+  isUserDisabled: Type.Boolean(),
   assignee: nullable(Type.Object({ id: idOf<"user">(), ...Administrator.properties })),
   ratingComment: Type.String(),
   /** The user's membership includes 专属客服. */

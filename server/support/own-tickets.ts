@@ -119,6 +119,7 @@ async function closeTicket(tx: Tx, { user, params, body }: Asked<typeof CloseTic
     await addMessage(tx, ticket, { authorId: user.id, type: "user_message" }, farewell);
   }
   await changeTicket(tx, ticket, { status: "closed" }, { action: "close", actorId: user.id });
+  if (body.reason) await tellStaff(tx, ticket, "用户关闭了客服工单，并写明原因");
   return {};
 }
 
@@ -130,6 +131,7 @@ async function rateTicket(tx: Tx, { user, params, body }: Asked<typeof RateTicke
   checkTicketVersion(ticket, body.expectedVersion);
   if (isRunning(ticket.status)) throw conflict("工单解决或关闭后才能评价");
   await changeTicket(tx, ticket, { rating, ratingComment }, { action: "rate", actorId: user.id });
+  if (ratingComment) await tellStaff(tx, ticket, "用户评价了客服工单");
   return {};
 }
 

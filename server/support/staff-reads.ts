@@ -88,6 +88,7 @@ function selectTickets(db: Database, wanted: SQL | undefined) {
     .select({
       ticket: tickets,
       user: { id: users.id, ...whoColumns, phone: users.phone },
+      isUserDisabled: sql<boolean>`${users.status} <> 'active'`,
       dedicatedService: sql<boolean>`coalesce(${memberships.expiresAt} > ${clock.now()}
         AND (${memberships.benefits} -> 'dedicatedService')::boolean, false)`,
       assignee: { id: assignees.id, publicId: assignees.publicId, displayName: assignees.displayName },
@@ -101,13 +102,12 @@ function selectTickets(db: Database, wanted: SQL | undefined) {
 
 type Row = Awaited<ReturnType<typeof selectTickets>>[number];
 
-function adminTicket({ ticket, user: { phone, ...user }, assignee, dedicatedService }: Row): AdminTicket {
+function adminTicket({ ticket, user: { phone, ...user }, ...more }: Row): AdminTicket {
   return {
     ...ticketReply(ticket),
     user: { ...user, ...(phone && { phoneMasked: maskAccount(phone) }) },
-    assignee,
     ratingComment: ticket.ratingComment,
-    dedicatedService,
+    ...more,
   };
 }
 

@@ -57,6 +57,11 @@ async function setStatus(tx: Tx, { user, params, body }: Asked<typeof SetTicketS
     : status === "resolved" && isNew
       ? clock.now()
       : ticket.resolvedAt;
+  // With his next message its user takes the solution back. What he was told has to stay.
+  if (resolution && resolution !== ticket.resolution) {
+    const author = { authorId: user.id, type: "admin_reply" } as const;
+    await addMessage(tx, ticket, author, { message: resolution, attachments: [] });
+  }
   await changeTicket(tx, ticket, { status, priority, resolution, resolvedAt }, by(user, "status", reason));
   if (isNew) {
     const reopening = status === "resolved" ? `如仍有问题，可在${REOPEN_DAYS}天内回复重开。` : "";

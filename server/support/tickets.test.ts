@@ -72,6 +72,7 @@ test("a ticket goes to and fro with its picture; notes stay among the staff, and
   expect(messages).toMatchObject([
     { author: { role: "user" }, content: question.message },
     { author: { role: "admin" }, content: "正在为你核实" },
+    { author: { role: "admin" }, content: "已补发" },
   ]);
   const seen = await server.app.inject({ url: new URL(messages[0].attachments[0]).pathname });
   expect(seen.rawPayload).toEqual(bytesOf("image/png"));
@@ -139,8 +140,11 @@ test("a corrected solution reaches the user anew, and one that is taken back is 
   setClock(addHours(clock.now(), 167));
   // The console's form holds the solution in force, and sends it along.
   await setStatus("in_progress", { resolution: "已退款" });
-  expect((await own()).ticket).toMatchObject({ status: "in_progress", resolution: "" });
+  const { ticket, messages } = await own();
+  expect(ticket).toMatchObject({ status: "in_progress", resolution: "" });
   expect((await told())[0]).not.toContain("已退款");
+  // What was told stays to be read.
+  expect(messages.slice(1)).toMatchObject([{ content: "不能退款" }, { content: "已退款" }]);
 });
 
 test("a write against an older version is refused, but the repetition of one that arrived is not", async () => {

@@ -17,7 +17,7 @@ import { actorText, userText } from "../frame/exact-texts";
 import { textsOf } from "../frame/forms";
 import { card, listOr, pictures, row } from "../frame/parts";
 import { withConcern } from "../frame/questions";
-import { json } from "../frame/records";
+import { json, warning } from "../frame/records";
 import { timeText } from "../frame/texts";
 import { supportPage } from "./support-page";
 
@@ -68,6 +68,7 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
     card(
       { title: ticket.subject || "客服工单", tag: ticket.dedicatedService && "专属客服" },
       html`<p>${userText(ticket.user)}<br>${standing}${assignment}${rated}</p>`,
+      ticket.isUserDisabled && warning("该账号已停用或注销，用户无法登录，看不到回复：请改用电话联系。"),
     ),
     card(
       { title: "沟通与内部记录" },
@@ -89,7 +90,7 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
         "发送",
         words.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
         words.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
-        html`<p class="fine">${isNote() ? "仅管理员可见" : "将通知用户"}</p>`,
+        html`<p class="fine">${isNote() ? "仅管理员可见" : ticket.isUserDisabled ? "用户看不到" : "将通知用户"}</p>`,
       ),
       actionForm(
         // The words of a solution count until a colleague has written another, and not only until the user writes.
@@ -138,7 +139,9 @@ async function turnTo(before: typeof shownBefore) {
 function answer(form: HTMLElement) {
   const texts = textsOf(form);
   const wish = { message: texts.message ?? "", internal: "internal" in texts, attachments: [] };
-  const done = wish.internal ? "内部备注已保存" : "客服回复已发送并通知用户";
+  const isUnread = shown?.value?.ticket.isUserDisabled;
+  const sent = isUnread ? "客服回复已保存，用户看不到" : "客服回复已发送并通知用户";
+  const done = wish.internal ? "内部备注已保存" : sent;
   return change(form, { purpose: "message", wish, done }, (id, clientRequestId, expectedVersion) =>
     api("POST /admin/support/tickets/:id/messages", {
       id,
