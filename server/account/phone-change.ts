@@ -63,7 +63,9 @@ async function changePhone(tx: Tx, asked: Asked<typeof ChangePhone>) {
   });
   // The old number always hears of it, whatever its owner has switched off.
   if (account.phone) {
-    const warning = { phone: account.phone, subject: "安全提醒", text: news, sendAt: clock.now() } as const;
+    // Without the user number nobody can find the account by it any more.
+    const text = `账号 ${user.publicId} 的${news}`;
+    const warning = { phone: account.phone, subject: "安全提醒", text, sendAt: clock.now() } as const;
     await tx.insert(textMessages).values({ userId: user.id, ...warning });
   }
   return {};

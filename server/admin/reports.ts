@@ -3,7 +3,7 @@ import { alias } from "drizzle-orm/pg-core";
 import { ListReports, ReviewReport } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
 import { clock } from "../base/clock";
-import type { Database, Tx } from "../database/connection";
+import { type Database, only, type Tx } from "../database/connection";
 import { cases, conversations, tasks, users } from "../database/schema";
 import { createDownloadLinks, WORKDAY_HOURS } from "../files/downloads";
 import { administrator } from "../http/access";
@@ -14,8 +14,9 @@ import { reportReply } from "../messages/reports";
 import { alreadyDecided } from "../records/already-decided";
 import { recordDecision } from "../records/audit";
 import { type Case, lockCase, updateCase } from "../records/cases";
-import { notifyUser } from "../records/notices";
+import { notifyUser, quoted } from "../records/notices";
 import { whoColumns } from "../records/users";
+import { disabledLast } from "./list-parts";
 import { waitingIn } from "./waiting";
 
 export const reportReviewRoutes: Routes = async (app) => {
@@ -42,7 +43,7 @@ async function listReports(db: Database, { origin, settings }: Asked<typeof List
     .leftJoin(conversations, eq(conversations.id, cases.targetId))
     .innerJoin(accused, eq(accused.id, accusedId))
     .where(and(eq(cases.type, "report"), eq(cases.status, "pending")))
-    .orderBy(asc(cases.id))
+    .orderBy(disabledLast, asc(cases.id))
     .limit(200);
   const linkTo = await createDownloadLinks(
     db,
@@ -80,10 +81,12 @@ async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewR
     to: body.decision,
     reason: body.resolution,
   });
+  const isAbout = sql`${tasks.id} = ${report.taskId}`;
+  const { title } = await only(tx.select({ title: tasks.title }).from(tasks).where(isAbout));
   await notifyUser(tx, report.userId, {
     type: "report",
     title: body.decision === "resolved" ? "举报已处理" : "举报未成立",
-    body: body.resolution,
+    body: `任务${quoted(title)}的举报：${body.resolution}`,
     entityType: "report",
     entityId: report.id,
     wasAskedFor: true,

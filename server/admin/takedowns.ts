@@ -100,7 +100,8 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
   else if (statement.type === "appeal") await uphold(tx, task, takedown, ruling);
   else if (!(await upholdIfLapsed(tx, task.id, ruling))) {
     const wayOn = await openAnswers(tx, takedown);
-    await tellPublisher(tx, task, "warning", "整改未通过", `的整改未通过${wayOn}：${resolution}`);
+    const severity = wayOn ? "critical" : "warning";
+    await tellPublisher(tx, task, severity, "整改未通过", `的整改未通过${wayOn}：${resolution}`);
   }
   await recordDecision(tx, user.id, {
     entityType: "task_violation",

@@ -1,6 +1,7 @@
 import { and, asc, desc, eq, inArray, ne, not } from "drizzle-orm";
 import { type AdminWithdrawal, ListWithdrawalRequests, ReviewWithdrawal } from "../../contract/admin/queues";
 import type { Id } from "../../contract/common";
+import { maskAccount } from "../../rules/masks";
 import { MICROS_PER_CENT, yuanText } from "../../rules/money";
 import { accountDigest } from "../account/payout-bindings";
 import { clock } from "../base/clock";
@@ -130,7 +131,7 @@ export async function reviewWithdrawal(tx: Tx, { user, params, ...asked }: Asked
       decidedAt: clock.now(),
     })
     .where(eq(withdrawals.id, row.id));
-  if (isPaid) await bookPayout(tx, row, body.providerReference);
+  if (isPaid) await bookPayout(tx, row, body.providerReference, asked.settings);
   else await giveBack(tx, row, body.reason);
   await recordDecision(tx, user.id, {
     entityType: "withdrawal",
@@ -168,7 +169,7 @@ async function checkReference(tx: Tx, reference: string) {
 /** A notice leads its reader to the wallet that the money was taken from. */
 const noticeSubjects = { income: "withdrawal", bounty: "bounty_withdrawal" } as const;
 
-async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
+async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, settings: Settings) {
   const { id, userId, wallet, amountCents, feeCents } = row;
   // The user's lock also guards the payout account, whose name check is stored below.
   await lockUser(tx, userId);
@@ -197,10 +198,15 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string) {
     severity: "success",
     title: "提现已到账",
     alsoBySms: true,
-    body: `您申请的提现已打款，到账金额 ¥${yuanText(amountCents - feeCents)}。`,
+    body: `您申请的提现已打款${goalOf(payeeOf(row, settings))}，到账金额 ¥${yuanText(amountCents - feeCents)}。`,
     entityType: noticeSubjects[wallet],
     entityId: id,
   });
+}
+
+function goalOf(payee: Payee | null): string {
+  if (!payee) return "";
+  return payee.type === "alipay" ? `到支付宝账户 ${maskAccount(payee.account)}` : "到微信";
 }
 
 /** WeChat pays out only when the account's name fits: a payment that arrived proves it for this account. */

@@ -64,7 +64,10 @@ test("a report reaches the administrators with its pictures, and its reporter le
   await review("resolved", undefined, another.json().report);
   expect((await administrator.ask("GET", "/admin/reports")).json().items).toEqual([]);
   const [notice] = (await reporter.ask("GET", "/notifications")).json().items;
-  expect(notice).toMatchObject({ type: "report", body: "已警告发布者" });
+  expect(notice).toMatchObject({
+    type: "report",
+    body: expect.stringMatching(/「.+」的举报：已警告发布者$/),
+  });
   // Notices for administrators stay out of their own messages.
   expect((await administrator.ask("GET", "/notifications")).json().items).toEqual([]);
 });

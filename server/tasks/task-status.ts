@@ -31,7 +31,7 @@ export async function endTask(tx: Tx, task: Task, actorId?: Id<"user">): Promise
   return refundedCents;
 }
 
-/** A notice that begins with the task's title and leads to the task. Only a takedown is critical: its time runs. */
+/** A notice that begins with the task's title and leads to the task. Critical is what begins or continues a takedown's deadline. */
 export function tellPublisher(tx: Tx, task: Task, severity: Severity, title: string, whatHappened: string) {
   return notifyUser(tx, task.publisherId, {
     type: "task_status",
