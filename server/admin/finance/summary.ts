@@ -1,4 +1,4 @@
-import { type AnyColumn, and, count, eq, type SQL, sql } from "drizzle-orm";
+import { type AnyColumn, and, count, eq, inArray, type SQL, sql } from "drizzle-orm";
 import { ReadFinanceSummary, Reconcile } from "../../../contract/admin/finance";
 import type { Period } from "../../../contract/admin/lists";
 import { chinaDay } from "../../../rules/china-time";
@@ -74,7 +74,7 @@ export function readSales(db: Database, period: Period) {
 async function readPurchases(db: Database, period: Period) {
   const outside = db
     .select({
-      paidPaymentOrders: sql<number>`count(*) FILTER (WHERE ${eq(payments.status, "paid")})`,
+      paidPaymentOrders: sql<number>`count(*) FILTER (WHERE ${inArray(payments.status, ["paid", "refunded"])})`,
       paymentOrderCount: count(),
     })
     .from(payments)

@@ -58,8 +58,8 @@ function ledger({ items, total }: ReplyOf<"GET /admin/finance/ledger">) {
   return { content: table(columns, rows, "暂无匹配流水"), total };
 }
 
-/** A pending order waits for its payment, so the general word for "pending" would mislead. */
-const orderWords: Partial<Record<string, string>> = { pending: "待支付" };
+/** The general words would mislead: a pending order waits for its payment, and no provider has refunded anything. */
+const orderWords: Partial<Record<string, string>> = { pending: "待支付", refunded: "已存入悬赏钱包" };
 
 function orders({ items, total }: ReplyOf<"GET /admin/finance/product-orders">) {
   const rows = items.map(({ productSnapshot: bought, ...order }) => [
