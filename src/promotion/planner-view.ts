@@ -79,7 +79,7 @@ ${type === "top" ? hoursField("publisherPlanDuration", plan?.durationHours ?? 1)
     html`<span><small>${stock}</small><b>${amount}</b></span>`,
     html`<button type="button" class="btn soft small" data-plan-buy="${type}">购买${packWords[type].pack}</button>`,
   ]}</div>
-<p class="note">保存计划不会扣除资源。只有任务处于展示中且到达执行时间时才会执行；资源不足或任务状态不符均不会误扣。${type === "top" && TOP_TIME_RUNS_ON}</p>
+<p class="note">保存计划不会扣除资源。只有任务处于展示中且到达执行时间时才会执行；资源不足或任务状态不符均不会误扣。${type === "top" && `到点时任务未展示或名额已满的，恢复后立即执行。${TOP_TIME_RUNS_ON}`}</p>
 <div class="actions even">${[
     plan && html`<button type="button" class="btn" data-plan-action="cancel-edit">取消编辑</button>`,
     html`<button type="submit" class="btn primary" data-plan-action="save">${plan ? "保存修改" : "添加计划"}</button>`,

@@ -10,7 +10,7 @@ import { unitRewardCents } from "../../rules/task-charges";
 import { serverNow } from "../common/server-time";
 import { type ToolData, toolDataOf } from "./own-tasks";
 import { proofsOf } from "./proofs";
-import { fundTexts } from "./violation";
+import { fundText } from "./violation";
 
 /** Tasks and sign-ups as every host function and event tells them: in yuan and in milliseconds, 0 for no time. */
 
@@ -97,7 +97,7 @@ function takedownForHost({ case: takedown, submissions }: Violation) {
     violationCaseId: takedown.caseNo,
     violationReason: takedown.reason,
     violationPenalty: takedown.penalty,
-    violationFundStatus: fundTexts[takedown.fundStatus],
+    violationFundStatus: fundText(takedown),
     violationCanRectify: takedown.canRectify,
     violationRemediationStatus: remediation?.status,
     violationRemediation: remediation && { ...remediation, text: remediation.statement },

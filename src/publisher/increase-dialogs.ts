@@ -78,7 +78,7 @@ function slotsDialog(task: OwnTask): Markup {
 function priceDialog(task: OwnTask): Markup {
   const quote = priceQuote(task);
   const { increaseCents, charge } = quote;
-  const { doing, pending } = task.applicationCounts;
+  const { doing, pending, member_rejected, appealed } = task.applicationCounts;
   return html`<div class="stack publisher-increase-dialog">
   ${taskLine(task)}
   <div class="stats boxed">${figure("剩余名额", task.availableSlots)}${figure("进行中", doing)}${figure("待审核", pending)}${figure("加价名额", html`<i id="publisherPriceAffected">${charge.quantity} 份</i>`)}</div>
@@ -91,7 +91,7 @@ function priceDialog(task: OwnTask): Markup {
   <div class="fine"><span>当前单价 <b id="publisherPriceOld">${yuan(unitRewardCents(task))}</b> →</span>
     <span>加价后单价 <b class="money" id="publisherPriceNew">${yuan(unitRewardCents(task) + increaseCents)}</b></span></div>
   ${bill(task, quote, "publisherPrice", html`加价赏金 <small>${charge.quantity}份 × ${yuan(increaseCents)}</small>`)}
-  <small>加价名额＝当前剩余名额＋进行中＋待审核。已释放订单本身不再补差价，但其释放回剩余名额的名额会正常参与本次加价；已通过订单仍按原单价结算。</small>
+  <small>加价名额＝当前剩余名额＋进行中＋待审核。已释放订单本身不再补差价，但其释放回剩余名额的名额会正常参与本次加价；已通过订单仍按原单价结算。${member_rejected + appealed > 0 && "复审、申诉中的订单不加价；如未通过而关闭，其名额不再开放，资金在任务结束时退回。"}</small>
 </div>${payButtons(task, quote, "increase-price")}`;
 }
 

@@ -93,7 +93,7 @@ async function saveNote({ id }: OwnTask) {
 }
 
 export async function deleteRecord({ id }: OwnTask, result = "仅移除这条已下架任务记录") {
-  if (!confirm(`删除后${result}，且无法恢复。确认删除吗？`)) return;
+  if (!confirm(`删除后${result}，其订单不能再导出，且无法恢复。确认删除吗？`)) return;
   try {
     await api("DELETE /publisher/tasks/:id", { id });
     dropOwnTask(id);

@@ -23,7 +23,7 @@ export function taskCard(task: OwnTask): Markup {
   <header class="summary">${openButton(task)}${status !== "ended" && waitingButton(task)}</header>
   ${platformWord(task)}
   <p class="publisher-slots">${figure("悬赏名额：", `${task.totalSlots} 个`)}${figure("已完成：", `${task.completedCount} 个`)}${figure("剩余：", `${task.availableSlots} 个`)}</p>
-  ${isFull && html`<p class="fine"><i class="flag">满</i>名额已满 · 可加量继续展示</p>`}
+  ${isFull && html`<p class="fine"><i class="flag">满</i>名额已满 · 可加量继续展示；全部通过后任务自动结束，不能再加量</p>`}
   ${isHidden(task) && html`<p class="fine">暂不展示 · ${hiddenText(task)}</p>`}
   ${pinned && html`<p class="fine"><i class="flag pin">顶</i><span data-publisher-top-countdown data-task-id="${id}">置顶剩余 ${pinned}</span></p>`}
   ${appealed > 0 && html`<p class="fine"><i class="flag">诉</i>${appealed} 件申诉未结束 <button type="button" class="link" data-mine-action="rights-protection">查看申诉 ›</button></p>`}

@@ -18,11 +18,13 @@ import { operateTask } from "./task-writes";
 
 type Kind = ViolationSubmission["submissionType"];
 
-export const fundTexts: Record<ViolationCase["fundStatus"], string> = {
+const fundTexts: Record<ViolationCase["fundStatus"], string> = {
   platform_reviewing: "平台核验中",
   in_use: "原任务资金继续履约",
   refunded: "未使用资金已退回",
 };
+export const fundText = ({ status, fundStatus }: ViolationCase) =>
+  status === "upheld" && fundStatus === "platform_reviewing" ? "订单全部结束后退回" : fundTexts[fundStatus];
 export const caseTexts = { open: "处理中", restored: "已恢复展示", upheld: "维持违规下架" };
 const statementTexts = { pending: "审核中", approved: "已通过", rejected: "未通过" };
 
@@ -62,11 +64,10 @@ const isRemedied = ({ submissions }: Violation) =>
 /** A takedown in three lines */
 export function violationFacts({ violation }: OwnTask, stateText = penaltyText): Markup {
   if (!violation) return html``;
-  const { caseNo, fundStatus } = violation.case;
   return html`<dl class="bill publisher-facts">${[
-    html`<div><dt>违规编号</dt><dd>${caseNo}</dd></div>`,
+    html`<div><dt>违规编号</dt><dd>${violation.case.caseNo}</dd></div>`,
     html`<div><dt>处置状态</dt><dd>${stateText(violation)}</dd></div>`,
-    html`<div><dt>资金状态</dt><dd>${fundTexts[fundStatus]}</dd></div>`,
+    html`<div><dt>资金状态</dt><dd>${fundText(violation.case)}</dd></div>`,
   ]}</dl>`;
 }
 
@@ -104,7 +105,7 @@ export function openViolation(id: string, wanted?: Kind) {
 function caseSheet(id: string, wanted?: Kind): Markup {
   const violation = ownTask(id)?.violation;
   if (!violation) return html``;
-  const { caseNo, reason, penalty, fundStatus, status, appealDeadline } = violation.case;
+  const { caseNo, reason, penalty, status, appealDeadline } = violation.case;
   const form = (kind: Kind) =>
     isOffered(violation, kind) && statementForm(id, kind, draftOf(id, violation, kind), kind === wanted);
   return html`<div class="stack publisher-case">
@@ -112,7 +113,7 @@ function caseSheet(id: string, wanted?: Kind): Markup {
     html`<h3>违规编号 ${caseNo}</h3>`,
     html`<p>原因：${reason}</p>`,
     html`<p>处置：${penalty}</p>`,
-    html`<p>资金状态：${fundTexts[fundStatus]} · 当前状态：${caseTexts[status]}</p>`,
+    html`<p>资金状态：${fundText(violation.case)} · 当前状态：${caseTexts[status]}</p>`,
     status === "open" && appealDeadline && html`<p>申诉截止：${secondText(appealDeadline)}</p>`,
   ]}</section>
   <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
@@ -134,6 +135,7 @@ function statementForm(id: string, kind: Kind, draft: string, isWanted: boolean)
   return html`<form class="stack" data-mine-violation-form="${kind}" data-task-id="${id}" data-draft="${draft}" novalidate>
   <h3>提交${name}</h3>
   <label class="field">${name}说明<textarea name="statement" required minlength="${SHORTEST_APPEAL}" maxlength="2000">${isWanted && beginning}</textarea></label>
+  ${kind === "appeal" && html`<p class="note">申诉未通过即结案，之后不能再提交整改或申诉</p>`}
   <button type="submit" class="btn ${isWanted ? "primary" : "soft"}">${button}</button>
 </form>`;
 }

@@ -135,7 +135,10 @@ export function delistRules(task: OwnTask): Markup {
   const rules = [
     ["无需提前暂停", "展示中、已暂停和平台审核失败的任务均可直接申请下架，下架后不再接受报名。"],
     ["清空进行中与待处理记录", "不能有会员正在做单，也不能有待审核、复审或申诉中的记录。"],
-    [`最近 ${HOURS_WITHOUT_SIGN_UPS} 小时无报名`, `距最后一次报名须满 ${HOURS_WITHOUT_SIGN_UPS} 小时。`],
+    [
+      `最近 ${HOURS_WITHOUT_SIGN_UPS} 小时无报名`,
+      `距最后一次报名须满 ${HOURS_WITHOUT_SIGN_UPS} 小时。展示中的任务每有新报名都会重新计时，可先暂停。`,
+    ],
     [
       "剩余资金合并退款",
       `预计可退 ${yuan(totalCents)}，其中剩余赏金 ${yuan(rewardCents)}、对应平台手续费 ${yuan(feeCents)}；两部分合并成一笔退回悬赏钱包。已审核通过并结算的赏金及手续费不退。`,
