@@ -49,6 +49,6 @@ export async function checkMayChangePhone(tx: Tx, { id, sessionId }: SignedInUse
   if (hours <= 0) return;
   throw new Refusal(
     "PHONE_HELD",
-    `在新设备上登录后，${PHONE_HELD_HOURS}小时内不能更换手机号，请用常用设备操作，或${hours}小时后再试`,
+    `在新设备上登录后，${PHONE_HELD_HOURS}小时内不能更换手机号，请用常用设备操作，或保持登录${hours}小时后再试`,
   );
 }
