@@ -130,7 +130,7 @@ test("a new day shows at once, is asked for until it is read, and yesterday's ke
   const aheadMs = nextChinaDay(new Date()).getTime() - Date.now() + 60_000;
   const tomorrow = () => new Date(Date.now() + aheadMs).toUTCString();
   let isDown = true;
-  await page.route(/\/api\/v1\/(?!.*claim)/, async (route) => {
+  await page.route(/\/(health$|api\/v1\/(?!.*claim))/, async (route) => {
     if (route.request().url().endsWith("/benefits") && isDown) {
       return route.fulfill({ status: 502, headers: { date: tomorrow() } });
     }
