@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import type { Pool } from "pg";
@@ -53,7 +53,7 @@ async function fill(db: Database, settings: Settings) {
 /** A second machine without the shared disk would begin a folder of its own, and judge proofs that it cannot show. */
 async function checkFiles(db: Database, { dataDir }: Settings) {
   const folder = join(dataDir, "files");
-  if (existsSync(folder) || !(await hasTable(db, "files"))) return;
+  if (statSync(folder, { throwIfNoEntry: false }) || !(await hasTable(db, "files"))) return;
   if ((await db.$count(files, eq(files.uploadStatus, "uploaded"))) === 0) return;
   throw new CannotStart(
     `The database has pictures, but there is no ${folder}: correct DATA_DIR, or restore that folder. If they are lost for good, make it by hand.`,
