@@ -5,12 +5,12 @@ import { users } from "../database/schema";
 import { contains } from "../database/search";
 
 /**
- * A user number, or a full phone or identity number, exactly, also as phones copy them: "+86 139 0000 0001", "ID：601576".
+ * A user number, or a full phone or identity number, exactly, also as they are copied: "+86 139 0000 0001", "ID：601576".
  * A display name in part; or the id by which the books name him. Six digits are a number alone: others may bear it in
  * their names.
  */
 export function userMatches(text: string, settings: Keys): SQL | undefined {
-  const number = text.replace(/^(\+86|ID[:：])|[\s-]/gi, "").toUpperCase();
+  const number = text.replace(/^(\+86|用户|ID[:：]?)|[\s-]/gi, "").toUpperCase();
   if (isId(text) || /^\d{6}$/.test(number)) return isUser(users, isId(text) ? text : number);
   if (/^\d{17}[\dX]$/.test(number)) return eq(users.identityDigest, digest(number, settings));
   return or(eq(users.phone, number), contains(users.displayName, text));

@@ -82,13 +82,17 @@ export const ticketActions: Action[] = [
 ];
 
 function drawTicket({ ticket, messages, nextBefore }: Conversation): Markup {
+  // The solution in force is told below them, and not twice.
+  const earlier = messages.filter(
+    ({ content }, place) => place < messages.length - 1 || content !== ticket.resolution,
+  );
   return html`<section class="card stack">
   ${cardHead(ticket.subject || "客服工单", `${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}`, ticketPill(ticket))}
   <button type="button" class="btn small" data-phase6-support-back>返回工单列表</button>
 </section>
 <header class="head"><h2>沟通记录</h2></header>
 ${nextBefore && html`<button type="button" class="btn quiet wide" data-support-earlier>查看更早的消息</button>`}
-<div class="stack" id="supportLog" role="log">${messages.length > 0 ? messages.map(drawMessage) : html`<p class="kvl-real-empty">暂无沟通记录</p>`}
+<div class="stack" id="supportLog" role="log">${earlier.length > 0 ? earlier.map(drawMessage) : html`<p class="kvl-real-empty">暂无沟通记录</p>`}
 ${ticket.resolution && html`<p class="card lines">处理结果：${ticket.resolution}</p>`}</div>
 ${shown?.before && html`<button type="button" class="btn quiet wide" data-support-newest>返回最新消息</button>`}
 ${(ticket.status !== "closed" || isBegun(replyDraft(ticket))) && replyForm(ticket)}
