@@ -79,8 +79,10 @@ export const openPayments = (kind: Payment["kind"], productId: string) =>
   steps.filter((step): step is Payment & OutsideStep => step.kind === kind && step.productId === productId);
 
 export function replacePayments(kind: Payment["kind"], productId: string) {
-  for (const step of openPayments(kind, productId)) step.isReplaced = true;
-  keep(steps);
+  const replaced = openPayments(kind, productId);
+  for (const step of replaced) step.isReplaced = true;
+  // Without any, it would take what another tab has kept.
+  if (replaced.length > 0) keep(steps);
 }
 
 export const dropOutsideStep = (step: OutsideStep) => keep(steps.filter((other) => other !== step));

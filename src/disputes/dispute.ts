@@ -57,7 +57,7 @@ function newScreenshot(draft: string) {
     addText: "上传截图证据",
     draft: draftPictures(draft),
     refusalOf({ type, size }) {
-      if (!type.startsWith("image/")) return "截图证据必须是图片";
+      if (type && !type.startsWith("image/")) return "截图证据必须是图片";
       return size > PICTURE_BYTES ? SCREENSHOT_TOO_LARGE : undefined;
     },
   });
