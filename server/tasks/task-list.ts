@@ -56,16 +56,18 @@ function taskLister(): Handler {
       const { rows, nextBefore } = await readHallPage(db, asked);
       return { list: rows.map((row) => publicTask(row, origin)), nextBefore };
     };
-    // A search has had its turn already.
-    const isStrangers = !user && !search;
+    // Of a first page many may want the same. A search has had its turn already, and so has a later page.
+    const isStrangersFirst = !user && !search && !before;
     const readPage = () =>
       shared(JSON.stringify([asked, origin, !user]), () =>
-        isStrangers ? inStrangersTurn(readTasks) : readTasks(),
+        isStrangersFirst ? inStrangersTurn(readTasks) : readTasks(),
       );
     const isAwaited = () => !request.socket.destroyed;
-    const { list, nextBefore } = await (search
-      ? inOwnTurn(user?.id ?? networkAddress, () => inSearchTurn(readPage), isAwaited)
-      : readPage());
+    const readInTurn = () => {
+      if (search) return inOwnTurn(user?.id ?? networkAddress, () => inSearchTurn(readPage), isAwaited);
+      return before && !user ? inStrangersTurn(readPage, isAwaited) : readPage();
+    };
+    const { list, nextBefore } = await readInTurn();
     const page = pageBytes(await forViewer(db, list, user, origin), nextBefore);
     reply.type("application/json; charset=utf-8").header("Vary", "Accept-Encoding");
     if (!/\bgzip\b(?!;)/.test(request.headers["accept-encoding"] ?? "")) return page;
