@@ -160,9 +160,10 @@ export async function replaceBinding(
   { account, ...values }: NewBinding,
   settings: Settings,
 ): Promise<Binding> {
-  await tx
+  const [last] = await tx
     .delete(payoutBindings)
-    .where(and(eq(payoutBindings.userId, userId), eq(payoutBindings.type, values.type)));
+    .where(and(eq(payoutBindings.userId, userId), eq(payoutBindings.type, values.type)))
+    .returning();
   const payee = { userId, type: values.type, accountDigest: accountDigest(account, settings) };
   if (values.status === "verified") await takePayee(tx, payee);
   const inserted = tx
@@ -170,6 +171,8 @@ export async function replaceBinding(
     .values({
       ...values,
       ...payee,
+      // The correction of a refused one is as old: newcomers have only some days to name theirs.
+      ...(last?.status === "rejected" && { createdAt: last.createdAt }),
       accountEnc: encrypt(account, settings),
       accountMasked: maskAccount(account),
     })

@@ -85,17 +85,19 @@ test("newcomer missions go in turn, wait for a withdrawal that was asked for in 
   ]);
 });
 
-test("an Alipay account that was named in time keeps them open until a day after its decision", async () => {
+test("an Alipay account that was named in time keeps them open until a day after its decision, and so does its correction", async () => {
   const worker = await newFriend();
   await doTasks(worker, 6, 1_00);
   await more.bindAccount(worker, "wechat");
   for (const id of ["newcomer-first-tasks", "newcomer-wechat-tasks"])
     expect(await claim(worker, id)).toBe(200);
   advanceClock(6 * 24 * HOUR_MS);
-  const { binding } = (await bindAlipay(worker, newAlipay())).json();
-  advanceClock(4 * 24 * HOUR_MS);
-  await review(more.administrator, `bindings/${binding.id}`, "approve");
-  advanceClock(23 * HOUR_MS);
+  for (const decision of ["reject", "approve"] as const) {
+    const { binding } = (await bindAlipay(worker, newAlipay())).json();
+    advanceClock(4 * 24 * HOUR_MS);
+    await review(more.administrator, `bindings/${binding.id}`, decision);
+    advanceClock(23 * HOUR_MS);
+  }
   const pay = await more.askForPayout(worker);
   advanceClock(48 * HOUR_MS);
   await pay();
