@@ -85,7 +85,12 @@ test("the books name a task and a sign-up by their numbers, and find them by tho
 test("people are found by numbers as phones copy them, and by their identity; payments by their references", async () => {
   const user = await server.newUser({ phone: "13900001234" });
   await verify(user, { idNumber: "11010119900101999X" });
-  for (const q of ["+86 139 0000 1234", `ID：${user.publicId}`, `用户${user.publicId}`, "11010119900101999x"])
+  for (const q of [
+    "+86 139 0000 1234",
+    `用户ID：${user.publicId}`,
+    `用户${user.publicId}`,
+    "11010119900101999x",
+  ])
     expect((await get(`/users?q=${encodeURIComponent(q)}`)).items, q).toMatchObject([{ id: user.id }]);
 
   const payee = await newPayee(server, { incomeCents: 50_00 });

@@ -86,7 +86,7 @@ async function reviewReport(tx: Tx, { user, params, body }: Asked<typeof ReviewR
   await notifyUser(tx, report.userId, {
     type: "report",
     title: body.decision === "resolved" ? "举报已处理" : "举报未成立",
-    body: `任务${quoted(title)}的举报：${body.resolution}`,
+    body: `你就任务${quoted(title)}提交的举报：${body.resolution}`,
     entityType: "report",
     entityId: report.id,
     wasAskedFor: true,

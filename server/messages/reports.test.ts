@@ -66,7 +66,7 @@ test("a report reaches the administrators with its pictures, and its reporter le
   const [notice] = (await reporter.ask("GET", "/notifications")).json().items;
   expect(notice).toMatchObject({
     type: "report",
-    body: expect.stringMatching(/「.+」的举报：已警告发布者$/),
+    body: expect.stringMatching(/「.+」提交的举报：已警告发布者$/),
   });
   // Notices for administrators stay out of their own messages.
   expect((await administrator.ask("GET", "/notifications")).json().items).toEqual([]);

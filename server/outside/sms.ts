@@ -5,7 +5,7 @@ import type { Settings } from "../base/settings";
 /**
  * For providers that want templates. 短信验证码: the three `warnings` of `phone-proof.ts`, each with its six digits.
  * 业务提醒: the title of a notice and "，请打开榕帆集查看。", in the morning after a time, "23:10 ". 安全提醒: the whole body of each
- * notice whose `type` is "security".
+ * notice whose `type` is "security"; for a number that was taken away (`phone-change.ts`) with the account before it.
  */
 type SendSms = (
   phone: string,
