@@ -1,6 +1,7 @@
 import { and, eq, inArray, ne } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { BindAlipay, ListBindings, type PayoutBinding } from "../../contract/profile";
+import { addHours } from "../../rules/deadlines";
 import { maskAccount } from "../../rules/masks";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
@@ -171,8 +172,9 @@ export async function replaceBinding(
     .values({
       ...values,
       ...payee,
-      // The correction of a refused one is as old: newcomers have only some days to name theirs.
-      ...(last?.status === "rejected" && { createdAt: last.createdAt }),
+      // Within a day the correction of a refused one is as old: newcomers have only some days to name theirs.
+      ...(last?.status === "rejected" &&
+        last.updatedAt > addHours(clock.now(), -24) && { createdAt: last.createdAt }),
       accountEnc: encrypt(account, settings),
       accountMasked: maskAccount(account),
     })

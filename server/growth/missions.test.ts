@@ -104,6 +104,16 @@ test("an Alipay account that was named in time keeps them open until a day after
   expect(await claim(worker, "newcomer-withdrawal")).toBe(200);
 });
 
+test("a refusal of long ago opens them no more", async () => {
+  const worker = await newFriend();
+  const name = async () => (await bindAlipay(worker, newAlipay())).json().binding.id;
+  await review(more.administrator, `bindings/${await name()}`, "reject");
+  advanceClock(9 * 24 * HOUR_MS);
+  await name();
+  await doTasks(worker, 4, 30);
+  expect(await claim(worker, "newcomer-first-tasks")).toBe("新人福利已过期");
+});
+
 test("they end after seven days, and are not there again for who comes back with the same number", async () => {
   const phone = "13612345678";
   const [late, first] = [await newFriend(), await newFriend(undefined, { phone })];

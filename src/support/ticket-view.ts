@@ -84,7 +84,8 @@ export const ticketActions: Action[] = [
 function drawTicket({ ticket, messages, nextBefore }: Conversation): Markup {
   // The solution in force is told below them, and not twice.
   const earlier = messages.filter(
-    ({ content }, place) => place < messages.length - 1 || content !== ticket.resolution,
+    ({ content, attachments }, place) =>
+      place < messages.length - 1 || content !== ticket.resolution || attachments.length > 0,
   );
   return html`<section class="card stack">
   ${cardHead(ticket.subject || "客服工单", `${categoryTexts[ticket.category]} · 优先级 ${priorityTexts[ticket.priority]}`, ticketPill(ticket))}
