@@ -165,6 +165,8 @@ export async function replaceBinding(
     .delete(payoutBindings)
     .where(and(eq(payoutBindings.userId, userId), eq(payoutBindings.type, values.type)))
     .returning();
+  // Until a day after its decision. It is as old as the one before: newcomers have only some days to name theirs.
+  const isCorrection = last && (last.status === "pending" || last.updatedAt > addHours(clock.now(), -24));
   const payee = { userId, type: values.type, accountDigest: accountDigest(account, settings) };
   if (values.status === "verified") await takePayee(tx, payee);
   const inserted = tx
@@ -172,9 +174,7 @@ export async function replaceBinding(
     .values({
       ...values,
       ...payee,
-      // Within a day the correction of a refused one is as old: newcomers have only some days to name theirs.
-      ...(last?.status === "rejected" &&
-        last.updatedAt > addHours(clock.now(), -24) && { createdAt: last.createdAt }),
+      ...(isCorrection && { createdAt: last.createdAt }),
       accountEnc: encrypt(account, settings),
       accountMasked: maskAccount(account),
     })

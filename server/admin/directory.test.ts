@@ -87,7 +87,7 @@ test("people are found by numbers as phones copy them, and by their identity; pa
   await verify(user, { idNumber: "11010119900101999X" });
   for (const q of [
     "+86 139 0000 1234",
-    `用户ID：${user.publicId}`,
+    `账号 ID：${user.publicId}`,
     `用户${user.publicId}`,
     "11010119900101999x",
   ])

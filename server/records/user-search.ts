@@ -10,7 +10,7 @@ import { contains } from "../database/search";
  * their names.
  */
 export function userMatches(text: string, settings: Keys): SQL | undefined {
-  const number = text.replace(/^(\+86|(用户|会员|账号)?(ID|号)?[:：]?)|[\s-]/gi, "").toUpperCase();
+  const number = text.replace(/^(\+86|(用户|会员|账号)?\s*(ID|号)?[:：]?)|[\s-]/gi, "").toUpperCase();
   if (isId(text) || /^\d{6}$/.test(number)) return isUser(users, isId(text) ? text : number);
   if (/^\d{17}[\dX]$/.test(number)) return eq(users.identityDigest, digest(number, settings));
   return or(eq(users.phone, number), contains(users.displayName, text));
