@@ -165,7 +165,7 @@ export async function replaceBinding(
     .delete(payoutBindings)
     .where(and(eq(payoutBindings.userId, userId), eq(payoutBindings.type, values.type)))
     .returning();
-  // Until a day after its decision. It is as old as the one before: newcomers have only some days to name theirs.
+  // It counts from when the account that it corrects was named: newcomers have only some days to name theirs.
   const isCorrection = last && (last.status === "pending" || last.updatedAt > addHours(clock.now(), -24));
   const payee = { userId, type: values.type, accountDigest: accountDigest(account, settings) };
   if (values.status === "verified") await takePayee(tx, payee);

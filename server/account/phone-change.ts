@@ -63,7 +63,7 @@ async function changePhone(tx: Tx, asked: Asked<typeof ChangePhone>) {
   });
   // The old number always hears of it, whatever its owner has switched off.
   if (account.phone) {
-    // Without the user number nobody can find the account by it any more.
+    // Support finds the account by its user number: by the old phone number it no longer does.
     const text = `账号 ${user.publicId} 的${news}`;
     const warning = { phone: account.phone, subject: "安全提醒", text, sendAt: clock.now() } as const;
     await tx.insert(textMessages).values({ userId: user.id, ...warning });

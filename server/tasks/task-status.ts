@@ -31,7 +31,7 @@ export async function endTask(tx: Tx, task: Task, actorId?: Id<"user">): Promise
   return refundedCents;
 }
 
-/** A notice that begins with the task's title and leads to the task. Critical is what begins or continues a takedown's deadline. */
+/** A notice that begins with the task's title and leads to the task. It is critical while a takedown's time runs. */
 export function tellPublisher(tx: Tx, task: Task, severity: Severity, title: string, whatHappened: string) {
   return notifyUser(tx, task.publisherId, {
     type: "task_status",

@@ -79,7 +79,7 @@ const selectEntries = (db: Database) =>
     .innerJoin(users, eq(users.id, ledger.userId))
     .leftJoin(applications, eq(applications.id, ledger.applicationId));
 
-/** By what the provider or the bank calls a payment: users see it as 支付流水. Six digits and phone numbers are people. */
+/** By the provider's or the bank's reference, users' 支付流水. Six digits and phone numbers are people. */
 async function paidAs(db: Database, reference: string | undefined) {
   if (!reference || /^(\d{6}|1\d{10})$/.test(reference)) return undefined;
   const paid = sql`SELECT user_id, coalesce(order_id, id) FROM ${payments} WHERE provider_order_id = ${reference}
