@@ -3,6 +3,7 @@ import {
   Before,
   Bps,
   Cents,
+  Code,
   ExpectedVersion,
   IdempotencyKey,
   Iso,
@@ -80,7 +81,7 @@ const BoughtProduct = Type.Object({
   productName: Type.String(),
   amountCents: Cents,
   paymentMethod: PaymentMethod,
-  status: Type.String(),
+  status: Code,
   createdAt: Iso,
 });
 

@@ -11,7 +11,9 @@ export function idOf<Kind extends string>() {
 }
 
 /** ISO 8601 in UTC, "2026-08-25T04:00:00.000Z" */
-export const Iso = Type.String();
+export const Iso = Type.String({ holds: "time" });
+/** A state or kind in small letters, of which there may be more than the app knows */
+export const Code = Type.String({ holds: "code" });
 /** Whole number of cents */
 export const Cents = Type.Integer();
 /** Whole number as decimal text, 1,000,000 = 1 yuan */

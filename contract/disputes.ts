@@ -23,7 +23,7 @@ export const OrderDispute = Type.Object({
   reason: Type.String({ untold: "订单争议" }),
   evidence: Type.Array(Type.String()),
   status: Type.Enum(DisputeStatus.enum, { untold: "awaiting_defense" }),
-  createdAt: Type.String({ orElse: ["updatedAt"] }),
+  createdAt: Type.String({ holds: "time", orElse: ["updatedAt"] }),
   updatedAt: Iso,
   defenseDeadline: Iso,
   currentRole: Type.Enum(["publisher", "member"], { untold: "member" }),

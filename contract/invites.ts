@@ -91,7 +91,7 @@ export const InviteRecord = Type.Object({
     orElse: ["userPublicId", "inviteePublicId", "user.publicId", "invitee.publicId", "id"],
   }),
   displayName: Type.String(),
-  boundAt: Type.String({ orElse: ["createdAt", "invitedAt", "relationCreatedAt"] }),
+  boundAt: Type.String({ holds: "time", orElse: ["createdAt", "invitedAt", "relationCreatedAt"] }),
   /** this and the next: of level 1 only, for the running month */
   qualificationStatus: Type.Optional(Type.Enum(["qualified", "pending_review", "not_qualified"])),
   qualificationReasonCode: Type.Optional(QualificationReason),

@@ -7,7 +7,7 @@ export const AgreementRecord = Type.Object({
   type: Type.Enum(["user_agreement", "privacy_policy"], { untold: "user_agreement" }),
   version: Type.String({ untold: "-", orElse: ["userAgreementVersion"] }),
   source: Type.String({ untold: "记录确认" }),
-  acceptedAt: Type.String({ orElse: ["createdAt"] }),
+  acceptedAt: Type.String({ holds: "time", orElse: ["createdAt"] }),
 });
 export type AgreementRecord = Static<typeof AgreementRecord>;
 

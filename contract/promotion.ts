@@ -52,9 +52,9 @@ export const SchedulePlan = Type.Object({
   /** raised by a change, never by a run */
   version: Type.Integer({ untold: 1 }),
   type: PlanType,
-  startsAt: Type.String({ staysEmpty: true }),
+  startsAt: Type.String({ holds: "time", staysEmpty: true }),
   /** while it waits for its task: the next minute */
-  nextRunAt: Type.String({ orElse: ["startsAt"] }),
+  nextRunAt: Type.String({ holds: "time", orElse: ["startsAt"] }),
   durationHours: nullable(Type.Integer()),
   endsAt: nullable(Iso),
   intervalMinutes: nullable(PlanInterval),

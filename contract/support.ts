@@ -39,7 +39,7 @@ const SupportTicket = Type.Object({
   status: Type.Enum(TicketStatus.enum, { untold: "open" }),
   priority: Type.Enum(TicketPriority.enum, { untold: "normal" }),
   version: Type.Integer(),
-  latestMessageAt: Type.String({ orElse: ["updatedAt"] }),
+  latestMessageAt: Type.String({ holds: "time", orElse: ["updatedAt"] }),
   updatedAt: Iso,
   /** "" until given */
   resolution: Type.String(),

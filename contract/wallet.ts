@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { TOP_UP_TOO_SMALL } from "./choices";
-import { Before, Cents, IdempotencyKey, Iso, idOf, nullable, pageOf, pathId } from "./common";
+import { Before, Cents, Code, IdempotencyKey, Iso, idOf, nullable, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const WalletType = Type.Enum(["income", "bounty"]);
@@ -57,7 +57,7 @@ export type LedgerDetail = {
 
 export const LedgerEntry = Type.Object({
   id: idOf<"ledgerEntry">(),
-  kind: Type.String(),
+  kind: Code,
   wallet_type: WalletType,
   amount_cents: Cents,
   created_at: Iso,

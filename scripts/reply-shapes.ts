@@ -6,8 +6,8 @@ import { runnerImport } from "vite";
  * names where else it may be: "requiredCount", "publisher.displayName", or "" for the reply itself. Our own server fills
  * in none of it: there a `default` would get into requests, and cover a member that it forgets.
  *
- * One word a member: "title", "totalSlots#", "version#1", "locked!", "category=其他", "steps*", "approvedAt?", "rating-#",
- * "appeal?@12" (its members are `shapes[12]`), "totalSlots|requiredCount#".
+ * One word a member: "title", "totalSlots#", "version#1", "locked!", "orderNo=------", "status:active", "createdAt%",
+ * "steps*", "approvedAt?%", "rating-#", "appeal?@12" (its members are `shapes[12]`), "totalSlots|requiredCount#".
  */
 export interface ReplyShapes {
   replies: Record<string, string>;
@@ -27,6 +27,7 @@ interface Schema {
   untold?: unknown;
   default?: unknown;
   orElse?: string[];
+  holds?: "time" | "code";
   /** Never made up: a price, which somebody would save as 0 or take for free. */
   staysEmpty?: boolean;
 }
@@ -77,8 +78,15 @@ export function replyShapes(): ReplyShapes {
     if (type === "boolean" || typeof usual === "boolean") return usual ? "!1" : "!";
     if (type !== "string" && !choices && usual === undefined) return "~";
     if (/\s/.test(String(usual ?? ""))) throw new Error(`It may hold no space: ${usual}`);
+    if (schema.holds === "time") return "%";
+    // Other servers may write these in capital letters.
+    const words = choices ?? (schema.const === undefined ? [] : [schema.const]);
+    if (schema.holds === "code" || (words.length > 0 && words.every(isInSmallLetters)))
+      return `:${usual ?? ""}`;
     return usual ? `=${usual}` : "";
   }
+
+  const isInSmallLetters = (word: unknown) => String(word) === String(word).toLowerCase();
 
   const endpoints = Object.values(domains).flatMap((domain) => Object.values(domain));
   const replies = endpoints.flatMap(({ route, reply }) => {

@@ -1,6 +1,6 @@
 import { Type } from "typebox";
 import { ProductType } from "../commerce";
-import { Cents, countedPageOf, Filter, Iso, idOf, Micros, nullable, paging, pathId } from "../common";
+import { Cents, Code, countedPageOf, Filter, Iso, idOf, Micros, nullable, paging, pathId } from "../common";
 import type { Endpoint } from "../endpoint";
 import { AdminUserRef, Period, Snapshot } from "./lists";
 
@@ -42,7 +42,7 @@ const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Cents };
 
 const entry = {
   id: idOf<"ledgerEntry">(),
-  kind: Type.String(),
+  kind: Code,
   frozenDeltaCents: Cents,
   ...booked,
   ...references,
@@ -72,7 +72,7 @@ export const ListAllProductOrders = {
       productId: Type.String(),
       productType: ProductType,
       paymentMethod: Type.String(),
-      status: Type.String(),
+      status: Code,
       productSnapshot: Type.Object({
         version: Type.Integer(),
         quantity: Type.Integer(),
@@ -89,10 +89,10 @@ export const ListAllPayments = {
   reply: countedPageOf(
     Type.Object({
       ...booked,
-      orderType: Type.String(),
+      orderType: Code,
       provider: Type.String(),
       providerOrderId: nullable(Type.String()),
-      status: Type.String(),
+      status: Code,
     }),
   ),
 } satisfies Endpoint;
@@ -109,7 +109,7 @@ export const ListRevenue = {
   reply: countedPageOf(
     Type.Object({
       createdAt: Iso,
-      kind: Type.String(),
+      kind: Code,
       ...references,
       grossMicros: Micros,
       commissionMicros: Micros,

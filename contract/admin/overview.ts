@@ -1,5 +1,5 @@
 import { Type } from "typebox";
-import { Cents, Filter, Iso, Limit, Micros, Who } from "../common";
+import { Cents, Code, Filter, Iso, Limit, Micros, Who } from "../common";
 import type { Endpoint } from "../endpoint";
 import {
   CountUnreadNotifications,
@@ -48,7 +48,7 @@ export const ReadOverview = {
     period: Type.Object({ days: Count, from: Type.String(), to: Type.String() }),
     recentActivity: Type.Array(
       Type.Object({
-        type: Type.String(),
+        type: Code,
         title: Type.String({ untold: "平台操作", orElse: ["type"] }),
         ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
       }),
@@ -76,7 +76,7 @@ export const SearchEverything = {
           caseNo: Type.String({ orElse: ["id"] }),
           task: Type.Object({ title: Type.String() }),
           code: Type.String(),
-          status: Type.String(),
+          status: Code,
           publisher: Who,
         }),
       ),

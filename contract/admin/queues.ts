@@ -44,7 +44,7 @@ const BindingItem = Type.Object({
   accountMasked: Type.String({ untold: "已脱敏" }),
   payeeNameMasked: Type.Optional(Type.String()),
   createdAt: Iso,
-  updatedAt: Type.String({ orElse: ["createdAt"] }),
+  updatedAt: Type.String({ holds: "time", orElse: ["createdAt"] }),
   user: Who,
 });
 

@@ -2,6 +2,7 @@ import { Type } from "typebox";
 import { SystemSettings } from "../account";
 import { SHORTEST_REASON } from "../choices";
 import {
+  Code,
   countedPageOf,
   ExpectedVersion,
   Filter,
@@ -45,13 +46,13 @@ export const ReadSystemHealth = {
   reply: Type.Object({
     generatedAt: Iso,
     service: Type.Object({
-      status: Type.String(),
+      status: Code,
       uptimeSeconds: Type.Integer(),
       environment: Type.String({ untold: "unknown" }),
       nodeVersion: Type.String({ untold: "-" }),
     }),
     database: Type.Object({
-      status: Type.String(),
+      status: Code,
       pool: Type.Object({ total: Type.Integer(), idle: Type.Integer(), waiting: Type.Integer() }),
       migrations: Type.Object({
         current: Type.Boolean(),

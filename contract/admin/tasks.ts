@@ -2,6 +2,7 @@ import { type Static, Type } from "typebox";
 import {
   Bps,
   Cents,
+  Code,
   countedPageOf,
   ExpectedVersion,
   Filter,
@@ -150,7 +151,7 @@ export const ReadAnyTask = {
     /** by the sign-ups' status */
     applicationStats: Type.Record(Type.String(), Type.Integer()),
     recentApplications: Type.Array(
-      Type.Object({ member: Who, status: Type.String(), registeredAt: Iso, payoutCents: nullable(Cents) }),
+      Type.Object({ member: Who, status: Code, registeredAt: Iso, payoutCents: nullable(Cents) }),
     ),
     operations: Type.Array(
       Type.Object({

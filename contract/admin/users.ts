@@ -2,6 +2,7 @@ import { type Static, Type } from "typebox";
 import { dispositions } from "../choices";
 import {
   Cents,
+  Code,
   countedPageOf,
   Filter,
   IdempotencyKey,
@@ -60,7 +61,7 @@ export const ReadUser = {
   reply: Type.Object({
     user: Type.Object({
       ...AdminUser.properties,
-      realNameStatus: Type.String({ untold: "unverified" }),
+      realNameStatus: Type.String({ holds: "code", untold: "unverified" }),
       realNameMasked: Type.Optional(Type.String()),
     }),
     counts: Type.Object({
@@ -85,7 +86,7 @@ export const ReadUser = {
     identityVerifications: Type.Array(
       Type.Object({ status: ReviewStatus, provider: Type.String(), createdAt: Iso }),
     ),
-    recentLedger: Type.Array(Type.Object({ kind: Type.String(), amountCents: Cents, createdAt: Iso })),
+    recentLedger: Type.Array(Type.Object({ kind: Code, amountCents: Cents, createdAt: Iso })),
     recentViolations: Type.Array(Disposition),
   }),
 } satisfies Endpoint;

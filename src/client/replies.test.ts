@@ -40,6 +40,26 @@ test("a reply that says little is made whole, and keeps all that it says", async
   expect(entries).toMatchObject([{ detail: "已核对" }, { detail: {} }]);
 });
 
+test("states in capital letters, times in milliseconds and empty texts are read as ours are", async () => {
+  const refreshed = Date.UTC(2026, 7, 25, 4);
+  answer({
+    items: [
+      { id: "7", status: "PAUSED", title: "", refreshedAt: refreshed, toppedUntil: "soon", createdAt: 1e20 },
+      { id: "8", publisherBenefitPlanId: null, publisherBenefitSnapshot: { planId: "Yearly" } },
+    ],
+  });
+  expect((await api("GET /tasks")).items).toMatchObject([
+    {
+      status: "paused",
+      title: "未命名任务",
+      refreshedAt: "2026-08-25T04:00:00.000Z",
+      toppedUntil: null,
+      createdAt: "",
+    },
+    { publisherBenefitPlanId: "Yearly" },
+  ]);
+});
+
 test("whatever says nothing of what was asked is no reply, and a write that it answers has an unknown outcome", async () => {
   const unanswered = { code: "NETWORK_ERROR" };
   for (const foreign of [

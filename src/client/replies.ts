@@ -72,7 +72,7 @@ function shapeOf(words: string): Shape {
 
 function memberOf(word: string): Member {
   const [, names = "", wraps = "", kind = "", usual = ""] =
-    /^([\w|.]+)([?*-]*)([@#!=~]?)(.*)$/.exec(word) ?? [];
+    /^([\w|.]+)([?*-]*)([@#!=~:%]?)(.*)$/.exec(word) ?? [];
   const [name = "", ...others] = names.split("|");
   const paths = [otherSpelling(name), ...others].filter((path) => path !== name);
   return { name, others: paths.map((path) => path.split(".")), fill: fillOf(wraps, kind, usual) };
@@ -91,7 +91,9 @@ function fillOf(wraps: string, kind: string, usual: string): Fill {
     const missing = wraps[0] === "?" ? null : undefined;
     // Screens ask whether an optional member is there: to them, null would be.
     const none = wraps.startsWith("-?") ? null : missing;
-    return (sent) => (sent === undefined ? missing : sent === null ? none : fill(sent));
+    // What is no time is as good as missing.
+    const full = (sent: unknown) => (kind === "%" ? fill(sent) || none : fill(sent));
+    return (sent) => (sent === undefined ? missing : sent === null ? none : full(sent));
   }
   if (kind === "@") {
     const words = table.shapes[Number(usual)] ?? "";
@@ -102,7 +104,17 @@ function fillOf(wraps: string, kind: string, usual: string): Fill {
   // "false" is no yes.
   if (kind === "!") return (sent) => Boolean(typeof sent === "string" ? usual : (sent ?? usual));
   if (kind === "~") return (sent) => sent;
-  return (sent) => (typeof sent === "string" ? sent : typeof sent === "number" ? String(sent) : usual);
+  if (kind === "%") return timeIn;
+  const textIn = (sent: unknown) =>
+    typeof sent === "number" ? String(sent) : typeof sent === "string" && sent;
+  if (kind === ":") return (sent) => (textIn(sent) || usual).trim().toLowerCase();
+  return (sent) => textIn(sent) || usual;
+}
+
+/** Others tell it in milliseconds, or in another zone. */
+function timeIn(sent: unknown): string {
+  const time = new Date(Number(sent) || String(sent || ""));
+  return Number.isNaN(time.getTime()) ? "" : time.toISOString();
 }
 
 function numberIn(sent: unknown, usual: number): number {
@@ -130,12 +142,22 @@ function filled({ members, empty, needed }: Shape, sent: unknown): Json {
 function found(record: Json, { name, others }: Member): unknown {
   let value = record[name];
   for (const [first, ...further] of others) {
-    if (value !== undefined) break;
-    value = first ? record[first] : record.id === undefined ? undefined : record;
-    for (const part of further) value = isRecord(value) ? value[part] : undefined;
+    if (value !== undefined && value !== null) break;
+    let other = first ? record[first] : record.id === undefined ? undefined : record;
+    for (const part of further) other = isRecord(other) ? other[part] : undefined;
+    value = other ?? value;
   }
   return value;
 }
+
+/**
+ * `known(["open", "closed"], "open")`: what a state counts as, also one that only another server has. For the
+ * `basic-server.ts` of an area.
+ */
+export const known =
+  <Word extends string>(words: readonly Word[], other: Word) =>
+  (told: string | null | undefined): Word =>
+    words.find((word) => word === told) ?? other;
 
 const isRecord = (value: unknown): value is Json =>
   typeof value === "object" && value !== null && !Array.isArray(value);
