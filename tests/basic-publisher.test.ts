@@ -75,8 +75,10 @@ test("before a basic server, a publisher reviews, exports and answers a takedown
   await openBasicServer(page);
   await openMyTasks(page);
   await expect(button(page, /^待审核 \(\d\)$/)).toHaveText(["待审核 (1)", "待审核 (4)"]);
+  await expect(button(page, /^其他任务还有/)).toHaveCount(0);
 
-  await page.evaluate("korvelOpenPublisherCenter('reviews')");
+  await press(page, "已暂停 0");
+  await press(page, "其他任务还有 5 条待审核 ›");
   await expect(button(page, "待审核 5")).toBeVisible();
   await tap(page, 'data-review-action="detail"');
   await press(page, "通过");

@@ -39,7 +39,7 @@ export const myTasks: View = {
   headButton: () =>
     html`<button type="button" data-publisher-action="show-publisher-rules">规则说明</button>`,
   draw: () =>
-    html`${announcementBar()}${chipRow()}${searchField("publisherTaskSearch", "输入项目名称、ID", search)}${whenRead(list, cards)}`,
+    html`${announcementBar()}${chipRow()}${searchField("publisherTaskSearch", "输入项目名称、ID", search)}${waitingElsewhere()}${whenRead(list, cards)}`,
   read() {
     if (!announcements.isRead) void refresh(announcements);
     // The row of chips is drawn anew when the user comes back from another view, and has to be scrolled to the chosen
@@ -129,6 +129,18 @@ function centreChip() {
   const chip = chosenChip();
   const row = chip?.parentElement;
   if (chip && row) row.scrollLeft = chip.offsetLeft - (row.clientWidth - chip.offsetWidth) / 2;
+}
+
+/** Both figures are of one reply: what is known of a task may be newer, and they would not fit each other. */
+function waitingElsewhere(): Markup | false {
+  const listed = listedTasks().map(({ id }) => id);
+  let count = list.first?.applicationCounts.pending ?? 0;
+  for (const { id, applicationCounts } of list.first?.items ?? [])
+    if (listed.includes(id)) count -= applicationCounts.pending;
+  return (
+    count > 0 &&
+    html`<p class="fine"><button type="button" class="link" data-publisher-mode="reviews">其他任务还有 ${count} 条待审核 ›</button></p>`
+  );
 }
 
 function cards(): Markup {
