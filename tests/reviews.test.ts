@@ -90,6 +90,7 @@ test("a publisher works through a task's submissions, and the member sees each d
   await play(db, async (orders) => last && orders.reject(last, "截图不完整").then(() => orders.submit(last)));
   await press(page, "确认通过");
   await expect(page.getByText("会员已重新提交资料")).toBeVisible();
+  await expect(page.getByText("上次驳回原因：截图不完整")).toBeVisible();
   await expect(dialog(page)).toBeHidden();
   expect(await countsOf(publisher)).toMatchObject({ pending: 1, approved: 1 });
   await expectProofsOf(page, "最晚的一位");

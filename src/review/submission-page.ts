@@ -121,7 +121,7 @@ ${
         icon("clock", "small"),
         html`<span>${timeLeftText(submission)}</span>`,
         html`<span>${isReturned ? "申诉成立" : rejectionCount > 0 ? `第${rejectionCount}次补交` : "首次提交"}</span>`,
-      ]}</p>`
+      ]}</p>${!isReturned && submission.rejectionReason && outcome(submission)}`
     : outcome(submission)
 }
 ${submittedAt ? html`${gallery(proofsOf(submission))}${writtenText(submission)}` : html`<p class="card fine">会员尚未提交任务资料。</p>`}
@@ -144,7 +144,11 @@ function outcome(submission: Submission): Markup {
     (address, at) =>
       html`<button type="button" class="tile" data-review-evidence="${address}"><img src="${tileAddress(address)}" alt="驳回证据${at + 1}" loading="lazy"></button>`,
   );
-  return html`<section class="card stack"><h3>审核结果</h3><p class="lines">${statusText(submission)}${isRejected && `：${rejectionReason}`}</p>
+  return html`<section class="card stack">${
+    status === "pending"
+      ? html`<p class="lines review-asked" tabindex="0">上次驳回原因：${rejectionReason}</p>`
+      : html`<h3>审核结果</h3><p class="lines">${statusText(submission)}${isRejected && `：${rejectionReason}`}</p>`
+  }
 ${isRejected && pictures.length > 0 && html`<div class="tiles review-gallery">${pictures}</div>`}</section>`;
 }
 
