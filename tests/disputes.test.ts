@@ -43,6 +43,9 @@ test("a dispute goes to and fro until the platform decides, and both sides read 
   await expect(accused.getByText("24小时未答辩的自动结果")).toBeVisible();
   await expect(button(accused, "截图证据1")).toBeVisible();
   await expectUsable(accused, "订单辩诉");
+  await press(accused, "查看会员提交与驳回原因");
+  await expect(accused.getByText("未通过：截图不完整")).toBeVisible();
+  await back(accused);
   await field(accused, "文字说明").fill("只有文字");
   await press(accused, "提交文字和截图");
   await isTold(accused, "请同时上传一张截图证据");

@@ -6,6 +6,7 @@ import { byId, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { secondText } from "../common/time-text";
 import { cardHead } from "../shell/card-head";
+import { openEntry } from "../shell/entries";
 import { whenRead } from "../shell/lists";
 import { pictureTiles } from "../shell/picture-viewer";
 import { openService } from "../shell/service-page";
@@ -55,6 +56,9 @@ export function forgetDispute() {
 }
 
 export function startDisputeView() {
+  onInside(byId("kvlRealServicePage"), "click", "[data-kvl-dispute-submission]", ({ dataset }) =>
+    openEntry("submission", { id: dataset.kvlDisputeSubmission }),
+  );
   onInside(byId("kvlRealServicePage"), "change", "[data-kvl-defense-image]", (picker) => {
     if (shown && picker instanceof HTMLInputElement) shown.file = picker.files?.[0];
   });
@@ -79,6 +83,7 @@ ${stage === "defending" && notice("悬赏主已答辩，不会自动判定", "�
 <section class="card stack">
   ${cardHead("争议订单", "辩诉只处理这一笔订单，不影响其他订单", mark(directionTexts[dispute.direction]))}
   ${facts({ 悬赏主: dispute.publisherName, 做单人: dispute.memberName, 订单赏金: dispute.reward, 争议原因: dispute.reason })}
+  ${wayToSubmission(dispute)}
 </section>
 <section class="card stack">
   ${cardHead("双方辩诉机会", `每方最多${MOST_STATEMENTS}次，每次必须同时提交文字与截图`)}
@@ -96,6 +101,13 @@ ${nextStep(dispute, opened)}
   <small>订单状态、辩诉材料与处理结果均以服务端记录为准。</small>
 </section>`;
 }
+
+/** While the publisher has to answer: once the order is paid, its page tells no reason any more. */
+const wayToSubmission = (dispute: OrderDispute) =>
+  dispute.currentRole === "publisher" &&
+  dispute.applicationId &&
+  !hasEnded(dispute) &&
+  html`<button type="button" class="btn wide" data-kvl-dispute-submission="${dispute.applicationId}">查看会员提交与驳回原因</button>`;
 
 const mark = (text: string) => html`<i class="pill">${text}</i>`;
 
