@@ -5,12 +5,14 @@ import { ownCommerce } from "../client/account";
 import { boostTask, isShortOfStock } from "../commerce/boosts";
 import { activePlanName, freeRefreshesLeft, stockOf, usable, usableText } from "../commerce/holdings";
 import { html, type Markup } from "../common/markup";
+import { shortTimeText } from "../common/time-text";
 import { promotionProblem } from "../publisher/own-tasks";
 import { confirmButton } from "../publisher/parts";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { whenRead } from "../shell/lists";
 import { notify } from "../shell/toast";
 import { readOrTell } from "../shell/views";
+import { isTopped } from "../tasks/tasks";
 import { openBoostDialog, rule, taskLine, tip } from "./parts";
 
 export const openRefreshDialog = (task: OwnTask) => openWithStock(task, "刷新任务", refreshOffer);
@@ -54,6 +56,7 @@ function refreshOffer(task: OwnTask) {
       : "当前权益不包含每日免费刷新";
   const obstacle = promotionProblem(task);
   return html`${taskLine(task, source)}
+${task.refreshedAt && tip(`上次刷新：${shortTimeText(task.refreshedAt)}`)}
 ${entitlement(`${activePlanName()} · 当前刷新权益`, `今日免费剩余 ${free}/${limit} 次 · 刷新包 ${bought} 次`, daily, cost)}
 ${buyLink("refresh-buy-pack", "购买刷新包")}
 ${rule("刷", "每日免费次数按自然日重置，不叠加", "当天未使用的免费次数不会累积到次日；系统依次使用今日免费次数、刷新包，刷新不直接扣除悬赏钱包余额。")}
@@ -89,6 +92,7 @@ function topOffer(task: OwnTask) {
     ? confirmButton(task, "manual-top-confirm", `使用 ${hours} 小时置顶`, !obstacle)
     : confirmButton(task, "manual-top-buy", "购买置顶包");
   return html`${taskLine(task, hasTime ? (hours === 1 ? "置顶1小时" : cost) : "暂无置顶时长")}
+${isTopped(task) && html`<p class="note">已置顶至 ${shortTimeText(task.toppedUntil)}，本次时长从那时算起</p>`}
 ${entitlement("当前置顶权益", `可用置顶 ${usableText("top")} 小时`, "置顶按实际小时扣减，到期后自动结束", cost)}
 ${buyLink("manual-top-buy", "购买置顶包")}
 ${hoursField("publisherManualTopHours", 1)}
