@@ -34,10 +34,13 @@ test("a connection that is lost in a transaction fails that one alone, and leave
   expect(pool.idleCount).toBe(pool.totalCount);
 });
 
+test("a migration that is merged after a younger one has run stops the start", async () => {
+  const folder = migrationsFolder('{"tag":"merged_late","when":1}');
+  await expect(migrateDatabase(db, folder)).rejects.toThrow("merged_late");
+});
+
 test("an upgrade waits for the writes of an older instance before it takes anything that they want next", async () => {
-  const folder = openFolder();
-  mkdirSync(join(folder, "meta"));
-  writeFileSync(join(folder, "meta/_journal.json"), '{"entries":[{"tag":"later","when":4e12}]}');
+  const folder = migrationsFolder('{"tag":"later","when":4e12}');
   const statements = ["CREATE INDEX later ON tasks (title)", "ALTER TABLE users ADD later text"];
   writeFileSync(join(folder, "later.sql"), statements.join("--> statement-breakpoint"));
 
@@ -175,6 +178,13 @@ test.runIf(existsSync("/proc/self/comm"))(
   },
   60_000,
 );
+
+function migrationsFolder(entry: string) {
+  const folder = openFolder();
+  mkdirSync(join(folder, "meta"));
+  writeFileSync(join(folder, "meta/_journal.json"), `{"entries":[${entry}]}`);
+  return folder;
+}
 
 /** A temporary folder that the database's system user may enter. */
 function openFolder() {

@@ -6,6 +6,7 @@ import { sql } from "drizzle-orm";
 import { drizzle } from "drizzle-orm/node-postgres";
 import { migrate } from "drizzle-orm/node-postgres/migrator";
 import pg from "pg";
+import { CannotStart } from "../base/cannot-start";
 import { advisoryLocks } from "./advisory-locks";
 import * as schema from "./schema";
 
@@ -98,11 +99,18 @@ export async function knownMigrations(folder = migrationsFolder): Promise<{ tag:
 
 async function isMigrated(db: Database, folder: string) {
   if (!(await hasTable(db, "drizzle.__drizzle_migrations"))) return false;
-  const newest = (await knownMigrations(folder)).at(-1)?.when;
-  const found = await db.execute(
-    sql`SELECT FROM drizzle.__drizzle_migrations WHERE created_at >= ${newest} LIMIT 1`,
+  const { rows } = await db.execute<{ written: number }>(
+    sql`SELECT created_at AS written FROM drizzle.__drizzle_migrations`,
   );
-  return found.rowCount === 1;
+  const applied = rows.map(({ written }) => written);
+  const missing = (await knownMigrations(folder)).filter(({ when }) => !applied.includes(when));
+  // Merged after younger ones had run. Drizzle looks only at the newest, and would never run it.
+  const late = missing.find(({ when }) => when < Math.max(...applied));
+  if (late)
+    throw new CannotStart(
+      `Migration ${late.tag} is older than the newest of this database, and would be skipped: make it anew.`,
+    );
+  return missing.length === 0;
 }
 
 /** Safe while other server processes start on the same database: they wait for each other. */
