@@ -91,7 +91,7 @@ const CommerceState = Type.Object({
     productId: nullable(Type.String()),
     startsAt: nullable(Iso),
     expiresAt: nullable(Iso),
-    /** frozen at the purchase; empty without a membership */
+    /** frozen at the purchase, or the free plan's where that is better by now; empty without a membership */
     benefitSnapshot: Type.Partial(BenefitSnapshot),
     benefitConfigVersion: nullable(Type.Integer()),
   }),

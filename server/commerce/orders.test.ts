@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { BenefitSnapshot } from "../../contract/commerce";
 import { advanceClock, clock } from "../base/clock";
 import { versions } from "../database/schema";
 import { runSweeps } from "../database/sweep";
@@ -154,3 +155,18 @@ test.each(["external", "wallet"])(
     expect(await buyer.mine()).toMatchObject({ refresh: 50, bountyCents: 0 });
   },
 );
+
+test("what has become better for everybody is so for members too, as they read it and as they pay", async () => {
+  const { publisher, submit } = await newDraft(server, { unitReward: "1.00" });
+  const order = { productId: "membership-monthly", paymentMethod: "wallet", idempotencyKey: "join" };
+  await publisher.ask("POST", "/product-orders", order);
+  const free = await configuration<BenefitSnapshot>(server.db, "membership_benefit", "free");
+  const data = { ...free, memberPayoutRateBps: 9500, publisherServiceFeeBps: 500, dailyFreeRefreshCount: 3 };
+  const inForce = { type: "membership_benefit", key: "free", version: 2, effectiveAt: clock.now() };
+  await server.db.insert(versions).values({ ...inForce, data });
+  expect(await publisher.read("/commerce/mine")).toMatchObject({
+    membership: { benefitSnapshot: { memberPayoutRateBps: 10_000, publisherServiceFeeBps: 500 } },
+    dailyBenefits: { freeRefreshLimit: 3 },
+  });
+  expect((await submit()).json().task.serviceFeeCents).toBe(50);
+});

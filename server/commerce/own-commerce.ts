@@ -5,6 +5,7 @@ import { clock, isoOrNull } from "../base/clock";
 import { type Database, only } from "../database/connection";
 import { cutPage } from "../database/pages";
 import { memberships, productOrders, stockMoves, tasks } from "../database/schema";
+import { benefitsInForce } from "../holdings/benefits-in-force";
 import { freeRefreshes } from "../holdings/free-refreshes";
 import { totalOf, unitsOf, usableStock } from "../holdings/stock";
 import { answer, type Routes } from "../http/answer";
@@ -18,18 +19,20 @@ export const ownCommerceRoutes: Routes = async (app) => {
 
 async function readCommerce(db: Database, { user }: Asked<typeof ReadCommerce>) {
   const now = clock.now();
-  const [membership, batches, dailyBenefits] = await Promise.all([
+  const [membership, inForce, batches, dailyBenefits] = await Promise.all([
     only(db.select().from(memberships).where(eq(memberships.userId, user.id))),
+    benefitsInForce(db, user.id),
     usableStock(db, [user.id], now),
     freeRefreshes(db, user.id, now),
   ]);
+  const isLive = membership.expiresAt !== null && membership.expiresAt > now;
   return {
     membership: {
       planId: membership.planId,
       productId: membership.productId,
       startsAt: isoOrNull(membership.startsAt),
       expiresAt: isoOrNull(membership.expiresAt),
-      benefitSnapshot: membership.benefits ?? {},
+      benefitSnapshot: (isLive ? inForce : membership.benefits) ?? {},
       benefitConfigVersion: membership.benefits?.configVersion ?? null,
     },
     inventory: Tool.enum.map((type) => ({ type, quantity: unitsOf(batches, type) })),

@@ -1,12 +1,13 @@
 import { eq, sql } from "drizzle-orm";
 import type { BenefitSnapshot } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
+import { noWorseThan } from "../../rules/memberships";
 import { clock } from "../base/clock";
 import { type Database, prepared, type Tx } from "../database/connection";
 import { memberships } from "../database/schema";
 import { versionInForce } from "../records/configuration";
 
-const free: BenefitSnapshot = {
+const unconfigured: BenefitSnapshot = {
   planId: "free",
   memberPayoutRateBps: 9000,
   publisherServiceFeeBps: 1500,
@@ -19,11 +20,11 @@ const free: BenefitSnapshot = {
   effectiveAt: new Date(0).toISOString(),
 };
 
-/** A live membership keeps the benefits it was bought with; everyone else has those of the free plan. */
+/** Everyone has the free plan's benefits, and a live membership whatever is better in those it was bought with. */
 export async function benefitsInForce(db: Database | Tx, userId: Id<"user">): Promise<BenefitSnapshot> {
   const [found] = await ownAndFree(db).execute({ userId, now: clock.now() });
-  if (found?.own && found.expiresAt && found.expiresAt > clock.now()) return found.own;
-  return found?.free ?? free;
+  const free = found?.free ?? unconfigured;
+  return found?.own && found.expiresAt && found.expiresAt > clock.now() ? noWorseThan(free, found.own) : free;
 }
 
 const ownAndFree = prepared((db) =>

@@ -1,5 +1,5 @@
 import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
-import { DOWNGRADE_FAULT } from "../../rules/memberships";
+import { DOWNGRADE_FAULT, noWorseThan } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { liveMembership, membershipPlans, ownCommerce } from "../client/account";
 import { html } from "../common/markup";
@@ -38,8 +38,10 @@ function changedTerms(own: Partial<BenefitSnapshot>) {
   if (isDowngrade(plan)) return html`<p>${DOWNGRADE_FAULT}</p>`;
   const onSale = plan.benefits;
   const { giftedTopCount } = onSale;
-  const before = benefitTexts({ ...onSale, ...own, giftedTopCount }).map(([, title]) => title);
-  const after = benefitTexts(onSale).map(([, title]) => title);
+  const free = membershipPlans.value.find(({ planId }) => planId === "free")?.benefits;
+  const titles = (terms: BenefitSnapshot) =>
+    benefitTexts(noWorseThan(free ?? terms, terms)).map(([, title]) => title);
+  const [before, after] = [titles({ ...onSale, ...own, giftedTopCount }), titles(onSale)];
   const lost = before.filter((title) => !after.includes(title));
   const gained = after.filter((title) => !before.includes(title));
   return lost.length > 0 && html`<p>现有权益：${lost.join("、")}。付款后立即改为：${gained.join("、")}。</p>`;
