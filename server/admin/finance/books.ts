@@ -154,8 +154,11 @@ async function listPayments(db: Database, asked: Asked<typeof ListAllPayments>) 
   const { query } = asked;
   const ofOrder = (orderNo: string) =>
     sql`(${payments.userId}, ${payments.orderId}) IN (${purchaseNumbered(orderNo)})`;
+  const isReference = query.q && eq(payments.providerOrderId, query.q);
   const wanted = and(
-    searchIn(db, payments, asked, ofOrder),
+    isReference && (await db.$count(payments, isReference)) > 0
+      ? isReference
+      : searchIn(db, payments, asked, ofOrder),
     equalIfGiven(payments.status, query.status),
     equalIfGiven(payments.type, query.orderType),
     within(payments.createdAt, query),

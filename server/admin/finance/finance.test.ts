@@ -1,7 +1,7 @@
 import { eq, sql } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import { clock } from "../../base/clock";
-import { daySums, productOrders, wallets } from "../../database/schema";
+import { daySums, payments, productOrders, wallets } from "../../database/schema";
 import { move } from "../../ledger/move";
 import { openTestServer } from "../../testing/server";
 import { addUpPastDays } from "./day-sums";
@@ -72,6 +72,13 @@ test("a purchase is found by its number, and a cent moved by hand by the reconci
     { ok: false, mismatchCount: 1, items: [{ storedCents: 501, countedCents: 500 }] },
   ]);
   expect(await shift(-1)).toMatchObject([{ ok: true }, { ok: true }]);
+});
+
+test("a payment is found by the provider's reference that its row shows", async () => {
+  await user.ask("POST", "/wallet/topups", { amount: "10", idempotencyKey: "2" });
+  await db.update(payments).set({ providerOrderId: "2025030122001" });
+  const { items } = await get("/finance/payment-orders?q=2025030122001");
+  expect(items).toMatchObject([{ providerOrderId: "2025030122001", user: { id: user.id } }]);
 });
 
 test.each([
