@@ -86,8 +86,15 @@ export async function checkAlipayFree(tx: Tx, userId: Id<"user">, account: strin
 }
 
 /** An administrator decides whether the account belongs to the verified person. */
-export async function submitAlipay(tx: Tx, userId: Id<"user">, account: string, settings: Settings) {
-  const binding = await replaceBinding(tx, userId, { type: "alipay", status: "pending", account }, settings);
+export async function submitAlipay(
+  tx: Tx,
+  userId: Id<"user">,
+  account: string,
+  settings: Settings,
+  namedAt = clock.now(),
+) {
+  const payee = { type: "alipay", status: "pending", account, createdAt: namedAt } as const;
+  const binding = await replaceBinding(tx, userId, payee, settings);
   await warnOfNewPayee(tx, userId, `你的账号提交了新的支付宝收款账户 ${binding.accountMasked}`);
   await notifyAdministrators(tx, {
     type: "binding",

@@ -124,7 +124,7 @@ export async function realNameReason(db: Database | Tx, { id, identityStatus }: 
 
 /** Ends a check, by the provider's word or an administrator's. Whoever decides holds the lock on the account. */
 export async function decideIdentity(tx: Tx, check: Check, decision: Decision, settings: Settings) {
-  const { id, userId, nameEnc, identityDigest, alipayEnc } = check;
+  const { id, userId, nameEnc, identityDigest, alipayEnc, createdAt } = check;
   const { status } = decision;
   const now = clock.now();
   await tx
@@ -153,6 +153,6 @@ export async function decideIdentity(tx: Tx, check: Check, decision: Decision, s
   const alipay = alipayEnc && decrypt(alipayEnc, settings);
   // Where somebody else has bound the account while the check was waiting, the user has to name another.
   if (alipay && !(await isTaken(tx, userId, "alipay", alipay, settings))) {
-    await submitAlipay(tx, userId, alipay, settings);
+    await submitAlipay(tx, userId, alipay, settings, createdAt);
   }
 }

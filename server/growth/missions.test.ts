@@ -7,7 +7,7 @@ import { advanceClock, clock } from "../base/clock";
 import { users } from "../database/schema";
 import { lockUser } from "../records/users";
 import { growthOn } from "../testing/growth";
-import { bindAlipay, newAlipay, review } from "../testing/identity";
+import { bindAlipay, newAlipay, review, verify } from "../testing/identity";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
@@ -102,6 +102,16 @@ test("an Alipay account that was named in time keeps them open until a day after
   advanceClock(48 * HOUR_MS);
   await pay();
   expect(await claim(worker, "newcomer-withdrawal")).toBe(200);
+});
+
+test("one that was named with a real name counts from then, however long that waits", async () => {
+  const worker = await newFriend(undefined, { identityStatus: "unverified" });
+  const named = { name: "张待审", alipayAccount: newAlipay() };
+  const { id } = (await verify(worker, named)).json().verification;
+  advanceClock(9 * 24 * HOUR_MS);
+  await review(more.administrator, `identity-verifications/${id}`, "approve");
+  await doTasks(worker, 4, 30);
+  expect(await claim(worker, "newcomer-first-tasks")).toBe(200);
 });
 
 test("a refusal of long ago opens them no more", async () => {
