@@ -2,7 +2,7 @@ import { setTimeout } from "node:timers/promises";
 import { and, eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import type { MessageType } from "../../contract/notifications";
-import { audit, idempotency, notices, payoutBindings } from "../database/schema";
+import { audit, idempotency, notices, payoutBindings, users } from "../database/schema";
 import * as wechat from "../outside/wechat";
 import { findUser } from "../records/users";
 import { bindAlipay, review as decide, newAlipay, newIdNumber, verify } from "../testing/identity";
@@ -181,6 +181,12 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
   expect(await bindingsOf(user)).toMatchObject([{ id: binding.id, externalRealNameStatus: "verified" }]);
   await (await startWechat(user)).agree("晓风二号");
   expect(await bindingsOf(user)).toMatchObject([{ externalRealNameStatus: "unverified" }]);
+
+  // Whoever is shut out loses it to the next who agrees, and to him alone.
+  await server.db.update(users).set({ status: "disabled" }).where(eq(users.id, user.id));
+  const next = await Promise.all([other, await server.newUser()].map(startWechat));
+  await Promise.all(next.map(({ agree }) => agree("晓风二号")));
+  expect((await Promise.all(next.map(({ status }) => status()))).sort()).toEqual(["completed", "failed"]);
 });
 
 test("nothing that a stranger adds to a link runs in the pages on the way to a provider", async () => {
