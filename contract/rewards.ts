@@ -62,6 +62,8 @@ export const ReadLeaderboards = {
       promotion: RewardBoard,
     }),
     period: Month,
+    /** The task board's, where a server has no other */
+    items: Type.Optional(Type.Array(RewardBoardRow)),
   }),
 } satisfies Endpoint;
 

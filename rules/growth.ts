@@ -15,7 +15,7 @@ export const GAME_CATEGORY = "游戏试玩";
 /** The least metric that has a rank: cents, or friends on the promotion board. */
 export function leastRanked({
   activityType,
-  minimumQualifiedCount = 1,
+  minimumQualifiedCount = 3,
 }: Pick<RewardConfiguration, "activityType" | "minimumQualifiedCount">): number {
   return { task: 30_00, game: 20_00, promotion: minimumQualifiedCount }[activityType];
 }

@@ -2,7 +2,13 @@
 import { expect, test, vi } from "vitest";
 import { api } from "../client/api";
 import { saveSession } from "../client/session";
+import type { View } from "../shell/views";
+import { wallet } from "../wallet/wallet";
 import "./basic-server";
+import { benefitView } from "./benefit-view";
+import { milestonesView, rankingView } from "./promotion-views";
+import { recordsView } from "./records-view";
+import { rewardView } from "./reward-views";
 
 const replies: Record<string, object> = {};
 vi.spyOn(globalThis, "fetch").mockImplementation(async (address) => {
@@ -42,4 +48,42 @@ test("the user's rank is read off the board, which is the running month's, which
   expect(boards.game.mine).toMatchObject({ rank: null, gap: 2000 });
   const before = await api("GET /leaderboards/rewards", { query: { period: "2026-07" } });
   expect(before.boards.task).toMatchObject({ period: "2026-07", items: [] });
+});
+
+test("each page says where the user stands, whatever a server calls it, and where it tells no time", async () => {
+  const state = { status: "under_way" };
+  const friends = [
+    { publicId: "731904", level: 3, qualificationReasonCode: "PLATFORM_IDENTITY_NOT_VERIFIED" },
+    { publicId: "418377", qualificationReasonCode: "TOO_YOUNG", qualificationStatus: "NOT_QUALIFIED" },
+  ];
+  const programme = {
+    items: friends,
+    growth: { tiers: [{ ...state, targetCount: 5 }] },
+    promotionReward: state,
+    leaderApplication: state,
+    leaderSubsidyPeriods: [state],
+  };
+  const task = { activityType: "task", claimWindow: "次月领取", tieBreak: "按先后" };
+  Object.assign(replies, {
+    "/invites/mine": programme,
+    "/leaderboards/rewards": { items: [{ publicId: "632613", rank: 7, metric: 5000 }], period: "monthly" },
+    "/reward-configurations": { items: [task] },
+    "/wallet": { account: {}, ledger: [{ kind: "invite_reward", amount_cents: 773 }] },
+  });
+  await wallet.read();
+  async function textOf(page: View) {
+    await page.read?.();
+    return String(page.draw()).replace(/<[^>]+>|\s/g, "");
+  }
+  expect(await textOf(rewardView)).toMatch(/任务收入50\.00当前排名第7名.*按先后·奖励领取：次月领取/);
+  expect(await textOf(rankingView)).toMatch(/至少3名.*继续邀请/);
+  expect(await textOf(milestonesView)).toContain("去完成");
+  expect(await textOf(recordsView)).toMatch(
+    /总收益¥7\.73.*731904·邀请关系已记录·平台实名未完成.*418377·.*暂未达标/,
+  );
+  expect(await textOf(benefitView("leader"))).toMatch(
+    /考核进行中.*领取状态.*笔须进入.*暂不可领取.*申请掌门人$/,
+  );
+  replies["/invites/mine"] = { ...programme, leaderApplication: { status: "ACTIVE", activatedAt: null } };
+  expect(await textOf(benefitView("leader"))).toContain("掌门人资格已开通");
 });

@@ -93,7 +93,7 @@ export function rankingTable(board: RewardBoard, metricName: string, { isSettled
       html`<td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td>`,
     ]}</tr>`;
   return html`<section class="card growth-board">
-  <small>${dotted(isSettled ? "上期榜单已结算" : `每${REFRESH_MINUTES}分钟刷新`, tieBreak, `奖励领取：${claimWindow}`)}</small>
+  <small>${dotted(isSettled ? "上期榜单已结算" : `每${REFRESH_MINUTES}分钟刷新`, tieBreak, claimWindow && `奖励领取：${claimWindow}`)}</small>
   <table><thead><tr><th colspan="2">排名</th><th>${metricName}</th><th>奖金</th></tr></thead><tbody>${items.map(row)}</tbody></table>
   ${items.length === 0 && html`<p class="empty">${isSettled ? "上期无人上榜" : "本期还没有人上榜，达到上榜门槛后会显示在这里"}</p>`}
 </section>`;

@@ -24,7 +24,7 @@ const buttons = {
 export function leaderButton({ status }: LeaderApplication) {
   const action = status === "qualified" ? "leader-activate" : "leader-apply";
   const isLocked = status === "assessing" || status === "active";
-  return html`<button type="button" class="btn primary wide" data-feature-action="${action}" ${isLocked && "disabled"}>${buttons[status]}</button>`;
+  return html`<button type="button" class="btn primary wide" data-feature-action="${action}" ${isLocked && "disabled"}>${buttons[status] ?? buttons.not_applied}</button>`;
 }
 
 function progressCard(application: LeaderApplication) {
@@ -43,14 +43,20 @@ const DAY_MS = 86_400_000;
 
 function progressTexts(application: LeaderApplication): [heading: string, progress: string, time: string] {
   const { status, rewardQualifiedLevel1Count: count, targetLevel1Count: target } = application;
-  const end = dateTimeText(application.assessmentEndsAt);
+  const { activatedAt, qualifiedAt, assessmentEndsAt } = application;
+  const end = dateTimeText(assessmentEndsAt);
+  const when = (caption: string, time: string | null, untold: string) =>
+    time ? `${caption} ${dateTimeText(time)}` : untold;
   if (status === "active")
-    return ["掌门人已开通", "补贴从开通时开始计算", `开通时间 ${dateTimeText(application.activatedAt)}`];
+    return ["掌门人已开通", "补贴从开通时开始计算", when("开通时间", activatedAt, "掌门人资格已开通")];
   if (status === "qualified")
-    return ["考核已达标，待开通", "请点击开通掌门人", `达标时间 ${dateTimeText(application.qualifiedAt)}`];
-  if (status === "expired") return ["本期考核已结束", `最终完成 ${count}/${target} 人`, `截止时间 ${end}`];
+    return ["考核已达标，待开通", "请点击开通掌门人", when("达标时间", qualifiedAt, "已达到考核目标")];
+  if (status === "expired") {
+    const last = when("截止时间", assessmentEndsAt, "本期考核已结束");
+    return ["本期考核已结束", `最终完成 ${count}/${target} 人`, last];
+  }
   // We know the server's clock only to a second or two, which must not turn 30 days into 31.
-  const leftMs = Date.parse(application.assessmentEndsAt ?? "") - serverNow() - 2000;
+  const leftMs = Date.parse(assessmentEndsAt ?? "") - serverNow() - 2000;
   return [
     "考核进行中",
     count < target ? `还差 ${target - count} 人达标` : "等待平台核验",
@@ -58,15 +64,17 @@ function progressTexts(application: LeaderApplication): [heading: string, progre
   ];
 }
 
-const subsidyStates: Record<LeaderSubsidyPeriod["status"], string> = {
+/** Another server may have more of them. */
+const subsidyStates: Partial<Record<string, string>> = {
   waiting: "等待领取期",
   settling: "资格核验中",
   claimable: "可领取",
   claimed: "已领取到账",
+  settled: "已领取到账",
   expired: "已过期",
   unavailable: "暂不可领取",
   pending_review: "风险待核验",
-};
+} satisfies Record<LeaderSubsidyPeriod["status"], string> & Record<string, string>;
 
 function subsidyCard(period: LeaderSubsidyPeriod) {
   const { periodKey, status, amountCents, withdrawalCount, newcomerCount, availableAt, expiresAt } = period;
@@ -75,14 +83,14 @@ function subsidyCard(period: LeaderSubsidyPeriod) {
     time ? chinaMinute(new Date(time)) : "",
   );
   return html`<section class="card stack invite-leader-subsidies" data-claim-status="${status}">
-  <header class="head"><span><small>${periodKey}月补贴</small><h3>${subsidyStates[status]}</h3></span><b class="money"><em>${yuanText(amountCents)}</em>元</b></header>
+  <header class="head"><span><small>${periodKey}月补贴</small><h3>${subsidyStates[status] ?? "领取状态"}</h3></span><b class="money"><em>${yuanText(amountCents)}</em>元</b></header>
   <p class="growth-cells fine"><span>提现人数补贴 ${withdrawalCount}笔</span><span>新人福利补贴 ${newcomerCount}笔</span></p>
-  <p class="fine">领取时间：${from}—${to}；须进入该月推广榜最终榜单，领取成功后存入收益钱包。</p>
+  <p class="fine">${(from || to) && `领取时间：${from}—${to}；`}须进入该月推广榜最终榜单，领取成功后存入收益钱包。</p>
   ${holdNote(period.reason)}
   ${
     status === "claimable"
       ? html`<button type="button" class="btn soft" data-real-leader-subsidy="${periodKey}">立即领取</button>`
-      : lockedButton(subsidyStates[status], "btn")
+      : lockedButton(subsidyStates[status] ?? "暂不可领取", "btn")
   }
 </section>`;
 }

@@ -93,7 +93,8 @@ function friendList() {
   );
 }
 
-const qualifications: Record<QualificationReason, string> = {
+/** By its reason, or else by the standing itself. Another server may have more of them. */
+const qualifications: Partial<Record<string, string>> = {
   QUALIFIED: "本期已达标",
   RELATION_OUTSIDE_PERIOD: "非本期新增好友",
   PLATFORM_IDENTITY_NOT_VERIFIED: "平台实名未完成",
@@ -110,14 +111,21 @@ const qualifications: Record<QualificationReason, string> = {
   DUPLICATE_DEVICE_COMMISSION_REVIEW: "设备风险待核验",
   CONFIRMED_FRAUD: "确认作弊不达标",
   INVITEE_ACCOUNT_NOT_ACTIVE: "好友账号已停用",
-};
+  RISK_REVIEW_PENDING: "风险待核验",
+  SEVERE_RISK: "严重风险不达标",
+  qualified: "本期已达标",
+  pending_review: "风险待核验",
+  not_qualified: "暂未达标",
+} satisfies Record<QualificationReason, string> & Record<string, string>;
 
-function friendRow({ level, publicId, displayName, boundAt, qualificationReasonCode: code }: InviteRecord) {
-  const standing = level === 1 && code && qualifications[code];
+function friendRow(friend: InviteRecord) {
+  const { level, publicId, displayName, boundAt, qualificationReasonCode: code = "" } = friend;
+  const standing = level === 1 && (qualifications[code] ?? qualifications[friend.qualificationStatus ?? ""]);
   // A missing proof comes first, and would hide that even with it he counts no more for this month.
-  const isEarlier = code?.endsWith("_NOT_VERIFIED") && chinaMonth(new Date(boundAt)) !== thisMonth();
+  const isEarlier =
+    code.endsWith("_NOT_VERIFIED") && boundAt && chinaMonth(new Date(boundAt)) !== thisMonth();
   return html`<li class="row" data-public-id="${publicId}">
-  <span><b>${displayName || publicId}</b><small>${dotted(`下级 ID ${publicId}`, dateTimeText(boundAt), isEarlier && qualifications.RELATION_OUTSIDE_PERIOD, standing)}</small></span>
+  <span><b>${displayName || publicId || "好友"}</b><small>${dotted(publicId && `下级 ID ${publicId}`, dateTimeText(boundAt) || "邀请关系已记录", isEarlier && qualifications.RELATION_OUTSIDE_PERIOD, standing)}</small></span>
   <i class="pill ${code === "QUALIFIED" && "ok"}">${levelNames[level]}</i>
 </li>`;
 }

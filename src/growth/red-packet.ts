@@ -116,11 +116,14 @@ const obstacles = {
   frozen: ["红包已冻结", "领取后发现风险或作弊，奖励已停止并按规则处理。", "已冻结"],
 } as const;
 
+/** Another server may have more of them. */
+const knownStates = ["pending", "claimed", ...Object.keys(obstacles)];
+
 function packetState() {
   const packet = shownPacket();
   const told = (result: string, explanation: string) =>
     html`<div role="status"><h3>${result}</h3><p class="fine">${explanation}</p>${holdNote(packet?.reason)}</div>`;
-  if (!packet) {
+  if (!packet || !knownStates.includes(packet.status)) {
     return html`${told("暂无待拆红包", "新好友通过您的邀请注册登录，并绑定已实名微信后，您可获得一次拆红包机会。")}
 <button type="button" class="btn primary wide" data-login-packet-invite>立即邀请好友</button>`;
   }

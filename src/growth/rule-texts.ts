@@ -35,8 +35,8 @@ export function boardRuleTexts(board: RewardConfiguration): string[] {
   return [
     `榜单统计活动时间内（北京时间）审核通过并已到账的${isGame ? "“游戏试玩”类任务收入" : "任务收入"}。${conditions.countedTasks}`,
     `榜单每${REFRESH_MINUTES}分钟刷新，本期收入满${promisedText(leastRanked(board))}后显示排名，展示前${SHOWN_RANKS}名；未实名和已停用的账号不参与排名。`,
-    `奖金按活动结束后的最终排名发放：${prizesText(activityType)}。奖金${claimWindow}，存入收益钱包。`,
-    `${tieBreak}。`,
+    `奖金按活动结束后的最终排名发放：${prizesText(activityType)}。奖金${claimWindow && `${claimWindow}，`}存入收益钱包。`,
+    ...(tieBreak ? [`${tieBreak}。`] : []),
   ];
 }
 
