@@ -1,6 +1,6 @@
 import { type Static, Type } from "typebox";
 import { APPEAL_TOO_SHORT, MOST_APPEAL_PICTURES, SHORTEST_APPEAL } from "./choices";
-import { Before, type Id, IdempotencyKey, InlineJpeg, Iso, idOf, pageOf, pathId } from "./common";
+import { Before, type Id, IdempotencyKey, InlineJpeg, Iso, idOf, Micros, pageOf, pathId } from "./common";
 import type { Endpoint } from "./endpoint";
 
 export const DisputeStatus = Type.Enum([
@@ -27,12 +27,15 @@ export const OrderDispute = Type.Object({
   updatedAt: Iso,
   defenseDeadline: Iso,
   currentRole: Type.Enum(["publisher", "member"], { untold: "member" }),
-  accusedRole: Type.Literal("publisher"),
+  /** Our own server accuses none but publishers. */
+  accusedRole: Type.Enum(["publisher", "member"], { untold: "publisher" }),
   direction: Type.Enum(["sent", "involved"], { untold: "sent" }),
   myTurnsUsed: Type.Integer(),
   otherTurnsUsed: Type.Integer(),
   /** display text of the member's payout, "¥1.80" */
-  reward: Type.String({ untold: "以订单为准", orElse: ["amount"] }),
+  reward: Type.String({ orElse: ["amount"] }),
+  /** where a server tells no text */
+  rewardMicros: Type.Optional(Micros),
   memberName: Type.String({ untold: "订单会员" }),
   publisherName: Type.String({ untold: "悬赏主" }),
   arguments: Type.Array(

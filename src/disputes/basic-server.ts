@@ -2,7 +2,7 @@ import { supplement } from "../client/replies";
 
 supplement({
   "GET /order-disputes"({ items, nextBefore }, sent, { query }) {
-    if (!sent || sent.counts?.sent !== undefined) return undefined;
+    if (!sent || typeof sent.counts?.sent === "number") return undefined;
     // A case that does not tell its direction is of the one that was asked for.
     const asked = query.direction === "all" ? undefined : query.direction;
     const told = items.map((item, at) => ({

@@ -19,10 +19,11 @@ import {
   statementDraft,
 } from "./dispute";
 import {
-  AUTOMATIC_RESULT,
+  automaticResult,
   directionTexts,
   disputeDeadlineText,
   hasEnded,
+  rewardText,
   roleText,
   stageOf,
   stagePill,
@@ -78,11 +79,11 @@ function drawDispute(dispute: OrderDispute, opened: OpenedDispute): Markup {
   ${cardHead(dispute.taskTitle, `任务订单 ${dispute.orderNo}`, stagePill(dispute))}
   ${facts({ 答辩期限: disputeDeadlineText(dispute), 当前角色: roleText(dispute) })}
 </section>
-${(stage === "awaiting_defense" || stage === "auto_resolved") && notice(`${DEFENSE_HOURS}小时未答辩的自动结果`, AUTOMATIC_RESULT)}
-${stage === "defending" && notice("悬赏主已答辩，不会自动判定", "到期或双方机会用完后，由客服依据双方材料处理。", "info")}
+${(stage === "awaiting_defense" || stage === "auto_resolved") && notice(`${DEFENSE_HOURS}小时未答辩的自动结果`, automaticResult(dispute))}
+${stage === "defending" && notice(`${roleText({ currentRole: dispute.accusedRole })}已答辩，不会自动判定`, "到期或双方机会用完后，由客服依据双方材料处理。", "info")}
 <section class="card stack">
   ${cardHead("争议订单", "辩诉只处理这一笔订单，不影响其他订单", mark(directionTexts[dispute.direction]))}
-  ${facts({ 悬赏主: dispute.publisherName, 做单人: dispute.memberName, 订单赏金: dispute.reward, 争议原因: dispute.reason })}
+  ${facts({ 悬赏主: dispute.publisherName, 做单人: dispute.memberName, 订单赏金: rewardText(dispute), 争议原因: dispute.reason })}
   ${wayToSubmission(dispute)}
 </section>
 <section class="card stack">
@@ -122,7 +123,7 @@ const notice = (title: string, text: string, tone = "") =>
   html`<aside class="note dispute-notice ${tone}"><b>${title}</b><p class="lines">${text}</p></aside>`;
 
 const outcomeOf = (dispute: OrderDispute) =>
-  dispute.resolution || (stageOf(dispute) === "auto_resolved" ? AUTOMATIC_RESULT : "");
+  dispute.resolution || (stageOf(dispute) === "auto_resolved" ? automaticResult(dispute) : "");
 
 const endingText = ({ returnedToReview }: OrderDispute) =>
   returnedToReview ? "订单已退回重新审核" : "订单已处理";

@@ -14,6 +14,7 @@ import { ownApplications } from "../tasks/applications";
 import { ownTaskCounts } from "../tasks/own-task-counts";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
+import { rewardText } from "./stages";
 
 /** A case while it is open, with the screenshot for the next statement. */
 export interface OpenedDispute {
@@ -116,7 +117,7 @@ export async function giveIn(opened: OpenedDispute) {
   const { id, source } = opened;
   if (!source.value) return;
   const { action, question, done } = endings[source.value.currentRole];
-  if (!confirm(question(source.value.reward))) return;
+  if (!confirm(question(rewardText(source.value)))) return;
   await write(opened, { prefix: "order-dispute-action", scope: [id, action] }, (idempotencyKey) =>
     api("POST /order-disputes/:id/actions", { id, body: { action, idempotencyKey } }),
   );

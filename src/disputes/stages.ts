@@ -1,12 +1,18 @@
 import type { DisputeStatus, OrderDispute } from "../../contract/disputes";
 import { DEFENSE_HOURS } from "../../rules/deadlines";
+import { MOST_STATEMENTS } from "../../rules/disputes";
+import { MICROS_PER_CENT, yuan } from "../../rules/money";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 
 /** A case as its list tells it */
 export type Listed = Omit<OrderDispute, "evidence" | "arguments">;
 
-export const AUTOMATIC_RESULT = "悬赏主超时未答辩：对方胜诉，系统自动审核通过这笔订单";
+/** What becomes of a case when the accused side says nothing */
+export const automaticResult = ({ accusedRole }: Listed) =>
+  accusedRole === "publisher"
+    ? "悬赏主超时未答辩：对方胜诉，系统自动审核通过这笔订单"
+    : "做单人超时未答辩：悬赏主胜诉，系统退回该任务名额";
 
 type Label = [text: string, tone: string];
 
@@ -27,9 +33,13 @@ const labels: Partial<Record<string, Label>> = {
 
 const msLeft = ({ defenseDeadline }: Listed) => Math.max(0, Date.parse(defenseDeadline) - serverNow());
 
-/** Another server may call the wait for its decision by another name. */
-const statusOf = ({ status }: Listed): DisputeStatus =>
-  String(status) === "customer_service" ? "service_review" : status;
+const endings: DisputeStatus[] = ["resolved", "auto_resolved", "closed"];
+
+/** Another server may call the wait for its decision by another name, or by none when both sides have said all. */
+function statusOf({ status, myTurnsUsed, otherTurnsUsed }: Listed): DisputeStatus {
+  const isSaid = Math.min(myTurnsUsed, otherTurnsUsed) >= MOST_STATEMENTS && !endings.includes(status);
+  return isSaid || String(status) === "customer_service" ? "service_review" : status;
+}
 
 const hasJustExpired = (dispute: Listed) => statusOf(dispute) === "awaiting_defense" && msLeft(dispute) === 0;
 
@@ -37,8 +47,7 @@ const hasJustExpired = (dispute: Listed) => statusOf(dispute) === "awaiting_defe
 export const stageOf = (dispute: Listed): DisputeStatus =>
   hasJustExpired(dispute) ? "auto_resolved" : statusOf(dispute);
 
-export const hasEnded = (dispute: Listed) =>
-  ["resolved", "auto_resolved", "closed"].includes(stageOf(dispute));
+export const hasEnded = (dispute: Listed) => endings.includes(stageOf(dispute));
 
 export function stagePill(dispute: Listed): Markup {
   const stage = stageOf(dispute);
@@ -56,6 +65,10 @@ export function disputeDeadlineText(dispute: Listed): string {
   return `${Math.floor(minutes / 60)}小时${minutes % 60}分后到期`;
 }
 
-export const roleText = ({ currentRole }: Listed) => (currentRole === "publisher" ? "悬赏主" : "做单人");
+export const roleText = ({ currentRole }: Pick<Listed, "currentRole">) =>
+  currentRole === "publisher" ? "悬赏主" : "做单人";
+
+export const rewardText = ({ reward, rewardMicros }: Listed) =>
+  reward || (rewardMicros ? yuan(Number(rewardMicros) / MICROS_PER_CENT) : "以订单为准");
 
 export const directionTexts = { involved: "举报我的", sent: "我发起举报" };
