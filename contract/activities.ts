@@ -40,7 +40,7 @@ const OfficialRefundState = Type.Object({
   /** An order on which an inviter has earned is not paid back. "possible": the user has an inviter. */
   inviterShare: Type.Enum(["none", "possible", "paid"]),
   order: nullable(RefundOrder),
-  refund: Type.Optional(Type.Object({ order: RefundOrder, amountCents: Cents, completedAt: Iso })),
+  refund: Type.Optional(Type.Object({ order: nullable(RefundOrder), amountCents: Cents, completedAt: Iso })),
   bountyBalanceCents: Cents,
 });
 export type OfficialRefundState = Static<typeof OfficialRefundState>;

@@ -41,7 +41,7 @@ export async function refundYearlyFee() {
       (idempotencyKey) => api("POST /official-activities/:id/refund", { id, body: { idempotencyKey } }),
     );
     state.set({ ...state.value, ...refunded });
-    notify(`费用已返还至悬赏余额 ¥${yuanText((refunded.refund ?? order).amountCents)}`);
+    notify(`费用已返还至悬赏余额 ¥${yuanText(refunded.refund?.amountCents || order.amountCents)}`);
   } finally {
     void refresh(state, wallet);
   }
@@ -81,10 +81,11 @@ function refundBlock({
   refund,
   bountyBalanceCents,
 }: OfficialRefundState): Markup {
-  if (refund) {
+  if (refund || eligibility.refunded) {
+    const { orderNo = "------", paidAt = "", amountCents = 0 } = refund?.order ?? order ?? {};
     return html`${standing("success", "费用已返还", eligibility.message)}
-${orderLine(refund.order, "已返还悬赏余额")}
-<small>${dotted(`返还时间：${secondText(refund.completedAt)}`, `当前悬赏余额 ¥${yuanText(bountyBalanceCents)}`)}</small>`;
+${orderLine({ orderNo, paidAt, amountCents: refund?.amountCents || amountCents }, "已返还悬赏余额")}
+<small>${dotted(`返还时间：${secondText(refund?.completedAt ?? "") || "--"}`, `当前悬赏余额 ¥${yuanText(bountyBalanceCents)}`)}</small>`;
   }
   if (eligibility.eligible && order) {
     return html`${standing("eligible", "已找到可返还订单", "仅年费会员支付订单可参与，每个账号限返一次")}
@@ -111,7 +112,7 @@ function orderLine(
   label: string,
 ): Markup {
   return html`<div class="boxed activity-order">
-  <span><b>年费会员订单</b><small>订单号 ${orderNo}</small><small>${secondText(paidAt)}</small></span>
+  <span><b>年费会员订单</b><small>订单号 ${orderNo}</small><small>${secondText(paidAt) || "--"}</small></span>
   <span><small>${label}</small><b class="money">¥<em>${yuanText(amountCents)}</em></b></span>
 </div>`;
 }

@@ -6,8 +6,13 @@ import { isSameText } from "../tasks/basic-server";
 import { counted } from "./conversations";
 
 supplement({
-  "GET /conversations": ({ items }, sent) =>
-    sent && [sent.total, sent.unreadCount].includes(undefined) ? counted(items) : undefined,
+  async "GET /conversations"({ items }, sent) {
+    if (!sent || ![sent.total, sent.unreadCount].includes(undefined)) return undefined;
+    const page = counted(items);
+    // The poll compares it with this count, and would read the list again and again.
+    const { count } = await api("GET /conversations/unread-count").catch(() => ({ count: page.unreadCount }));
+    return { ...page, unreadCount: count };
+  },
   async "POST /conversations"({ conversation }, _sent) {
     if (conversation?.taskId) return undefined;
     const { items } = await api("GET /conversations");

@@ -144,6 +144,6 @@ function hasMore(pages: Page[]): boolean {
   const last = pages[pages.length - 1];
   if (!last) return false;
   return "nextBefore" in last
-    ? last.nextBefore !== null
+    ? Boolean(last.nextBefore)
     : last.items.length > 0 && after(pages).offset < last.total;
 }

@@ -13,6 +13,7 @@ import { readTasks } from "../tasks/tasks";
 import { taskLink } from "./discover-cards";
 
 const KIND = "discover-article";
+const MOST_RELATED = 4;
 
 export function openArticle(id: string) {
   const article = remote(
@@ -41,7 +42,9 @@ export function openArticle(id: string) {
 
 function articlePage({ post, relatedTasks }: Reply<typeof ReadPost>): Markup {
   const blocked = blockedTaskIds();
-  const tasks = relatedTasks.filter(({ id }) => !blocked.has(id));
+  const tasks = [...new Map(relatedTasks.map((task) => [task.id, task])).values()]
+    .filter(({ id }) => !blocked.has(id))
+    .slice(0, MOST_RELATED);
   const { title, content, payload = {} } = post;
   const { article = {} } = payload;
   const hasSections = article.sections !== undefined && article.sections.length > 0;

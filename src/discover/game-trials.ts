@@ -28,9 +28,10 @@ interface Connection {
   incomeText: string;
 }
 
-/** Of the first provider: the server knows no other. */
+/** Only one of the two is known to servers. */
 const connection = remote(async (): Promise<Connection | null> => {
-  const [provider] = (await api("GET /game-trials/providers")).items;
+  const { items } = await api("GET /game-trials/providers");
+  const provider = items.find(({ id }) => id === "provider-a");
   if (!provider?.runtimeReady) return null;
   const incomeText = await api("GET /game-trials/mine").then(
     ({ monthIncomeCents }) => yuanText(monthIncomeCents),

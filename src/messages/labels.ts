@@ -26,10 +26,11 @@ const typeLabels: Record<MessageType | OlderType, string> = {
 /** A newer server may know more types than an installed app. */
 export const typeLabel = (type: MessageType) => typeLabels[type] ?? "消息通知";
 
-export const severityLabels: Record<Severity, string> = {
+export const severityLabels: Record<Severity | "error", string> = {
   info: "普通",
   success: "已完成",
   warning: "请留意",
+  error: "异常",
   critical: "重要",
 };
 

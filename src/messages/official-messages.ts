@@ -15,13 +15,19 @@ export async function readOfficialNews() {
   if (unreadCount !== officialMessages.value.unreadCount) await officialMessages.read();
 }
 
+/** With its whole text, which another server's list may have shortened. */
 export async function markOfficialRead(id: string) {
-  const { readAt } = await api("POST /official-messages/:id/read", { id, body: {} });
+  const [{ message: whole }, { readAt }] = await Promise.all([
+    api("GET /official-messages/:id", { id }),
+    api("POST /official-messages/:id/read", { id, body: {} }),
+  ]);
   const { items, unreadCount } = officialMessages.value;
   const now = new Date(serverNow()).toISOString();
   const wasUnread = items.some((message) => message.id === id && !message.readAt);
   officialMessages.set({
-    items: items.map((message) => (message.id === id ? { ...message, readAt: readAt || now } : message)),
+    items: items.map((message) =>
+      message.id === id ? { ...message, body: whole.body || message.body, readAt: readAt || now } : message,
+    ),
     unreadCount: unreadCount - Number(wasUnread),
   });
 }
