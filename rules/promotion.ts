@@ -36,5 +36,5 @@ export function prolonged(until: Date | null, seconds: number, now: Date): Date 
 }
 
 export function secondsLeft(until: Date | null, now: Date): number {
-  return Math.max(0, Math.floor(((until?.getTime() ?? 0) - now.getTime()) / 1000));
+  return Math.max(0, Math.floor(((until?.getTime() || 0) - now.getTime()) / 1000));
 }

@@ -54,7 +54,7 @@ export function deadlineText(application: ServerApplication, now = serverNow()):
   if (status === "pending") return reviewDeadline ? `审核剩余 ${countdownText(reviewDeadline, now)}` : "";
   if (status === "approved") return "奖励已进入真实钱包";
   if (appealDeadline) return appealTimeText(appealDeadline, now);
-  if (status !== "doing" || Date.parse(submitDeadline) <= now) return "";
+  if (status !== "doing" || !(Date.parse(submitDeadline) > now)) return "";
   return `请在 ${countdownText(submitDeadline, now)} 内完成并提交`;
 }
 

@@ -32,6 +32,7 @@ test.each<[Partial<ApplySituation>, string, string | null]>([
   [{ isOwn: true, ...signedUp("member_rejected", { rejectionCount: 1 }) }, "自己发布 · 不可报名", null],
   [{ slotsLeft: 0, ...signedUp("doing") }, "提交任务（倒计时:25时00分09秒）", "submit"],
   [{ done: "sameProject", ...signedUp("doing") }, "提交任务（倒计时:25时00分09秒）", "submit"],
+  [signedUp("doing", { submitDeadline: "" }), "提交任务", "submit"],
   [signedUp("pending"), "审核中 · 查看提交", "showSteps"],
   [
     signedUp("pending", { rejectionCount: 1, reviewDeadline: inTime(HOUR) }),

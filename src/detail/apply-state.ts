@@ -60,8 +60,11 @@ export function applyState(situation: ApplySituation, now: number): ApplyState {
       return stateOf("showSteps", `${label}审核中 · `, ...left, "查看提交");
     }
     case "doing": {
-      const left = countdownText(application.submitDeadline, now);
-      return stateOf("submit", "提交任务", { runningTime: `（倒计时:${left}）` });
+      const { submitDeadline } = application;
+      const left = submitDeadline
+        ? [{ runningTime: `（倒计时:${countdownText(submitDeadline, now)}）` }]
+        : [];
+      return stateOf("submit", "提交任务", ...left);
     }
   }
   if (done) return stateOf(null, doneTexts[done]);
