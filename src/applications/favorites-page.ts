@@ -69,11 +69,14 @@ function favoriteCard(favorite: FavoriteTask) {
 </article>`;
 }
 
-const statusLabels: Partial<Record<FavoriteTask["status"], string>> = {
+const statusLabels: Partial<Record<FavoriteTask["status"] | "offline" | "completed", string>> = {
   active: "进行中",
   paused: "已暂停",
   ended: "已结束",
   platform_review: "待审核",
   rejected: "审核失败",
   violated: "已下架",
+  // These two only another server tells.
+  offline: "已下架",
+  completed: "已完成",
 };

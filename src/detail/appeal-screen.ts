@@ -132,7 +132,7 @@ function drawAppeal() {
       html`<div><h3 id="appealTaskTitle">${taskSnapshot.title}</h3><small>任务编号 <span id="appealTaskNo">${taskDisplayNo(taskSnapshot.id)}</span></small></div>`,
       html`<b class="money">+<em id="appealReward">${reward}</em>元</b>`,
     ]}</div>
-<p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason ? quoted(rejectionReason) : "提交的验证截图信息不完整，暂时无法确认任务已按要求完成。"}</span></span></p>
+<p class="note">${icon("alert", "small")}<span>驳回原因：<span id="appealRejectReason">${rejectionReason ? quoted(rejectionReason) : "提交未通过"}</span></span></p>
 ${timeLeft(application) && html`<p class="countdown" id="appealCountdown">${timeLeft(application)}</p>`}`,
   );
   draw(byId("appealSent"), sentProof(application));

@@ -167,7 +167,10 @@ function drawDetail() {
   );
   draw(byId("detailTakenDown"), html`该任务已被平台下架。${STILL_PAID}`);
   draw(byId("detailSummary"), summary(task, application));
-  draw(byId("detailDescription"), html`${terms.description || descriptions[terms.category]}`);
+  draw(
+    byId("detailDescription"),
+    html`${terms.description || descriptions[terms.category] || descriptions.其他}`,
+  );
   const label = deviceLabel(terms);
   byId("taskStepsTitleText").textContent = label ? `任务步骤 / 仅支持${label}设备` : "任务步骤";
   drawSteps(task, application);

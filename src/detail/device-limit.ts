@@ -9,7 +9,8 @@ const setByHost = new Map<string, Device>();
 
 /** The only devices that a task may be done on; "" when any will do. */
 export function deviceLabel({ id, device }: Pick<TaskSnapshot, "id" | "device">): string {
-  return labels[device === "all" ? (setByHost.get(id) ?? "all") : device];
+  const called = deviceCalled(device);
+  return labels[called === "all" ? (setByHost.get(id) ?? "all") : called];
 }
 
 /** For a host page: devices by the task's index, as a list or a record. */

@@ -14,7 +14,7 @@ export function repeatLimitLabel(
   const times = Math.max(1, limit);
   if (hideSame) return `次数限制：屏蔽同类 · ${times}次`;
   if (mode === "daily") return `次数限制：每日一次 · 共${times}天（每天最多1次）`;
-  if (mode === "once") return `次数限制：每人一次 · ${times}次`;
+  if (mode !== "unlimited" && mode !== "multi") return `次数限制：每人一次 · ${times}次`;
   const done = Math.min(Math.max(0, count), limit);
   return `次数限制：每人多次 · ${limit > 0 ? `${limit}次（已完成${done}/${limit}）` : "不限制"}`;
 }

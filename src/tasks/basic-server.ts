@@ -1,13 +1,14 @@
 import type { ServerApplication } from "../../contract/applications";
-import type { ServerTask } from "../../contract/tasks";
-import { listedSignUps, workDone } from "../../rules/applications";
+import { taskStatuses } from "../../contract/statuses";
+import type { ServerTask, TaskSnapshot } from "../../contract/tasks";
+import { listedSignUps, MOST_REJECTIONS, workDone } from "../../rules/applications";
 import { hallPage } from "../../rules/hall-order";
 import { projectKey } from "../../rules/projects";
 import { VIEW_DAYS, VIEWS_SHOWN } from "../../rules/views";
 import { asRead } from "../../rules/visible-text";
 import { memberPayoutBps } from "../client/account";
 import { api } from "../client/api";
-import { madeAmong, supplement } from "../client/replies";
+import { known, madeAmong, supplement } from "../client/replies";
 import { serverNow } from "../common/server-time";
 import { isOpen, ownApplications } from "./applications";
 import { isOwnTask, taskById } from "./tasks";
@@ -15,11 +16,33 @@ import { isOwnTask, taskById } from "./tasks";
 let signUps: ServerApplication[] = [];
 let doneOf = workDone(signUps);
 
+const statusOf = known([...taskStatuses, "offline", "completed"], "active");
+const repeatModeOf = known(["once", "daily", "unlimited", "multi"], "once");
+
+/**
+ * As workers read it: other servers have more states, and tasks without steps or limits. A publisher's own task stays as
+ * it is told, because his form would save what stands here.
+ */
+function asOffered<Task extends TaskSnapshot>(task: Task): Task {
+  const status = statusOf(task.status);
+  const repeatMode = repeatModeOf(task.repeatMode);
+  const hasSteps = task.steps.length + task.stepDetails.length > 0;
+  return {
+    ...task,
+    status: status === "offline" || status === "completed" ? "ended" : status,
+    repeatMode: repeatMode === "multi" ? "unlimited" : repeatMode,
+    submitLimitMinutes: task.submitLimitMinutes || 60,
+    reviewLimitMinutes: task.reviewLimitMinutes || 60,
+    quickReviewLimitMinutes: task.quickReviewLimitMinutes || 60,
+    ...(!hasSteps && { steps: [task.description || "请按要求完成任务"], proofRequirements: [] }),
+  };
+}
+
 /** With what its viewer has done of it. His sign-ups may be read later than the task, and change. */
 export function asViewed(task: ServerTask): ServerTask {
   if (task.viewerDone || isOwnTask(task)) return task;
   return {
-    ...task,
+    ...asOffered(task),
     get viewerDone() {
       const { items } = ownApplications.value;
       if (items !== signUps) doneOf = workDone(items);
@@ -57,11 +80,15 @@ supplement({
   "GET /applications/mine"({ items }, sent, { query }) {
     if (!sent || sent.applicationCounts) return undefined;
     const all = items.map((item) => {
-      const { taskId, taskSnapshot } = item;
+      const { taskId, taskSnapshot, status, locked } = item;
+      const isRejected = status === "member_rejected" || status === "appealed";
+      const rejectionCount = item.rejectionCount || Number(isRejected);
       const none = { ...taskSnapshot, id: taskId, title: "历史任务", bountyName: "历史任务" };
       return {
         ...item,
-        taskSnapshot: taskSnapshot.id ? taskSnapshot : (taskById(taskId) ?? none),
+        taskSnapshot: taskSnapshot.id ? asOffered(taskSnapshot) : (taskById(taskId) ?? asOffered(none)),
+        rejectionCount,
+        locked: locked || (isRejected && rejectionCount >= MOST_REJECTIONS),
         memberPayoutRateBps: item.memberPayoutRateBps || memberPayoutBps(),
       };
     });

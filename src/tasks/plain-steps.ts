@@ -9,7 +9,7 @@ export function plainSteps({
   steps,
   proofRequirements,
 }: TaskSteps): [title: string, text: string][] {
-  if (steps.length === 0) return defaultSteps[category];
+  if (steps.length === 0) return defaultSteps[category] ?? defaultSteps.其他;
   return steps.map((text, position) => {
     const proof = proofRequirements[position];
     return [`步骤 ${position + 1}`, [text, proof && `验证要求：${proof}`].filter(Boolean).join("；")];
