@@ -5,6 +5,7 @@ import {
   Before,
   Bps,
   Cents,
+  Code,
   type Id,
   Iso,
   idOf,
@@ -189,6 +190,8 @@ const TaskBlock = Type.Object({
 const ProjectName = Type.Object({
   id: idOf<"projectName">(),
   name: Type.String(),
+  /** Ours lists approved names only. */
+  status: Type.Optional(Code),
 });
 
 export const ListTasks = {

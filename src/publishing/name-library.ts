@@ -18,6 +18,7 @@ type Choice = Pick<PublishForm, "bountyName" | "nameSource" | "nameId">;
 let onChoice: (choice: Choice) => void = () => {};
 let searched = "";
 const SHORTEST_NAME = 2;
+const MOST_SHOWN = 30;
 let isTooShort = false;
 
 const names = remote(
@@ -83,7 +84,7 @@ function results(): Markup {
   }
   return whenRead(names, () =>
     names.value.length > 0
-      ? html`<section class="card rows">${names.value.map(approvedName)}</section>`
+      ? html`<section class="card rows">${names.value.slice(0, MOST_SHOWN).map(approvedName)}</section>`
       : html`<div class="empty"><b>名称库中没有找到“${searched}”</b>确认名称准确后，可提交为新名称。<p><button type="button" class="btn soft" data-project-name-add>新增“${searched}”</button></p></div>`,
   );
 }

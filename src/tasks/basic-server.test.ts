@@ -7,7 +7,7 @@ const odd = { status: "BOOSTED", description: "看完视频", repeatMode: "weekl
 const asRead = { status: "active", steps: ["看完视频"], repeatMode: "once", submitLimitMinutes: 60 };
 const usual = { status: "paused", steps: ["打开", "截图"], repeatMode: "daily", reviewLimitMinutes: 5 };
 
-test.each<[route: string, told: object, read: object]>([
+test.each<[route: string, told: object, read: object | null]>([
   ["GET /tasks", odd, asRead],
   ["GET /tasks", usual, usual],
   [
@@ -23,8 +23,10 @@ test.each<[route: string, told: object, read: object]>([
   ["GET /applications/mine", { status: "MEMBER_REJECTED", rejectionCount: 3 }, { locked: true }],
   // An appeal was accepted.
   ["GET /applications/mine", { status: "pending", rejectionCount: 3 }, { locked: false }],
+  ["GET /project-names", { name: "云雀", status: "APPROVED" }, { name: "云雀" }],
+  ["GET /project-names", { name: "云雀", status: "pending" }, null],
 ])("%s of another server: %j is read as %j", async (route, told, read) => {
   const items = [{ id: "1", ...told }];
   vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json({ items }));
-  expect((await api(route as "GET /tasks")).items).toMatchObject([read]);
+  expect((await api(route as "GET /tasks")).items).toMatchObject(read ? [read] : []);
 });

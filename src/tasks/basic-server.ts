@@ -75,7 +75,12 @@ supplement({
     return { items: listed, total: listed.length, nextBefore: null };
   },
   "GET /project-names": ({ items }, sent, { query: { search = "" } }) =>
-    sent && { items: items.filter(({ name }) => projectKey(name).includes(projectKey(search))) },
+    sent && {
+      items: items.filter(
+        ({ name, status }) =>
+          (!status || status === "approved") && projectKey(name).includes(projectKey(search)),
+      ),
+    },
 
   "GET /applications/mine"({ items }, sent, { query }) {
     if (!sent || sent.applicationCounts) return undefined;
