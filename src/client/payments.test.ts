@@ -54,6 +54,7 @@ test("the provider's window stands ready before the request, and goes when there
 test.each([
   "Mozilla/5.0 (Linux; Android 13; wv) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 Chrome/116.0 Mobile Safari/537.36",
   "Mozilla/5.0 (iPhone; CPU iPhone OS 17_0 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/15E148",
+  "Mozilla/5.0 (Phone; OpenHarmony 5.0) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/114.0.0.0 Safari/537.36  ArkWeb/4.1.6.1 Mobile MicroMessenger/8.0.6",
 ])("in a web view no blank window takes the app's place: %s", async (userAgent) => {
   vi.spyOn(navigator, "userAgent", "get").mockReturnValue(userAgent);
   const open = vi.spyOn(window, "open").mockClear();

@@ -1,5 +1,6 @@
 /**
- * Chat apps and phone shells show a page in a web view, which has one window and drops downloads. Android's names itself;
- * on Apple's devices only a browser calls itself Safari.
+ * Chat apps and phone shells show a page in a web view, which has one window and drops downloads. Some name themselves;
+ * on Apple's devices only a browser calls itself Safari. A browser that is taken for one pays in place, which works too.
  */
-export const isWebView = () => /; wv\)|Mac OS X.*AppleWebKit(?!.*Safari)/.test(navigator.userAgent);
+export const isWebView = () =>
+  /; wv\)|ArkWeb|AliApp|Mac OS X.*AppleWebKit(?!.*Safari)/.test(navigator.userAgent);
