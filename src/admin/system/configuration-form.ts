@@ -18,7 +18,7 @@ export const settingNames: Record<keyof SystemSettings, string> = {
 export const switchNotes: [Switch, string][] = [
   ["registrationEnabled", "关闭后阻止注册短信发送、核验和最终注册"],
   ["taskPublishingEnabled", "关闭后阻止创建新任务，既有任务与履约不受影响"],
-  ["withdrawalsEnabled", "关闭后阻止新提现，既有提现仍可查询和处理"],
+  ["withdrawalsEnabled", "关闭后阻止新提现，既有提现仍可查询和处理；新人福利照常到期"],
   ["supportEnabled", "关闭后阻止新工单和用户追加消息，既有工单仍可查询"],
 ];
 
