@@ -368,7 +368,11 @@ test("a long list is counted, paged and searched, and keeps its place", async ({
 
   const body = page.locator("#publisherPageBody");
   const scrolled = () => body.evaluate(({ scrollTop }) => scrollTop);
+  await body.evaluate((list) => list.scrollTo(0, list.scrollHeight));
   const before = await scrolled();
+  await cards(page).last().getByRole("button", { name: "打开任务管理中心" }).click();
+  await page.locator("#publisherPageBack").click();
+  expect(await scrolled()).toBe(before);
   const asked: string[] = [];
   page.on("request", (request) => asked.push(request.url()));
   await host(page, "korvelRealApi.sync().then(() => korvelOpenPublisherCenter('tasks'))");

@@ -92,6 +92,8 @@ export function pageOfViews(id: string): PageOfViews {
     const lower = liftLayer(page());
     step.undo = () => {
       putBack();
+      // Its kind and what stands above and below it decide how far it can be scrolled.
+      redrawNow();
       body().scrollTop = scrollTop;
       lower();
     };
