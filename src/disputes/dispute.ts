@@ -1,4 +1,3 @@
-import { PICTURE_BYTES, SCREENSHOT_TOO_LARGE } from "../../contract/choices";
 import type { OrderDispute } from "../../contract/disputes";
 import { MOST_STATEMENTS, NO_STATEMENT_LEFT } from "../../rules/disputes";
 import { api, type Sent } from "../client/api";
@@ -57,10 +56,7 @@ function newScreenshot(draft: string) {
     name: "截图证据",
     addText: "上传截图证据",
     draft: draftPictures(draft),
-    refusalOf({ type, size }) {
-      if (type && !type.startsWith("image/")) return "截图证据必须是图片";
-      return size > PICTURE_BYTES ? SCREENSHOT_TOO_LARGE : undefined;
-    },
+    refusalOf: ({ type }) => (type && !type.startsWith("image/") ? "截图证据必须是图片" : undefined),
   });
 }
 

@@ -69,7 +69,7 @@ function form({ type, filledAt }: Planner, plan: SchedulePlan | undefined) {
   const repeatMode = plan?.repeatMode ?? "once";
   // Plans never take the day's free refresh.
   const [stock, amount] =
-    type === "top" ? ["可用置顶", `${usableText("top")} 小时`] : ["刷新包", `${stockOf("refresh")} 次`];
+    type === "top" ? ["置顶库存", `${usableText("top")} 小时`] : ["刷新包", `${stockOf("refresh")} 次`];
   return html`<form class="card stack publisher-plan-form" id="publisherPlanForm" novalidate>
 <header class="head"><h2>${plan ? "编辑计划" : "添加新计划"}</h2><small>${type === "top" ? "到点后才扣除置顶资源" : "自动刷新仅使用刷新包"}</small></header>
 ${time("开始时间", "publisherPlanStart", plan?.startsAt ?? inMinutes(5))}

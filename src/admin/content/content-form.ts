@@ -29,7 +29,7 @@ export function contentForm(item?: AdminContent) {
     fields.input("排序", "sortOrder", item?.sortOrder ?? 0, wholeNumber(-10_000, 10_000)),
     fields.input("标题", "title", item?.title ?? "", html`required maxlength="200"`, "wide"),
     fields.input("摘要", "summary", item?.summary ?? "", html`maxlength="500"`, "wide"),
-    fields.text("正文", "content", item?.content ?? "", html`required rows="6" maxlength="20000"`),
+    fields.text("正文", "content", item?.content ?? "", html`required rows="6"`),
     fields.input("计划发布时间", "scheduledPublishAt", localMinute(item?.scheduledPublishAt), dateAndTime()),
   ]}<div class="checks">${fields.tick("发布（未来时间则定时发布）", "published", item?.published ?? false)}</div>${olderWords(draft)}${saveButton(item ? "保存新版本" : "创建内容")}</form>`;
 }
