@@ -116,6 +116,7 @@ test("the workspace's tools say what they have done", async ({ page }) => {
     await card(page, BUSY).getByRole("button", { name: "打开任务管理中心" }).click();
     for (const name of presses) await press(page, name);
     await expect(page.locator("#publisherToast")).toHaveText(told);
+    await expect(page.locator("#publisherPage")).toHaveAttribute("data-kind", "workspace");
   }
 });
 

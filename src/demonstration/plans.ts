@@ -98,7 +98,10 @@ function runDuePlans(some: Plan[], now: Date): Plan[] {
         pin: (hours: number) => pin(task, hours, "定时置顶执行"),
         refresh: () => renew(task, "自动刷新"),
       };
-      due.push(Object.assign(plan, runPlan(plan, planned, now)));
+      const run = runPlan(plan, planned, now);
+      if (plan.type === "refresh" && run.lastStatus === "waiting")
+        run.lastMessage = "任务暂非展示中，计划保留且未扣除刷新包";
+      due.push(Object.assign(plan, run));
     }
   }
   if (JSON.stringify(some) !== before) {

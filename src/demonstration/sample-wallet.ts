@@ -47,12 +47,15 @@ export function sampleWallet(): Wallet {
         ...entry(74, "withdrawal_freeze", -100_00, "支付宝"),
         wording: { title: "悬赏钱包提现", status: "已到账" },
       },
-      entry(75, "task_end_refund", 115_00, { taskTitle: "问卷填写助力" }),
+      {
+        ...entry(75, "task_end_refund", 115_00, { taskTitle: "问卷填写助力" }),
+        wording: { status: "已退回" },
+      },
       {
         ...entry(98, "task_publish_payment", -115_00, { taskTitle: "问卷填写助力", quantity: 100 }),
         wording: { status: "已支付" },
       },
-      entry(99, "recharge_confirmed", 20_150_00, "支付宝充值"),
+      { ...entry(99, "recharge_confirmed", 20_150_00, "支付宝充值"), wording: { status: "充值成功" } },
     ],
     withdrawals: [
       newWithdrawal("income", 5_00, "支付宝", hoursAgo(20)),

@@ -79,7 +79,7 @@ function askToApproveAll(
       });
       closeDialog(dialog);
       if (board) endSelecting(board);
-      if (isInFront(view)) openAllReviews();
+      if (!__DEMONSTRATION__ && isInFront(view)) openAllReviews();
       notify(approvedText(name, submissions.length));
     },
   });

@@ -15,10 +15,13 @@ export function submitButton(name: string, label: string): Markup {
   return html`<button type="button" class="btn primary wide" data-tool-submit="${name}">${label}</button>`;
 }
 
-/** A tool's work is done when it is saved, and leads back to the list of tasks. */
+/** A tool's work is done when it is saved, and leads back to the list of tasks; without a server, to its task. */
 export async function saveAndLeave(save: () => Promise<unknown>, word: string) {
   const view = publisherPage.shown();
   await save();
-  if (isInFront(view)) openCenter("tasks");
+  if (isInFront(view)) {
+    if (__DEMONSTRATION__) publisherPage.back();
+    else openCenter("tasks");
+  }
   notify(word);
 }
