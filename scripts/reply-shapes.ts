@@ -7,7 +7,8 @@ import { runnerImport } from "vite";
  * in none of it: there a `default` would get into requests, and cover a member that it forgets.
  *
  * One word a member: "title", "totalSlots#", "version#1", "locked!", "orderNo=------", "status:active", "createdAt%",
- * "steps*", "approvedAt?%", "rating-#", "appeal?@12" (its members are `shapes[12]`), "totalSlots|requiredCount#".
+ * "steps*", "approvedAt?%", "rating-#", "appeal?@12" (its members are `shapes[12]`), "totalSlots|requiredCount#",
+ * "checks+@3" (a record of such by name).
  */
 export interface ReplyShapes {
   replies: Record<string, string>;
@@ -23,6 +24,7 @@ interface Schema {
   minLength?: number;
   items?: Schema | Schema[];
   properties?: Record<string, Schema>;
+  patternProperties?: Record<string, Schema>;
   required?: string[];
   untold?: unknown;
   default?: unknown;
@@ -69,6 +71,8 @@ export function replyShapes(): ReplyShapes {
       return (isNullable ? "?" : "") + (value && values.length === 1 ? shapeOf(value) : "~");
     }
     if (type === "array") return `*${items && !Array.isArray(items) ? shapeOf(items) : "~"}`;
+    const [each] = Object.values(schema.patternProperties ?? {});
+    if (each && shapeOf(each) !== "~") return `+${shapeOf(each)}`;
     if (type === "object") {
       const words = wordsOf(schema);
       if (!shapes.includes(words)) shapes.push(words);

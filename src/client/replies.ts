@@ -37,8 +37,12 @@ export function isReplyTo(route: Route, sent: unknown): boolean {
   };
   if (members.some(isTold)) return true;
   const names = Object.keys(sent);
-  // A list may be left out where it is empty.
-  if (route.startsWith("GET ")) return names.length === 0 && members[0]?.name === "items";
+  // A list may be left out where it is empty, and figures where nothing else was asked for.
+  if (route.startsWith("GET ")) {
+    const [first, ...others] = members.map(({ name }) => name);
+    const mayBeEmpty = first === "items" || (first === "metrics" && others.length === 0);
+    return mayBeEmpty && names.every((name) => name === first);
+  }
   // A server words as it likes that a write is done: `{}`, `{ ok: true }`, or with the record under another name.
   const saysNo = (name: string) =>
     /^(code|msg)$|^err/.test(name) ||
@@ -72,7 +76,7 @@ function shapeOf(words: string): Shape {
 
 function memberOf(word: string): Member {
   const [, names = "", wraps = "", kind = "", usual = ""] =
-    /^([\w|.]+)([?*-]*)([@#!=~:%]?)(.*)$/.exec(word) ?? [];
+    /^([\w|.]+)([?*+-]*)([@#!=~:%]?)(.*)$/.exec(word) ?? [];
   const [name = "", ...others] = names.split("|");
   const paths = [otherSpelling(name), ...others].filter((path) => path !== name);
   return { name, others: paths.map((path) => path.split(".")), fill: fillOf(wraps, kind, usual) };
@@ -88,6 +92,11 @@ function fillOf(wraps: string, kind: string, usual: string): Fill {
   if (wraps) {
     const fill = fillOf(wraps.slice(1), kind, usual);
     if (wraps[0] === "*") return (sent) => (Array.isArray(sent) ? filledList(sent, fill) : []);
+    if (wraps[0] === "+")
+      return (sent) =>
+        Object.fromEntries(
+          Object.entries(isRecord(sent) ? sent : {}).map(([name, value]) => [name, fill(value)]),
+        );
     const missing = wraps[0] === "?" ? null : undefined;
     // Screens ask whether an optional member is there: to them, null would be.
     const none = wraps.startsWith("-?") ? null : missing;
