@@ -47,5 +47,16 @@ export function plainPlanId(planId: string): string {
   return otherPlanNames[name] ?? name;
 }
 
+const tierNames: Partial<Record<string, string>> = {
+  free: "普通用户",
+  monthly: "月度会员",
+  quarterly: "季度会员",
+  halfyear: "半年会员",
+  yearly: "年度会员",
+};
+
+/** Of a plan that is told without a name */
+export const tierName = (planId: string) => tierNames[plainPlanId(planId)] ?? planId;
+
 export const planIdOf = (productId: string) => productId.replace(/^membership-/, "");
 export const productIdOf = (planId: string) => `membership-${planId}`;

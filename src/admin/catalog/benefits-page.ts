@@ -1,4 +1,5 @@
 import type { BenefitSnapshot } from "../../../contract/commerce";
+import { tierName } from "../../../rules/memberships";
 import { membershipPlans } from "../../client/account";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
@@ -51,7 +52,8 @@ export const benefitsPage = consolePage({
 const percentText = (bps?: number) => (bps === undefined ? "" : (bps / 100).toFixed(2).replace(".00", ""));
 const rateText = (bps?: number) => (bps === undefined ? "未知" : `${percentText(bps)}%`);
 
-const nameOf = (id: string) => membershipPlans.value.find(({ planId }) => planId === id)?.name ?? id;
+const nameOf = (id: string) =>
+  membershipPlans.value.find(({ planId }) => planId === id)?.name ?? tierName(id);
 
 const termsOf = (version: NonNullable<Tier["current"]>, time: string) =>
   `v${version.configVersion} · ${time} · 接单收益 ${rateText(version.memberPayoutRateBps)} · 服务费 ${rateText(version.publisherServiceFeeBps)}`;
