@@ -1,6 +1,6 @@
 import { Type } from "typebox";
 import { ProductType } from "../commerce";
-import { Cents, Code, countedPageOf, Filter, Iso, idOf, Micros, nullable, paging, pathId } from "../common";
+import { Code, countedPageOf, Filter, Iso, idOf, Micros, nullable, paging, pathId } from "../common";
 import type { Endpoint } from "../endpoint";
 import { AdminUserRef, Period, Snapshot } from "./lists";
 
@@ -38,12 +38,12 @@ const references = {
   /** The order number of the application that the entry is about */
   orderNo: Type.Union([Type.String(), Type.Null()], { orElse: ["applicationId"] }),
 };
-const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Cents };
+const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Sum };
 
 const entry = {
   id: idOf<"ledgerEntry">(),
-  kind: Code,
-  frozenDeltaCents: Cents,
+  kind: Type.String({ holds: "code", untold: "流水" }),
+  frozenDeltaCents: Sum,
   ...booked,
   ...references,
 };
@@ -68,7 +68,7 @@ export const ListAllProductOrders = {
   reply: countedPageOf(
     Type.Object({
       ...booked,
-      productName: Type.String(),
+      productName: Type.String({ orElse: ["productId"] }),
       productId: Type.String(),
       productType: ProductType,
       paymentMethod: Type.String(),
@@ -129,10 +129,8 @@ const Check = Type.Object({
 export const Reconcile = {
   route: "GET /admin/finance/reconciliation",
   reply: Type.Object({
-    checks: Type.Object({
-      walletLedgerBalance: Type.Optional(Check),
-      paidProductOrders: Type.Optional(Check),
-    }),
+    /** by name: `walletLedgerBalance`, `paidProductOrders` */
+    checks: Type.Record(Type.String(), Check),
     note: Type.String(),
   }),
 } satisfies Endpoint;

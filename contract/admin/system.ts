@@ -86,7 +86,13 @@ export const ReadConfiguration = {
   route: "GET /admin/system/config",
   reply: Type.Object({
     current: Type.Object({ version: Type.Integer(), createdAt: Iso, settings: SomeSettings }),
-    providers: Type.Object({ sms: Provider, payment: Provider, payout: Provider, realName: Provider }),
+    providers: Type.Object({
+      sms: Provider,
+      payment: Provider,
+      payout: Provider,
+      realName: Provider,
+      note: Type.Optional(Type.String()),
+    }),
   }),
 } satisfies Endpoint;
 

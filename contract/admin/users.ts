@@ -2,7 +2,6 @@ import { type Static, Type } from "typebox";
 import { dispositions } from "../choices";
 import {
   Cents,
-  Code,
   countedPageOf,
   Filter,
   IdempotencyKey,
@@ -48,7 +47,7 @@ export const ListUsers = {
 const Disposition = Type.Object({
   id: Type.String(),
   user: Who,
-  action: Type.String(),
+  action: Type.String({ untold: "处置" }),
   reason: Type.String(),
   scoreDelta: Type.Number(),
   createdAt: Iso,
@@ -86,7 +85,13 @@ export const ReadUser = {
     identityVerifications: Type.Array(
       Type.Object({ status: ReviewStatus, provider: Type.String(), createdAt: Iso }),
     ),
-    recentLedger: Type.Array(Type.Object({ kind: Code, amountCents: Cents, createdAt: Iso })),
+    recentLedger: Type.Array(
+      Type.Object({
+        kind: Type.String({ holds: "code", untold: "资金变动" }),
+        amountCents: Cents,
+        createdAt: Iso,
+      }),
+    ),
     recentViolations: Type.Array(Disposition),
   }),
 } satisfies Endpoint;

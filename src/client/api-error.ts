@@ -44,7 +44,7 @@ export function isUnanswered(error: unknown): boolean {
 interface ErrorReply {
   code?: string;
   message?: string;
-  details?: { operation?: string };
+  details?: { operation?: string; retryAfterSeconds?: number };
 }
 
 export function errorOf(payload: unknown): ErrorReply {

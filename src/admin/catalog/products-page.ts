@@ -2,6 +2,7 @@ import type { ProductTerms } from "../../../contract/admin/catalog";
 import type { ProductType } from "../../../contract/commerce";
 import { productIdOf } from "../../../rules/memberships";
 import { plainYuan } from "../../../rules/money";
+import { membershipPlans } from "../../client/account";
 import { api, type ReplyOf } from "../../client/api";
 import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
@@ -23,7 +24,7 @@ import { textsOf } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { cardHead, listOr } from "../frame/parts";
 import { warning } from "../frame/records";
-import { joined, toldYuan } from "../frame/texts";
+import { joined, labelOf, toldYuan } from "../frame/texts";
 import { benefitsPage } from "./benefits-page";
 import {
   changesCard,
@@ -65,7 +66,8 @@ export const productsPage = consolePage({
       (product) =>
         editor(
           product,
-          tiers.items.some(({ id, current }) => current && productIdOf(id) === product.id),
+          tiers.items.some(({ id, current }) => current && productIdOf(id) === product.id) ||
+            membershipPlans.value.some(({ productId }) => productId === product.id),
         ),
       "暂无商品套餐",
     ),
@@ -115,8 +117,8 @@ function editor(product: Product, hasTier: boolean) {
   const isOnSale = !lacksTier && (current?.enabled ?? false);
   const fields = fieldsOf(`${id} v${version}`);
   return html`<section class="kvl-admin-product ${isOnSale && "on-sale"}" data-id="${id}">${cardHead({
-    title: name,
-    note: joined(id, typeNames[type], `最新 v${version}`),
+    title: name || id,
+    note: joined(id, labelOf(typeNames, type), `最新 v${version}`),
     tag: isOnSale ? "销售中" : current?.enabled === false ? "已停用" : "尚未生效",
   })}
 ${lacksTier && warning("用户还不能购买：该档位没有生效的权益。请到“会员权益”填写并保存。")}

@@ -20,7 +20,7 @@ import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, pager, row, rowButton } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { json } from "../frame/records";
-import { joined, statusLabel, timeText, whoText } from "../frame/texts";
+import { joined, labelOf, statusLabel, timeText, whoText } from "../frame/texts";
 import {
   atOnceText,
   audienceNames,
@@ -73,7 +73,7 @@ function itemBlock(item: AdminContent, isEdited: boolean) {
   const planned = scheduledPublishAt ? ` · 计划 ${timeText(scheduledPublishAt)}` : "";
   return html`${row(
     `${title} · v${version}`,
-    `${joined(typeNames[type], audienceNames[audience], statusLabel(status))}${planned}`,
+    `${joined(labelOf(typeNames, type), labelOf(audienceNames, audience), statusLabel(status))}${planned}`,
     [
       rowButton("编辑", "data-phase6-content-toggle", id),
       rowButton("版本", "data-phase6-content-versions", id),

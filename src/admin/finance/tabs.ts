@@ -112,13 +112,12 @@ type Reconciliation = ReplyOf<"GET /admin/finance/reconciliation">;
 
 function reconciliation({ checks, note }: Reconciliation) {
   return html`${warning(html`<b>只读对账：</b>本页面不会自动修账、退款或伪造支付成功。外部支付与退款仍必须走真实提供商闭环。`)}
-${check("钱包余额与流水累计", checks.walletLedgerBalance)}${check("已付商品订单与购买流水", checks.paidProductOrders)}
+${Object.entries(checks).map(check)}
 <p><small>${note}</small></p>`;
 }
 
-function check(title: string, result: Reconciliation["checks"]["paidProductOrders"]) {
-  if (!result) return;
-  const { ok, mismatchCount, items } = result;
+function check([name, { ok, mismatchCount, items }]: [string, Reconciliation["checks"][string]]) {
+  const title = name === "walletLedgerBalance" ? "钱包余额与流水累计" : "已付商品订单与购买流水";
   const tag = ok ? "一致" : `${mismatchCount} 项差异`;
   const finding = ok ? "本项对账一致。" : `发现 ${tag}，请由财务人工核查真实支付与业务凭证。`;
   return html`<section class="kvl-ops-check stack">${cardHead({ title, note: "只读诊断，不会自动修改任何余额、订单或流水", tag })}

@@ -2,17 +2,19 @@ import type { AdminUserRef, Period } from "../../../contract/admin/lists";
 import { inThousands } from "../../../rules/money";
 import { dotted } from "../../shell/dotted";
 
-/** From the digits alone, so that no sum is too large to be exact. */
+/** From the digits alone, so that no sum is too large to be exact. One that is not told is 0. */
 function exactYuan(value: number | string, decimals: number): string {
-  const text = String(value);
-  const digits = text.replace("-", "").padStart(decimals + 1, "0");
+  const text = String(value).trim();
+  const digits = text
+    .replace(/\D/g, "")
+    .replace(/^0+/, "")
+    .padStart(decimals + 1, "0");
   return inThousands(
     `${text.startsWith("-") ? "-" : ""}¥${digits.slice(0, -decimals)}.${digits.slice(-decimals)}`,
   );
 }
 
-/** The sums of other servers' books may be missing where they are 0. */
-export const exactCents = (cents: number | string = 0) => exactYuan(cents, 2);
+export const exactCents = (cents: number | string) => exactYuan(cents, 2);
 export const exactMicros = (micros: string) => exactYuan(micros, 6);
 
 const partsOf = ({ displayName, publicId, phoneMasked }: AdminUserRef) => [

@@ -102,16 +102,23 @@ export function recordPager(kind: string, { offset = 0 }: { offset?: number }, t
   return pagerLine(`${total} 条 · 第 ${page} 页`, "data-phase6-ops-page", offset, total, kind);
 }
 
-export function rangePager(offset: number, shown: number, total: number): Markup {
+export function rangePager({ offset, limit }: typeof firstPage, shown: number, total: number): Markup {
   const range = `${offset + 1}-${Math.min(offset + shown, total)} / ${total}`;
-  return pagerLine(range, "data-phase7-config-audit-page", offset, total);
+  return pagerLine(range, "data-phase7-config-audit-page", offset, total, "", limit);
 }
 
 /** Each button's attribute holds the kind of list, or else the offset that it leads to. */
-function pagerLine(text: string, attribute: string, offset: number, total: number, kind?: string): Markup {
+function pagerLine(
+  text: string,
+  attribute: string,
+  offset: number,
+  total: number,
+  kind: string,
+  limit = PAGE_SIZE,
+): Markup {
   const button = (name: string, to: number, isThere: boolean) =>
-    html`<button type="button" class="btn small" ${attribute}="${kind ?? to}" data-offset="${to}" ${!isThere && "disabled"}>${name}</button>`;
-  return html`<div class="kvl-admin-pager"><span>${text}</span>${button("上一页", Math.max(0, offset - PAGE_SIZE), offset > 0)}${button("下一页", offset + PAGE_SIZE, offset + PAGE_SIZE < total)}</div>`;
+    html`<button type="button" class="btn small" ${attribute}="${kind || to}" data-offset="${to}" ${!isThere && "disabled"}>${name}</button>`;
+  return html`<div class="kvl-admin-pager"><span>${text}</span>${button("上一页", Math.max(0, offset - limit), offset > 0)}${button("下一页", offset + limit, offset + limit < total)}</div>`;
 }
 
 /** Small pictures that a tap enlarges */

@@ -113,19 +113,17 @@ const detailLabels = {
   planId: "权益档位",
 };
 
-/** An entry of the audit in one line: "操作 暂停任务 · 任务 0198…" */
-export function activitySummary({
-  type,
-  detail,
-}: {
-  type?: string;
-  detail: Record<string, unknown>;
-}): string {
+const isPlain = (value: unknown) =>
+  ["string", "number", "boolean"].includes(typeof value) && String(value).trim() !== "";
+
+/** An entry of the audit in one line: "操作 暂停任务 · 任务 0198…". Other servers also tell a text or a list. */
+export function activitySummary({ type, detail }: { type?: string; detail: unknown }): string {
   const labels = Object.entries(detailLabels).slice(0, type === "task_operation" ? 2 : undefined);
-  const parts = labels.flatMap(([key, label]) => {
-    const value = detail[key];
-    const isPlain = ["string", "number", "boolean"].includes(typeof value) && String(value).trim() !== "";
-    return isPlain ? `${label} ${wordOf(String(value)) || value}` : [];
-  });
+  const ofRecord = () =>
+    labels.flatMap(([key, label]) => {
+      const value = Object(detail)[key];
+      return isPlain(value) ? `${label} ${wordOf(String(value)) || value}` : [];
+    });
+  const parts = Array.isArray(detail) ? detail.filter(isPlain) : isPlain(detail) ? [detail] : ofRecord();
   return parts.slice(0, 4).join(" · ") || "结构化活动记录";
 }

@@ -3,9 +3,9 @@ import type { StepDetail } from "../../../contract/tasks";
 import { html } from "../../common/markup";
 import { hoursText } from "../../common/time-text";
 import { repeatLimitLabel } from "../../detail/repeat-limit";
-import { stepTypes } from "../../publishing/step-types";
+import { isStepType, stepTypes } from "../../publishing/step-types";
 import { facts, pictures } from "../frame/parts";
-import { joined } from "../frame/texts";
+import { joined, labelOf } from "../frame/texts";
 
 const devices = { all: "不限设备", android: "仅安卓", ios: "仅苹果" };
 
@@ -19,7 +19,7 @@ ${facts({
     reviewLimitMinutes && `审核 ${hoursText(reviewLimitMinutes)}`,
   ),
   范围: joined(
-    devices[task.device],
+    labelOf(devices, task.device),
     task.regions || (regionMode && "不限地区"),
     repeatMode && repeatLimitLabel({ mode: repeatMode, max: task.repeatMax }),
   ),
@@ -34,7 +34,7 @@ export function steps(all: StepDetail[]) {
 }
 
 function step({ type, instruction, proof, asset }: StepDetail) {
-  return html`<li><i class="tag">${stepTypes[type].label}</i> <span class="kvl-admin-message">${instruction}</span>
+  return html`<li><i class="tag">${isStepType(type) ? stepTypes[type].label : type}</i> <span class="kvl-admin-message">${instruction}</span>
 ${proof && html`<p class="fine">${proof}</p>`}${asset && (type === "url" ? html`<p>${webAddress(asset)}</p>` : pictures([asset], "步骤图片"))}</li>`;
 }
 

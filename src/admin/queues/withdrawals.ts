@@ -9,7 +9,7 @@ import { dotted } from "../../shell/dotted";
 import { coded, facts } from "../frame/parts";
 import { answerTo, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
-import { channelLabels, joined, timeText, toldYuan, whoText } from "../frame/texts";
+import { channelLabels, joined, labelOf, timeText, toldYuan, whoText } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues, type ShownWithdrawal } from "./queues";
 
 export const withdrawalQueue = () => queueCards(queues.withdrawals, withdrawalCard, "暂无提现申请");
@@ -54,10 +54,10 @@ function withdrawalCard({
     html`<p class="fine">${dotted(whoText(user), coded(status, words[status]), timeText(createdAt))}</p>`,
     facts({
       申请: joined(
-        [wallets[walletType], toldYuan(amountCents)].join(" "),
+        [labelOf(wallets, walletType), toldYuan(amountCents)].join(" "),
         feeCents !== undefined && `手续费 ${yuan(feeCents)}`,
       ),
-      ...(payee && { 收款人: payee.name, [channelLabels[payee.type] || "收款账户"]: payee.account }),
+      ...(payee && { 收款人: payee.name, [labelOf(channelLabels, payee.type) || "收款账户"]: payee.account }),
       ...(providerReference && { 付款凭据编号: providerReference }),
     }),
     isOvertaken && warning(overtakenTexts[status]),
@@ -73,7 +73,7 @@ function withdrawalCard({
 }
 
 const accountText = ({ type, account, name }: NonNullable<AdminWithdrawal["payee"]>) =>
-  joined([channelLabels[type], account].join(" "), name);
+  joined([labelOf(channelLabels, type), account].join(" "), name);
 
 async function review(button: HTMLElement) {
   const id = button.dataset.adminWithdrawal ?? "";

@@ -8,7 +8,7 @@ import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, recordPager, stat, stats } from "../frame/parts";
 import { recordRow } from "../frame/records";
-import { timeText } from "../frame/texts";
+import { labelOf, timeText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/support/tickets">;
 
@@ -56,7 +56,7 @@ function ticketRow(ticket: AdminTicket) {
   return recordRow(
     html`data-phase6-admin-support-ticket="${id}"`,
     subject || "客服工单",
-    html`${userText(user)} · ${timeText(latestMessageAt)}<br>${ticket.dedicatedService && "专属客服 · "}工单 ${ticketNo} · ${ticketStatusTexts[status]} · ${priorityTexts[priority]}`,
+    html`${userText(user)} · ${timeText(latestMessageAt)}<br>${ticket.dedicatedService && "专属客服 · "}工单 ${ticketNo} · ${labelOf(ticketStatusTexts, status)} · ${labelOf(priorityTexts, priority)}`,
     `v${version}`,
     status === "open",
   );

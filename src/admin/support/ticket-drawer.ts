@@ -18,7 +18,7 @@ import { textsOf } from "../frame/forms";
 import { card, listOr, pictures, row } from "../frame/parts";
 import { withConcern } from "../frame/questions";
 import { json, warning } from "../frame/records";
-import { timeText } from "../frame/texts";
+import { labelOf, timeText } from "../frame/texts";
 import { supportPage } from "./support-page";
 
 let shown: ReturnType<typeof openTicket> | undefined;
@@ -53,7 +53,7 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
   const { id, version, category, status, priority, assignee, satisfactionRating } = ticket;
   const formOf = (purpose: string) =>
     html`data-phase6-admin-support-${purpose} data-id="${id}" data-version="${version}"`;
-  const standing = `${categoryTexts[category]} · ${ticketStatusTexts[status]} · ${priorityTexts[priority]} · v${version}`;
+  const standing = `${labelOf(categoryTexts, category)} · ${labelOf(ticketStatusTexts, status)} · ${labelOf(priorityTexts, priority)} · v${version}`;
   const assignment = assignee && html`<br>指派给 ${actorText(assignee)}`;
   const rated =
     satisfactionRating !== undefined && html`<br>用户评分 ${satisfactionRating} ${ticket.ratingComment}`;

@@ -29,8 +29,7 @@ export const configurationPage = consolePage({
       ([configuration, history]) => ({ configuration, history }),
       (error: unknown) => ({ error }),
     ),
-  draw: (found, { offset }) =>
-    "error" in found ? failure(found.error) : page(found.configuration, found.history, offset),
+  draw: (found) => ("error" in found ? failure(found.error) : page(found.configuration, found.history)),
 });
 
 function failure(error: unknown) {
@@ -53,7 +52,7 @@ function valueText(value: unknown) {
   return String(value || "（空）");
 }
 
-function page({ current, providers }: Configuration, { items, total }: History, offset: number) {
+function page({ current, providers }: Configuration, { items, total, limit, offset }: History) {
   const { version, createdAt, settings } = current;
   const tiles = switchNotes.map(([name]) => {
     const isOpen = isOn(settings, name);
@@ -69,11 +68,11 @@ function page({ current, providers }: Configuration, { items, total }: History, 
       tag: `${total} 条`,
     }),
     listOr(items, changeCard, "暂无系统配置审计记录"),
-    rangePager(offset, items.length, total),
+    rangePager({ limit, offset }, items.length, total),
   ];
 }
 
-function providerCard({ sms, payment, payout, realName }: Configuration["providers"]) {
+function providerCard({ sms, payment, payout, realName, note }: Configuration["providers"]) {
   return card(
     { title: "第三方提供商状态", note: "仅显示提供商名称、是否配置及脱敏字段" },
     Object.entries({ 短信: sms, 支付: payment, 打款: payout, 实名认证: realName }).map(
@@ -84,7 +83,7 @@ function providerCard({ sms, payment, payout, realName }: Configuration["provide
           configured ? pill("已配置", "ok") : pill("未配置"),
         ),
     ),
-    html`<p><small>原始密钥不可读取或修改</small></p>`,
+    html`<p><small>${note || "原始密钥不可读取或修改"}</small></p>`,
   );
 }
 

@@ -1,5 +1,5 @@
 import { api, type ReplyOf } from "../../client/api";
-import { ApiError } from "../../client/api-error";
+import { ApiError, errorOf } from "../../client/api-error";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { onConsole } from "../frame/console";
@@ -13,7 +13,7 @@ type Health = ReplyOf<"GET /admin/system/health">;
 /** A failure is this page's finding too. `isWaiting`: the button was pressed before `retryAt`. */
 type Finding = { headers: Headers } & (
   | { health: Health }
-  | { error: unknown; retryAt: number; isWaiting: boolean }
+  | { error: unknown; delay: number; retryAt: number; isWaiting: boolean }
 );
 
 export const healthPage = consolePage({
@@ -33,11 +33,11 @@ async function readHealth(): Promise<Finding> {
     const health = await api("GET /admin/system/health", { onHeaders });
     return { health, headers };
   } catch (error) {
-    return { error, headers, retryAt: Date.now() + delayOf(headers) * 1000, isWaiting: false };
+    const { retryAfterSeconds } = errorOf(error instanceof ApiError && error.payload).details ?? {};
+    const delay = Math.max(0, Number(retryAfterSeconds ?? headers.get("Retry-After")) || 0);
+    return { error, headers, delay, retryAt: Date.now() + delay * 1000, isWaiting: false };
   }
 }
-
-const delayOf = (headers: Headers) => Math.max(0, Number(headers.get("Retry-After")) || 0);
 
 export function startHealth() {
   onConsole("click", "[data-phase7-system-refresh]", () => {
@@ -52,8 +52,7 @@ export function startHealth() {
   });
 }
 
-function failure({ error, headers, isWaiting }: Exclude<Finding, { health: Health }>) {
-  const delay = delayOf(headers);
+function failure({ error, headers, delay, isWaiting }: Exclude<Finding, { health: Health }>) {
   const byStatus: Record<number, [title: string, text: string]> = {
     403: ["无权查看运行状态", "该页面仅对平台管理员开放。"],
     429: ["请求过于频繁", `请${delay ? ` ${delay} 秒` : "稍"}后重新读取运行状态。`],

@@ -3,7 +3,7 @@ import { api, type ReplyOf } from "../../client/api";
 import { onConsole } from "../frame/console";
 import { openDetailDrawer } from "../frame/drawer";
 import { amount, card, coded, facts, listOr, row, stat, stats } from "../frame/parts";
-import { channelLabels, joined, statusLabel, timeText, whoText } from "../frame/texts";
+import { channelLabels, joined, labelOf, statusLabel, timeText, whoText } from "../frame/texts";
 
 type Detail = ReplyOf<"GET /admin/users/:id">;
 
@@ -46,7 +46,7 @@ function bindingsAndChecks({ bindings, identityVerifications }: Detail) {
     listOr(
       bindings,
       ({ type, accountMasked, status, reviewReason }) =>
-        row(joined(channelLabels[type], accountMasked), [
+        row(joined(labelOf(channelLabels, type), accountMasked), [
           statusLabel(status),
           reviewReason && ` · ${reviewReason}`,
         ]),

@@ -5,7 +5,7 @@ import { choiceFilter, filterForm, textFilter } from "../frame/forms";
 import { consolePage } from "../frame/page";
 import { card, firstPage, listOr, pager, row, rowButton, table, twoLines } from "../frame/parts";
 import { about } from "../frame/questions";
-import { channelLabels, joined, statusLabel, timeText, toldYuan, whoText } from "../frame/texts";
+import { channelLabels, joined, labelOf, statusLabel, timeText, toldYuan, whoText } from "../frame/texts";
 
 type Filters = QueryOf<"GET /admin/users">;
 
@@ -87,7 +87,7 @@ function bindingQueue({ items, total }: ReplyOf<"GET /admin/bindings">) {
     listOr(
       items,
       ({ id, user, type, accountMasked, payeeNameMasked, updatedAt }) => {
-        const account = joined(channelLabels[type], accountMasked, payeeNameMasked);
+        const account = joined(labelOf(channelLabels, type), accountMasked, payeeNameMasked);
         return row(
           whoText(user),
           html`${account}<br>${timeText(updatedAt)}`,
