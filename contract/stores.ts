@@ -1,5 +1,5 @@
 import { type Static, Type } from "typebox";
-import { Before, Iso, idOf, listOf, nullable, pageOf, pathId, UserRef } from "./common";
+import { Before, Iso, idOf, listOf, nullable, pageOf, pathId, UserRef, Who } from "./common";
 import type { Endpoint } from "./endpoint";
 import { ServerTask } from "./tasks";
 
@@ -23,8 +23,7 @@ export type ServerStore = Static<typeof ServerStore>;
 
 const BarredMember = Type.Object({
   id: idOf<"user">(),
-  publicId: Type.String(),
-  displayName: Type.String(),
+  ...Who.properties,
   reason: Type.String(),
   createdAt: Iso,
 });

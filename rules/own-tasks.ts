@@ -63,7 +63,7 @@ export function taskList(
 export function signUpList(signUps: ServerApplication[], statuses: ApplicationStatus[] = []) {
   const items = signUps.filter(({ status }) => statuses.length === 0 || statuses.includes(status));
   if (statuses.includes("pending"))
-    items.sort((a, b) => (a.submittedAt ?? "").localeCompare(b.submittedAt ?? ""));
+    items.sort((a, b) => (a.submittedAt ?? a.registeredAt).localeCompare(b.submittedAt ?? b.registeredAt));
   return { items, nextBefore: null };
 }
 

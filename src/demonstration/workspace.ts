@@ -5,7 +5,6 @@ import type {
   ServerApplication,
 } from "../../contract/applications";
 import { EXPORT_HOURS, REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
-import type { Id } from "../../contract/common";
 import type { ApplicationExport, CreateExport, PreviewExport } from "../../contract/exports";
 import type { ChangeTaskSettings, ReadTaskSettings, TaskSettings } from "../../contract/publisher";
 import { isOpenStatus } from "../../rules/applications";
@@ -17,7 +16,7 @@ import { newId, refusal, type SimulatedRequest } from "../client/demonstration";
 import { stampText } from "../common/time-text";
 import { submissionForHost } from "../publisher/host-records";
 import { statusTexts } from "../publisher/own-tasks";
-import { proofAddress } from "../publisher/proofs";
+import { withFiles } from "../publisher/proofs";
 import { type Kept, keep, readKept } from "./kept";
 import {
   announce,
@@ -46,14 +45,6 @@ export const workspaceAnswers = {
   "GET /publisher/applications/:id": ({ id }: OfSubmission) => ({ application: withFiles(submissionOf(id)) }),
   "POST /publisher/applications/batch-review": approveMany,
   "POST /publisher/applications/:id/review": review,
-  "POST /publisher/applications/:id/proofs/:n/token"({ address }: SimulatedRequest) {
-    const [id = "", , n] = address.split("/").slice(3);
-    const submission = submissionOf(id);
-    return {
-      singleUse: true,
-      url: proofAddress(submission, submission.payload?.proofs[Number(n)] ?? "", Number(n)),
-    };
-  },
   "GET /publisher/tasks/:id/settings": ({ id }: OfTask) => ({ settings: settingsOf(id) }),
   "PUT /publisher/tasks/:id/settings": changeSettings,
   "GET /publisher/tasks/:id/application-exports/preview"({
@@ -68,12 +59,6 @@ export const workspaceAnswers = {
     items: keptFor(query.get("taskId") ?? "").exports,
   }),
 };
-
-/** A sample holds its proofs itself. The screens ask for them one by one, as for files. */
-const withFiles = (submission: ServerApplication): ServerApplication => ({
-  ...submission,
-  proofFiles: submission.payload?.proofs.map((_proof, at) => ({ fileId: String(at) as Id<"file"> })) ?? [],
-});
 
 const listed = (submissions: ServerApplication[], query: URLSearchParams) =>
   signUpList(submissions.map(withFiles), query.getAll("status") as ApplicationStatus[]);

@@ -26,7 +26,10 @@ export const barredMemberActions: Action[] = [
     control: '[data-publisher-unblacklist], [data-risk-action="unblock"]',
     async run({ dataset }) {
       const number = dataset.publisherUnblacklist ?? dataset.memberId;
-      const member = barredMembers.value.find(({ publicId }) => publicId === number);
+      // Two without a number have the same one.
+      const member = barredMembers.value.find(({ id, publicId }) =>
+        dataset.userId ? id === dataset.userId : publicId === number,
+      );
       if (!member) return notify("未找到会员真实账号");
       await readmit(member.id);
       notify("已解除真实黑名单");
@@ -46,10 +49,10 @@ function members() {
   if (barredMembers.value.length === 0)
     return emptyState("ban", "暂无更多信息", "审核详情中拉黑的会员会显示在这里。");
   return html`<section class="card rows">${barredMembers.value.map(
-    ({ publicId, displayName, createdAt }) =>
+    ({ id, publicId, displayName, createdAt }) =>
       html`<div class="row">${[
         html`<span><b>${displayName}</b><small>会员ID：${publicId}</small><small>${shortTimeText(createdAt)}</small></span>`,
-        html`<button type="button" class="btn small" data-publisher-unblacklist="${publicId}">移出黑名单</button>`,
+        html`<button type="button" class="btn small" data-publisher-unblacklist="${publicId}" data-user-id="${id}">移出黑名单</button>`,
       ]}</div>`,
   )}</section>`;
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
+import { unusedFunds } from "../../rules/money";
 
 let api: typeof import("../client/api").api;
 let asked: string[];
@@ -63,4 +64,55 @@ test("what our own server does not find is gone, and nothing else is asked for i
   await api("GET /publisher/tasks");
   await expect(api("GET /publisher/applications/:id", { id: "gone" })).rejects.toThrow("记录不存在");
   expect(asked).toEqual(["/publisher/tasks", "/publisher/applications/gone"]);
+});
+
+test("what another server words otherwise, tells elsewhere or leaves out", async () => {
+  const proofs = ["https://its/proof.png"];
+  const stepValues = [{ stepNumber: 2, type: "phone", value: "13812345678、138123456789" }];
+  const signUp = { id: "s1", status: "PENDING", payload: { stepValues, proofs } };
+  const funds = { unitRewardMicros: 2e6, rewardBudgetCents: 2000, serviceFeeCents: 300, refundedCents: 500 };
+  const running = { ...funds, status: "active", totalSlots: 10, completedCount: 4 };
+  const none = { items: [] };
+  await open({
+    "/publisher/tasks": {
+      items: [
+        { id: "old", status: "violated", createdAt: "2026-08-01" },
+        { id: "new", status: "violated", createdAt: "2026-08-02" },
+        { id: "on", title: "注册", createdAt: "2026-08-03", ...running },
+      ],
+    },
+    "/publisher/tasks/old/applications": none,
+    "/publisher/tasks/new/applications": none,
+    "/publisher/tasks/on/applications": {
+      items: [signUp, { ...signUp, id: "s2", proofFiles: [{ fileId: "f" }] }],
+    },
+    "/publisher/tasks/old/violation": {
+      case: { status: "reviewing", fund_status: "frozen" },
+      submissions: [{ id: "r", submission_type: "rectify", status: "submitted" }],
+    },
+    "/blacklist": { items: ["2026-08-01", "2026-08-02"].map((createdAt) => ({ id: createdAt, createdAt })) },
+  });
+  const tasks = (await api("GET /publisher/tasks")).items;
+  const takedown = {
+    reason: "平台检测到任务内容违反发布规范",
+    status: "open",
+    fundStatus: "platform_reviewing",
+  };
+  expect(tasks).toMatchObject([
+    { id: "on" },
+    { id: "new", violation: { case: takedown, submissions: [] } },
+    { violation: { case: takedown, submissions: [{ submissionType: "remediation", status: "pending" }] } },
+  ]);
+  expect(tasks.map((task) => unusedFunds(task).totalCents)).toEqual([880, 0, 0]);
+  expect((await api("GET /publisher/applications")).items).toMatchObject([
+    {
+      orderNo: "s1",
+      taskSnapshot: { title: "注册" },
+      proofFiles: [{}],
+      payload: { stepValues: [{ value: "138****5678、138123456789" }], proofs },
+    },
+    { proofFiles: [{ fileId: "f" }], payload: { proofs: [] } },
+  ]);
+  const barred = { publicId: "------", displayName: "用户" };
+  expect((await api("GET /blacklist")).items).toMatchObject([{ ...barred, id: "2026-08-02" }, barred]);
 });

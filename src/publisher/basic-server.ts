@@ -1,16 +1,18 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
 import type { OwnTask, ServerTask } from "../../contract/tasks";
-import type { ViolationSubmission } from "../../contract/violations";
+import type { Violation, ViolationSubmission } from "../../contract/violations";
+import { maskAccount } from "../../rules/masks";
 import { usedFeeCents } from "../../rules/money";
 import { approvalTimes, publisherFigures, signUpCounts, signUpList, taskList } from "../../rules/own-tasks";
 import { unitRewardCents } from "../../rules/task-charges";
 import { allows } from "../../rules/task-states";
 import { api } from "../client/api";
 import { isUnanswered } from "../client/api-error";
-import { madeAmong, supplement } from "../client/replies";
+import { known, madeAmong, supplement, wholeReply } from "../client/replies";
 import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
+import { withFiles } from "./proofs";
 
 /*
  * A basic server tells a publisher his tasks, and of each its sign-ups, settings, log and takedown. It counts none of
@@ -19,12 +21,18 @@ import { serverNow } from "../common/server-time";
 
 /** Any list of tasks tells. Until then a 404 may also mean that one record is gone. */
 let isBasic: boolean | undefined;
+let lastListed: OwnTask[] = [];
 
+/** The newest first */
 async function listTasks(): Promise<OwnTask[]> {
   const { items, taskCounts } = await api("GET /publisher/tasks", { query: { limit: 100 }, isPlain: true });
   isBasic = !taskCounts;
-  return items;
+  lastListed = items.sort(newestFirst);
+  return lastListed;
 }
+
+const newestFirst = (one: { createdAt: string }, other: { createdAt: string }) =>
+  other.createdAt.localeCompare(one.createdAt);
 
 async function isToldBasic() {
   if (isBasic === undefined) await listTasks();
@@ -92,12 +100,28 @@ const counted = (tasks: OwnTask[], signUps: ServerApplication[]): Promise<OwnTas
 /** Some tell the case of a takedown only by itself. */
 const lacksCase = ({ status, violation }: OwnTask) => status === "violated" && !violation;
 
-/** The other tasks are shown also when it cannot be read. */
+/** A task is shown also when its case cannot be read now, and its publisher can appeal. */
 async function withCase(task: OwnTask): Promise<OwnTask> {
-  if (!lacksCase(task)) return task;
-  const violation = await api("GET /publisher/tasks/:id/violation", { id: task.id }).catch(() => null);
-  return { ...task, violation };
+  const route = "GET /publisher/tasks/:id/violation";
+  const violation = lacksCase(task)
+    ? await api(route, { id: task.id }).catch(() => wholeReply(route, {}) as Violation)
+    : task.violation;
+  return { ...task, violation: violation && inOurWords(violation) };
 }
+
+const caseState = known(["open", "restored", "upheld"], "open");
+const fundState = known(["platform_reviewing", "in_use", "refunded"], "platform_reviewing");
+const statementKind = known(["remediation", "appeal"], "remediation");
+const statementState = known(["pending", "approved", "rejected"], "pending");
+
+const inOurWords = ({ case: takedown, submissions }: Violation): Violation => ({
+  case: { ...takedown, status: caseState(takedown.status), fundStatus: fundState(takedown.fundStatus) },
+  submissions: submissions.map((statement) => ({
+    ...statement,
+    submissionType: statementKind(statement.submissionType),
+    status: statementState(statement.status),
+  })),
+});
 
 /** Nobody but its publisher is told what has come of a task. */
 const isOwn = (task: ServerTask): task is OwnTask => task.applicationCounts !== undefined;
@@ -146,10 +170,33 @@ const withStatement =
     _sent: unknown,
     { id }: { id: string | number },
   ): Promise<{ submission: ViolationSubmission }> => {
-    if (reply.submission) return reply;
-    const { submissions } = await api("GET /publisher/tasks/:id/violation", { id });
+    const { submission } = reply;
+    if (submission)
+      return {
+        submission: { ...submission, submissionType: type, status: statementState(submission.status) },
+      };
+    const { submissions } = inOurWords(await api("GET /publisher/tasks/:id/violation", { id }));
     return { submission: madeAmong(submissions, ({ submissionType }) => submissionType === type) };
   };
+
+/** Some tell of a sign-up neither its task's terms nor its number, and keep its pictures in it. */
+function wholeSignUp(signUp: ServerApplication, task: OwnTask | undefined): ServerApplication {
+  const { id, orderNo, taskSnapshot, payload, proofFiles = [] } = signUp;
+  const mask = (digits: string) => (/^1\d{10}$/.test(digits) ? maskAccount(digits) : digits);
+  return withFiles({
+    ...signUp,
+    orderNo: orderNo || id,
+    taskSnapshot: taskSnapshot.id || !task ? taskSnapshot : task,
+    payload: payload && {
+      ...payload,
+      // Beside files, they are only named once more.
+      proofs: proofFiles.length > 0 ? [] : payload.proofs.filter(Boolean),
+      stepValues: payload.stepValues.map((step) =>
+        step.type === "phone" ? { ...step, value: step.value.replace(/\d+/g, mask) } : step,
+      ),
+    },
+  });
+}
 
 supplement({
   async "GET /publisher/tasks"(reply, sent, { query }) {
@@ -181,15 +228,18 @@ supplement({
         .slice(0, 20),
     };
   },
-  "GET /publisher/tasks/:id/applications"({ items }, sent, { id, query }) {
+  async "GET /publisher/tasks/:id/applications"({ items }, sent, { id, query }) {
     if (!sent || sent.nextBefore !== undefined) return undefined;
     const taskId = id as Id<"task">;
     for (const signUp of items) taskIds.set(signUp.id, taskId);
+    const isIt = (task: OwnTask) => task.id === taskId;
+    const task = lastListed.find(isIt) ?? (await listTasks()).find(isIt);
     return signUpList(
-      items.map((signUp) => ({ ...signUp, taskId })),
+      items.map((signUp) => ({ ...wholeSignUp(signUp, task), taskId })),
       query.status,
     );
   },
+  "GET /blacklist": ({ items }, sent) => sent && { items: items.sort(newestFirst) },
   async "GET /publisher/applications"(_reply, sent, { query: { status } }) {
     if (sent || !(await isToldBasic())) return undefined;
     const isOpen = status !== undefined && !status.includes("approved");
@@ -243,7 +293,7 @@ supplement({
     return now;
   },
   "POST /publisher/applications/:id/review": ({ application }, _sent, { id }) =>
-    application?.taskId ? undefined : api("GET /publisher/applications/:id", { id }),
+    application?.taskSnapshot.id ? undefined : api("GET /publisher/applications/:id", { id }),
   "POST /publisher/tasks/:id/violation/remediation": withStatement("remediation"),
   "POST /publisher/tasks/:id/violation/appeal": withStatement("appeal"),
 });

@@ -64,10 +64,10 @@ function operations(): Markup {
 
 function barred(): Markup {
   const rows = barredMembers.value.map(
-    ({ displayName, publicId, reason }) =>
+    ({ id, displayName, publicId, reason }) =>
       html`<div class="row">${[
         html`<span><b>${displayName}</b><small>${dotted(publicId, reason || "审核端加入")}</small></span>`,
-        html`<button type="button" class="btn small" data-risk-action="unblock" data-member-id="${publicId}">移出</button>`,
+        html`<button type="button" class="btn small" data-risk-action="unblock" data-member-id="${publicId}" data-user-id="${id}">移出</button>`,
       ]}</div>`,
   );
   const empty = emptyState("shield", "暂无黑名单", "可在审核详情中阻止异常会员继续报名。");

@@ -95,7 +95,7 @@ function card(task: OwnTask): Markup {
   <p class="tags fine">${[
     html`<span>单价 ${yuan(unitRewardCents(task))}</span>`,
     html`<span>支付 ${yuan(task.rewardBudgetCents + task.serviceFeeCents)}</span>`,
-    html`<span>可退 ${yuan(unusedFunds(task).totalCents)}</span>`,
+    html`<span>可退 ${yuan(task.status === "ended" ? 0 : unusedFunds(task).totalCents)}</span>`,
     disputed > 0 && html`<span>${disputed} 条复审/申诉待处理</span>`,
   ]}</p>
   <p class="tools few">${tools(task)}${taskButton(task, "note", "私有备注")}</p>

@@ -94,7 +94,9 @@ export const hiddenText = ({ hiddenUntil }: Standing) => `${dateTimeText(hiddenU
 /** Why nobody would see what stock is spent on now */
 export const promotionProblem = (task: OwnTask) => promotionObstacle(task, !isHidden(task));
 
-export const statusText = (task: Standing) => (isHidden(task) ? "暂不展示" : statusTexts[task.status]);
+/** A newer server may know more of them. */
+export const statusText = (task: Standing) =>
+  isHidden(task) ? "暂不展示" : (statusTexts[task.status] ?? task.status);
 
 export const statusTexts: Record<TaskStatus, string> = {
   draft: "草稿",

@@ -1,3 +1,4 @@
+import type { Id } from "../../contract/common";
 import { api } from "../client/api";
 import { fetchFile } from "../client/files";
 import { html } from "../common/markup";
@@ -23,8 +24,24 @@ export function proofsOf(submission: Submission): ProofFile[] {
 
 export const isLoading = ({ address, problem }: ProofFile) => !address && !problem;
 
+/** A record may hold its pictures itself. The screens ask for them one by one, as for files. */
+export const withFiles = (submission: Submission): Submission => ({
+  ...submission,
+  proofFiles: submission.proofFiles?.length
+    ? submission.proofFiles
+    : (submission.payload?.proofs ?? []).map((_proof, at) => ({ fileId: String(at) as Id<"file"> })),
+});
+
+function addressInRecord(submission: Submission, position: number) {
+  const proof = submission.payload?.proofs[position];
+  return proof && proofAddress(submission, proof, position);
+}
+
 /** A link works once, so the picture itself is fetched. */
-export async function fetchProof({ id }: Submission, n: number): Promise<Blob> {
+export async function fetchProof(submission: Submission, n: number): Promise<Blob> {
+  const address = addressInRecord(submission, n);
+  if (address) return fetchFile(address);
+  const { id } = submission;
   const body = { expiresInSeconds: 300, maxDownloads: 1 } as const;
   const { singleUse, url } = await api("POST /publisher/applications/:id/proofs/:n/token", { id, n, body });
   if (singleUse !== true) throw new Error("验证图下载授权不是单次链接");
@@ -46,7 +63,9 @@ export async function loadProofs(submission: Submission) {
     redraw();
   }
   proofs.forEach(({ address, arrival }, position) => {
-    if (!address && !arrival) proofs[position] = { arrival: load(position) };
+    if (address || arrival) return;
+    const inRecord = addressInRecord(submission, position);
+    proofs[position] = inRecord ? { address: inRecord } : { arrival: load(position) };
   });
   redraw();
   await Promise.all(proofs.map(({ arrival }) => arrival));

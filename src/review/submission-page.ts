@@ -124,7 +124,7 @@ ${
       ]}</p>${!isReturned && submission.rejectionReason && outcome(submission)}`
     : outcome(submission)
 }
-${submittedAt ? html`${gallery(proofsOf(submission))}${writtenText(submission)}` : html`<p class="card fine">会员尚未提交任务资料。</p>`}
+${submittedAt || status === "pending" ? html`${gallery(proofsOf(submission))}${writtenText(submission)}` : html`<p class="card fine">会员尚未提交任务资料。</p>`}
 <button type="button" class="btn ${isMemberBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isMemberBarred)}">${icon("ban", "small")}${isMemberBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
 }
 

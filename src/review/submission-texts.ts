@@ -21,10 +21,11 @@ const statuses: Record<ApplicationStatus, [text: string, look: string]> = {
   expired: ["已超时", ""],
 };
 
-export const statusText = ({ status }: Submission) => statuses[status][0];
+/** A newer server may know more of them. */
+export const statusText = ({ status }: Submission) => statuses[status]?.[0] ?? status;
 
 export const submissionPill = (submission: Submission): Markup =>
-  html`<span class="pill ${statuses[submission.status][1]}">${statusText(submission)}</span>`;
+  html`<span class="pill ${statuses[submission.status]?.[1]}">${statusText(submission)}</span>`;
 
 export const memberAvatar = (submission: Submission): Markup =>
   html`<span class="avatar letter" aria-hidden="true">${[...memberName(submission)][0]}</span>`;

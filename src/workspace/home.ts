@@ -6,7 +6,7 @@ import { allows, endObstacles } from "../../rules/task-states";
 import { icon } from "../common/dom";
 import { html, type Markup, type MarkupValue } from "../common/markup";
 import { stampText } from "../common/time-text";
-import { hiddenText, isHidden, ownTask, ownTaskSource, statusTexts } from "../publisher/own-tasks";
+import { hiddenText, isHidden, ownTask, ownTaskSource, statusText } from "../publisher/own-tasks";
 import { figure, taskButton, taskPill } from "../publisher/parts";
 import { promotionButton } from "../publisher/promotion-buttons";
 import { publisherPage } from "../publisher/publisher-page";
@@ -78,7 +78,7 @@ function summary(task: OwnTask): Markup {
 
 function standing(task: OwnTask): string {
   if (isHidden(task)) return hiddenText(task);
-  return task.status === "platform_review" ? "待审核" : statusTexts[task.status];
+  return task.status === "platform_review" ? "待审核" : statusText(task);
 }
 
 function tools({ id, status }: OwnTask): Markup[] {
