@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import { unusedFunds } from "../../rules/money";
+import { fetchFile } from "../client/files";
 
 let api: typeof import("../client/api").api;
 let asked: string[];
@@ -115,4 +116,8 @@ test("what another server words otherwise, tells elsewhere or leaves out", async
   ]);
   const barred = { publicId: "------", displayName: "用户" };
   expect((await api("GET /blacklist")).items).toMatchObject([{ ...barred, id: "2026-08-02" }, barred]);
+
+  const headers = { "Content-Disposition": `attachment; filename*=UTF-8''%E8; filename="orders.xls"` };
+  vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response("", { headers }));
+  expect((await fetchFile("https://its/export")).name).toBe("orders.xls");
 });

@@ -31,7 +31,7 @@ export async function createExport({
 /** Without a server the file is written here, with the pictures inside. */
 export async function downloadExport(made: ApplicationExport) {
   if (!made?.id) throw new Error("导出记录不存在");
-  const { id, taskId, startAt, endAt, fileName = `application-orders-${id}.xlsx` } = made;
+  const { id, taskId, startAt, endAt, fileName: listedName = `application-orders-${id}.xlsx` } = made;
   const address = `${apiBase}/publisher/application-exports/${encodeURIComponent(id)}/download`;
   const headers = {
     Accept: "application/vnd.ms-excel,application/octet-stream",
@@ -40,6 +40,7 @@ export async function downloadExport(made: ApplicationExport) {
   const { blob, proofCount } = __DEMONSTRATION__
     ? await buildWorkbook(taskId, startAt, endAt)
     : { blob: await fetchFile(address, headers), proofCount: 0 };
+  const fileName = (blob instanceof File && blob.name) || listedName;
   saveFile(blob, fileName);
   return { export: made, blob, fileName, proofCount };
 }
