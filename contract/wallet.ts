@@ -7,10 +7,13 @@ export const WalletType = Type.Enum(["income", "bounty"]);
 export type WalletType = Static<typeof WalletType>;
 
 export const WalletAccount = Type.Object({
-  income_balance_cents: Type.Integer({ orElse: ["balance_cents"] }),
-  bounty_balance_cents: Type.Integer({ orElse: ["publisher_balance_cents", "publisherBalanceCents"] }),
+  // An untold balance or fee is not none.
+  income_balance_cents: Type.Integer({ staysEmpty: true, orElse: ["balance_cents"] }),
+  bounty_balance_cents: Type.Integer({
+    staysEmpty: true,
+    orElse: ["publisher_balance_cents", "publisherBalanceCents"],
+  }),
   frozen_cents: Cents,
-  // An untold fee is not none.
   bounty_withdraw_fee_bps: Type.Integer({ staysEmpty: true }),
   bounty_withdraw_minimum_fee_cents: Cents,
 });

@@ -66,6 +66,10 @@ test.each([
 test.each([
   { told: {}, expected: "支付服务未返回支付订单" },
   { told: { order: { status: "pending" } }, expected: "支付服务未返回支付订单" },
+  {
+    told: { payment: { status: "pending", paymentUrl: "https://pay.example/" } },
+    expected: "支付服务未返回可追踪订单",
+  },
   { told: { order: { status: "paid" } }, expected: true },
   { told: { payment: { id: "p2", status: "SUCCEEDED" } }, expected: true },
 ])("an order that is answered with $told: $expected", async ({ told, expected }) => {

@@ -35,6 +35,7 @@ export async function payOutside(
     }
     if (!payment) throw new Error("支付服务未返回支付订单");
     const address = trustedAddress(payment.paymentUrl, "支付宝");
+    if (!payment.id) throw new Error("支付服务未返回可追踪订单");
     addOutsideStep({ kind, paymentId: payment.id, what, productId, returningToPublisher });
     if (provider && !provider.closed) provider.location.replace(address);
     else location.assign(address);

@@ -9,7 +9,7 @@ import { topUpButton } from "../publisher/parts";
 import { type Dialog, dialogButtons, openDialog } from "../shell/dialog";
 import { readTogether } from "../shell/lists";
 import { readOrTell } from "../shell/views";
-import { balanceText, missingCents, wallet } from "../wallet/wallet";
+import { balanceText, isKnown, missingCents, wallet } from "../wallet/wallet";
 import { expiryText, isDowngrade, type PackKind, packWords, usableText } from "./holdings";
 import { choiceAttributes, chosen, packPriceCents, packsOf, paidPlans } from "./offers";
 import { purchase } from "./purchases";
@@ -111,5 +111,5 @@ const line = (label: string, value: string) => html`<div><span>${label}</span><s
 function balanceAfter(priceCents: number) {
   const missing = missingCents(priceCents);
   if (missing > 0) return html`<div><span>余额不足，还差 ¥${yuanText(missing)}</span></div>`;
-  return wallet.isRead && line("支付后余额", `¥${yuanText(-missing)}`);
+  return isKnown("bounty") && line("支付后余额", `¥${yuanText(-missing)}`);
 }

@@ -19,7 +19,7 @@ import { byId } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dialogButtons, typedInDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
-import { balanceCents, balanceText, missingCents, wallet } from "../wallet/wallet";
+import { balanceCents, balanceText, isKnown, missingCents, wallet } from "../wallet/wallet";
 import { confirmButton, figure } from "./parts";
 import { onTask, openTaskDialog } from "./task-dialogs";
 import { operateTask } from "./task-writes";
@@ -114,7 +114,7 @@ function fieldHead(fieldId: string, name: string, quote: Quote): Markup {
 
 function bill(task: OwnTask, quote: Quote, ids: string, rewardName: Markup): Markup {
   const { rewardCents, feeCents, totalCents } = quote.charge;
-  const after = wallet.isRead ? yuan(Math.max(0, balanceCents("bounty") - totalCents)) : "--";
+  const after = isKnown("bounty") ? yuan(Math.max(0, balanceCents("bounty") - totalCents)) : "--";
   return html`<dl class="bill">
   <div><dt>${rewardName}</dt><dd id="${ids}Reward">${yuan(rewardCents)}</dd></div>
   <div><dt>平台服务费 <small>${frozenRate(task)}</small></dt><dd id="${ids}Service">${yuan(feeCents)}</dd></div>

@@ -1,6 +1,7 @@
 import { taskLimits } from "../../contract/choices";
+import { centsOfYuanText } from "../../rules/money";
 import { basicsFault, NO_SCREENSHOT_STEP, publishingFault } from "../../rules/publishing-checks";
-import { isRefusal } from "../client/api-error";
+import { type ApiError, isRefusal } from "../client/api-error";
 import { bodyOf, isWritten, type PublishForm } from "./form";
 
 export interface Fault {
@@ -49,6 +50,18 @@ export function previewFault(form: PublishForm): Fault | null {
 }
 
 /** What a refusal of the server says beside its sentence. */
-export function detailsOf(error: unknown): { field?: string; stepNumber?: number; requiredCents?: number } {
+export function detailsOf(error: unknown): { field?: string; stepNumber?: number } {
   return (isRefusal(error) && Object(error.payload).error?.details) || {};
+}
+
+/** Each server has a code and words of its own for it. */
+export const isShortOfMoney = ({ code, message }: ApiError) =>
+  /insufficient|余额不足|悬赏钱包.*不足/i.test(`${code} ${message}`);
+
+/** What the bounty wallet has to hold: as told, or what it holds and what is missing */
+export function requiredCents(error: ApiError, balanceCents: number): number {
+  const isSum = (name: string) => /^required_?(balance_?)?cents$/i.test(name);
+  const [, told] = Object.entries(detailsOf(error)).find(([name]) => isSum(name)) ?? [];
+  const [, missing = ""] = /还差[\s¥]*([\d,]+(\.\d+)?)/.exec(error.message) ?? [];
+  return Number(told) || balanceCents + (centsOfYuanText(missing.replace(/,/g, "")) ?? 0);
 }

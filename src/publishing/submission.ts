@@ -8,7 +8,7 @@ import { redraw } from "../shell/redraw";
 import { notify } from "../shell/toast";
 import { balanceCents, wallet } from "../wallet/wallet";
 import { openPublisherRecharge } from "../wallet/wallet-screen";
-import { detailsOf, submissionFault } from "./checks";
+import { detailsOf, isShortOfMoney, requiredCents, submissionFault } from "./checks";
 import { chargeOf } from "./cost";
 import { clearFault } from "./faults";
 import type { PublishForm } from "./form";
@@ -54,16 +54,17 @@ async function submit() {
 /** Leads to what puts a refusal right; any other failure is only told. */
 async function answerFailure(form: PublishForm, error: unknown, isStillHere: () => boolean) {
   if (!isRefusal(error)) throw error;
-  const { field, stepNumber, requiredCents = 0 } = detailsOf(error);
+  const { field, stepNumber } = detailsOf(error);
   // The refusal shows that what the app knows of balance, fee or identity is out of date.
   await refresh(wallet, ownCommerce, membershipPlans, profile);
   if (!isStillHere()) throw error;
   if (field) return showFault(form, { message: error.message, field, ...(stepNumber && { stepNumber }) });
   if (error.code === "REAL_NAME_REQUIRED") return openIdentityGate();
-  if (error.code !== "BALANCE_INSUFFICIENT") throw error;
+  if (!isShortOfMoney(error)) throw error;
+  const balance = balanceCents("bounty");
   openPublisherRecharge({
-    requiredAmount: requiredCents / 100,
-    currentBalance: balanceCents("bounty") / 100,
+    requiredAmount: requiredCents(error, balance) / 100,
+    currentBalance: balance / 100,
   });
   notify(__DEMONSTRATION__ ? error.message : "悬赏钱包余额不足，请先充值；发布内容已保留");
 }

@@ -2,6 +2,7 @@
 import { expect, test, vi } from "vitest";
 import { api } from "../client/api";
 import "./basic-server";
+import { balanceText, wallet } from "./wallet";
 
 const answer = (reply: object) =>
   vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json(reply));
@@ -29,6 +30,10 @@ test("one ledger for both wallets is told apart and added up, and no balance or 
   expect(income.account.bounty_withdraw_fee_bps).toBeUndefined();
   const bounty = await api("GET /wallet", { query: { walletType: "bounty" } });
   expect(bounty.ledger.map(({ amount_cents }) => amount_cents)).toEqual([5000, -2000]);
+
+  answer({ account: { income_balance_cents: 100, bounty_balance_cents: null } });
+  await wallet.read();
+  expect([balanceText("income"), balanceText("bounty")]).toEqual(["1.00", "--"]);
 
   answer({ ledger });
   await expect(api("GET /wallet")).rejects.toThrow("余额");

@@ -19,8 +19,12 @@ supplement({
       ...asSent(entry),
       wallet_type: walletOf(entry),
     }));
+    // Where there is one balance, it is the income's.
+    const isOnlyOne = "balance_cents" in sent.account && !("income_balance_cents" in sent.account);
+    const bountyCents = reply.account.bounty_balance_cents ?? (isOnlyOne ? 0 : undefined);
     return {
       ...reply,
+      account: { ...reply.account, bounty_balance_cents: bountyCents },
       sums: creditSumsOf(ledger, new Date(serverNow())),
       ledger: ledger.filter((entry) => entry.wallet_type === (walletType ?? entry.wallet_type)),
     };

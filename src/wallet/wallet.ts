@@ -10,11 +10,14 @@ export const wallet = remote(() => api("GET /wallet"), null, { retries: true });
 
 export const balanceCents = (type: WalletType) => wallet.value?.account[`${type}_balance_cents`] ?? 0;
 
+export const isKnown = (type: WalletType) => wallet.value?.account[`${type}_balance_cents`] !== undefined;
+
 /** "128.60"; no figure is better than a wrong one. */
-export const balanceText = (type: WalletType) => (wallet.isRead ? yuanText(balanceCents(type)) : "--");
+export const balanceText = (type: WalletType) => (isKnown(type) ? yuanText(balanceCents(type)) : "--");
 
 /** In the bounty wallet. Below zero when something is left afterwards; zero as long as the balance is not known */
-export const missingCents = (priceCents: number) => (wallet.isRead ? priceCents - balanceCents("bounty") : 0);
+export const missingCents = (priceCents: number) =>
+  isKnown("bounty") ? priceCents - balanceCents("bounty") : 0;
 
 /** Of the list that is shown */
 export const walletRows = longList();
