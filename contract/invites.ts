@@ -17,7 +17,8 @@ import {
 } from "./common";
 import type { Endpoint } from "./endpoint";
 
-const DuplicateDevice = Type.Literal("DUPLICATE_REGISTRATION_DEVICE");
+// A literal would be the default of an empty text.
+const DuplicateDevice = Type.Enum(["DUPLICATE_REGISTRATION_DEVICE"]);
 
 export const InviteRelation = Type.Object({
   relationStatus: Type.Enum(["unbound", "bound", "pending_review"], { untold: "unbound" }),

@@ -34,7 +34,7 @@ function whoIAm() {
     html`<img id="mineAvatar" src="${avatar}" alt="">`,
     memberBadge(liveMembership()?.planId ?? null, "mineMemberBadge"),
   ]}</button>
-<div><h2 id="mineNickname">${profile.value?.displayName ?? displayName}</h2><small>ID：${shownPublicId({ publicId })}</small></div>
+<div><h2 id="mineNickname">${profile.value?.displayName || displayName}</h2><small>ID：${shownPublicId({ publicId })}</small></div>
 <button type="button" class="btn small" data-mine-action="my-store">${icon("store", "small")}我的店铺</button>`;
 }
 

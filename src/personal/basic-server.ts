@@ -1,18 +1,33 @@
+import type { PayoutBinding } from "../../contract/profile";
 import { api } from "../client/api";
-import { supplement } from "../client/replies";
+import { known, supplement } from "../client/replies";
 
-function standingOf(status: string) {
-  if (/^(verified|approved|active)$/.test(status)) return "verified";
-  return status === "pending" ? status : "rejected";
+const standings: Partial<Record<string, PayoutBinding["status"]>> = {
+  pending: "pending",
+  verified: "verified",
+  approved: "verified",
+  active: "verified",
+  rejected: "rejected",
+  failed: "rejected",
+};
+
+/** In any other state an account is not bound. */
+function bound(binding: PayoutBinding): PayoutBinding[] {
+  const status = standings[binding.status];
+  return status ? [{ ...binding, status }] : [];
 }
+
+const outcomeOf = known(["verified", "pending", "rejected", "failed"], "pending");
 
 /** A basic server has more words for an account in use, and does not repeat what was saved. */
 supplement({
-  "GET /profile/bindings": (reply, sent) =>
-    sent && { items: reply.items.map((one) => ({ ...one, status: standingOf(one.status) })) },
+  "GET /profile/bindings": ({ items }, sent) => sent && { items: items.flatMap(bound) },
+  "PUT /profile/bindings/alipay": ({ binding }) =>
+    binding && { binding: { ...binding, status: standings[binding.status] ?? "pending" } },
   "PATCH /profile": ({ profile }) => (profile ? undefined : api("GET /profile")),
   async "POST /profile/real-name"({ verification }) {
-    if (verification?.id) return undefined;
+    if (verification?.id)
+      return { verification: { ...verification, status: outcomeOf(verification.status) } };
     const { profile } = await api("GET /profile");
     return profile.realNameStatus === "verified"
       ? { verification: { id: "", status: profile.realNameStatus } }

@@ -16,11 +16,12 @@ const missing: Partial<Record<CommissionReason, { text: string; view: string }>>
 export const inviterView = () => whenRead(invite, relation);
 
 function relation(): Markup {
-  const { invitation, commissionEligibility: commission } = invite.value ?? {};
+  const { invitation, commissionEligibility: commission, inviter: person } = invite.value ?? {};
   const status = invitation?.relationStatus ?? "unbound";
   const isBound = status === "bound";
-  const inviter = (isBound && (invitation?.displayInviterName || invitation?.inviterId)) || "官方";
-  const restriction = commission?.reasonCode && missing[commission.reasonCode];
+  const name = invitation?.displayInviterName || person?.displayName || invitation?.inviterId;
+  const inviter = (isBound && name) || "官方";
+  const restriction = !commission?.eligible && commission?.reasonCode && missing[commission.reasonCode];
   return html`<section class="card rows">
     <header class="head"><h2>我的邀请人</h2></header>
     <p class="row"><span>邀请人</span><b>${inviter}</b></p>
@@ -49,9 +50,11 @@ function relation(): Markup {
 function stateText(): string {
   const { relationStatus, relationBindingSource, reasonCode, appealStatus } = invite.value?.invitation ?? {};
   if (relationStatus === "bound") return relationBindingSource === "appeal" ? "已绑定原邀请人" : "已绑定";
-  if (appealStatus === "pending") return "申诉中";
+  if (isAppealing(appealStatus)) return "申诉中";
   return reasonCode === "DUPLICATE_REGISTRATION_DEVICE" ? "设备重复" : "未建立奖励关系";
 }
+
+const isAppealing = (status = "") => !["", "resolved", "closed"].includes(status);
 
 function secondHandDevice(isBound: boolean): Markup {
   const { appealAvailable, appealStatus } = invite.value?.invitation ?? {};
@@ -60,7 +63,7 @@ function secondHandDevice(isBound: boolean): Markup {
     : "检测到注册设备重复，当前邀请人为官方，未建立奖励关系。申诉通过后将自动绑定原邀请人，并从通过时间起计算分成。";
   return html`<p class="note"><span><b>设备重复</b><br />${text}</span></p>
   ${
-    appealStatus === "pending"
+    isAppealing(appealStatus)
       ? html`<button type="button" class="btn wide" disabled>申诉中</button>`
       : appealAvailable &&
         html`<button type="button" class="btn primary wide" data-personal-action="invite-risk-appeal">去申诉</button>`

@@ -188,7 +188,8 @@ async function bindInviter() {
   const { relationStatus, reasonCode } = await api("POST /invites/bind", { body: { inviterPublicId } });
   void refresh(invite);
   if (relationStatus === "bound") showToast("邀请关系已保存");
-  else if (reasonCode) showToast("检测到设备重复，当前邀请人为官方，可提交申诉");
+  else if (reasonCode === "DUPLICATE_REGISTRATION_DEVICE")
+    showToast("检测到设备重复，当前邀请人为官方，可提交申诉");
   else showToast("邀请关系尚未建立，请查看当前状态");
 }
 

@@ -1,7 +1,9 @@
+import { maskAccount } from "../../rules/masks";
 import { profile } from "../client/account";
 import { api } from "../client/api";
 import { bindings } from "../client/payout-bindings";
 import { remote } from "../client/remote";
+import { session } from "../client/session";
 import { smsProof } from "../client/sms-proof";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -14,10 +16,12 @@ export const captcha = remote(() => api("POST /auth/captcha", { body: { purpose:
 
 export const newPhoneProof = smsProof("change_phone");
 
+export const ownPhone = () => profile.value?.phoneMasked || maskAccount(session()?.user.phone ?? "");
+
 export function phoneView(): Markup {
   return html`<section class="card">
     <header class="head"><h2>验证并更换手机号</h2></header>
-    ${fact("当前手机号", profile.value?.phoneMasked)}
+    ${fact("当前手机号", ownPhone())}
     <label class="field">新手机号<input id="personalPhoneInput" type="tel" inputmode="numeric" autocomplete="tel" maxlength="11" placeholder="请输入新的11位手机号" /></label>
     <div class="field">
       <label for="personalPhoneCaptchaCode">图形验证码</label>

@@ -9,10 +9,11 @@ import { dateTimeText } from "../common/time-text";
 import { type Dialog, dialogButtons } from "../shell/dialog";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
-import { avatarOf } from "../tasks/publishers";
+import { avatarOf, shownPublicId } from "../tasks/publishers";
 import { payoutAccount } from "./payout-accounts";
+import { ownPhone } from "./personal-forms";
 
-const nickname = () => profile.value?.displayName ?? session()?.user.displayName ?? "";
+const nickname = () => profile.value?.displayName || (session()?.user.displayName ?? "");
 
 export const personalOverview = () => whenRead(profile, summary);
 
@@ -20,7 +21,7 @@ function summary(): Markup {
   const person = profile.value;
   const user = session()?.user;
   const verified = person?.realNameStatus === "verified";
-  const publicId = person?.publicId || "------";
+  const publicId = shownPublicId({ publicId: person?.publicId ?? "" });
   const registeredOn = dateTimeText(person?.createdAt).slice(0, 10);
   const avatar = avatarOf({ id: user?.id ?? "", avatarUrl: person?.avatarUrl ?? "" });
   return html`<header class="summary middle">
@@ -38,7 +39,7 @@ function summary(): Markup {
   ]}</p></section>
   ${group("基础资料", "完善资料，更容易建立任务信任", "榕帆集资料卡", [
     entry("nickname", "昵称", null, html`<b>${nickname()}</b>`),
-    entry("phone", "登录手机", null, html`<b>${person?.phoneMasked ?? user?.phone}</b>`),
+    entry("phone", "登录手机", null, html`<b>${ownPhone()}</b>`),
     html`<p class="row"><span>用户ID</span><b>${publicId}</b></p>`,
     html`<p class="row"><span>注册时间</span><b>${registeredOn}</b></p>`,
   ])}
@@ -47,7 +48,7 @@ function summary(): Markup {
       "inviter",
       "我的邀请人",
       "查看推广关系与奖励归属",
-      html`<b>${invite.value ? (invite.value.invitation.inviterId ?? "官方") : "--"}</b>`,
+      html`<b>${invite.value ? invite.value.invitation.inviterId || "官方" : "--"}</b>`,
     ),
     html`<button type="button" class="row" data-phase6-security-open><span>密码与登录设备<small>修改密码、查看和撤销登录会话</small></span><b>安全管理</b>${icon("next", "small")}</button>`,
   ])}
