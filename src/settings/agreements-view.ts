@@ -22,7 +22,9 @@ export function openAgreements() {
 
 export function startAgreements() {
   const page = byId("kvlRealServicePage");
-  onInside(page, "click", "[data-kvl-agreement-index]", ({ dataset }) => openRule(dataset.ruleSlug));
+  onInside(page, "click", "[data-kvl-agreement-index]", ({ dataset }) =>
+    openRule(Number(dataset.kvlAgreementIndex)),
+  );
   onInside(page, "click", "[data-settings-legal]", ({ dataset }) =>
     openLegalText(dataset.settingsLegal ?? ""),
   );
@@ -42,9 +44,9 @@ function draw() {
 </section>`;
 }
 
-function ruleRow({ slug, title, summary, content, publishedAt }: ContentItem, index: number) {
-  return html`<button type="button" class="row" data-kvl-agreement-index="${index}" data-rule-slug="${slug}">
-  <span><b>${title}</b><small>${secondText(publishedAt)}</small><span class="fine">${[...(summary || content)].slice(0, 90).join("")}</span></span>${icon("next", "small")}
+function ruleRow({ title, summary, content, publishedAt }: ContentItem, index: number) {
+  return html`<button type="button" class="row" data-kvl-agreement-index="${index}">
+  <span><b>${title || "平台规则"}</b><small>${secondText(publishedAt)}</small><span class="fine">${[...(summary || content)].slice(0, 90).join("")}</span></span>${icon("next", "small")}
 </button>`;
 }
 
@@ -62,16 +64,19 @@ export function agreementRows(badge?: Markup) {
 export const legalLinks = () =>
   html`<p class="fine">阅读全文：<button type="button" class="link" data-settings-legal="agreement">《用户协议》</button><button type="button" class="link" data-settings-legal="privacy">《隐私政策》</button></p>`;
 
-function openRule(slug: string | undefined) {
-  const rule = rules.items.find((item) => item.slug === slug);
+/** By its place: a document may have no name. */
+function openRule(index: number) {
+  const rule = rules.items[index];
   if (!rule) return notify("协议内容已更新，请返回重试");
-  const { id, title, content, publishedAt } = rule;
+  const { id, publishedAt } = rule;
+  const title = rule.title || "平台规则";
+  const text = rule.content || rule.summary;
   openService({
     kind: "settings-agreement-detail",
     id,
     title,
     draw: () =>
-      html`${hero("document", title, secondText(publishedAt))}<article class="card stack" tabindex="0">${content.split("\n").map(ruleLine)}</article>`,
+      html`${hero("document", title, secondText(publishedAt))}<article class="card stack" tabindex="0">${text.split("\n").map(ruleLine)}</article>`,
   });
 }
 
