@@ -58,13 +58,21 @@ export function liveMembership() {
   return Date.parse(membership?.expiresAt ?? "") > serverNow() ? membership : undefined;
 }
 
-/** The benefits in force: those frozen with a live membership, else those of the free plan. */
+/** What everybody has where neither a membership nor a plan tells it */
+const usualRates = { memberPayoutRateBps: 9000, publisherServiceFeeBps: 1500 };
+
+/** Each as it was frozen with a live membership, else as its plan has it, else as the free one has it. */
 export function benefitsInForce(): Partial<BenefitSnapshot> {
-  const membership = liveMembership();
-  if (membership?.benefitSnapshot.planId) return membership.benefitSnapshot;
-  const planId = membership?.planId ?? "free";
-  const plan = membershipPlans.value.find((row) => row.planId === planId);
-  return plan?.benefits ?? {};
+  const { planId, benefitSnapshot = {} } = liveMembership() ?? {};
+  const benefitsOf = (id?: string) => membershipPlans.value.find((plan) => plan.planId === id)?.benefits;
+  const frozen = Object.entries(benefitSnapshot).filter(([, value]) => value !== undefined);
+  return {
+    ...(membershipPlans.isRead && usualRates),
+    ...(benefitsOf(planId) ?? benefitsOf("free")),
+    // Where anything was frozen, a service that was not is no part of it.
+    ...(frozen.length > 0 && { priorityReview: false, dedicatedService: false }),
+    ...Object.fromEntries(frozen),
+  };
 }
 
 /** In basis points. Unknown until the user's membership has been read: no figure is better than a wrong one. */
@@ -72,4 +80,4 @@ export const serviceFeeBps = () =>
   ownCommerce.isRead ? benefitsInForce().publisherServiceFeeBps : undefined;
 
 /** The worker's share of a unit reward, in basis points. */
-export const memberPayoutBps = () => benefitsInForce().memberPayoutRateBps ?? 9000;
+export const memberPayoutBps = () => benefitsInForce().memberPayoutRateBps ?? usualRates.memberPayoutRateBps;

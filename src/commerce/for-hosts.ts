@@ -14,7 +14,7 @@ import { lastMembershipOrderId, ownedForHosts } from "../demonstration/owned-for
 import { planTerms } from "../demonstration/plan-terms";
 import { timeOf } from "../publisher/host-records";
 import { knownOwnTasks } from "../publisher/own-tasks";
-import { balanceCents, wallet } from "../wallet/wallet";
+import { balanceCents, isKnown } from "../wallet/wallet";
 import {
   activePlan,
   activePlanId,
@@ -42,7 +42,7 @@ export const readsForHosts = {
     },
     state: {
       version: 1,
-      walletBalance: wallet.isRead ? balanceCents("bounty") / 100 : null,
+      walletBalance: isKnown("bounty") ? balanceCents("bounty") / 100 : null,
       membership: membership(),
       refreshInventory: refreshInventoryOf(ownCommerce.value),
       ownedTasks: knownOwnTasks()
@@ -105,10 +105,7 @@ export function planOf(plan: MembershipPlan | undefined, benefits: Partial<Benef
     name: plan?.name ?? activePlanName(),
     days: plan?.durationDays ?? 0,
     price: (plan?.priceCents ?? 0) / 100,
-    rank: Math.max(
-      0,
-      membershipPlans.value.findIndex(({ planId }) => planId === id),
-    ),
+    rank: membershipPlans.value.filter(isPaid).findIndex(({ planId }) => planId === id) + 1,
     productId: plan?.productId ?? null,
     productVersion: plan?.productVersion ?? null,
     serviceFeeRate: feeBps(benefits) / 10_000,
@@ -126,12 +123,15 @@ export function planOf(plan: MembershipPlan | undefined, benefits: Partial<Benef
   };
 }
 
-/** Before the server has told of any, there is the one that everybody has. */
+/** Where the server tells of none, there is the one that everybody has. */
 function plans() {
-  const known = membershipPlans.value.map((plan) => planOf(plan, plan.benefits));
-  const free = { ...planOf(undefined, { description: "普通用户权益" }), id: "free", name: "普通用户" };
-  return known.length > 0 ? known : [free];
+  const told = membershipPlans.value.map((plan) => planOf(plan, plan.benefits));
+  const usual = planOf(undefined, { description: "普通用户权益" });
+  const free = told.find(({ rank }) => rank === 0) ?? { ...usual, id: "free", name: "普通用户", rank: 0 };
+  return [free, ...told.filter(({ rank }) => rank > 0)];
 }
+
+const isPaid = ({ planId }: MembershipPlan) => planId !== "free";
 
 const planInForce = () => planOf(activePlan(), benefitsInForce());
 const feeBps = ({ publisherServiceFeeBps = 1500 }: Partial<BenefitSnapshot>) => publisherServiceFeeBps;

@@ -1,7 +1,7 @@
 import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
 import { DOWNGRADE_FAULT, noWorseThan } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
-import { liveMembership, membershipPlans, ownCommerce } from "../client/account";
+import { benefitsInForce, liveMembership, membershipPlans, ownCommerce } from "../client/account";
 import { html } from "../common/markup";
 import { dotted } from "../shell/dotted";
 import { readTogether, whenRead } from "../shell/lists";
@@ -27,21 +27,21 @@ function standing() {
   return html`<section class="card commerce-hero">${[
     html`<header class="head"><div><small>当前身份</small><b>${activePlanName()}</b></div><span class="pill">${live ? "生效中" : "尚未开通"}</span></header>`,
     html`<p>${line}</p>`,
-    live && changedTerms(live.benefitSnapshot),
+    live && changedTerms(),
   ]}</section>`;
 }
 
 /** A purchase puts the terms on sale also on the days that he has left of his own. */
-function changedTerms(own: Partial<BenefitSnapshot>) {
+function changedTerms() {
   const plan = chosenPlan();
   if (!plan?.enabled) return;
   if (isDowngrade(plan)) return html`<p>${DOWNGRADE_FAULT}</p>`;
   const onSale = plan.benefits;
   const { giftedTopCount } = onSale;
-  const free = membershipPlans.value.find(({ planId }) => planId === "free")?.benefits;
-  const titles = (terms: BenefitSnapshot) =>
-    benefitTexts(noWorseThan(free ?? terms, terms)).map(([, title]) => title);
-  const [before, after] = [titles({ ...onSale, ...own, giftedTopCount }), titles(onSale)];
+  const free = membershipPlans.value.find(({ planId }) => planId === "free")?.benefits ?? onSale;
+  const titles = (terms: BenefitSnapshot) => benefitTexts(terms).map(([, title]) => title);
+  const before = titles({ ...onSale, ...benefitsInForce(), giftedTopCount });
+  const after = titles(noWorseThan(free, onSale));
   const lost = before.filter((title) => !after.includes(title));
   const gained = after.filter((title) => !before.includes(title));
   return lost.length > 0 && html`<p>现有权益：${lost.join("、")}。付款后立即改为：${gained.join("、")}。</p>`;

@@ -13,7 +13,9 @@ export const products = remote(async () => (await api("GET /products")).items, [
 const hasPrice = ({ priceCents }: Partial<Product>) => priceCents !== undefined;
 
 export const packsOf = (kind: PackKind) =>
-  products.value.filter((product) => product.type === `${kind}_pack` && hasPrice(product));
+  products.value.filter(
+    (product) => product.type === `${kind}_pack` && product.quantity > 0 && hasPrice(product),
+  );
 
 /** Only the demonstration's members get a discount. */
 export const packPriceCents = ({ priceCents }: Product) =>
