@@ -39,9 +39,9 @@ function changedTerms() {
   const onSale = plan.benefits;
   const { giftedTopCount } = onSale;
   const free = membershipPlans.value.find(({ planId }) => planId === "free")?.benefits ?? onSale;
-  const titles = (terms: BenefitSnapshot) => benefitTexts(terms).map(([, title]) => title);
+  const titles = (terms: BenefitSnapshot) => benefitTexts(noWorseThan(free, terms)).map(([, title]) => title);
   const before = titles({ ...onSale, ...benefitsInForce(), giftedTopCount });
-  const after = titles(noWorseThan(free, onSale));
+  const after = titles(onSale);
   const lost = before.filter((title) => !after.includes(title));
   const gained = after.filter((title) => !before.includes(title));
   return lost.length > 0 && html`<p>现有权益：${lost.join("、")}。付款后立即改为：${gained.join("、")}。</p>`;
