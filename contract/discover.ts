@@ -6,9 +6,7 @@ import { ServerTask } from "./tasks";
 export const DiscoverPost = Type.Object({
   id: idOf<"post">(),
   type: Type.Enum(["publisher", "article", "guide", "task", "notice"]),
-  author: Type.Optional(
-    Type.Object({ ...UserRef.properties, displayName: Type.String({ untold: "榕帆集平台" }) }),
-  ),
+  author: Type.Optional(UserRef),
   taskId: Type.Optional(idOf<"task">()),
   title: Type.String(),
   content: Type.String(),

@@ -6,7 +6,7 @@ import type { Endpoint } from "./endpoint";
 export const ViolationCase = Type.Object({
   caseNo: Type.String({ untold: "-" }),
   reason: Type.String({ untold: "平台检测到任务内容违反发布规范" }),
-  penalty: Type.String({ untold: "任务已停止展示，等待平台处置" }),
+  penalty: Type.String(),
   fundStatus: Type.Enum(["platform_reviewing", "in_use", "refunded"], { untold: "platform_reviewing" }),
   status: Type.Enum(["open", "restored", "upheld"], { untold: "open" }),
   /** a remediation may be sent now */

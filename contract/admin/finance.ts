@@ -42,7 +42,7 @@ const booked = { createdAt: Iso, user: AdminUserRef, amountCents: Sum };
 
 const entry = {
   id: idOf<"ledgerEntry">(),
-  kind: Type.String({ holds: "code", untold: "流水" }),
+  kind: Code,
   frozenDeltaCents: Sum,
   ...booked,
   ...references,
@@ -68,7 +68,7 @@ export const ListAllProductOrders = {
   reply: countedPageOf(
     Type.Object({
       ...booked,
-      productName: Type.String({ orElse: ["productId"] }),
+      productName: Type.String(),
       productId: Type.String(),
       productType: ProductType,
       paymentMethod: Type.String(),

@@ -155,7 +155,7 @@ export const ReadAnyTask = {
     ),
     operations: Type.Array(
       Type.Object({
-        operation: Type.String({ untold: "操作" }),
+        operation: Type.String(),
         ...Type.Pick(TimelineEntry, ["detail", "actor", "createdAt"]).properties,
       }),
     ),

@@ -6,11 +6,8 @@ supplement({
   "GET /admin/search": (reply, sent, { query: { q = "" } }) =>
     sent && !sent.query ? { ...reply, query: q } : undefined,
   // One that tells its own limit may list fewer than were asked for.
-  "GET /admin/system/config/audit": (reply, _sent, { query: { limit = 20, offset = 0 } }) => ({
-    ...reply,
-    limit: reply.limit || limit,
-    offset: reply.offset || offset,
-  }),
+  "GET /admin/system/config/audit": (reply, sent, { query: { limit = 20, offset = 0 } }) =>
+    sent && { ...reply, limit: reply.limit || limit, offset: reply.offset || offset },
   // Who has to be paid how much, also where the fee is none
   "GET /admin/withdrawals"({ items, waiting }, sent) {
     if (!sent || sent.waiting !== undefined) return undefined;

@@ -7,7 +7,7 @@ import { counted } from "./conversations";
 
 supplement({
   async "GET /conversations"({ items }, sent) {
-    if (!sent || ![sent.total, sent.unreadCount].includes(undefined)) return undefined;
+    if (!sent || [sent.total, sent.unreadCount].every(Number.isInteger)) return undefined;
     const page = counted(items);
     // The poll compares it with this count, and would read the list again and again.
     const { count } = await api("GET /conversations/unread-count").catch(() => ({ count: page.unreadCount }));

@@ -3,7 +3,6 @@ import { creditSumsOf } from "../../rules/credit-sums";
 import { isListedFriend, leastRanked } from "../../rules/growth";
 import { api, apiBase } from "../client/api";
 import { known, supplement } from "../client/replies";
-import { session } from "../client/session";
 import { serverNow } from "../common/server-time";
 import { dateTimeText, localDayKey } from "../common/time-text";
 import { wallet } from "../wallet/wallet";
@@ -27,7 +26,7 @@ supplement({
     const newFriends = newToday.filter(({ level }) => level === 1).length;
     const { ledger } = wallet.value || { ledger: [] };
     const rewards = ledger.filter(({ kind }) => /invite/i.test(kind));
-    const code = encodeURIComponent(session()?.user.publicId ?? "");
+    const code = encodeURIComponent(inviteCode());
     const { totalCents, todayCents } = creditSumsOf(rewards, new Date(serverNow()));
     return {
       ...reply,

@@ -47,7 +47,9 @@ let failedIds: LoginRedPacket["id"][] = [];
 
 function pendingPackets(): LoginRedPacket[] {
   const pending = invite.value?.loginRedPacket.pendingPackets ?? [];
-  return [...pending].sort((a, b) => failedIds.indexOf(a.id) - failedIds.indexOf(b.id));
+  return pending
+    .filter(({ status }) => status === "pending")
+    .sort((a, b) => failedIds.indexOf(a.id) - failedIds.indexOf(b.id));
 }
 
 function shownPacket(): LoginRedPacket | undefined {

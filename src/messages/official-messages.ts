@@ -17,8 +17,11 @@ export async function readOfficialNews() {
 
 /** With its whole text, which another server's list may have shortened. */
 export async function markOfficialRead(id: string) {
-  const [{ message: whole }, { readAt }] = await Promise.all([
-    api("GET /official-messages/:id", { id }),
+  const [text, { readAt }] = await Promise.all([
+    api("GET /official-messages/:id", { id }).then(
+      ({ message }) => message.body,
+      () => "",
+    ),
     api("POST /official-messages/:id/read", { id, body: {} }),
   ]);
   const { items, unreadCount } = officialMessages.value;
@@ -26,7 +29,7 @@ export async function markOfficialRead(id: string) {
   const wasUnread = items.some((message) => message.id === id && !message.readAt);
   officialMessages.set({
     items: items.map((message) =>
-      message.id === id ? { ...message, body: whole.body || message.body, readAt: readAt || now } : message,
+      message.id === id ? { ...message, body: text || message.body, readAt: readAt || now } : message,
     ),
     unreadCount: unreadCount - Number(wasUnread),
   });

@@ -7,7 +7,7 @@ export const json = (value: unknown) =>
 export const warning = (text: MarkupValue) => html`<p class="note"><span>${text}</span></p>`;
 
 export const pill = (text: MarkupValue, tone: "" | "ok" | "warn" | "bad" = "") =>
-  html`<i class="pill ${tone}">${text === "" ? "未知" : text}</i>`;
+  html`<i class="pill ${tone}">${text}</i>`;
 
 /** A whole row that opens its record. */
 export function recordRow(

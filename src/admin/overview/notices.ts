@@ -120,7 +120,7 @@ function noticeRow({ id, title, severity, data, body, readAt, createdAt }: Notif
   const page = data && decidedOn[data.entityType];
   const notice = recordRow(
     html`data-phase6-admin-notice-id="${id}"`,
-    title || "管理待办",
+    title,
     html`${severity} · ${data?.entityType ?? "-"} ${data?.entityId}<br><span class="kvl-admin-message">${body}</span>`,
     timeText(createdAt),
     !readAt,

@@ -29,7 +29,7 @@ function listingCard(task: Listing) {
   return queueCard(
     html`data-admin-task="${id}"`,
     [`任务：${taskText(task.title, id)}`, `发布者：${whoText(task.publisher)}`],
-    task.title || "未命名任务",
+    task.title,
     html`<p class="fine">${dotted(
       task.bountyName,
       task.category,
