@@ -28,7 +28,7 @@ supplement({
     sent && {
       items: items.map((plan) => ({
         ...plan,
-        productId: plan.planId === "free" ? null : (plan.productId ?? productIdOf(plan.planId)),
+        productId: plan.planId === "free" ? null : plan.productId || productIdOf(plan.planId),
         name: plan.name || tierName(plan.planId),
       })),
     },

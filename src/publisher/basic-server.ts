@@ -129,7 +129,8 @@ const isOwn = (task: ServerTask): task is OwnTask => task.applicationCounts !== 
 /** One task as its publisher sees it, if it is his */
 export async function readOne(id: string | number): Promise<OwnTask | undefined> {
   if (!isBasic) {
-    const { task } = await api("GET /tasks/:id", { id });
+    // As it is told: the form saves what stands there.
+    const { task } = await api("GET /tasks/:id", { id, isPlain: true });
     if (isOwn(task)) return withCase(task);
     if (task.publisherId !== session()?.user.id) return undefined;
   }

@@ -19,10 +19,7 @@ let doneOf = workDone(signUps);
 const statusOf = known([...taskStatuses, "offline", "completed"], "active");
 const repeatModeOf = known(["once", "daily", "unlimited", "multi"], "once");
 
-/**
- * As workers read it: other servers have more states, and tasks without steps or limits. A publisher's own task stays as
- * it is told, because his form would save what stands here.
- */
+/** As the hall shows it: other servers have more states, and tasks without steps or limits. */
 function asOffered<Task extends TaskSnapshot>(task: Task): Task {
   const status = statusOf(task.status);
   const repeatMode = repeatModeOf(task.repeatMode);
@@ -40,7 +37,8 @@ function asOffered<Task extends TaskSnapshot>(task: Task): Task {
 
 /** With what its viewer has done of it. His sign-ups may be read later than the task, and change. */
 export function asViewed(task: ServerTask): ServerTask {
-  if (task.viewerDone || isOwnTask(task)) return task;
+  if (task.viewerDone) return task;
+  if (isOwnTask(task)) return asOffered(task);
   return {
     ...asOffered(task),
     get viewerDone() {

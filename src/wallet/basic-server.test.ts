@@ -36,5 +36,6 @@ test("one ledger for both wallets is told apart and added up, and no balance or 
   expect([balanceText("income"), balanceText("bounty")]).toEqual(["1.00", "--"]);
 
   answer({ ledger });
-  await expect(api("GET /wallet")).rejects.toThrow("余额");
+  await wallet.read();
+  expect([balanceText("income"), wallet.value?.ledger.length]).toEqual(["--", 5]);
 });

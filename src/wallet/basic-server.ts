@@ -13,14 +13,13 @@ function walletOf({ kind, detail }: Pick<LedgerEntry, "kind" | "detail">): Walle
 supplement({
   "GET /wallet"(reply, sent, { query: { walletType } }) {
     if (!sent || sent.sums) return;
-    // No balance is better than a wrong one.
-    if (!sent.account) throw new Error("钱包余额读取失败，请稍后重试");
     const ledger = reply.ledger.map((entry) => ({
       ...asSent(entry),
       wallet_type: walletOf(entry),
     }));
     // Where there is one balance, it is the income's.
-    const isOnlyOne = "balance_cents" in sent.account && !("income_balance_cents" in sent.account);
+    const told = sent.account ?? {};
+    const isOnlyOne = "balance_cents" in told && !("income_balance_cents" in told);
     const bountyCents = reply.account.bounty_balance_cents ?? (isOnlyOne ? 0 : undefined);
     return {
       ...reply,
