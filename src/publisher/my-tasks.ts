@@ -131,16 +131,17 @@ function centreChip() {
   if (chip && row) row.scrollLeft = chip.offsetLeft - (row.clientWidth - chip.offsetWidth) / 2;
 }
 
-/** Both figures are of one reply: what is known of a task may be newer, and they would not fit each other. */
-function waitingElsewhere(): Markup | false {
-  const listed = listedTasks().map(({ id }) => id);
-  let count = list.first?.applicationCounts.pending ?? 0;
-  for (const { id, applicationCounts } of list.first?.items ?? [])
-    if (listed.includes(id)) count -= applicationCounts.pending;
-  return (
-    count > 0 &&
-    html`<p class="fine"><button type="button" class="link" data-publisher-mode="reviews">其他任务还有 ${count} 条待审核 ›</button></p>`
-  );
+/**
+ * Both figures are the list's own: what is known of a task may be newer, and they would not fit each other. Where none
+ * waits the line stays, or the cards would move under the finger.
+ */
+function waitingElsewhere(): Markup | undefined {
+  if (!list.first) return;
+  const listed = new Set(listedTasks().map(({ id }) => id));
+  let count = list.first.applicationCounts.pending;
+  for (const { id, applicationCounts } of list.items) if (listed.has(id)) count -= applicationCounts.pending;
+  const text = count > 0 ? `其他任务还有 ${count} 条待审核` : "其他任务没有待审核";
+  return html`<p class="fine"><button type="button" class="link" data-publisher-mode="reviews">${text} ›</button></p>`;
 }
 
 function cards(): Markup {

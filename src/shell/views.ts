@@ -49,6 +49,8 @@ interface Step {
   view: View;
   /** The control from which it was opened: back gives it the focus. */
   opener: Element | null;
+  /** How far the view before it was scrolled */
+  scrollTop: number;
   /** Brings back the view before it as it was: what was typed, how far it was scrolled, what lay over the page. */
   undo: () => void;
 }
@@ -77,7 +79,7 @@ export function pageOfViews(id: string): PageOfViews {
       ?.addEventListener("click", () => shown()?.takesBack?.() || back());
   }
 
-  function open(view: View, opener = document.activeElement) {
+  function open(view: View, opener = document.activeElement, scrollTop = body().scrollTop) {
     if (!isShown(page())) leaveFrom(0);
     const earlier = way.findIndex((step) => step.view.kind === view.kind && step.view.id === view.id);
     if (earlier >= 0) {
@@ -85,15 +87,12 @@ export function pageOfViews(id: string): PageOfViews {
       liftLayer(page());
       return void readOrTell(shown());
     }
-    const { scrollTop } = body();
     const putBack = setAside(body());
-    const step: Step = { view, opener, undo: () => {} };
+    const step: Step = { view, opener, scrollTop, undo: () => {} };
     way.push(step);
     const lower = liftLayer(page());
     step.undo = () => {
       putBack();
-      // Its kind and what stands above and below it decide how far it can be scrolled.
-      redrawNow();
       body().scrollTop = scrollTop;
       lower();
     };
@@ -104,14 +103,16 @@ export function pageOfViews(id: string): PageOfViews {
   function replace(view: View) {
     const replaced = shown() && last(way);
     if (replaced) leaveFrom(way.length - 1);
-    open(view, replaced?.opener);
+    open(view, replaced?.opener, replaced?.scrollTop);
   }
 
   function back() {
-    const opener = last(way)?.opener;
+    const { opener, scrollTop = 0 } = last(way) ?? {};
     if (way.length <= 1) return close();
     leaveFrom(way.length - 1);
     redrawNow();
+    // Again: its kind and what stands above and below it decide how far it can be scrolled.
+    body().scrollTop = scrollTop;
     returnTo(opener?.isConnected ? opener : drawnAnew(opener));
     void readOrTell(shown());
   }
