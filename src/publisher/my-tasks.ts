@@ -116,6 +116,7 @@ function listedTasks() {
 }
 
 const counts = () => (list.first ?? ownTaskCounts.value.listed)?.taskCounts;
+const hasNone = () => chips.every((key) => !counts()?.[key]);
 
 function chipRow(): Markup {
   const chip = (key: TaskStatus) =>
@@ -136,7 +137,7 @@ function centreChip() {
  * waits the line stays, or the cards would move under the finger.
  */
 function waitingElsewhere(): Markup | undefined {
-  if (!list.first) return;
+  if (!list.first || hasNone()) return;
   const listed = new Set(listedTasks().map(({ id }) => id));
   let count = list.first.applicationCounts.pending;
   for (const { id, applicationCounts } of list.items) if (listed.has(id)) count -= applicationCounts.pending;
@@ -147,8 +148,7 @@ function waitingElsewhere(): Markup | undefined {
 function cards(): Markup {
   const tasks = listedTasks();
   if (tasks.length > 0 || list.hasMore) return html`${tasks.map(taskCard)}${moreOf(list)}`;
-  const hasNone = chips.every((key) => !counts()?.[key]);
   return search
-    ? emptyState("search", "没有匹配的任务", "换个关键词或清除搜索条件。", hasNone)
-    : emptyState("inbox", "当前分类暂无任务", "切换其他状态查看，或发布新的任务。", hasNone);
+    ? emptyState("search", "没有匹配的任务", "换个关键词或清除搜索条件。", hasNone())
+    : emptyState("inbox", "当前分类暂无任务", "切换其他状态查看，或发布新的任务。", hasNone());
 }
