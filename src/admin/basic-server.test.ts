@@ -92,7 +92,7 @@ test.each<Case>([
       "support/stats": {},
       "support/tickets": { items: [{ id: "7", status: "on_hold", priority: "p1" }] },
     },
-    shows: ["平均 0 分钟", "工单 7 · on_hold · p1"],
+    shows: ["工单 7 · on_hold · p1"],
   },
   {
     open: () => auditPage.open(),

@@ -37,12 +37,8 @@ export function isReplyTo(route: Route, sent: unknown): boolean {
   };
   if (members.some(isTold)) return true;
   const names = Object.keys(sent);
-  // A list may be left out where it is empty, and figures where nothing else was asked for.
-  if (route.startsWith("GET ")) {
-    const [first, ...others] = members.map(({ name }) => name);
-    const mayBeEmpty = first === "items" || (first === "metrics" && others.length === 0);
-    return mayBeEmpty && names.every((name) => name === first);
-  }
+  // A list may be left out where it is empty.
+  if (route.startsWith("GET ")) return names.length === 0 && members[0]?.name === "items";
   // A server words as it likes that a write is done: `{}`, `{ ok: true }`, or with the record under another name.
   const saysNo = (name: string) =>
     /^(code|msg)$|^err/.test(name) ||

@@ -11,19 +11,17 @@ const standings: Partial<Record<string, PayoutBinding["status"]>> = {
   failed: "rejected",
 };
 
-/** In any other state an account is not bound. */
-function bound(binding: PayoutBinding): PayoutBinding[] {
-  const status = standings[binding.status];
-  return status ? [{ ...binding, status }] : [];
-}
+const standing = (binding: PayoutBinding) => ({
+  ...binding,
+  status: standings[binding.status] ?? ("pending" as const),
+});
 
 const outcomeOf = known(["verified", "pending", "rejected", "failed"], "pending");
 
 /** A basic server has more words for an account in use, and does not repeat what was saved. */
 supplement({
-  "GET /profile/bindings": ({ items }, sent) => sent && { items: items.flatMap(bound) },
-  "PUT /profile/bindings/alipay": ({ binding }) =>
-    binding && { binding: { ...binding, status: standings[binding.status] ?? "pending" } },
+  "GET /profile/bindings": ({ items }, sent) => sent && { items: items.map(standing) },
+  "PUT /profile/bindings/alipay": ({ binding }) => binding && { binding: standing(binding) },
   "PATCH /profile": ({ profile }) => (profile ? undefined : api("GET /profile")),
   async "POST /profile/real-name"({ verification }) {
     if (verification?.id)

@@ -103,9 +103,8 @@ const lacksCase = ({ status, violation }: OwnTask) => status === "violated" && !
 /** A task is shown also when its case cannot be read now, and its publisher can appeal. */
 async function withCase(task: OwnTask): Promise<OwnTask> {
   const route = "GET /publisher/tasks/:id/violation";
-  const violation = lacksCase(task)
-    ? await api(route, { id: task.id }).catch(() => wholeReply(route, {}) as Violation)
-    : task.violation;
+  const untold = () => wholeReply(route, { case: { reason: task.platformReason } }) as Violation;
+  const violation = lacksCase(task) ? await api(route, { id: task.id }).catch(untold) : task.violation;
   return { ...task, violation: violation && inOurWords(violation) };
 }
 

@@ -1,6 +1,6 @@
 import type { AdminTicket } from "../../../contract/support";
 import { ticketStatusTexts } from "../../../rules/tickets";
-import { api, type QueryOf } from "../../client/api";
+import { api, type QueryOf, type ReplyOf } from "../../client/api";
 import { html } from "../../common/markup";
 import { categoryTexts, priorityTexts } from "../../support/texts";
 import { userText } from "../frame/exact-texts";
@@ -21,16 +21,12 @@ export const supportPage = consolePage({
   ask: (query: Filters) =>
     Promise.all([
       api("GET /admin/support/tickets", { query }),
-      api("GET /admin/support/stats", { query: { days: FIGURES_DAYS } }),
+      // Without the figures there are the tickets all the same.
+      api("GET /admin/support/stats", { query: { days: FIGURES_DAYS } }).catch(() => undefined),
     ]),
   controls: filters,
-  draw: ([{ items, total }, { metrics }], state) => [
-    stats(
-      stat("待处理", metrics.openCount, `${FIGURES_DAYS}天真实工单`, "pending"),
-      stat("已解决", metrics.resolvedCount, `平均 ${metrics.averageResolutionMinutes} 分钟`),
-      stat("升级中", metrics.escalatedOpenCount, "高/紧急优先级"),
-      stat("平均评分", metrics.averageRating, "仅真实用户评价"),
-    ),
+  draw: ([{ items, total }, figures], state) => [
+    figures && tiles(figures),
     card(
       { title: "消息 / 客服", note: "正式回复通知用户；内部备注只在管理员详情展示", tag: `${total} 工单` },
       filters(state),
@@ -39,6 +35,14 @@ export const supportPage = consolePage({
     ),
   ],
 });
+
+const tiles = ({ metrics }: ReplyOf<"GET /admin/support/stats">) =>
+  stats(
+    stat("待处理", metrics.openCount, `${FIGURES_DAYS}天真实工单`, "pending"),
+    stat("已解决", metrics.resolvedCount, `平均 ${metrics.averageResolutionMinutes} 分钟`),
+    stat("升级中", metrics.escalatedOpenCount, "高/紧急优先级"),
+    stat("平均评分", metrics.averageRating, "仅真实用户评价"),
+  );
 
 function filters({ q, status, priority, assigneeId, category }: Filters) {
   return filterForm(
