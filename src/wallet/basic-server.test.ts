@@ -14,7 +14,7 @@ test("one ledger for both wallets is told apart and added up, and no balance or 
     { kind: "invite_reward", amount_cents: "300", created_at: "2026-01-01T00:00:00.000Z" },
     { kind: "verified_topup", amount_cents: 5000 },
     { kind: "task_publish_payment", amount_cents: -2000, created_at: now },
-    { kind: "withdrawal_paid", amount_cents: -100, created_at: now, detail: { walletType: "income" } },
+    { kind: "withdrawal_paid", amount_cents: -100, created_at: now, detail: { walletType: "INCOME" } },
   ];
   answer({ account: { balance_cents: "12345" }, ledger });
   const income = await api("GET /wallet", { query: { walletType: "income" } });

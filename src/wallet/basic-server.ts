@@ -5,8 +5,9 @@ import { serverNow } from "../common/server-time";
 import { asSent } from "./for-hosts";
 
 function walletOf({ kind, detail }: Pick<LedgerEntry, "kind" | "detail">): WalletType {
-  const told = typeof detail === "object" && detail?.walletType;
-  return told || (/_received$|^(benefit|invite)_reward$/.test(kind) ? "income" : "bounty");
+  const told = typeof detail === "object" && String(detail?.walletType).toLowerCase();
+  if (told === "income" || told === "bounty") return told;
+  return /_received$|^(benefit|invite)_reward$/.test(kind) ? "income" : "bounty";
 }
 
 /** A basic server keeps one ledger for both wallets, and adds nothing up. */
