@@ -68,7 +68,7 @@ export const ListAllProductOrders = {
   reply: countedPageOf(
     Type.Object({
       ...booked,
-      productName: Type.String(),
+      productName: Type.String({ orElse: ["productId"] }),
       productId: Type.String(),
       productType: ProductType,
       paymentMethod: Type.String(),

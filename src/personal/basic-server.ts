@@ -11,17 +11,16 @@ const standings: Partial<Record<string, PayoutBinding["status"]>> = {
   failed: "rejected",
 };
 
-const standing = (binding: PayoutBinding) => ({
-  ...binding,
-  status: standings[binding.status] ?? ("pending" as const),
-});
+/** In any other state an account is told, and not bound. */
+const inOurWords = (binding: PayoutBinding) =>
+  ({ ...binding, status: standings[binding.status] }) as PayoutBinding;
 
 const outcomeOf = known(["verified", "pending", "rejected", "failed"], "pending");
 
 /** A basic server has more words for an account in use, and does not repeat what was saved. */
 supplement({
-  "GET /profile/bindings": ({ items }, sent) => sent && { items: items.map(standing) },
-  "PUT /profile/bindings/alipay": ({ binding }) => binding && { binding: standing(binding) },
+  "GET /profile/bindings": ({ items }, sent) => sent && { items: items.map(inOurWords) },
+  "PUT /profile/bindings/alipay": ({ binding }) => binding && { binding: inOurWords(binding) },
   "PATCH /profile": ({ profile }) => (profile ? undefined : api("GET /profile")),
   async "POST /profile/real-name"({ verification }) {
     if (verification?.id)

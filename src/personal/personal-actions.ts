@@ -174,7 +174,7 @@ export function followVerifications() {
   checkOutsideSteps("real-name", async ({ expectsAlipay }) => {
     await readIdentity();
     const status = profile.value?.realNameStatus;
-    const isBound = !expectsAlipay || payoutAccount("alipay").status !== undefined;
+    const isBound = !expectsAlipay || payoutAccount("alipay").type !== undefined;
     if (status === "verified" && isBound) return () => showToast("实名认证已由服务端确认");
     if (status === "rejected" || status === "failed")
       return () => showToast("实名认证未通过，请查看服务端状态");

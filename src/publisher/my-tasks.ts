@@ -133,14 +133,13 @@ function centreChip() {
 }
 
 /**
- * Both figures are the list's own: what is known of a task may be newer, and they would not fit each other. Where none
- * waits the line stays, or the cards would move under the finger.
+ * Both figures are as the list was read: what is known of a task may be newer, and they would not fit each other. Where
+ * none waits the line stays, or the cards would move under the finger.
  */
 function waitingElsewhere(): Markup | undefined {
   if (!list.first || hasNone()) return;
-  const listed = new Set(listedTasks().map(({ id }) => id));
   let count = list.first.applicationCounts.pending;
-  for (const { id, applicationCounts } of list.items) if (listed.has(id)) count -= applicationCounts.pending;
+  for (const { applicationCounts } of list.items) count -= applicationCounts.pending;
   const text = count > 0 ? `其他任务还有 ${count} 条待审核` : "其他任务没有待审核";
   return html`<p class="fine"><button type="button" class="link" data-publisher-mode="reviews">${text} ›</button></p>`;
 }

@@ -46,7 +46,7 @@ function draw() {
 
 function ruleRow({ title, summary, content, publishedAt }: ContentItem, index: number) {
   return html`<button type="button" class="row" data-kvl-agreement-index="${index}">
-  <span><b>${title}</b><small>${secondText(publishedAt)}</small><span class="fine">${[...(summary || content)].slice(0, 90).join("")}</span></span>${icon("next", "small")}
+  <span><b>${title || "平台规则"}</b><small>${secondText(publishedAt)}</small><span class="fine">${[...(summary || content)].slice(0, 90).join("")}</span></span>${icon("next", "small")}
 </button>`;
 }
 
@@ -68,13 +68,15 @@ export const legalLinks = () =>
 function openRule(index: number) {
   const rule = rules.items[index];
   if (!rule) return notify("协议内容已更新，请返回重试");
-  const { id, title, content, publishedAt } = rule;
+  const { id, publishedAt } = rule;
+  const title = rule.title || "平台规则";
+  const text = rule.content || rule.summary;
   openService({
     kind: "settings-agreement-detail",
     id,
     title,
     draw: () =>
-      html`${hero("document", title, secondText(publishedAt))}<article class="card stack" tabindex="0">${content.split("\n").map(ruleLine)}</article>`,
+      html`${hero("document", title, secondText(publishedAt))}<article class="card stack" tabindex="0">${text.split("\n").map(ruleLine)}</article>`,
   });
 }
 

@@ -101,7 +101,7 @@ ${isRunning(ticket.status) ? closeForm(ticket) : ticket.satisfactionRating === u
 }
 
 function drawMessage({ id, author, content, attachments, createdAt }: SupportMessage): Markup {
-  const isMine = author.role === "user";
+  const isMine = author.role !== "admin";
   return html`<article class="kvl-real-message ${isMine && "mine"}" data-message-id="${id}">
   <b>${isMine ? "我" : "平台客服"}</b><small>${secondText(createdAt)}</small>
   <p class="lines">${content}</p>
