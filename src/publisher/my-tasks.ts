@@ -133,13 +133,18 @@ function centreChip() {
 }
 
 /**
- * Both figures are as the list was read: what is known of a task may be newer, and they would not fit each other. Where
- * none waits the line stays, or the cards would move under the finger.
+ * Both figures are as the list was read: what is known of a task may be newer, and they would not fit each other. Only
+ * what a write has moved to another chip waits there from now on. Where none waits the line stays, or the cards would
+ * move under the finger.
  */
 function waitingElsewhere(): Markup | undefined {
   if (!list.first || hasNone()) return;
   let count = list.first.applicationCounts.pending;
-  for (const { applicationCounts } of list.items) count -= applicationCounts.pending;
+  for (const { id, applicationCounts } of list.items) {
+    const task = ownTask(id);
+    count -= applicationCounts.pending;
+    if (task && task.status !== status) count += task.applicationCounts.pending;
+  }
   const text = count > 0 ? `其他任务还有 ${count} 条待审核` : "其他任务没有待审核";
   return html`<p class="fine"><button type="button" class="link" data-publisher-mode="reviews">${text} ›</button></p>`;
 }
