@@ -58,13 +58,15 @@ export function liveMembership() {
   return Date.parse(membership?.expiresAt ?? "") > serverNow() ? membership : undefined;
 }
 
+export const benefitsOf = (planId?: string) =>
+  membershipPlans.value.find((plan) => plan.planId === planId)?.benefits;
+
 /** What everybody has where neither a membership nor a plan tells it */
 const usualRates = { memberPayoutRateBps: 9000, publisherServiceFeeBps: 1500 };
 
 /** Each as it was frozen with a live membership, else as its plan has it, else as the free one has it. */
 export function benefitsInForce(): Partial<BenefitSnapshot> {
   const { planId, benefitSnapshot = {} } = liveMembership() ?? {};
-  const benefitsOf = (id?: string) => membershipPlans.value.find((plan) => plan.planId === id)?.benefits;
   const frozen = Object.entries(benefitSnapshot).filter(([, value]) => value !== undefined);
   return {
     ...(membershipPlans.isRead && usualRates),

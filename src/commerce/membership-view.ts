@@ -1,7 +1,7 @@
 import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
 import { DOWNGRADE_FAULT, noWorseThan } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
-import { benefitsInForce, liveMembership, membershipPlans, ownCommerce } from "../client/account";
+import { benefitsInForce, benefitsOf, liveMembership, membershipPlans, ownCommerce } from "../client/account";
 import { html } from "../common/markup";
 import { dotted } from "../shell/dotted";
 import { readTogether, whenRead } from "../shell/lists";
@@ -38,7 +38,7 @@ function changedTerms() {
   if (isDowngrade(plan)) return html`<p>${DOWNGRADE_FAULT}</p>`;
   const onSale = plan.benefits;
   const { giftedTopCount } = onSale;
-  const free = membershipPlans.value.find(({ planId }) => planId === "free")?.benefits ?? onSale;
+  const free = benefitsOf("free") ?? onSale;
   const titles = (terms: BenefitSnapshot) => benefitTexts(noWorseThan(free, terms)).map(([, title]) => title);
   const before = titles({ ...onSale, ...benefitsInForce(), giftedTopCount });
   const after = titles(onSale);

@@ -11,7 +11,7 @@ const standings: Partial<Record<string, PayoutBinding["status"]>> = {
   failed: "rejected",
 };
 
-/** In any other state an account is told, and not bound. */
+/** In any other state an account is told, but not bound: without a status, as screens read one that is not there. */
 const inOurWords = (binding: PayoutBinding) =>
   ({ ...binding, status: standings[binding.status] }) as PayoutBinding;
 
