@@ -95,6 +95,8 @@ const CommerceState = Type.Object({
     benefitSnapshot: Type.Partial(BenefitSnapshot),
     benefitConfigVersion: nullable(Type.Integer()),
   }),
+  /** of a live membership, as they were frozen, also where the free plan's are better by now */
+  ownBenefits: Type.Optional(Type.Partial(BenefitSnapshot)),
   /** top in whole hours, rounded down */
   inventory: Type.Array(Type.Object({ type: Tool, quantity: Type.Integer() })),
   topSeconds: Type.Integer({ staysEmpty: true }),

@@ -1,4 +1,3 @@
-import type { BenefitSnapshot } from "../contract/commerce";
 import { HOUR_SECONDS, prolonged } from "./promotion";
 
 interface Ranked {
@@ -17,15 +16,6 @@ export const isLower = (plan: Plan, live: Plan) => plan.planId !== live.planId &
 type Plan = Ranked & { planId: string };
 
 export const DOWNGRADE_FAULT = "当前会员有效期内不能降级，可在到期后选择该套餐";
-
-/** What has become better for everybody is so for a member too. */
-export const noWorseThan = (free: BenefitSnapshot, own: BenefitSnapshot): BenefitSnapshot => ({
-  ...own,
-  memberPayoutRateBps: Math.max(own.memberPayoutRateBps, free.memberPayoutRateBps),
-  publisherServiceFeeBps: Math.min(own.publisherServiceFeeBps, free.publisherServiceFeeBps),
-  dailyFreeRefreshCount: Math.max(own.dailyFreeRefreshCount, free.dailyFreeRefreshCount),
-  priorityReview: own.priorityReview || free.priorityReview,
-});
 
 /** The days of a renewal or a higher plan follow those that are left. */
 export function expiryAfterPurchase(expiresAt: Date | null, days: number, now: Date): Date {

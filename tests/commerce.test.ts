@@ -82,12 +82,18 @@ test("a member reads his own terms where those on sale differ by now", async ({ 
   const page = await openMine(await openApp(buyer));
   await page.route("**/membership-plans", async (route) => {
     const { items } = await (await route.fetch()).json();
-    for (const { benefits } of items) benefits.publisherServiceFeeBps = 1900;
+    for (const { planId, benefits } of items)
+      benefits.publisherServiceFeeBps = planId === "free" ? 500 : 1900;
     await route.fulfill({ json: { items } });
+  });
+  await page.route("**/commerce/mine", async (route) => {
+    const json = await (await route.fetch()).json();
+    json.membership.benefitSnapshot.publisherServiceFeeBps = 500;
+    await route.fulfill({ json });
   });
   await walkThrough(page, [["发布服务费 19%", /会员生效中/]]);
   await expect(
-    page.getByText("现有权益：发布服务费 12%。付款后立即改为：发布服务费 19%。", { exact: true }),
+    page.getByText("现有会员权益：发布服务费 12%。付款后立即改为：发布服务费 19%。", { exact: true }),
   ).toBeVisible();
   await press(page, /^月度会员/);
   await expect(page.locator(".commerce-hero")).toContainText(/顺延。\s*当前会员有效期内不能降级/);

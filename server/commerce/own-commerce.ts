@@ -35,6 +35,7 @@ async function readCommerce(db: Database, { user }: Asked<typeof ReadCommerce>) 
       benefitSnapshot: (isLive ? inForce : membership.benefits) ?? {},
       benefitConfigVersion: membership.benefits?.configVersion ?? null,
     },
+    ...(isLive && membership.benefits && { ownBenefits: membership.benefits }),
     inventory: Tool.enum.map((type) => ({ type, quantity: unitsOf(batches, type) })),
     topSeconds: totalOf(batches.filter(({ type }) => type === "top")),
     dailyBenefits,

@@ -1,7 +1,6 @@
 import { eq, sql } from "drizzle-orm";
 import type { BenefitSnapshot } from "../../contract/commerce";
 import type { Id } from "../../contract/common";
-import { noWorseThan } from "../../rules/memberships";
 import { clock } from "../base/clock";
 import { type Database, prepared, type Tx } from "../database/connection";
 import { memberships } from "../database/schema";
@@ -26,6 +25,14 @@ export async function benefitsInForce(db: Database | Tx, userId: Id<"user">): Pr
   const free = found?.free ?? unconfigured;
   return found?.own && found.expiresAt && found.expiresAt > clock.now() ? noWorseThan(free, found.own) : free;
 }
+
+const noWorseThan = (free: BenefitSnapshot, own: BenefitSnapshot): BenefitSnapshot => ({
+  ...own,
+  memberPayoutRateBps: Math.max(own.memberPayoutRateBps, free.memberPayoutRateBps),
+  publisherServiceFeeBps: Math.min(own.publisherServiceFeeBps, free.publisherServiceFeeBps),
+  dailyFreeRefreshCount: Math.max(own.dailyFreeRefreshCount, free.dailyFreeRefreshCount),
+  priorityReview: own.priorityReview || free.priorityReview,
+});
 
 const ownAndFree = prepared((db) =>
   db

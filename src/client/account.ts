@@ -58,7 +58,7 @@ export function liveMembership() {
   return Date.parse(membership?.expiresAt ?? "") > serverNow() ? membership : undefined;
 }
 
-export const benefitsOf = (planId?: string) =>
+const benefitsOf = (planId?: string) =>
   membershipPlans.value.find((plan) => plan.planId === planId)?.benefits;
 
 /** What everybody has where neither a membership nor a plan tells it */

@@ -1,7 +1,7 @@
 import type { BenefitSnapshot, MembershipPlan } from "../../contract/commerce";
-import { DOWNGRADE_FAULT, noWorseThan } from "../../rules/memberships";
+import { DOWNGRADE_FAULT } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
-import { benefitsInForce, benefitsOf, liveMembership, membershipPlans, ownCommerce } from "../client/account";
+import { benefitsInForce, liveMembership, membershipPlans, ownCommerce } from "../client/account";
 import { html } from "../common/markup";
 import { dotted } from "../shell/dotted";
 import { readTogether, whenRead } from "../shell/lists";
@@ -38,13 +38,15 @@ function changedTerms() {
   if (isDowngrade(plan)) return html`<p>${DOWNGRADE_FAULT}</p>`;
   const onSale = plan.benefits;
   const { giftedTopCount } = onSale;
-  const free = benefitsOf("free") ?? onSale;
-  const titles = (terms: BenefitSnapshot) => benefitTexts(noWorseThan(free, terms)).map(([, title]) => title);
-  const before = titles({ ...onSale, ...benefitsInForce(), giftedTopCount });
+  const own = { ...benefitsInForce(), ...ownCommerce.value?.ownBenefits };
+  const titles = (terms: BenefitSnapshot) => benefitTexts(terms).map(([, title]) => title);
+  const before = titles({ ...onSale, ...own, giftedTopCount });
   const after = titles(onSale);
   const lost = before.filter((title) => !after.includes(title));
   const gained = after.filter((title) => !before.includes(title));
-  return lost.length > 0 && html`<p>现有权益：${lost.join("、")}。付款后立即改为：${gained.join("、")}。</p>`;
+  return (
+    lost.length > 0 && html`<p>现有会员权益：${lost.join("、")}。付款后立即改为：${gained.join("、")}。</p>`
+  );
 }
 
 function offer() {
