@@ -34,13 +34,16 @@ export function contentForm(item?: AdminContent) {
   ]}<div class="checks">${fields.tick("发布（未来时间则定时发布）", "published", item?.published ?? false)}</div>${olderWords(draft)}${saveButton(item ? "保存新版本" : "创建内容")}</form>`;
 }
 
-/** Asked when a time was typed that has passed. One that has come since it was stored has done its work. */
+/** What the changed fields do not tell. A time that has come since it was stored has done its work. */
 export function atOnceText(
   { published, scheduledPublishAt: time }: ReturnType<typeof contentOf>,
   item?: AdminContent,
 ): string | false {
-  const isTyped = time !== null && time !== item?.scheduledPublishAt;
-  return published && isTyped && !isAhead(time, serverNow()) && "计划发布时间已过：内容将立即公开";
+  const isPlanned = item?.status === "scheduled";
+  if (!published) return isPlanned && "此前如有已公开的文字，也将立即下架";
+  if (time === null) return isPlanned && "没有计划发布时间：内容将立即公开";
+  const isTyped = time !== item?.scheduledPublishAt;
+  return isTyped && !isAhead(time, serverNow()) && "计划发布时间已过：内容将立即公开";
 }
 
 /** The form shows the newest version. While that is only planned, readers have the one before it, if any. */
