@@ -5,6 +5,11 @@ import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { appSources } from "./app-sources.mjs";
 
+// Node.js 18, as Debian 12 has it, knows no such folder.
+if (!import.meta.dirname) {
+  console.error(`Node.js 20.19, or 22.12 and newer, is needed. This is ${process.versions.node}.`);
+  process.exit(1);
+}
 process.chdir(join(import.meta.dirname, ".."));
 
 /** npm writes its own list into `node_modules` last, so that its age tells whether the packages are current. */
