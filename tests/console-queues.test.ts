@@ -321,6 +321,16 @@ test("a user is found and warned; a dispute, a real name and a withdrawal are de
   }
   expect(await payReturned()).toMatch(/另一位管理员.*已退回用户钱包.*追回/);
   await expect(waiting).toHaveCount(1);
+  // A payment's reference behind 退回 would send the money back as well, a reason behind the other tell of a payment.
+  for (const [name, wrong] of [
+    ["退回", newPhone()],
+    ["确认已线下打款", "姓名不符"],
+  ] as const) {
+    answers.push(wrong);
+    const notSent = page.waitForEvent("dialog", (dialog) => dialog.type() === "alert");
+    await waiting.getByRole("button", { name }).click();
+    expect((await notSent).message()).toContain("仍待处理");
+  }
   // One's own return, told as failed, and then paid all the same
   await loseReply(page, "**/review");
   await page.route(/\/writes\/|\/admin\/withdrawals$/, (route) => route.abort());

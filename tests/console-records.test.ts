@@ -211,9 +211,9 @@ test("stock and membership are corrected, and a reply survives the user's messag
   await send(form, wish, "会员状态已变化，请核对后重新调整");
   await expect(form.locator('[name="membership"]')).toHaveValue(/^yearly · 至 2098/);
   await send(form, {}, "会员实例已按真实修订号调整");
-  await expect(page.locator("tbody")).toContainText(/active.*monthly.*r2/s);
+  await expect(page.locator("tbody")).toContainText(/active.*yearly.*r2/s);
   expect(await member.get("/commerce/mine")).toMatchObject({
-    membership: { planId: "monthly" },
+    membership: { planId: "yearly" },
     inventory: expect.arrayContaining([{ type: "refresh", quantity: 5 }]),
     topSeconds: 0,
   });

@@ -162,7 +162,7 @@ async function checkReference(tx: Tx, reference: string) {
   const { row, user } = other;
   const paid = `用户 ${user.publicId} 的提现 ¥${yuanText(row.amountCents - row.feeCents)}`;
   throw conflict(
-    `该凭据编号已登记在${paid} 上，一笔付款只能对应一笔提现。当前这笔仍待处理，请填写它自己的凭据编号。`,
+    `该凭据编号已登记在${paid} 上，一笔付款只能对应一笔提现。当前这笔仍待处理，请填写它自己的凭据编号。若上次点错了行、${paid} 其实没有收到款，请补打给他，并用补打的凭据编号登记当前这笔。`,
   );
 }
 

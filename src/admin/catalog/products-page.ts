@@ -161,7 +161,7 @@ async function create(form: HTMLElement) {
   const { id = "", type: chosen } = textsOf(form);
   const type = choiceOf(typeNames, chosen) ?? "refresh_pack";
   const wish = { id, type, ...termsOf(form, type) };
-  if (!areChangesMeant(form, `新增${typeNames[type]}`)) return;
+  if (!areChangesMeant(form, `新增${typeNames[type]}`, ...planLines(wish, undefined, comparedTerms))) return;
   await keyedWrite({ prefix: "product-create", scope: [NEW, wish], draft: NEW }, (idempotencyKey) =>
     api("POST /admin/products", { body: { ...wish, idempotencyKey } }),
   );

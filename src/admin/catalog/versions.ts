@@ -55,8 +55,8 @@ export function wishedTime(typed: string | undefined, versions?: Versions) {
 }
 
 /**
- * While something is planned, the question says from when on the new version holds, and what becomes of the plan. Its
- * terms are what the editor began from: `termsOf` names those in which the new version differs from what is in force.
+ * The question says from when on the new version holds, and what becomes of a plan. While there is one, its terms are
+ * what the editor began from: `termsOf` names those in which the new version differs from what is in force.
  */
 export function planLines<Terms>(
   wish: NoInfer<Terms> & ReturnType<typeof wishedTime>,
@@ -64,9 +64,10 @@ export function planLines<Terms>(
   termsOf: (terms: Terms) => Record<string, string | number>,
 ): string[] {
   const planned = versions?.scheduled.flatMap((version) => version.effectiveAt ?? []) ?? [];
-  if (planned.length === 0) return [];
   const { effectiveAt } = wish;
   const from = effectiveAt && isAhead(effectiveAt, serverNow()) ? effectiveAt : "";
+  const start = `生效时间：${from ? timeText(from) : "立即"}`;
+  if (planned.length === 0) return [start];
   // A plan may have come into force since the page was read.
   const begun = versions?.scheduled.filter((version) => !isAhead(version.effectiveAt, serverNow())).pop();
   const inForce = begun ?? versions?.current;
@@ -75,7 +76,7 @@ export function planLines<Terms>(
     .filter(([name, term]) => term !== wished[name])
     .map(([name, term]) => `${name} ${term} → ${wished[name]}`);
   return [
-    `生效时间：${from ? timeText(from) : "立即"}`,
+    start,
     ...(differences.length > 0 ? [`与现行相比：${differences.join("，")}`] : []),
     ...planned.map(
       (time) => `原定 ${timeText(time)} 生效的版本：${time < from ? "照常生效" : "由本次修改取代"}`,

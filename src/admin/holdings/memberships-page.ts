@@ -159,7 +159,7 @@ function adjustmentForm(membership: Membership, plans: MembershipPlan[]) {
         "set_plan",
         "data-phase6-membership-plan",
         "目标档位",
-        (state) => html`<select name="planId" ${state}>${options(offered)}</select>`,
+        (state) => html`<select name="planId" ${state}>${options(offered, membership.planId)}</select>`,
       ),
       onlyFor(
         "set_plan",

@@ -7,7 +7,7 @@ import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { dotted } from "../../shell/dotted";
 import { coded, facts } from "../frame/parts";
-import { answerTo, isMeant } from "../frame/questions";
+import { answerTo, forgetAnswers, isMeant } from "../frame/questions";
 import { warning } from "../frame/records";
 import { channelLabels, joined, labelOf, timeText, toldYuan, whoText } from "../frame/texts";
 import { decide, decisions, queueCard, queueCards, queues, type ShownWithdrawal } from "./queues";
@@ -75,12 +75,26 @@ function withdrawalCard({
 const accountText = ({ type, account, name }: NonNullable<AdminWithdrawal["payee"]>) =>
   joined([labelOf(channelLabels, type), account].join(" "), name);
 
+/** Neither decision can be undone, and both ask for a text: one that belongs behind the other button stops it. */
+function isForOtherButton(text: string, isPaid: boolean): boolean {
+  const plain = text.normalize("NFKC");
+  return isPaid ? !/\d/.test(plain) : /^[\w-]+$/.test(plain) && /\d{6}/.test(plain);
+}
+
+const NOT_SENT = `未提交，这笔提现仍待处理。
+已经打款：请点“确认已线下打款”，填写付款凭据编号（含数字）。
+没有打款、需要退还给用户：请点“退回”，用文字说明原因。`;
+
 async function review(button: HTMLElement) {
   const id = button.dataset.adminWithdrawal ?? "";
   const isPaid = button.dataset.decision === "mark_paid";
   if (!isMeant(button)) return;
   const text = answerTo(button, isPaid ? "请输入外部渠道真实付款凭据编号" : "请输入退回原因");
   if (!text) return;
+  if (isForOtherButton(text, isPaid)) {
+    forgetAnswers(button);
+    return alert(NOT_SENT);
+  }
   const body = isPaid
     ? { decision: "mark_paid" as const, providerReference: text }
     : { decision: "reject" as const, reason: text };
