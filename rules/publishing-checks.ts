@@ -101,11 +101,15 @@ const pictureNames: Partial<Record<StepDetail["type"], string>> = {
 /** Its `asset` is a picture. */
 export const hasPicture = ({ type }: Pick<StepDetail, "type">) => type in pictureNames;
 
+/** An invitation is pasted with its words, and the code in its link no longer counts. */
+export const WORDS_BEHIND_ADDRESS = "网址后还有其他文字，请只保留网址";
+
 function stepChecks({ type, instruction, proof, asset }: StepDetail, n: number): Check[] {
   return [
     [instruction !== "", "stepDetails", `请填写第${n}步的步骤说明`, n],
     [fitsCard(instruction), "stepDetails", TOO_MANY_LINES, n],
     [type !== "url" || isWebAddress(asset), "stepDetails", `请填写第${n}步的完整网址`, n],
+    [type !== "url" || !/\s/.test(asset), "stepDetails", WORDS_BEHIND_ADDRESS, n],
     [!hasPicture({ type }) || asset !== "", "stepDetails", `请上传第${n}步的${pictureNames[type]}`, n],
     [type !== "copy" || proof !== "", "stepDetails", `请填写第${n}步需要复制的数据`, n],
   ];

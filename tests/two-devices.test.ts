@@ -48,7 +48,7 @@ test("a form tells what was changed in it, and undoes nothing that was saved on 
   await laptop.getByLabel(/^到期暂停/).check();
   await publisher.put(settings, { displaySchedule: { enabled: true, start: "08:00" } });
   await laptop.getByLabel("结束时间").fill("22:00");
-  const hours = { enabled: false, mode: "daily", start: "00:00", end: "22:00" };
+  const hours = { enabled: true, mode: "daily", start: "00:00", end: "22:00" };
   const times = { displaySchedule: hours, expiryPauseAt: expect.any(String) };
   await isSent(laptop, "/settings", times, () => press(laptop, "确认设置"));
   await expect(button(laptop, "确认设置")).toBeHidden();

@@ -42,6 +42,11 @@ test.each<[Partial<TaskBody>, field: string, message: string]>([
       "请填写第1步的完整网址",
     ],
   ),
+  [
+    before({ type: "url", asset: "https://example.com/i/7K2 复制打开" }),
+    "stepDetails",
+    "网址后还有其他文字，请只保留网址",
+  ],
   [before({ type: "qr" }), "stepDetails", "请上传第1步的二维码"],
   [before({ type: "copy" }), "stepDetails", "请填写第1步需要复制的数据"],
   [

@@ -5,7 +5,7 @@ import { TOP_TIME_RUNS_ON } from "../../rules/promotion";
 import type { Remote } from "../client/remote";
 import { packWords, stockOf, usableText } from "../commerce/holdings";
 import { html } from "../common/markup";
-import { dateTimeText, fieldTimeText, hoursText } from "../common/time-text";
+import { dateTimeText, fieldTimeText, hoursText, shortTimeText } from "../common/time-text";
 import { ownTask } from "../publisher/own-tasks";
 import { whenRead } from "../shell/lists";
 import type { View } from "../shell/views";
@@ -44,12 +44,26 @@ function planCard(plan: SchedulePlan, position: number) {
   return html`<article class="publisher-plan ${enabled && "on"}" data-plan="${id}"><div class="row">${[
     html`<i class="badge">${position + 1}</i>`,
     html`<span><b>${planRuleText(plan)}</b>${[
+      enabled && usage(plan),
       enabled && html`<small>下次 ${dateTimeText(nextRunAt)}:${nextRunAt.slice(17, 19)}</small>`,
       (!enabled || lastStatus === "waiting") && html`<small>${lastMessage || status}</small>`,
     ]}</span>`,
     html`<i class="pill ${tone}">${status}</i>`,
   ]}</div>
 <div class="actions even">${button("edit", "编辑")}${button("toggle", enabled ? "暂停" : "启用")}${button("delete", "删除")}</div></article>`;
+}
+
+/** What is still to come. The refresh at the end takes place too; that of a whole day is the first of the next. */
+function usage({ startsAt, nextRunAt, endsAt, intervalMinutes, repeatMode }: SchedulePlan) {
+  if (!endsAt || !intervalMinutes) return;
+  const isDaily = repeatMode === "daily";
+  const from = isDaily ? startsAt : nextRunAt;
+  const count = Math.floor((Date.parse(endsAt) - Date.parse(from)) / (intervalMinutes * 60_000)) + 1;
+  const most = isDaily ? Math.min(count, (24 * 60) / intervalMinutes) : count;
+  return (
+    most > 0 &&
+    html`<small>${isDaily ? "每天" : `至 ${shortTimeText(endsAt)}，`}最多用 ${most} 次刷新包</small>`
+  );
 }
 
 function statusOf({ enabled, lastStatus }: SchedulePlan): [text: string, tone: string] {

@@ -12,6 +12,7 @@ import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
 import { dropOwnTask, ownTask, ownTaskSource, takeOwnTask } from "./own-tasks";
 import {
   delistDialog,
+  fullName,
   isRecommended,
   noteDialog,
   onTask,
@@ -92,8 +93,9 @@ async function saveNote({ id }: OwnTask) {
   void readAfterWrite();
 }
 
-export async function deleteRecord({ id }: OwnTask, result = "仅移除这条已下架任务记录") {
-  if (!confirm(`删除后${result}，其订单不能再导出，且无法恢复。确认删除吗？`)) return;
+export async function deleteRecord(task: OwnTask, result = "仅移除这条已下架任务记录") {
+  const { id } = task;
+  if (!confirm(`${fullName(task)}\n\n删除后${result}，其订单不能再导出，且无法恢复。确认删除吗？`)) return;
   try {
     await api("DELETE /publisher/tasks/:id", { id });
     dropOwnTask(id);

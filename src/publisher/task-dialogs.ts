@@ -41,6 +41,10 @@ ${isTopped(task) && html`<p class="note">该任务正在置顶（至 ${shortTime
 ${dialogButtons(confirmButton(task, "confirm-pause-task", "确认暂停"))}`;
 }
 
+/** For what cannot be undone: tasks of one project differ in little else. */
+export const fullName = ({ id, bountyName, title }: OwnTask) =>
+  [bountyName, title, `任务编号 ${taskDisplayNo(id)}`].filter(Boolean).join(" · ");
+
 export const delistableAt = ({ lastSignUpAt }: OwnTask) =>
   lastSignUpAt ? addHours(new Date(lastSignUpAt), HOURS_WITHOUT_SIGN_UPS) : null;
 
@@ -57,7 +61,8 @@ export function delistDialog(task: OwnTask): Markup {
   const retryAt = task.signUpsLastDay > 0 && shortTimeText(delistableAt(task)?.toISOString());
   const check = (name: string, count: number, unit: string) =>
     html`<li class="pill ${count === 0 ? "ok" : "bad"}"><i>${count === 0 ? "✓" : "!"}</i>${name} ${count} ${unit}</li>`;
-  return html`<p>下架是不可逆操作，系统会按实时状态再次校验后退回未完成份数对应资金。</p>
+  return html`<p><b>${fullName(task)}</b></p>
+<p>下架是不可逆操作，系统会按实时状态再次校验后退回未完成份数对应资金。</p>
 <div class="stack publisher-delist">
   <ul class="tags">${[
     check("进行中", task.applicationCounts.doing, "人"),

@@ -105,7 +105,7 @@ export function openViolation(id: string, wanted?: Kind) {
 function caseSheet(id: string, wanted?: Kind): Markup {
   const violation = ownTask(id)?.violation;
   if (!violation) return html``;
-  const { caseNo, reason, penalty, status, appealDeadline } = violation.case;
+  const { caseNo, reason, penalty, status, appealDeadline, canRectify } = violation.case;
   const form = (kind: Kind) =>
     isOffered(violation, kind) && statementForm(id, kind, draftOf(id, violation, kind), kind === wanted);
   return html`<div class="stack publisher-case">
@@ -114,7 +114,9 @@ function caseSheet(id: string, wanted?: Kind): Markup {
     html`<p>原因：${reason}</p>`,
     html`<p>处置：${penalty}</p>`,
     html`<p>资金状态：${fundText(violation.case)} · 当前状态：${caseTexts[status]}</p>`,
-    status === "open" && appealDeadline && html`<p>申诉截止：${secondText(appealDeadline)}</p>`,
+    status === "open" &&
+      appealDeadline &&
+      html`<p>申诉截止：${secondText(appealDeadline)}${(canRectify || isRemedied(violation)) && "，整改审核期间不顺延"}</p>`,
   ]}</section>
   <section><h3>已提交记录</h3>${violation.submissions.length > 0 ? violation.submissions.map(statementRow) : html`<small>暂无提交记录</small>`}</section>
   ${form("remediation")}${form("appeal")}
@@ -135,7 +137,7 @@ function statementForm(id: string, kind: Kind, draft: string, isWanted: boolean)
   return html`<form class="stack" data-mine-violation-form="${kind}" data-task-id="${id}" data-draft="${draft}" novalidate>
   <h3>提交${name}</h3>
   <label class="field">${name}说明<textarea name="statement" required minlength="${SHORTEST_APPEAL}" maxlength="2000">${isWanted && beginning}</textarea></label>
-  ${kind === "appeal" && html`<p class="note">申诉未通过即结案，之后不能再提交整改或申诉</p>`}
+  ${kind === "appeal" && html`<p class="note">申诉只能提交一次：未通过即结案，之后不能再提交整改或申诉</p>`}
   <button type="submit" class="btn ${isWanted ? "primary" : "soft"}">${button}</button>
 </form>`;
 }

@@ -5,7 +5,13 @@ import {
   TOO_MANY_STEPS,
   taskLimits,
 } from "../../contract/choices";
-import { fitsCard, hasPicture, isWebAddress, TOO_MANY_LINES } from "../../rules/publishing-checks";
+import {
+  fitsCard,
+  hasPicture,
+  isWebAddress,
+  TOO_MANY_LINES,
+  WORDS_BEHIND_ADDRESS,
+} from "../../rules/publishing-checks";
 import { byId, icon, onInside } from "../common/dom";
 import { type Field, isChanged, isField } from "../common/draw";
 import { html } from "../common/markup";
@@ -201,6 +207,7 @@ function stepFault({ type, instruction, proof, asset }: Step): Fault | null {
   if (type === "url" && !isWebAddress(asset)) {
     return { field: "asset", message: "请填写以 http:// 或 https:// 开头的完整网址" };
   }
+  if (type === "url" && /\s/.test(asset)) return { field: "asset", message: WORDS_BEHIND_ADDRESS };
   if (hasPicture({ type }) && !asset) return { field: "asset", message: `请上传${stepTypes[type].picture}` };
   return type === "copy" && !proof ? { field: "proof", message: "请填写需要会员复制的数据" } : null;
 }

@@ -1,3 +1,5 @@
+import { yuan } from "../../rules/money";
+import { unitRewardCents } from "../../rules/task-charges";
 import { isRefusal } from "../client/api-error";
 import { html } from "../common/markup";
 import { publisherPage } from "../publisher/publisher-page";
@@ -68,9 +70,11 @@ function askToApproveAll(
   const button = html`<button type="button" class="btn primary" data-publisher-dialog="${name}" ${taskId && html`data-task-id="${taskId}"`}>${label}</button>`;
   const view = publisherPage.shown();
   const board = reviewBoards.shown();
+  const prices = submissions.map(({ taskSnapshot }) => unitRewardCents(taskSnapshot));
+  const sum = prices.every((cents) => cents > 0) && yuan(prices.reduce((total, cents) => total + cents, 0));
   openDialog({
     title,
-    draw: () => html`<p>${text}</p>${dialogButtons(button)}`,
+    draw: () => html`<p>${text}</p>${sum && html`<p>赏金合计 <b>${sum}</b></p>`}${dialogButtons(button)}`,
     async confirm(dialog) {
       await approveAll(submissions).catch((error) => {
         // Its count no longer holds. What still waits stays selected for the next dialog.

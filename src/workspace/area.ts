@@ -59,6 +59,9 @@ function withTask(handle: (task: OwnTask, data: DOMStringMap) => unknown) {
   };
 }
 
+const TIME_FIELDS =
+  'input[id^="publisherTime"], [name="publisherTimeMode"], input[id^="publisherExpiryPause"]';
+
 function startWorkspace() {
   const page = byId("publisherPage");
   const pressed = (selector: string, handle: Parameters<typeof withTask>[0]) =>
@@ -82,7 +85,7 @@ function startWorkspace() {
   pressed("[data-approved-export-privacy]", () => publisherPage.open(privacyNotice));
   for (const type of ["input", "change"] as const) {
     onInside(page, type, 'input[id^="publisherApprovedExport"]', followExportFields);
-    onInside(page, type, 'input[id^="publisherTime"], [name="publisherTimeMode"]', followTimes);
+    onInside(page, type, TIME_FIELDS, followTimes);
   }
   drawsItself(page, markWayBack);
 }

@@ -26,6 +26,8 @@ interface SettingsPage {
   settings: Remote<TaskSettings | undefined>;
   /** The display hours as they stand in the form */
   hours?: TaskSettings["displaySchedule"];
+  /** Switches that a typed time has turned on, and no finger since */
+  turnedOn: Set<string>;
   /** Quick replies that go when it is saved */
   removed: Set<string>;
 }
@@ -42,7 +44,7 @@ function openSettings(
     undefined,
     { follow: (read) => keepToolData(id, { settings: read }) },
   );
-  const page = { id, settings, removed: new Set<string>() };
+  const page = { id, settings, turnedOn: new Set<string>(), removed: new Set<string>() };
   publisherPage.open(
     pages.with(page, {
       ...view,
@@ -137,10 +139,25 @@ export function openTimes(id: string) {
   openSettings(id, view, (settings, { hours }) => drawTimes(settings, tomorrow, hours));
 }
 
-/** Keeps the sentence about the single mode true while the form is filled in. */
-export function followTimes() {
+const timesOf = {
+  publisherTimeEnabled: ["publisherTimeStart", "publisherTimeEnd"],
+  publisherExpiryPauseEnabled: ["publisherExpiryPauseAt"],
+};
+
+/** A typed time is meant to hold, until it is taken back. Also keeps the sentence about the single mode true. */
+export function followTimes({ id }: HTMLElement) {
   const page = pages.shown();
-  if (page) page.hours = hoursInForm();
+  if (!page) return;
+  page.turnedOn.delete(id);
+  for (const [name, times] of Object.entries(timesOf)) {
+    if (!times.includes(id)) continue;
+    const ownSwitch = inputOf(name);
+    const changed = times.map(inputOf).filter(isChanged);
+    const isTyped = changed.some(({ value }) => value !== "");
+    if (isTyped && !ownSwitch.checked) page.turnedOn.add(name);
+    if (isTyped || (changed.length === 0 && page.turnedOn.delete(name))) ownSwitch.checked = isTyped;
+  }
+  page.hours = hoursInForm();
   redraw();
 }
 
