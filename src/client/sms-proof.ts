@@ -1,4 +1,5 @@
 import type { ProofPurpose } from "../../contract/account";
+import { readStoredJson, store } from "../common/storage";
 import { api } from "./api";
 import { ApiError, isUnanswered } from "./api-error";
 
@@ -10,7 +11,10 @@ interface SmsRequest {
 
 /** The requests that prove a phone number: an SMS for a captcha, a token for its code, and the token's use. */
 export function smsProof(purpose: ProofPurpose) {
-  let sms: { id: string; phone: string } | null = null;
+  const key = `kvl.sms.${purpose}.v1`;
+  let sms = readStoredJson(key, "sessionStorage") as { id: string; phone: string } | null;
+  /** For the next page: an old phone drops this one while its owner reads the SMS. */
+  const keep = (known: typeof sms) => store(key, known && JSON.stringify(known), "sessionStorage");
   /**
    * A request without an answer, whose SMS may have arrived. Sent again, it gives the id of that SMS and sends no
    * other.
@@ -24,14 +28,20 @@ export function smsProof(purpose: ProofPurpose) {
 
   /** Gives the seconds until the next SMS may be asked for. */
   async function send(request: SmsRequest): Promise<number> {
+    // Without an answer another SMS may have come, whose code does not fit this one.
+    keep(null);
     const sent = await api("POST /auth/sms/send", { body: { ...request, purpose } }).catch((error) => {
       if (isUnanswered(error)) unanswered = request;
-      else if (unanswered?.captchaId === request.captchaId) unanswered = null;
+      else {
+        if (unanswered?.captchaId === request.captchaId) unanswered = null;
+        if (!unanswered) keep(sms);
+      }
       throw error;
     });
     if (!sent.smsChallengeId) throw new Error("短信验证返回格式不正确");
     forget();
     sms = { id: sent.smsChallengeId, phone: request.phone };
+    keep(sms);
     return sent.retryAfterSeconds || 60;
   }
 
@@ -56,6 +66,7 @@ export function smsProof(purpose: ProofPurpose) {
 
   function forget() {
     sms = unanswered = verified = null;
+    keep(null);
   }
 
   return { send, use, forget, mayBeSent: () => sms !== null || unanswered !== null };

@@ -1,8 +1,8 @@
-import type { MembershipPlan, Product } from "../../contract/commerce";
+import type { BenefitSnapshot, MembershipPlan, Product } from "../../contract/commerce";
 import { DOWNGRADE_FAULT, expiryAfterPurchase } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { TOP_TIME_LASTS_DAYS } from "../../rules/promotion";
-import { liveMembership, ownCommerce } from "../client/account";
+import { benefitsInForce, liveMembership, ownCommerce } from "../client/account";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { topUpButton } from "../publisher/parts";
@@ -70,7 +70,15 @@ ${benefits.giftedTopCount > 0 && line("赠送置顶", `${benefits.giftedTopCount
 ${paysFromWallet() && html`${line("本次应付", `¥${yuanText(priceCents)}`)}${!isRefused && balanceAfter(priceCents)}`}
 ${limitOfFree(priceCents)}<div class="total">应付 ¥${yuanText(priceCents)}</div></div>
 ${isRefused && html`<p class="note">${DOWNGRADE_FAULT}</p>`}
+${!isRefused && changesRates(benefits) && html`<p class="note">已报名的任务仍按报名时的收益比例到账，已出资的悬赏仍按原服务费率</p>`}
 ${dialogButtons(isShort ? topUpButton() : confirm, "取消", "commerce")}`;
+}
+
+function changesRates({ memberPayoutRateBps, publisherServiceFeeBps }: BenefitSnapshot): boolean {
+  const own = benefitsInForce();
+  return (
+    memberPayoutRateBps !== own.memberPayoutRateBps || publisherServiceFeeBps !== own.publisherServiceFeeBps
+  );
 }
 
 export function askForPack(kind: PackKind, pack: Product | undefined) {

@@ -20,9 +20,10 @@ import { beginRevision, isRevising, reviewLabel } from "../tasks/resubmissions";
 import { isDoneProject, isOwnTask } from "../tasks/tasks";
 import { openAppealPage } from "./appeal-screen";
 import { type ApplyState, applyState, stateOf } from "./apply-state";
-import { openTask, shownPreview } from "./open-task";
+import { openTask, openTaskId, shownPreview } from "./open-task";
 import { proofGap } from "./proof-checks";
 import { stepsBeingShrunk } from "./proof-photos";
+import { isSending, wasHandedIn } from "./proof-sending";
 import { isRejectedUnchanged, proofOf, sentProofOf } from "./sent-proofs";
 import { openSignUpPrompt, signUpPromptOf } from "./sign-up-prompts";
 import { openSubmitConfirm } from "./submit-dialogs";
@@ -120,6 +121,15 @@ export function isProofComplete(application: ServerApplication): boolean {
   if (!lacksWhatWasSent) markStep(gap.step);
   showToast(lacksWhatWasSent ? "原提交资料尚未加载，请稍后再试" : gap.message, { center: true });
   return false;
+}
+
+/** All is filled in, and nothing says that it still has to be handed in. */
+export function isProofForgotten(): boolean {
+  const application = applicationOf(openTaskId());
+  if (!application || openApplyState().action !== "submit") return false;
+  if (isSending(application) || wasHandedIn(application) || isRejectedUnchanged(application)) return false;
+  const proof = proofOf(application);
+  return proof.pictures.size + proof.values.size > 0 && !proofGap(application.taskSnapshot, proof);
 }
 
 function markStep(step: number) {

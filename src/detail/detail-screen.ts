@@ -31,7 +31,7 @@ import { anyTaskToTake, readOnForTask } from "../tasks/hall-filter";
 import { publisherAvatar, publisherBadge } from "../tasks/publishers";
 import { favoriteMark, recordTaskView } from "../tasks/task-marks";
 import { bestTasks, isQuick, syncTask, taskById } from "../tasks/tasks";
-import { drawApplyButton, startApplyButton } from "./apply-button";
+import { drawApplyButton, isProofForgotten, startApplyButton } from "./apply-button";
 import { drawSteps, startSteps } from "./detail-steps";
 import { deviceLabel } from "./device-limit";
 import { dropPlace, keepPlace, returnToPlace } from "./last-place";
@@ -125,7 +125,9 @@ export function closeDetail() {
 
 /** A host page that led the worker here may have left word what comes after. */
 function leaveDetail() {
+  const isForgotten = isProofForgotten();
   closeDetail();
+  if (isForgotten) notify("资料已填好，但还没有提交：请在倒计时结束前回来点“提交任务”");
   const next = window.korvelTaskDetailReturn;
   window.korvelTaskDetailReturn = null;
   if (typeof next === "function") next();

@@ -19,6 +19,11 @@ const sendings = new Map<string, () => void>();
 const uploads = new WeakMap<ProofPicture, Promise<Id<"file">>>();
 const sentShares = new WeakMap<ProofPicture, number>();
 
+/** Also those that were refused or are in doubt: their workers have been told so. */
+const handedIn = new Set<string>();
+const occasionOf = ({ id, revision }: ServerApplication) => `${id}:${revision}`;
+export const wasHandedIn = (application: ServerApplication) => handedIn.has(occasionOf(application));
+
 export const isSending = ({ id }: ServerApplication) => sendings.has(id);
 
 /** How much of a picture has been uploaded, from 0 to 1 */
@@ -42,6 +47,7 @@ export async function sendProof(application: ServerApplication, tidyUp: () => vo
       fileIds.push(fileId);
     }
     sendings.set(application.id, () => notify("资料已经发出，正在等待提交结果"));
+    handedIn.add(occasionOf(application));
     await handIn(application, proof, fileIds, tidyUp).catch((error) => {
       if (isAboutFiles(error))
         for (const picture of proof.pictures.values()) if (picture.file) picture.fileId = undefined;

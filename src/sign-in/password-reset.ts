@@ -57,7 +57,8 @@ function close() {
 }
 
 export function forgetPasswordReset() {
-  if (unbuilt()) return;
+  // The page may have been reloaded since the SMS was sent.
+  if (unbuilt()) return proof.forgetSms();
   proof.forget();
   part<HTMLFormElement>("form").reset();
 }

@@ -22,11 +22,13 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
 
   const typed = (name: string) => field(name).value.trim();
 
-  async function loadCaptcha() {
+  async function loadCaptcha(pressed?: HTMLElement) {
     const [picture, problem] = captchaButton().children as unknown as [HTMLImageElement, HTMLElement];
+    // Who has an SMS and has not asked for a picture may be told something else meanwhile.
+    const tellOfPicture = pressed || !sms.mayBeSent() ? tell : () => {};
     captchaButton().disabled = true;
     field("captchaCode").value = "";
-    tell("正在加载图形验证码…", "news");
+    tellOfPicture("正在加载图形验证码…", "news");
     try {
       const captcha = await api("POST /auth/captcha", { body: { purpose } });
       if (!captcha.captchaId || !captcha.imageDataUrl) throw new Error("图形验证码返回格式不正确");
@@ -34,12 +36,12 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
       picture.src = captcha.imageDataUrl;
       picture.alt = "图形验证码，点击可刷新";
       problem.textContent = "";
-      tell("");
+      tellOfPicture("");
     } catch (error) {
       captchaId = "";
       picture.removeAttribute("src");
       problem.textContent = "加载失败，点击重试";
-      tell(statusMessage(error));
+      tellOfPicture(statusMessage(error));
     } finally {
       captchaButton().disabled = false;
     }
@@ -68,7 +70,7 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
     } catch (error) {
       countDown(0);
       // The next try needs another picture. Why this one failed stays to be read.
-      if (error instanceof ApiError && error.code.startsWith("CAPTCHA_")) await loadCaptcha();
+      if (error instanceof ApiError && error.code.startsWith("CAPTCHA_")) await loadCaptcha(smsButton());
       tell(statusMessage(error));
     }
   }
@@ -94,6 +96,7 @@ export function phoneProof({ purpose, field, captchaButton, smsButton, tell }: P
     use: <Reply>(write: (token: string) => Promise<Reply>) =>
       sms.use(typed("phone"), typed("smsCode"), write),
     forget,
+    forgetSms: sms.forget,
     stopCountdown: () => countDown(0),
     hasCaptcha: () => captchaId !== "",
     mayHaveSms: sms.mayBeSent,

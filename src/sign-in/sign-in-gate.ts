@@ -74,12 +74,11 @@ export function setAuthMode(mode: Mode) {
   prepareRegistration();
 }
 
-/** Registration begins with a picture, once the form is in view. */
+/** Registration begins with a picture, once the form is in view. Who has an SMS may need another one. */
 function prepareRegistration() {
-  const needsCaptcha = gateMode() === "register" && !registrationProof.mayHaveSms();
-  if (needsCaptcha && isShown(gate()) && !registrationProof.hasCaptcha())
-    void registrationProof.loadCaptcha();
-  gateField("captchaCode").required = needsCaptcha;
+  const registers = gateMode() === "register";
+  if (registers && isShown(gate()) && !registrationProof.hasCaptcha()) void registrationProof.loadCaptcha();
+  gateField("captchaCode").required = registers && !registrationProof.mayHaveSms();
 }
 
 function showAuthLegal(key: string) {
