@@ -23,7 +23,7 @@ import { offerOlder, putInOlder } from "./newer-versions";
 import { openFormPreview } from "./preview";
 import { openRegionPicker } from "./region-picker";
 import { removeDraft } from "./requests";
-import { sentShare, settleDoubt } from "./sent-forms";
+import { mayBeSent, sentShare, settleDoubt } from "./sent-forms";
 import { askToRemoveStep, openStepEditor, openStepTypes, returnToUnsaved } from "./step-sheets";
 import { stepsFoot, stepsStage } from "./steps-stage";
 
@@ -106,8 +106,7 @@ function drawForm(form: PublishForm, stage: 1 | 2) {
 function leave(form: PublishForm) {
   if (openedForm() === form) setOpenedForm(undefined);
   forgetPublisherRecharge();
-  const mayBeSent = form.isInDoubt || sentShare(form) !== undefined;
-  if (form.isChanged && isKept(form) && !mayBeSent) {
+  if (form.isChanged && isKept(form) && !mayBeSent(form)) {
     const wayBack = form.mode === "create" ? `再选“${form.category}”` : "再次打开";
     notify(`填写内容已保留，${wayBack}即可继续`);
   }

@@ -19,6 +19,9 @@ export const sending = new Map<PublishForm, number>();
 /** How much of a form has been sent, while it is on its way */
 export const sentShare = (form: PublishForm) => sending.get(form);
 
+/** It is on its way, or its answer was lost. */
+export const mayBeSent = (form: PublishForm) => form.isInDoubt || sending.has(form);
+
 /** A submission whose reply was lost shows as done as soon as the server can be asked. */
 export async function settleDoubt(form: PublishForm) {
   const task = sending.has(form) ? null : await submittedUnheard(form);

@@ -13,7 +13,7 @@ import { openForm } from "./form-screen";
 import { keep, keptForms, keptOr, openedForm, restoredForms } from "./kept-forms";
 import { beginFromNewer } from "./newer-versions";
 import { saveDraft } from "./requests";
-import { sentShare } from "./sent-forms";
+import { mayBeSent } from "./sent-forms";
 import { openTypePage } from "./type-page";
 
 /* Besides the type page, a form opens from a task of one's own, and by itself after a reload. */
@@ -43,8 +43,7 @@ export const copyAction: Action = {
     const form = await keptOr(formOfTask(task, "clone"));
     openForm(form);
     // It may hold the price of weeks ago.
-    const mayBeSent = form.isInDoubt || sentShare(form) !== undefined;
-    if (form.isChanged && !mayBeSent) notify("已恢复上次未提交的填写内容，请核对单价、名额和步骤");
+    if (form.isChanged && !mayBeSent(form)) notify("已恢复上次未提交的填写内容，请核对单价、名额和步骤");
     // The form does not wait for its draft; if there is none by the submission, that makes it.
     if (!form.taskId && !form.isChanged) saveDraft(form).catch((error) => notify(statusMessage(error)));
   },
