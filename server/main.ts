@@ -1,4 +1,4 @@
-import { readSettings } from "./base/settings";
+import { readSettings, type Settings } from "./base/settings";
 import { startProcesses } from "./start/processes";
 
 /** What a stop has to end, as far as the start has come */
@@ -36,6 +36,23 @@ async function start() {
   const address = settings.publicUrl ?? `http://127.0.0.1:${settings.port}`;
   const age = database.isNew ? "new " : "";
   console.log(`榕帆集 ${address}\nPort ${settings.port}, ${age}database ${place}\n${database.howToSignIn}`);
+  if (settings.production) console.log(openness(settings));
+}
+
+/** What the public finds, and what is still missing for it: a misspelt setting counts as none. */
+function openness({ outside, company, icpNumber }: Settings) {
+  const services = {
+    SMS: outside.sms,
+    identity: outside.identity,
+    Alipay: outside.alipay,
+    WeChat: outside.wechat,
+  };
+  const connected = Object.entries(services).filter(([, account]) => account);
+  const missing = Object.entries({ ...services, COMPANY: company, ICP_NUMBER: icpNumber }).filter(
+    ([, value]) => !value,
+  );
+  const listed = (entries: [string, unknown][]) => entries.map(([name]) => name).join(", ") || "nothing";
+  return `Connected: ${listed(connected)}. Missing: ${listed(missing)}.`;
 }
 
 async function stop(exitCode: number) {

@@ -91,6 +91,7 @@ export const ReadConfiguration = {
       payment: Provider,
       payout: Provider,
       realName: Provider,
+      wechat: Type.Optional(Provider),
       note: Type.Optional(Type.String()),
     }),
   }),

@@ -7,8 +7,19 @@ import cluster from "node:cluster";
 const outside =
   /^(ECONN\w+|ETIMEDOUT|E\w+UNREACH|ENOTFOUND|EAI_AGAIN|ENOSPC|EDQUOT|EROFS|EIO|080..|53...|57P..|58...)$/;
 
-/** Why the database or the disk is of no use at the moment; null for a fault in one request or record. */
+/** A service outside that does not answer, or refuses. Its message is logged as it stands, so it names a code alone. */
+export class ServiceFault extends Error {
+  constructor(
+    service: string,
+    readonly code: string,
+  ) {
+    super(`${service}: ${code}`);
+  }
+}
+
+/** Why the database, the disk or a service is of no use at the moment; null for a fault in one request or record. */
 export function outageOf(error: unknown): string | null {
+  if (error instanceof ServiceFault) return error.message;
   const cause = error instanceof Error && error.cause ? error.cause : error;
   const { code, message, name } = cause as NodeJS.ErrnoException;
   // The database's driver gives no code to connections that are lost or wait too long.

@@ -4,6 +4,7 @@ import { isIP } from "node:net";
 import { availableParallelism } from "node:os";
 import { isAbsolute, join, resolve } from "node:path";
 import { CannotStart } from "./cannot-start";
+import { noAccounts, type OutsideAccounts, readOutsideAccounts } from "./outside-settings";
 
 export type Settings = {
   production: boolean;
@@ -22,6 +23,10 @@ export type Settings = {
   digestKey: Buffer;
   /** Made at the start when there is no administrator yet. */
   firstAdministrator: { phone: string; password: string } | null;
+  outside: OutsideAccounts;
+  /** Who runs the platform and how he is reached, and its number in the register of websites: the first page must tell both. */
+  company: string;
+  icpNumber: string;
 };
 
 /** More would leave each of them fewer than two database connections. */
@@ -51,6 +56,9 @@ export function readSettings(env: Environment = process.env): Settings {
     encryptionKey: readKey(keys, "ENCRYPTION_KEY"),
     digestKey: readKey(keys, "DIGEST_KEY"),
     firstAdministrator: readAdministrator(env),
+    outside: production ? readOutsideAccounts(env) : noAccounts,
+    company: env.COMPANY?.trim() ?? "",
+    icpNumber: env.ICP_NUMBER?.trim() ?? "",
   };
 }
 

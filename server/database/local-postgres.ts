@@ -19,6 +19,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { CannotStart } from "../base/cannot-start";
 import { tellOutage } from "../base/outages";
+import { secretNames } from "../base/outside-settings";
 import { writeWhole } from "../base/write-whole";
 import { keepRunning } from "./keep-running";
 
@@ -212,6 +213,7 @@ const environment = {
   ENCRYPTION_KEY: undefined,
   DIGEST_KEY: undefined,
   ADMIN_PASSWORD: undefined,
+  ...Object.fromEntries(secretNames.map((name) => [name, undefined])),
 };
 
 function runAs({ folder, programs, user }: Place, program: string, options: string[]) {

@@ -32,12 +32,20 @@ async function currentVersion(db: Database | Tx) {
 
 async function readConfiguration(db: Database, { settings }: Asked<typeof ReadConfiguration>) {
   const { version, createdAt, data } = await currentVersion(db);
-  // No provider is connected yet, and payouts are made by hand.
-  const outside = { configured: false, provider: settings.production ? "" : "stand-in" };
-  const payout = { configured: false, provider: "manual" };
+  const { sms, alipay, identity, wechat } = settings.outside;
+  const state = (account: object | null, name: string) => ({
+    configured: !!account,
+    provider: account ? name : settings.production ? "" : "stand-in",
+  });
   return {
     current: { version, createdAt: createdAt.toISOString(), settings: data },
-    providers: { sms: outside, payment: outside, payout, realName: outside },
+    providers: {
+      sms: state(sms, "阿里云"),
+      payment: state(alipay, "支付宝"),
+      payout: { configured: false, provider: "manual" },
+      realName: state(identity, "阿里云"),
+      wechat: state(wechat, "微信服务号"),
+    },
   };
 }
 

@@ -72,16 +72,22 @@ function page({ current, providers }: Configuration, { items, total, limit, offs
   ];
 }
 
-function providerCard({ sms, payment, payout, realName, note }: Configuration["providers"]) {
+function providerCard({ sms, payment, payout, realName, wechat, note }: Configuration["providers"]) {
+  const providers = {
+    短信: sms,
+    支付: payment,
+    打款: payout,
+    实名认证: realName,
+    ...(wechat && { 微信绑定: wechat }),
+  };
   return card(
     { title: "第三方提供商状态", note: "仅显示提供商名称、是否配置及脱敏字段" },
-    Object.entries({ 短信: sms, 支付: payment, 打款: payout, 实名认证: realName }).map(
-      ([name, { configured, provider, fields = {} }]) =>
-        row(
-          name,
-          html`提供商：${provider || "未设置"}${Object.keys(fields).length > 0 && html`<br>${credentialsText(fields)}`}`,
-          configured ? pill("已配置", "ok") : pill("未配置"),
-        ),
+    Object.entries(providers).map(([name, { configured, provider, fields = {} }]) =>
+      row(
+        name,
+        html`提供商：${provider || "未设置"}${Object.keys(fields).length > 0 && html`<br>${credentialsText(fields)}`}`,
+        configured ? pill("已配置", "ok") : pill("未配置"),
+      ),
     ),
     html`<p><small>${note || "原始密钥不可读取或修改"}</small></p>`,
   );
