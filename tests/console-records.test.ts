@@ -255,7 +255,7 @@ test("stock and membership are corrected, and a reply survives the user's messag
   await expect(reply).toContainText("仅管理员可见发送");
   await note.uncheck();
   await note.press("Escape");
-  await expect(reply).toContainText("将通知用户发送");
+  await expect(reply).toContainText(new RegExp(`将发给 ${member.session.user.displayName} .+，不能撤回发送`));
   await send(reply, {}, "客服回复已发送并通知用户");
   await expect(reply.locator("textarea")).toHaveValue("");
   expect(await member.get(`/support/tickets/${ticket.id}`)).toMatchObject({

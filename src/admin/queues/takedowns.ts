@@ -111,8 +111,8 @@ export const takedownActions: Action[] = [
   { control: "[data-admin-task-violation-review]", run: rule },
 ];
 
-const WARNING_IS_ELSEWHERE =
-  "注意：任务立即下架，复核通过后才恢复。只想警告发布者，请用本页上方的“用户查询与违规处置”";
+const WARNING_IS_ELSEWHERE = `注意：任务立即下架，管理员不能直接恢复。发布者须在${TAKEDOWN_APPEAL_HOURS}小时内提交资料，复核通过后才恢复。
+只想警告发布者，请用本页上方的“用户查询与违规处置”`;
 
 async function takeDown(form: HTMLElement) {
   const { taskId: id = "", code = "", reason = "", penalty = "", canRectify } = textsOf(form);

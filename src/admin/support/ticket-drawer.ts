@@ -90,7 +90,7 @@ function ticketDetail({ ticket, messages, nextBefore, events }: ReplyOf<"GET /ad
         "发送",
         words.text("回复或内部备注", "message", "", html`required maxlength="5000"`),
         words.tick("仅管理员可见的内部备注（不通知用户）", "internal", false),
-        html`<p class="fine">${isNote() ? "仅管理员可见" : ticket.isUserDisabled ? "用户看不到" : "将通知用户"}</p>`,
+        html`<p class="fine">${isNote() ? "仅管理员可见" : ticket.isUserDisabled ? "用户看不到" : `将发给 ${userText(ticket.user)}，不能撤回`}</p>`,
       ),
       actionForm(
         // The words of a solution count until a colleague has written another, and not only until the user writes.

@@ -7,8 +7,12 @@ import { aboutOf, answerTo, forgetAnswers, withConcern } from "../frame/question
 import { usersPage } from "./users-page";
 
 const kinds = {
-  identity: { name: "实名认证", route: "POST /admin/identity-verifications/:id/review" },
-  binding: { name: "收款绑定", route: "POST /admin/bindings/:id/review" },
+  identity: {
+    name: "实名认证",
+    route: "POST /admin/identity-verifications/:id/review",
+    approved: "通过后姓名不能再更改。",
+  },
+  binding: { name: "收款绑定", route: "POST /admin/bindings/:id/review", approved: "" },
 } as const;
 
 export const accountReviewActions: Action[] = [{ control: "[data-phase6-admin-review]", run: review }];
@@ -20,7 +24,8 @@ async function review(button: HTMLElement) {
   const reason = approves ? "" : answerTo(button, "请输入驳回原因（必填）");
   if (!approves && !reason) return notify("驳回复核必须填写原因");
   const verb = approves ? "通过" : "驳回";
-  if (!confirm(withConcern(`确认${verb}这项${kinds[kind].name}申请吗？`, aboutOf(button)))) return;
+  const question = `确认${verb}这项${kinds[kind].name}申请吗？${approves ? kinds[kind].approved : ""}`;
+  if (!confirm(withConcern(question, aboutOf(button)))) return;
 
   const verdict = approves ? { decision: "approve" as const } : { decision: "reject" as const, reason };
   const write = {
