@@ -83,7 +83,7 @@ export async function savePreferences(form: HTMLElement) {
   if (fault) return notify(fault);
   const areHoursChanged = Object.keys(changedOnly(quietHours, field)).length > 0;
   const changes = { ...changedOnly(values, field), ...(areHoursChanged && quietHours) };
-  const whole = { ...values, ...quietHours };
+  const whole: NotificationPreferences = { ...values, ...quietHours };
   const write = api("PUT /notification-preferences", { body: { ...whole, changes } }).then((saved) =>
     preferences.set({ ...preferences.value, ...whole, ...saved.preferences }),
   );
