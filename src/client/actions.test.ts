@@ -27,6 +27,16 @@ test("a second press does not decide on the record that has moved under the fing
   expect(cover()).toBeNull();
 });
 
+test("the browser sends no form of the app's, also where a selector has a slip, but a host's", () => {
+  startActions([{ control: "[data-pasword]", on: "submit", run: () => {} }]);
+  document.body.innerHTML = `<main id="previewStage"><form data-password></form></main><form></form>`;
+  const submitted = () => new Event("submit", { bubbles: true, cancelable: true });
+  const [own, host] = document.forms;
+  const event = submitted();
+  expect(() => own?.dispatchEvent(event)).toThrow("nothing handles form[data-password");
+  expect([event.defaultPrevented, host?.dispatchEvent(submitted())]).toEqual([true, true]);
+});
+
 test("a control says that its write runs, also when it is drawn anew, and then has its own word back", async () => {
   document.body.innerHTML = '<main></main><p id="toast"></p>';
   let isLocked = "false";

@@ -18,6 +18,7 @@ export function startActions(actions: Action[]) {
   for (const type of ["click", "submit", "change"] as const) {
     document.addEventListener(type, (event) => dispatch(type, event), { capture: true });
   }
+  document.addEventListener("submit", refuseToSend);
 }
 
 function dispatch(type: "click" | "submit" | "change", event: Event) {
@@ -30,6 +31,17 @@ function dispatch(type: "click" | "submit" | "change", event: Event) {
     void carryOut(action, control);
     return;
   }
+}
+
+/**
+ * A form that neither an action nor its screen has taken would be sent by the browser: the page would load anew, with
+ * what was typed in its address, a password too. The forms that a host has beside the app are its own.
+ */
+function refuseToSend(event: Event) {
+  const form = closest(event.target, "#previewStage form");
+  if (!form || event.defaultPrevented) return;
+  event.preventDefault();
+  throw new Error(`nothing handles ${selectorOf(form)}`);
 }
 
 function stop(event: Event) {
