@@ -136,6 +136,7 @@ test.each([
   { from: "09:00", to: "18:00", at: "18:01:00", shown: false },
   { from: "09:00", to: "09:00", at: "12:00:00", shown: true },
   { from: "22:00", to: "06:00", at: "23:00:00", shown: true },
+  { from: "22:00", to: "06:00", at: "00:00:00", shown: true },
   { from: "22:00", to: "06:00", at: "12:00:00", shown: false },
 ])("a task for $from to $to is on display at $at: $shown", async ({ from, to, at, shown }) => {
   const publisher = await server.newUser();

@@ -51,11 +51,12 @@ test("money only goes to the verified user's own verified account", async () => 
   expect((await ask(user.bindingId)).json().error.code).toBe("REAL_NAME_REQUIRED");
 });
 
-test("of requests sent at once only three a day pass", async () => {
-  const user = await newPayee(server, { incomeCents: 10_000 });
+test("of requests sent at once only three a day pass, and the other wallet has three of its own", async () => {
+  const user = await newPayee(server, { incomeCents: 10_000, bountyCents: 10_000 });
   const replies = await Promise.all(Array.from({ length: 6 }, () => user.withdraw("income", "10")));
   expect(replies.map(({ statusCode }) => statusCode).sort()).toEqual([200, 200, 200, 409, 409, 409]);
-  expect(await balances(user)).toEqual([7_000, 0, 3_000]);
+  expect(await balances(user)).toEqual([7_000, 10_000, 3_000]);
+  expect((await user.withdraw("bounty", "10")).statusCode).toBe(200);
 });
 
 test("a withdrawal is paid out less its fee, once, and its payee is seen only by who pays", async () => {
