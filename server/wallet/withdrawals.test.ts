@@ -93,6 +93,8 @@ test("a withdrawal is paid out less its fee, once, and its payee is seen only by
 
   expect(await balances(user)).toEqual([0, 5_000, 0]);
   expect(await request()).toMatchObject({ payee: { name: NAME }, providerReference: "2026082500001" });
+  const { metrics } = (await administrator.ask("GET", "/admin/finance/summary")).json();
+  expect(metrics.paidWithdrawalCents).toBe(24_750);
   const fees = await server.db.select().from(revenue).where(eq(revenue.sourceId, withdrawal.id));
   expect(fees.map(({ commissionMicros }) => commissionMicros)).toEqual([2_500_000]);
   const { items } = (await user.ask("GET", "/wallet/withdrawals")).json();

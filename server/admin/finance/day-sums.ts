@@ -27,7 +27,8 @@ const books = {
     table: withdrawals,
     at: withdrawals.decidedAt,
     kind: withdrawals.wallet,
-    amount: withdrawals.amountCents,
+    // What has left the bank: the fee stays, and is revenue.
+    amount: sql`${withdrawals.amountCents} - ${withdrawals.feeCents}`,
     counts: eq(withdrawals.status, "paid"),
   },
 };
