@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
+import type { AuthSession } from "../../contract/account";
+import type { ServerTask } from "../../contract/tasks";
+import { saveSession } from "../client/session";
 import { anyTaskToTake, readOnForTask } from "./hall-filter";
-import { bestTasks } from "./tasks";
+import { bestTasks, visible } from "./tasks";
 
 const PAGE = 100;
 const ON_OFFER = 1500;
@@ -54,4 +57,16 @@ test.each([
   expect(fetch).toHaveBeenCalledTimes(requests);
   expect(task !== undefined && Number(task.id) >= done).toBe(found);
   expect(bestTasks.items.length).toBeLessThanOrEqual(600);
+});
+
+test("a project done elsewhere hides others' tasks from a publisher, never his own", async () => {
+  saveSession({ token: "t", user: { id: "ann" } } as AuthSession);
+  const done = { status: "active", availableSlots: 1, hideSameBountyAfterCompletion: true };
+  const offered = ["ann", "bob"].map((id) => ({
+    ...done,
+    id,
+    publisherId: id,
+    viewerDone: { sameProject: true },
+  }));
+  expect(visible(offered as unknown as ServerTask[]).map(({ id }) => id)).toEqual(["ann"]);
 });

@@ -51,7 +51,8 @@ export const readOffers = (before: string | undefined, query = byScore) =>
 export function visible(listed: ServerTask[]): ServerTask[] {
   const blocked = blockedTaskIds();
   return [...new Set(listed.map(asLastRead))].filter(
-    (task) => isOnOffer(task) && !blocked.has(task.id) && !(hidesDone() && isDoneProject(task)),
+    (task) =>
+      isOnOffer(task) && !blocked.has(task.id) && (isOwnTask(task) || !(hidesDone() && isDoneProject(task))),
   );
 }
 
