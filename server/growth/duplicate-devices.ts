@@ -5,6 +5,7 @@ import { cases, inviteRelations, sessions, users } from "../database/schema";
 import { notifyUser } from "../records/notices";
 import { fileDeviceAppeal } from "./device-appeals";
 import { lockRelations } from "./relation";
+import { tellOfReward } from "./rewards";
 
 type User = Pick<typeof users.$inferSelect, "id" | "deviceId">;
 
@@ -65,4 +66,15 @@ export async function reviewFriendsOn(tx: Tx, deviceId: string, inviterId: Id<"u
       entityId: device.id,
     });
   }
+  const [first] = friends;
+  if (!first) return;
+  const who = `好友${first.publicId}${friends.length > 1 ? `等${friends.length}人` : ""}`;
+  await tellOfReward(
+    tx,
+    { userId: inviterId, type: "invite" },
+    {
+      title: "好友奖励暂停，等待平台核验",
+      body: `你登录的设备是${who}的注册设备，平台正在核验。核验期间的任务和刷新包分佣不计入，之后也不补发；其他奖励待核验通过后发放。`,
+    },
+  );
 }

@@ -113,6 +113,8 @@ test("a device on which the inviter signs in is a duplicate, for friends of befo
   expect(await bind(before, inviter.publicId)).toBe("bound");
   await server.ask("POST", "/auth/login", { phone, password });
   expect(await relationOf(before)).toMatchObject({ relationStatus: "bound", appealStatus: "pending" });
+  const told = (await inviter.ask("GET", "/notifications")).json().items;
+  expect(told.map(({ body }: { body: string }) => body).join()).toContain(`好友${before.publicId}的注册设备`);
   const waiting = (await administrator.read("/admin/appeals")).items.at(-1);
   expect(waiting.device.others).toMatchObject([{ publicId: inviter.publicId }]);
   await decide(before, "approve");
