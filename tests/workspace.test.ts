@@ -45,6 +45,13 @@ test("a task's center tells why it cannot end, and its tools keep what is typed 
   await press(page, "保存快捷回复和自动回复");
 
   await openTool(page, "时间设置");
+  for (const [time, checked] of [
+    ["08:00", true],
+    ["", false],
+  ] as const) {
+    await page.getByLabel("开始时间").fill(time);
+    await expect(page.getByLabel("启用展示时间")).toBeChecked({ checked });
+  }
   await page.getByLabel("启用展示时间").check();
   await page.getByLabel(/^单次模式/).check();
   await page.getByLabel("结束时间").fill("00:00");

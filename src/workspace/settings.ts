@@ -152,10 +152,9 @@ export function followTimes({ id }: HTMLElement) {
   for (const [name, times] of Object.entries(timesOf)) {
     if (!times.includes(id)) continue;
     const ownSwitch = inputOf(name);
-    const changed = times.map(inputOf).filter(isChanged);
-    const isTyped = changed.some(({ value }) => value !== "");
+    const isTyped = times.map(inputOf).some((field) => isChanged(field) && field.value !== "");
     if (isTyped && !ownSwitch.checked) page.turnedOn.add(name);
-    if (isTyped || (changed.length === 0 && page.turnedOn.delete(name))) ownSwitch.checked = isTyped;
+    if (isTyped || page.turnedOn.delete(name)) ownSwitch.checked = isTyped;
   }
   page.hours = hoursInForm();
   redraw();
