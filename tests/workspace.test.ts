@@ -127,6 +127,12 @@ test("approved orders are exported, and the file opens with its pictures", async
   expect(rows[2]?.[6]).toContain("139****1234");
   expect((await request.get(links.L4 ?? "")).headers()["content-type"]).toBe("image/png");
 
+  await page.evaluate(
+    `Object.defineProperty(navigator, "userAgent", { value: "Mobile MicroMessenger/8.0" })`,
+  );
+  await press(page, "重新下载");
+  await isTold(page, "微信可能不保存文件");
+
   // What a host has the app write holds the pictures themselves, or links into the app.
   const bytes = await page.evaluate<number[]>(
     `korvelBuildApprovedXlsx("${task.id}").then(({ blob }) => blob.arrayBuffer()).then((all) => [...new Uint8Array(all)])`,

@@ -4,3 +4,5 @@
  */
 export const isWebView = () =>
   /; wv\)|ArkWeb|AliApp|Mac OS X.*AppleWebKit(?!.*Safari)/.test(navigator.userAgent);
+
+export const isInsideWechat = () => /MicroMessenger/i.test(navigator.userAgent);

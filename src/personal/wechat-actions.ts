@@ -4,6 +4,7 @@ import { ApiError } from "../client/api-error";
 import type { Action } from "../client/area";
 import { session } from "../client/session";
 import { readAnew } from "../client/synchronise";
+import { isInsideWechat } from "../client/web-view";
 import { byId, onInside } from "../common/dom";
 import { html } from "../common/markup";
 import { copyText } from "../shell/copy";
@@ -40,7 +41,6 @@ const isCurrent = (request: Request) => request === current && request.token ===
 
 const FIRST_CHECK_MS = 1200;
 const NEXT_CHECK_MS = 1800;
-const isInsideWechat = () => /MicroMessenger/i.test(navigator.userAgent);
 
 async function startBinding() {
   const question = "重新授权会把当前微信账号换成这次授权的微信，确认继续吗？";

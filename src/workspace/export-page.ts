@@ -5,6 +5,7 @@ import { addHours, addMinutes } from "../../rules/deadlines";
 import { taskDisplayNo } from "../../rules/task-number";
 import { api } from "../client/api";
 import { type Remote, refresh, remote } from "../client/remote";
+import { isInsideWechat } from "../client/web-view";
 import { html, type Markup } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { fieldTimeText, stampText, timeOfField } from "../common/time-text";
@@ -14,7 +15,7 @@ import { viewStates } from "../publisher/view-states";
 import { dotted } from "../shell/dotted";
 import { readTogether, whenRead } from "../shell/lists";
 import { redraw } from "../shell/redraw";
-import { notify } from "../shell/toast";
+import { notify, showToast } from "../shell/toast";
 import { createExport, downloadExport } from "./exports";
 import { inputOf } from "./tool-page";
 
@@ -163,14 +164,22 @@ export async function exportRange() {
   }
 }
 
-const tellExported = ({ rowCount }: ApplicationExport, proofCount: number) =>
+/** WeChat's browser drops the file on a phone, and nothing tells the page. */
+const mayDropFile = () => !__DEMONSTRATION__ && isInsideWechat();
+
+function tellExported({ rowCount }: ApplicationExport, proofCount: number) {
+  if (mayDropFile()) {
+    const way = "请用浏览器登录榕帆集，在该任务“导出数据”的导出记录中重新下载";
+    return showToast(`微信可能不保存文件：${way}，生成后${EXPORT_HOURS}小时内有效`, { ms: 8000 });
+  }
   notify(
     `已导出 ${rowCount} 条数据，${__DEMONSTRATION__ ? `内置 ${proofCount} 张原图` : "验证图链接由服务器生成"}`,
   );
+}
 
 export async function downloadAgain(exportId: string | undefined) {
   const made = pages.shown()?.history.value.find(({ id }) => id === exportId);
   if (!made) return notify("导出记录不存在");
   const { proofCount } = await downloadExport(made);
-  if (__DEMONSTRATION__) tellExported(made, proofCount);
+  if (__DEMONSTRATION__ || mayDropFile()) tellExported(made, proofCount);
 }
