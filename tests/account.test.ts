@@ -34,6 +34,32 @@ test("a newcomer whose replies are lost registers with the SMS that came, and is
   await expect(page.locator("#kvlAuthGate")).toBeHidden();
 });
 
+test("a typed invitation code comes back with its number, unless a newer link or its owner says otherwise", async ({
+  page,
+}) => {
+  const phone = newPhone();
+  const captchaId = await beginRegistration(page, phone, "/register?inviteCode=111111");
+  const code = field(page, "邀请码（选填）");
+  await code.fill("222222");
+  await field(page, "图形验证码").fill(await codeFor(`图形验证码 ${captchaId}`));
+  await press(page, "获取验证码");
+  await gateSays(page, /验证码已发送/);
+
+  const comesBack = async (address: string, number: string) => {
+    await page.evaluate(() => sessionStorage.clear());
+    await page.goto(address);
+    await field(page, "手机号").fill(number);
+    return code.inputValue();
+  };
+  expect(await comesBack("/", phone)).toBe("222222");
+  await field(page, "手机号").fill(newPhone());
+  await expect(code).toHaveValue("");
+  expect(await comesBack("/register?inviteCode=111111", phone)).toBe("222222");
+  expect(await comesBack("/register?inviteCode=333333", phone)).toBe("333333");
+  await code.fill("");
+  expect(await comesBack("/", phone)).toBe("");
+});
+
 test("who has begun the registration's picture can sign in all the same", async ({ page, newMember }) => {
   const phone = newPhone();
   await newMember({ phone });

@@ -14,7 +14,7 @@ import { displayTask } from "../server/starting-data/task";
 import { journeySettings } from "./helpers/database";
 import { button, goBack, isTold, openTab, press, review, submit, test } from "./helpers/journey";
 import { bindAlipay, decide, field, verified } from "./helpers/money-steps";
-import { newPhone, type Person, personAt, register } from "./helpers/people";
+import { enter, newPhone, type Person, personAt, register } from "./helpers/people";
 import { walkThrough } from "./helpers/usable";
 
 test("a newcomer comes by the poster, and the inviter earns packet, commission and milestone", async ({
@@ -208,6 +208,13 @@ test("a notification leads to the packet, and one that has run out says so when 
   await stranger.evaluate("korvelRealApi.logout()");
   await press(stranger, "注册");
   await expect(stranger.getByLabel("邀请码（选填）")).toHaveValue("");
+  // Who comes back by a friend's link would hand on the friend's code by sharing the page.
+  await stranger.goto("/register?inviteCode=528226");
+  await press(stranger, "登录");
+  await enter(stranger, phone);
+  await expect(stranger).toHaveURL("/");
+  await stranger.goto("/register?inviteCode=528226");
+  await expect(stranger).toHaveURL("/");
   await prove(db, await personAt(`${baseURL}`, phone));
 
   const page = await openApp(inviter);

@@ -9,12 +9,22 @@ interface SmsRequest {
   captchaCode: string;
 }
 
+interface Sms {
+  id: string;
+  phone: string;
+  goodUntil: number;
+}
+
+const GOOD_MS = 5 * 60_000;
+
 /** The requests that prove a phone number: an SMS for a captcha, a token for its code, and the token's use. */
 export function smsProof(purpose: ProofPurpose) {
   const key = `kvl.sms.${purpose}.v1`;
-  let sms = readStoredJson(key, "sessionStorage") as { id: string; phone: string } | null;
-  /** For the next page: an old phone drops this one while its owner reads the SMS. */
-  const keep = (known: typeof sms) => store(key, known && JSON.stringify(known), "sessionStorage");
+  const stored = readStoredJson(key) as Sms | null;
+  let sms = stored && stored.goodUntil > Date.now() ? stored : null;
+  /** For the next page: an old phone or a chat app drops this one, with its tab, while its owner reads the SMS. */
+  const keep = (known: typeof sms) => store(key, known && JSON.stringify(known));
+  if (!sms) keep(null);
   /**
    * A request without an answer, whose SMS may have arrived. Sent again, it gives the id of that SMS and sends no
    * other.
@@ -40,7 +50,7 @@ export function smsProof(purpose: ProofPurpose) {
     });
     if (!sent.smsChallengeId) throw new Error("短信验证返回格式不正确");
     forget();
-    sms = { id: sent.smsChallengeId, phone: request.phone };
+    sms = { id: sent.smsChallengeId, phone: request.phone, goodUntil: Date.now() + GOOD_MS };
     keep(sms);
     return sent.retryAfterSeconds || 60;
   }

@@ -5,7 +5,7 @@ import { followSignOut, session } from "../client/session";
 import { forgetPasswordQuestion, passwordQuestionActions, startPasswordQuestion } from "./password-question";
 import { forgetPasswordReset, passwordResetActions, startPasswordReset } from "./password-reset";
 import { logoutCurrentAccount, signInActions } from "./sign-in-actions";
-import { startSignInGate } from "./sign-in-gate";
+import { leaveInvitationAddress, startSignInGate } from "./sign-in-gate";
 import { followTabUser } from "./tab-user";
 
 /** The gate that covers the app while nobody is signed in. */
@@ -17,6 +17,7 @@ export const signIn: Area = {
     startPasswordProof(() => session()?.token ?? "");
     followSignOut();
     followTabUser();
+    if (session()) leaveInvitationAddress();
   },
   actions: [...signInActions, ...passwordResetActions, ...passwordQuestionActions],
   forget() {

@@ -11,10 +11,12 @@ import { statusMessage } from "../common/problem";
 import { markField } from "../shell/field-fault";
 import { notify } from "../shell/toast";
 import {
+  forgetInvitation,
   gateField,
   gateForm,
   gateMode,
   hideAuth,
+  keepInviteCode,
   registrationProof,
   setAuthMode,
   setStatus,
@@ -25,7 +27,7 @@ import { followTabUser } from "./tab-user";
 /** What the gate's controls send. Their failures stand in the gate, where a toast would not be seen. */
 export const signInActions: Action[] = [
   { control: "#kvlCaptchaRefresh", run: registrationProof.loadCaptcha },
-  { control: "#kvlSmsSend", run: registrationProof.sendSms },
+  { control: "#kvlSmsSend", run: () => registrationProof.sendSms().then(keepInviteCode) },
   { control: "#kvlAuthForm", on: "submit", run: submit },
 ];
 
@@ -55,16 +57,8 @@ async function submit() {
     }
     return;
   }
-  if (registers) leaveInvitation();
   // Not awaited: on a slow line the form would still be busy for whoever signs in next.
   void syncAll().then(() => notify(registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步"));
-}
-
-/** It was for one: an address that is kept or shared opens the app, and the next who registers here has no inviter. */
-function leaveInvitation() {
-  gateField("inviteCode").defaultValue = "";
-  const page = location.pathname.replace(/register$/, "");
-  if (page !== location.pathname) history.replaceState(history.state, "", page);
 }
 
 function register(account: { phone: string; password: string; keepsProof: boolean }): Promise<AuthSession> {
@@ -97,6 +91,7 @@ function enter(next: AuthSession) {
   followTabUser({ hasJustSignedIn: true });
   registrationProof.forget();
   hideAuth();
+  forgetInvitation();
   gateForm().reset();
   setAuthMode("login");
 }

@@ -109,7 +109,8 @@ export async function register(page: Page, phone: string, invitationLink?: strin
   await page.getByLabel("图形验证码", { exact: true }).fill(await codeFor(`图形验证码 ${captchaId}`));
   await page.getByRole("button", { name: "获取验证码" }).click();
   await expect(page.getByText("验证码已发送")).toBeVisible();
-  // An old phone drops the page while its owner reads the SMS.
+  // An old phone drops the page while its owner reads the SMS, and a chat app the whole tab.
+  await page.evaluate(() => sessionStorage.clear());
   await beginRegistration(page, phone, invitationLink);
   await page.getByLabel("短信验证码").fill(await codeFor(`短信验证码 ${maskAccount(phone)}`));
   await page.getByLabel("我已阅读并同意").check();
