@@ -77,7 +77,9 @@ test("pausing and resuming ask first, and a task whose time has come leaves the 
   await call(page, "korvelOpenPublisherTaskFilter", "active");
   await card(page, BUSY).getByText("暂停").click();
   await press(page, "确认暂停");
-  await expect(page.locator("#publisherToast")).toHaveText("任务已暂停，不再对外展示");
+  await expect(page.locator("#publisherToast")).toHaveText(
+    /^任务已暂停，不再对外展示。已报名的 \d+ 单照常进行，逾期未审核将自动付款$/,
+  );
   await page.locator('[data-task-filter="paused"]').click();
   await card(page, BUSY).getByText("开启").click();
   await press(page, "确认恢复");

@@ -49,6 +49,7 @@ test("a publisher works through a task's submissions, and the member sees each d
   await expectProofsOf(page, "林间小鹿");
 
   await press(page, "不通过");
+  await expect(dialog(page)).toContainText("会员可在24小时内重新提交，届时未按时审核将自动通过并付款");
   await page.getByLabel("不通过理由").fill("差");
   await press(page, "确认不通过");
   await isTold(page, "请填写至少2个字的驳回原因");

@@ -1,13 +1,14 @@
 import type { OwnTask } from "../../contract/tasks";
 import { yuan } from "../../rules/money";
 import { HOUR_SECONDS, secondsLeft } from "../../rules/promotion";
+import { undecidedCount } from "../../rules/task-states";
 import { api } from "../client/api";
 import type { Action } from "../client/area";
 import { holds, writeOrCheck } from "../client/unkeyed-writes";
 import { byId, onInside } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { closeDialog, shownDialog, typedInDialog } from "../shell/dialog";
-import { notify } from "../shell/toast";
+import { notify, showToast } from "../shell/toast";
 import { openHigherPrice, openMoreSlots } from "./increase-dialogs";
 import { dropOwnTask, ownTask, ownTaskSource, takeOwnTask } from "./own-tasks";
 import {
@@ -61,7 +62,11 @@ function pauseOrAsk(task: OwnTask) {
 
 async function pause(task: OwnTask) {
   await changeStatus(task, "pause");
-  notify("任务已在真实后端暂停");
+  const { applicationCounts } = ownTask(task.id) ?? task;
+  const done = "任务已在真实后端暂停";
+  const running = applicationCounts.doing + undecidedCount(applicationCounts);
+  if (running === 0) return notify(done);
+  showToast(`${done}。已报名的 ${running} 单照常进行，逾期未审核将自动付款`, { ms: 6000 });
 }
 
 async function resume(task: OwnTask) {

@@ -62,8 +62,9 @@ function platformWord(task: OwnTask) {
 }
 
 /** What the platform asks for, if it has sent the task back */
-export const platformOpinion = ({ platformReason }: OwnTask) =>
-  platformReason && html`<p class="note">审核意见：${platformReason}</p>`;
+export const platformOpinion = ({ platformReason, status }: OwnTask) =>
+  platformReason &&
+  html`<p class="note"><span>审核意见：${platformReason}${status === "rejected" && html`<br>任务类型不能修改，需要更换的请新建任务。`}</span></p>`;
 
 function toolsOf(task: OwnTask): Markup[] {
   const own = (action: string, label: string) => taskButton(task, action, label);

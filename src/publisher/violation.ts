@@ -136,6 +136,7 @@ function statementForm(id: string, kind: Kind, draft: string, isWanted: boolean)
   const { name, button, beginning } = kinds[kind];
   return html`<form class="stack" data-mine-violation-form="${kind}" data-task-id="${id}" data-draft="${draft}" novalidate>
   <h3>提交${name}</h3>
+  ${kind === "remediation" && html`<p class="note info">用于说明任务以外的整改，如推广页面已更正；通过后任务按原内容恢复。任务内容不能修改，需要改动的请到管理中心“克隆合规任务”。</p>`}
   <label class="field">${name}说明<textarea name="statement" required minlength="${SHORTEST_APPEAL}" maxlength="2000">${isWanted && beginning}</textarea></label>
   ${kind === "appeal" && html`<p class="note">申诉只能提交一次：未通过即结案，之后不能再提交整改或申诉</p>`}
   <button type="submit" class="btn ${isWanted ? "primary" : "soft"}">${button}</button>

@@ -16,7 +16,7 @@ export function stepsStage(form: PublishForm): Markup {
 <div class="stack" id="publisherStepList">${form.steps.map((step, position) => stepCard(step, position + 1, length))}</div>
 ${length === 0 && html`<button type="button" class="proof-upload" data-publisher-action="add-step">${icon("plus")}<b>写下第一步</b>至少要有一步“收集截图”</button>`}
 ${faultNote("stepDetails")}${faultNote("taskUrl")}
-<section class="card"><dl class="bill" id="publisherCost">${costRows(form)}</dl><small>平台审核期间不能修改或撤回。</small></section>`;
+<section class="card"><dl class="bill" id="publisherCost">${costRows(form)}</dl><small>平台审核期间不能修改或撤回。上架后内容也不能修改，请仔细核对。</small></section>`;
 }
 
 function stepCard(step: Step, number: number, count: number) {

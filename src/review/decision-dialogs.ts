@@ -1,4 +1,6 @@
 import { REJECTION_TOO_SHORT, SHORTEST_REASON } from "../../contract/choices";
+import { MOST_REJECTIONS } from "../../rules/applications";
+import { APPEAL_HOURS, RESUBMIT_HOURS } from "../../rules/deadlines";
 import { isRefusal } from "../client/api-error";
 import { draftPictures } from "../client/form-drafts";
 import { byId, icon } from "../common/dom";
@@ -53,7 +55,11 @@ export function askToReject(submission: Submission) {
     removeAttribute: "data-review-reject-evidence-remove",
     draft: draftPictures(draft),
   });
-  const draw = () => html`<p>请客观说明未通过原因，会员将收到原文和上传的证据图片。</p>
+  const whatFollows =
+    submission.rejectionCount < MOST_REJECTIONS - 1
+      ? `会员可在${RESUBMIT_HOURS}小时内重新提交，届时未按时审核将自动通过并付款。`
+      : `驳回后会员不能再修改，只能在${APPEAL_HOURS}小时内申诉。`;
+  const draw = () => html`<p>请客观说明未通过原因，会员将收到原文和上传的证据图片。${whatFollows}</p>
 <div class="review-rejection stack" data-draft="${draft}">
   <div class="head"><label for="${REASON}">不通过理由</label><small>* 必填，至少${SHORTEST_REASON}个字</small></div>
   <div class="chips wrap">${Object.entries(quickReasons).map(([label, reason]) => html`<button type="button" data-review-reject-reply="${reason}">${label}</button>`)}</div>

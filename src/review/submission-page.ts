@@ -3,7 +3,7 @@ import { submissionText } from "../../rules/submissions";
 import { type Remote, refresh, remote } from "../client/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
-import { stampText } from "../common/time-text";
+import { shortTimeText, stampText } from "../common/time-text";
 import { barredMembers, isBarred } from "../publisher/barred-members";
 import { isLoading, keepProofsOf, loadProofs, type ProofFile, proofsOf } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
@@ -137,7 +137,8 @@ function writtenText(submission: Submission): Markup {
 }
 
 function outcome(submission: Submission): Markup {
-  const { status, rejectionReason, rejectionEvidence } = submission;
+  const { status, rejectionReason, rejectionEvidence, resubmitDeadline, appealDeadline } = submission;
+  const heldUntil = status === "member_rejected" && (resubmitDeadline ?? appealDeadline);
   // An approval after a correction has nothing to do with the reason of the time before.
   const isRejected = status !== "approved" && rejectionReason !== "";
   const pictures = rejectionEvidence.map(
@@ -149,6 +150,7 @@ function outcome(submission: Submission): Markup {
       ? html`<p class="lines review-asked" tabindex="0">上次驳回原因：${rejectionReason}</p>`
       : html`<h3>审核结果</h3><p class="lines">${statusText(submission)}${isRejected && `：${rejectionReason}`}</p>`
   }
+${heldUntil && html`<small>会员可在 ${shortTimeText(heldUntil)} 前${resubmitDeadline ? "重新提交" : "申诉"}，期间名额和赏金继续保留</small>`}
 ${isRejected && pictures.length > 0 && html`<div class="tiles review-gallery">${pictures}</div>`}</section>`;
 }
 
