@@ -22,7 +22,8 @@ export function allows({ status }: { status: TaskStatus }, act: keyof typeof all
 }
 
 /** What a takedown means for whoever has signed up before it */
-export const STILL_PAID = "你的报名仍然有效：按时提交并审核通过后，赏金照常发放。";
+export const STILL_PAID =
+  "你的报名仍然有效：按时提交并审核通过后，赏金照常发放。如任务要求付款、转账或提供验证码，请停止操作并举报。";
 
 /** The sign-ups that wait for the publisher's word, for a correction or for a ruling. */
 export function undecidedCount({ pending, member_rejected, appealed }: OwnTask["applicationCounts"]): number {

@@ -112,6 +112,18 @@ test("a rated sign-up cannot be rated again, and a paid one names its reward", (
 });
 
 test.each([
+  { rejectionCount: 1, isTold: true },
+  { rejectionCount: 2, isTold: false },
+  { rejectionCount: 3, isTold: false }, // after an appeal that was accepted
+])(
+  "who waits after $rejectionCount rejections hears of the time to correct: $isTold",
+  ({ rejectionCount, isTold }) => {
+    const hint = hintText(application({ status: "pending", rejectionCount }));
+    expect(hint.includes("如被驳回，须在24小时内修改后重新提交")).toBe(isTold);
+  },
+);
+
+test.each([
   [new Date(2026, 2, 1, 0, 5), "今天 00:05"],
   [new Date(2026, 1, 28, 23, 59), "昨天 23:59"],
   [new Date(2026, 1, 27, 9, 0), "02-27 09:00"],

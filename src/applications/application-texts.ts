@@ -1,6 +1,7 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { ViewSource } from "../../contract/tasks";
-import { REJECTIONS_IN_WORDS } from "../../rules/applications";
+import { MOST_REJECTIONS, REJECTIONS_IN_WORDS } from "../../rules/applications";
+import { RESUBMIT_HOURS } from "../../rules/deadlines";
 import { payoutCents, yuanText } from "../../rules/money";
 import { quoted } from "../../rules/quotation";
 import { serverNow } from "../common/server-time";
@@ -63,7 +64,9 @@ export function hintText(application: ServerApplication, rating?: ApplicationRat
     return `原提交资料已保留，请根据驳回原因修改后提交${reviewLabel(application.rejectionCount)}。`;
   }
   if (__DEMONSTRATION__ && rating) return `已评价：${rating.stars}星 · ${rating.tags.join("、")}`;
-  return standingText(application);
+  // Who reads only how long the review may last stays away for as long, and misses the time for a correction.
+  const mayCorrect = application.status === "pending" && application.rejectionCount < MOST_REJECTIONS - 1;
+  return `${standingText(application)}${mayCorrect ? `如被驳回，须在${RESUBMIT_HOURS}小时内修改后重新提交。` : ""}`;
 }
 
 export function standingText({ status, payoutCents: paid, rejectionReason }: ServerApplication): string {

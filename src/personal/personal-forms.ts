@@ -1,3 +1,4 @@
+import { COOLING_OFF_DAYS } from "../../rules/deadlines";
 import { maskAccount } from "../../rules/masks";
 import { profile } from "../client/account";
 import { api } from "../client/api";
@@ -43,7 +44,8 @@ export function phoneView(): Markup {
     </div>
   </section>
   <button type="button" class="btn primary wide" data-personal-action="save-phone">确认更换手机号</button>
-  ${explanation("安全说明", "更换手机号需要完成图形验证码和短信验证，最终结果以服务端校验为准。")}`;
+  ${explanation("安全说明", "更换手机号需要完成图形验证码和短信验证，最终结果以服务端校验为准。")}
+  <p class="fine">新手机号已注册过的，须先登录那个账号并申请注销，${COOLING_OFF_DAYS}天后才能更换。</p>`;
 }
 
 const nameChecks: Record<string, string> = {

@@ -35,7 +35,7 @@ function drawIncome(): Markup {
 <section class="card">
   <small>INCOME OVERVIEW</small>
   <header class="income-line"><h3>收益构成</h3><small>累计 ¥${figure(sums?.totalCents)}</small></header>
-  ${part("单", "任务收益", sums?.taskCents)}
+  ${part("单", "任务收益", sums?.taskCents, "包括自己发布的任务退回的款项")}
   ${part("奖", "平台福利", sums?.benefitCents)}
   ${part("邀", "邀请奖励", sums?.inviteCents, "一级好友、二级好友按当前规则产生的真实奖励")}
   ${!__DEMONSTRATION__ && html`<p class="fine">累计中也包括充值、划转、提现退回和会员费返还</p>`}
