@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { beforeEach, expect, test } from "vitest";
+import { addHours } from "../../rules/deadlines";
 import { withIdentity } from "../account/one-person";
-import { advanceClock } from "../base/clock";
+import { advanceClock, clock } from "../base/clock";
 import { users } from "../database/schema";
 import { lockUser } from "../records/users";
 import { growthOn } from "../testing/growth";
@@ -99,7 +100,7 @@ test("who binds an inviter late brings nothing for his past, no packet, but his 
   ]);
 });
 
-test("what a friend does while his relation waits for an appeal counts once it is accepted", async () => {
+test("what a friend does while his relation waits for an appeal counts once it is accepted, be it months later", async () => {
   const [inviter, deviceId] = [await newFriend(), "a-second-hand-phone"];
   await newFriend(undefined, { deviceId });
   const friend = await newFriend(inviter, { deviceId });
@@ -108,6 +109,7 @@ test("what a friend does while his relation waits for an appeal counts once it i
   await withdraw(friend);
   const { riskCaseId } = (await stateOf(friend)).invitation;
   await post(friend, `/invites/risk-cases/${riskCaseId}/appeal`, { reason: "这台手机是家人转让给我的" });
+  await more.travel(addHours(clock.now(), 50 * 24));
   await more.decideDevice(friend, "approve");
   expect((await stateOf(inviter)).growth.completedLevel1Count).toBe(1);
 });

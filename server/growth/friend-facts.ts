@@ -1,8 +1,9 @@
 import { and, eq, gte, inArray, lt, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { CommissionReason, QualificationReason } from "../../contract/invites";
+import { chinaMonth } from "../../rules/china-time";
 import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
-import { isWithin, type Span } from "../../rules/months";
+import { isWithin, monthSpan, type Span } from "../../rules/months";
 import { idsSince } from "../base/ids";
 import type { Database, Tx } from "../database/connection";
 import { only } from "../database/connection";
@@ -38,7 +39,7 @@ export const askedAt = sql<Date | null>`least(invite_relations.bound_at, (
 ))`.mapWith(inviteRelations.boundAt);
 
 /** The part of a period in which a friend's deeds count. */
-export function sinceAsked({ askedAt }: { askedAt: Date | null }, { start, end }: Span): Span {
+function sinceAsked({ askedAt }: Friend, { start, end }: Span): Span {
   return { start: askedAt && askedAt > start ? askedAt : start, end };
 }
 
@@ -67,6 +68,16 @@ export function readFriends(db: Database | Tx, ids: Id<"user">[]) {
 }
 
 export type Friend = Awaited<ReturnType<typeof readFriends>>[number];
+
+/**
+ * A friend can qualify in the month in which they are bound. Where that took an appeal, however long, the time in which
+ * the relation waited belongs to it.
+ */
+export function monthOf({ relation, askedAt }: Friend, month: string): Span {
+  const span = monthSpan(month);
+  if (!askedAt || !isWithin(relation.boundAt, span)) return span;
+  return { start: monthSpan(chinaMonth(askedAt)).start, end: span.end };
+}
 
 /** The payment provider and the administrator compare both accounts with the verified name: all three are one person. */
 export function missingProof({ isVerified, hasWechatName, hasAlipay }: Friend) {

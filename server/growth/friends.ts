@@ -12,7 +12,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read } from "../http/transact";
 import { whoColumns } from "../records/users";
-import { lastingQualification, qualification, readFriends, withIncome } from "./friend-facts";
+import { lastingQualification, monthOf, qualification, readFriends, withIncome } from "./friend-facts";
 
 /** Those whom the user has invited, and those whom they invited in turn. */
 export const friendRoutes: Routes = async (app) => {
@@ -73,10 +73,11 @@ const statuses: Partial<Record<QualificationReason, InviteRecord["qualificationS
 /** In the running month. */
 async function qualifications(db: Database, ids: Id<"user">[]) {
   const month = chinaMonth(clock.now());
-  const span = monthSpan(month);
-  const [friends, earners, stored] = await Promise.all([
-    readFriends(db, ids),
-    withIncome(db, ids, span),
+  const { start, end } = monthSpan(month);
+  const friends = await readFriends(db, ids);
+  const starts = friends.map((friend) => Number(monthOf(friend, month).start));
+  const [earners, stored] = await Promise.all([
+    withIncome(db, ids, { start: new Date(Math.min(Number(start), ...starts)), end }),
     db
       .select({ id: qualifiedFriends.friendId })
       .from(qualifiedFriends)
@@ -88,7 +89,9 @@ async function qualifications(db: Database, ids: Id<"user">[]) {
       const hasQualified = stored.some(({ id }) => id === userId);
       return [
         userId,
-        hasQualified ? lastingQualification(friend) : qualification(friend, span, earners.has(userId)),
+        hasQualified
+          ? lastingQualification(friend)
+          : qualification(friend, monthOf(friend, month), earners.has(userId)),
       ];
     }),
   );

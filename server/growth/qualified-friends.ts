@@ -1,7 +1,7 @@
 import { and, eq, isNull, lte, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import { chinaMonth } from "../../rules/china-time";
-import { monthSpan, type Span } from "../../rules/months";
+import type { Span } from "../../rules/months";
 import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
 import { type inviteRelations, leaderApplications, qualifiedFriends, rankings } from "../database/schema";
@@ -10,6 +10,7 @@ import {
   type Friend,
   friendsOf,
   lastingQualification,
+  monthOf,
   qualification,
   withIncome,
 } from "./friend-facts";
@@ -59,7 +60,7 @@ export async function updateQualification(tx: Tx, friend: Friend, inviterId: Id<
   // him.
   const isMonthOpen = await keepMonthOpen(tx, month);
   if (!firstWithdrawalAt) return;
-  await updateMonth(tx, friend, inviterId, { key: month, ...monthSpan(month), isOpen: isMonthOpen });
+  await updateMonth(tx, friend, inviterId, { key: month, ...monthOf(friend, month), isOpen: isMonthOpen });
 
   const [assessment] = await tx
     .select()

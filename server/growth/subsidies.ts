@@ -9,7 +9,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { findUser } from "../records/users";
-import { askedAt, deviceOf, sinceAsked } from "./friend-facts";
+import { askedAt, deviceOf } from "./friend-facts";
 import { isClosed } from "./open-months";
 import { leaderTerms } from "./programme";
 import { claimByKey, claimStatus, findReward, holdReason, type NewReward } from "./rewards";
@@ -53,13 +53,15 @@ async function subsidisedFriends(db: Database | Tx, leaderId: Id<"user">, month:
         or(isNotNull(eligibleFrom), and(isNotNull(provedAt), eq(deviceOf, "under_review"))),
       ),
     );
-  const friends = rows.map(
-    (row): CountedFriend => ({
-      id: row.id,
-      ...(isWithin(row.firstWithdrawalAt, sinceAsked(row, span)) && { withdrawalCents }),
-      ...(isWithin(row.newcomerDoneAt, sinceAsked(row, span)) && { newcomerCents }),
-    }),
-  );
+  const friends = rows.map(({ id, askedAt, ...row }): CountedFriend => {
+    // Bound in this month, they bring what they have done since they asked for it.
+    const counted = { ...span, start: askedAt ?? span.start };
+    return {
+      id,
+      ...(isWithin(row.firstWithdrawalAt, counted) && { withdrawalCents }),
+      ...(isWithin(row.newcomerDoneAt, counted) && { newcomerCents }),
+    };
+  });
   return friends.filter((friend) => subsidyCents([friend]) > 0);
 }
 
