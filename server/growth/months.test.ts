@@ -149,6 +149,29 @@ test("a milestone is claimed once in its month, the promotion prize once in the 
   expect([await prizesOf(inviter), await prizesOf(sleeper)]).toEqual([[10, 100], []]);
 });
 
+test.each([
+  { what: "nobody presses", paid: [10], steps: [] },
+  { what: "the button is pressed", paid: [10], steps: ["claim"] },
+  { what: "a friend is banned", paid: [], steps: ["ban"] },
+  { what: "a friend is banned by mistake", paid: [10], steps: ["ban", "restore"] },
+  { what: "a friend is suspended and returns", paid: [10], steps: ["suspend", "restore"] },
+] as const)(
+  "a milestone reached in the month's last hour pays $paid yuan where $what",
+  async ({ steps, paid }) => {
+    const { end } = await beginMonth();
+    await travel(addHours(end, -1));
+    const inviter = await newFriend();
+    const [friend] = (await more.qualifiedFriends(inviter, 3)) as [TestUser];
+    expect((await stateOf(inviter)).growth.tiers[0]?.status).toBe("claimable");
+    for (const step of steps) {
+      if (step === "claim") expect(await post(inviter, "/growth-rewards/3/claim")).toBe(200);
+      else await dispose(friend, step);
+    }
+    await closeAfter(end);
+    expect([await prizesOf(inviter), await prizesOf(inviter)]).toEqual([paid, paid]);
+  },
+);
+
 test("an assessment counts the friends of its own days; a leader's subsidy those since the activation", async () => {
   const { month, end } = await beginMonth();
   const [leader, idler] = [await newFriend(), await newFriend()];

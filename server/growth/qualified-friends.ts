@@ -15,7 +15,7 @@ import {
   withIncome,
 } from "./friend-facts";
 import { passAssessment } from "./leaders";
-import { makeUpMilestone, tellOfMilestone } from "./milestones";
+import { dropMilestones, makeUpMilestone, tellOfMilestone } from "./milestones";
 import { keepMonthOpen } from "./open-months";
 import { inviteProgramme } from "./programme";
 import { raiseScores, scoreOf } from "./rankings";
@@ -79,6 +79,7 @@ export async function updateQualification(tx: Tx, friend: Friend, inviterId: Id<
 async function updateMonth(tx: Tx, friend: Friend, inviterId: Id<"user">, period: Period) {
   const { key: month, isOpen } = period;
   const { before, after } = await updateRow(tx, friend, inviterId, period);
+  if (before && !counts(after)) await dropMilestones(tx, inviterId, month);
   if (counts(before) === counts(after)) return;
   if (!after || after.heldAt) {
     if (isOpen) await lowerScore(tx, inviterId, month);
@@ -89,7 +90,7 @@ async function updateMonth(tx: Tx, friend: Friend, inviterId: Id<"user">, period
     const { metric } = await only(raiseScores(tx, month, [gain], after.qualifiedAt));
     await tellOfMilestone(tx, inviterId, month, metric);
   }
-  if (before?.heldAt) await makeUpMilestone(tx, inviterId, month, before.heldAt);
+  await makeUpMilestone(tx, inviterId, month, before?.heldAt);
 }
 
 async function updateRow(tx: Tx, friend: Friend, inviterId: Id<"user">, period: Period) {

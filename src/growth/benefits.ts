@@ -23,7 +23,7 @@ export function inviteBenefits(state: InviteProgramState): InviteBenefit[] {
   return [...firstSteps(state), ...shares(state), ...contests(state), redPacket(state)];
 }
 
-const { realName, ownDevice, countedTasks, qualifiedFriend } = conditions;
+const { realName, ownDevice, countedTasks, milestoneEnd, qualifiedFriend } = conditions;
 const RUNNING = "进行中";
 
 function firstSteps({ programConfiguration: { configuration } }: InviteProgramState): InviteBenefit[] {
@@ -142,7 +142,7 @@ function contests({
       summary: "本期达标好友每达到一档人数，就能领取一档奖励，多档可累计。",
       status: RUNNING,
       target: "本期推广达标一级好友",
-      settlement: "达到人数后在裂变奖励页逐档领取，存入收益钱包；进度按月重置，跨月未领取失效。",
+      settlement: `达到人数后在裂变奖励页逐档领取，存入收益钱包；进度按月重置，${milestoneEnd}`,
       conditions: [
         qualifiedFriend,
         `${realName}${countedTasks}`,

@@ -16,6 +16,7 @@ import {
 } from "./boards";
 import { ofInvitations } from "./invitations";
 import { actionButton, emptyCard, holdNote, lockedButton, percentOf, progressBar } from "./parts";
+import { conditions } from "./rule-texts";
 
 /** Two things that a month's qualified friends earn: a rank among all inviters, and milestones of one's own. */
 export const rankingView: View = {
@@ -97,7 +98,7 @@ function milestones(state: InviteProgramState) {
   <header class="head"><span><h3>裂变奖励按当前活动规则结算</h3><small>与推广榜共用本期同一达标好友名单和人数</small></span></header>
   <ol class="growth-goals">${tiers.map((tier) => milestoneRow(tier, count))}</ol>
 </section>
-<p class="growth-footnote">进度按月重置；当月逐档领取，跨月未领取失效。</p>`;
+<p class="growth-footnote">进度按月重置；当月逐档领取，${conditions.milestoneEnd}</p>`;
 }
 
 const standings: Record<GrowthTier["status"], string> = {

@@ -12,6 +12,7 @@ export const conditions = {
   realName: "好友须完成平台、微信、支付宝三方实名，且为同一人；微信实名须成功提现到微信一次后才算完成。",
   ownDevice: "一机一人一号：好友的注册设备不能注册过其他账号，也不能是您登录过的设备。",
   countedTasks: "悬赏主与接单人曾在同一台设备登录的，该任务不计入。",
+  milestoneEnd: "跨月未领取失效；当月最后24小时内达成的，月底自动到账。",
   qualifiedFriend: `推广达标好友是在同一期内完成以下全部事项的一级好友：与您绑定、完成三方同主体实名、单笔任务到账高于${yuanText(QUALIFYING_INCOME_CENTS)}元、收益钱包终身首次提现到账。`,
 };
 
@@ -47,7 +48,7 @@ export function invitationRules({ programConfiguration, leaderApplication }: Inv
     `福利1—9只计完整有效好友。${conditions.ownDevice}${conditions.realName}`,
     `福利10只奖励邀请人：好友在注册时使用您的邀请码，完成平台实名并绑定可收款的微信即可，不要求三方实名。红包须在生成后${RED_PACKET_HOURS}小时内拆开，逾期失效、不补发。`,
     `推广榜与裂变奖励共用同一份达标好友名单，每位好友每期只计一次，至少${leastFriends()}名且您已实名才进入推广榜。${conditions.qualifiedFriend}`,
-    `推广榜奖金和掌门人补贴须在${CLAIM_WINDOW}手动领取；裂变奖励须在当月逐档领取。逾期未领取的奖励失效。`,
+    `推广榜奖金和掌门人补贴须在${CLAIM_WINDOW}手动领取，逾期失效。裂变奖励在当月逐档领取，${conditions.milestoneEnd}`,
     `掌门人须主动申请：申请后${leaderAssessmentDays}天内新增${leaderApplication.targetLevel1Count}名达标好友即通过考核，申请前的邀请不计入；通过后须手动开通，补贴从开通时开始计算。`,
     "任务和游戏分成只计算好友完成三方同主体实名之后的新收益，之前的不累计、不补发；每位好友一次的奖励会保留，届时发放。分成由平台支付，不扣减好友的收入。",
     "注册设备重复的账号不建立邀请关系，也不产生奖励；绑定后才发现重复的，相关奖励暂停发放，等待平台核验。",
