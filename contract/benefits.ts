@@ -13,7 +13,7 @@ export const Benefit = Type.Object({
   claimed: Type.Boolean({ orElse: ["claimedToday"] }),
   claimable: Type.Boolean(),
   claimDate: nullable(Type.String()),
-  /** on every newcomer mission: the end of the programme; on a daily one only when it is limited */
+  /** on every newcomer mission: the end of the programme; on a daily one only when it is limited, as yesterday's is */
   endsAt: Type.Optional(Iso),
   progressScope: Type.Enum(["daily", "campaign"]),
   validityDays: Type.Optional(Type.Integer()),

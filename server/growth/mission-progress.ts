@@ -1,79 +1,102 @@
 import { and, eq, inArray, like, lt, or, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
-import { chinaDay, startOfChinaDay } from "../../rules/china-time";
+import { chinaDay, nextChinaDay, startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { GAME_CATEGORY } from "../../rules/growth";
 import { MICROS_PER_CENT } from "../../rules/money";
+import { idsSince } from "../base/ids";
 import { decrypt } from "../base/secrets";
+import type { Settings } from "../base/settings";
 import { type Database, only, type Tx } from "../database/connection";
-import {
-  applications,
-  ledger,
-  type Payee,
-  payoutBindings,
-  rewards,
-  tasks,
-  users,
-  withdrawals,
-} from "../database/schema";
-import type { Asked } from "../http/asked";
+import { applications, ledger, type Payee, rewards, tasks, users, withdrawals } from "../database/schema";
 import type { BenefitMission } from "./configured-terms";
 import { isCountedIncome } from "./friend-facts";
 
 /** A newcomer mission is paid once a person, a daily one once a day. */
-export function claimKey({ id, type }: BenefitMission, personId: Id<"user"> | "%", now: Date): string {
-  return type === "daily" ? `mission:${id}:${personId}:${chinaDay(now)}` : `mission:${id}:${personId}`;
+export function claimKey({ id, type }: BenefitMission, personId: Id<"user"> | "%", day: Date): string {
+  return type === "daily" ? `mission:${id}:${personId}:${chinaDay(day)}` : `mission:${id}:${personId}`;
 }
+
+/** Publishers and the clock approve until midnight: what a day has brought can be claimed until the next one's noon. */
+const CLAIM_HOURS = 12;
 
 export type Progress = Awaited<ReturnType<typeof readProgress>>;
 
-type Who = Pick<Asked, "user" | "settings">;
+export interface Who {
+  user: { id: Id<"user"> };
+  settings: Settings;
+}
 
 /** How far a user has come with the missions at one moment. */
 export async function readProgress(db: Database | Tx, who: Who, missions: BenefitMission[], now: Date) {
   const { createdAt, personId, accounts, isVerified, bindings } = await readUser(db, who.user.id);
-  const keysOf = (mission: BenefitMission) => [personId, ...accounts].map((id) => claimKey(mission, id, now));
+  const days = startOfChinaDay(now) > addHours(now, -CLAIM_HOURS) ? [addHours(now, -24), now] : [now];
+  const keysOf = (id: Id<"user"> | "%") =>
+    days.flatMap((day) => missions.map((mission) => claimKey(mission, id, day)));
   // A verification or a new number may show that the user is somebody else: what they claimed before stays claimed.
   const isOwn = and(
     eq(rewards.userId, who.user.id),
     eq(rewards.type, "mission"),
-    or(...missions.map((mission) => like(rewards.key, claimKey(mission, "%", now)))),
+    or(...keysOf("%").map((key) => like(rewards.key, key))),
   );
   const claims = await db
     .select({ key: rewards.key, createdAt: rewards.createdAt })
     .from(rewards)
-    .where(or(inArray(rewards.key, missions.flatMap(keysOf)), isOwn));
-  const approved = await approvedOn(db, who.user.id, now);
-  const alipay = await db.query.payoutBindings.findFirst({
-    where: and(eq(payoutBindings.userId, who.user.id), eq(payoutBindings.type, "alipay")),
-  });
-  /** Accounts are approved by hand: one named in time keeps the missions open until a day after its decision. */
-  const regularEnd = ({ validityDays = 0 }: Pick<BenefitMission, "validityDays">) => {
-    const end = addHours(createdAt, validityDays * 24);
-    if (!alipay || alipay.createdAt >= end) return end;
-    return latest([end, addHours(alipay.status === "pending" ? now : alipay.updatedAt, 24)]);
-  };
-  const toAlipay = await alipayWithdrawals(db, who, latest(missions.map(regularEnd)));
+    .where(or(inArray(rewards.key, [personId, ...accounts].flatMap(keysOf)), isOwn));
+  const approved = await approvedSince(db, who.user.id, days[0] ?? now, now);
+  const programmeHours = 24 * Math.max(0, ...missions.map(({ validityDays = 0 }) => validityDays));
+  // Others decide about what was sent in time, however late: a day is left after that. A withdrawal asked for until
+  // then has its day too, and nothing else, or an active worker's programme would never end.
+  const regularEnd = addHours(createdAt, programmeHours);
+  const decidedAt = await lastDecision(db, who.user.id, regularEnd, now);
+  const firstEnd = latest([regularEnd, addHours(decidedAt ?? createdAt, 24)]);
+  const toAlipay = await alipayWithdrawals(db, who, firstEnd);
+  const end = latest([firstEnd, ...toAlipay.map(({ decidedAt }) => addHours(decidedAt ?? now, 24))]);
 
+  const claimedAt = (id: string, day: Date) =>
+    claims.find(({ key }) => {
+      const [, missionId, , claimedDay = chinaDay(day)] = key.split(":");
+      return missionId === id && claimedDay === chinaDay(day);
+    })?.createdAt;
+  const doneOf = (mission: BenefitMission, day: Date) =>
+    mission.conditionType === "withdrawal"
+      ? toAlipay.filter(({ status }) => status === "paid").length
+      : approved.filter(fits(mission)).filter(({ paidAt }) => chinaDay(paidAt) === chinaDay(day)).length;
   return {
     now,
     personId,
     isVerified,
     bindings,
-    claimedAt: (id: string) => claims.find(({ key }) => key.startsWith(`mission:${id}:`))?.createdAt,
-    doneOf: (mission: BenefitMission) =>
-      mission.conditionType === "withdrawal"
-        ? toAlipay.filter(({ status }) => status === "paid").length
-        : approved.filter(fits(mission)).length,
-    /** Withdrawals are paid by hand: one asked for in time keeps the mission open until a day after its decision. */
-    endOf: (mission: BenefitMission) =>
-      mission.validityDays
-        ? latest([regularEnd(mission), ...toAlipay.map(({ decidedAt }) => addHours(decidedAt ?? now, 24))])
-        : null,
+    claimedAt,
+    doneOf,
+    /** Yesterday, while what it has brought can be claimed and is not; else today. */
+    dayOf: (mission: BenefitMission) =>
+      days.find((day) => doneOf(mission, day) >= mission.target && !claimedAt(mission.id, day)) ?? now,
+    endOf(mission: BenefitMission, day: Date) {
+      if (mission.validityDays) return end;
+      return day < startOfChinaDay(now) ? addHours(startOfChinaDay(now), CLAIM_HOURS) : null;
+    },
   };
 }
 
 const latest = (dates: Date[]) => new Date(Math.max(0, ...dates.map(Number)));
+
+/** When the last thing was decided that the user had sent by a moment: now, while one is waiting. */
+async function lastDecision(db: Database | Tx, userId: Id<"user">, sentBefore: Date, now: Date) {
+  const proofs = sql`
+    SELECT max(CASE WHEN a.status IN ('pending', 'appealed') THEN ${now} ELSE a.reviewed_at END)
+    FROM applications a JOIN submissions s ON s.application_id = a.id AND s.revision = 1
+    WHERE a.member_id = ${userId} AND a.id < ${idsSince(addHours(sentBefore, 1))} AND s.created_at < ${sentBefore}`;
+  const payee = sql`
+    SELECT CASE WHEN b.status = 'pending' THEN ${now} ELSE b.updated_at END
+    FROM payout_bindings b WHERE b.user_id = ${userId} AND b.type = 'alipay' AND b.created_at < ${sentBefore}`;
+  const payouts = sql`
+    SELECT max(coalesce(w.decided_at, ${now}))
+    FROM withdrawals w WHERE w.user_id = ${userId} AND w.wallet = 'income' AND w.created_at < ${sentBefore}`;
+  const at = sql`greatest((${proofs}), (${payee}), (${payouts}))`.mapWith(users.createdAt);
+  const { last } = await only(db.select({ last: at }).from(users).where(eq(users.id, userId)));
+  return last;
+}
 
 function readUser(db: Database | Tx, id: Id<"user">) {
   return only(
@@ -94,10 +117,11 @@ function readUser(db: Database | Tx, id: Id<"user">) {
   );
 }
 
-function approvedOn(db: Database | Tx, userId: Id<"user">, day: Date) {
-  const start = startOfChinaDay(day);
+function approvedSince(db: Database | Tx, userId: Id<"user">, day: Date, now: Date) {
+  const span = { start: startOfChinaDay(day), end: nextChinaDay(now) };
   return db
     .select({
+      paidAt: ledger.createdAt,
       unitRewardMicros: applications.unitRewardMicros,
       featured: applications.featured,
       category: tasks.category,
@@ -105,10 +129,10 @@ function approvedOn(db: Database | Tx, userId: Id<"user">, day: Date) {
     .from(ledger)
     .innerJoin(applications, eq(applications.id, ledger.applicationId))
     .innerJoin(tasks, eq(tasks.id, applications.taskId))
-    .where(and(eq(ledger.userId, userId), isCountedIncome({ start, end: addHours(start, 24) })));
+    .where(and(eq(ledger.userId, userId), isCountedIncome(span)));
 }
 
-type Approved = Awaited<ReturnType<typeof approvedOn>>[number];
+type Approved = Awaited<ReturnType<typeof approvedSince>>[number];
 
 const fits =
   ({ conditionType, minTaskRewardCents }: BenefitMission) =>

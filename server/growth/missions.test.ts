@@ -41,11 +41,22 @@ test("a daily mission counts today's tasks of strangers, and pays once a day how
   expect(await press()).toBe("尚未满足领取条件");
   await doTask(worker, 30);
   expect((await Promise.all([press(), press()])).sort()).toEqual([200, "奖励已领取"]);
+  const sleeper = await newFriend();
+  for (const _ of [1, 2, 3]) await doTask(sleeper, 30, undefined, { category: "游戏试玩" });
 
   advanceClock(12 * HOUR_MS);
   expect((await missionsOf(worker))["daily-better-tasks"]).toMatchObject({ progress: 0, claimed: false });
   await doTasks(worker, 3, 30);
   expect([await press(), await creditsOf(worker, "benefit_reward")]).toEqual([200, [20, 20]]);
+
+  // Yesterday's can be claimed until noon, beside today's.
+  const late = () => claim(sleeper, "daily-better-tasks");
+  expect([await late(), await late()]).toEqual([200, "尚未满足领取条件"]);
+  await doTasks(sleeper, 3, 30);
+  expect([await late(), await late()]).toEqual([200, "奖励已领取"]);
+  expect((await missionsOf(sleeper))["daily-games"]).toMatchObject({ progress: 3, claimable: true });
+  advanceClock(12 * HOUR_MS);
+  expect(await claim(sleeper, "daily-games")).toBe("尚未满足领取条件");
 });
 
 test("daily missions are paid to verified accounts, of which a person has one", async () => {
@@ -59,7 +70,7 @@ test("daily missions are paid to verified accounts, of which a person has one", 
   expect(await claim(worker, "daily-better-tasks")).toBe(200);
 });
 
-test("newcomer missions go in turn, wait for a withdrawal that was asked for in time, and pay the inviter", async () => {
+test("newcomer missions go in turn and wait for a withdrawal that was sent back, and pay the inviter", async () => {
   const inviter = await newFriend();
   const worker = await newFriend(inviter);
   await doTasks(worker, 6, 1_00);
@@ -68,6 +79,10 @@ test("newcomer missions go in turn, wait for a withdrawal that was asked for in 
   await more.prove(worker);
   expect(await claim(worker, "newcomer-wechat-tasks")).toBe(200);
 
+  const sendBack = await more.askForPayout(worker);
+  advanceClock(9 * 24 * HOUR_MS);
+  await sendBack({ decision: "reject", reason: "收款账户有误" });
+  advanceClock(23 * HOUR_MS);
   const pay = await more.askForPayout(worker);
   advanceClock(9 * 24 * HOUR_MS);
   await pay();
@@ -83,6 +98,20 @@ test("newcomer missions go in turn, wait for a withdrawal that was asked for in 
     [10, 50, 20],
     [2_00, 9_00],
   ]);
+});
+
+test("proofs from the seven days keep them open until a day after their approval, later ones do not", async () => {
+  const worker = await newFriend();
+  advanceClock(6.9 * 24 * HOUR_MS);
+  const orders = [];
+  for (const _ of [1, 2, 3, 4]) orders.push(await more.handIn(worker, 30));
+  advanceClock(2 * 24 * HOUR_MS);
+  await more.handIn(worker, 30);
+  for (const order of orders) await order.approve();
+  advanceClock(23 * HOUR_MS);
+  expect(await claim(worker, "newcomer-first-tasks")).toBe(200);
+  advanceClock(HOUR_MS);
+  expect(await claim(worker, "newcomer-wechat-tasks")).toBe("新人福利已过期");
 });
 
 test("an Alipay account that was named in time keeps them open until a day after its decision, and so does its correction", async () => {

@@ -47,7 +47,7 @@ async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
     {
       userId: asked.user.id,
       type: "mission",
-      key: claimKey(mission, progress.personId, now),
+      key: claimKey(mission, progress.personId, progress.dayOf(mission)),
       amountCents: mission.rewardCents,
       status: "claimable",
       detail: { reason: mission.title },
@@ -55,31 +55,37 @@ async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
   ]);
   if (!reward) throw notClaimable("奖励已领取");
   await credit(tx, reward, now);
-  const left = missions.filter((other) => other.type === "newcomer" && !progress.claimedAt(other.id));
+  const left = missions.filter((other) => other.type === "newcomer" && !progress.claimedAt(other.id, now));
   if (left.length === 1 && left[0] === mission) await earnByNewcomer(tx, asked.user.id, now);
   return { benefit: { ...benefit, claimed: true, claimable: false, claimDate: chinaDay(now) } };
 }
 
-function hasEnded(mission: BenefitMission, { endOf, now }: Progress): boolean {
-  const endsAt = endOf(mission);
+function isReached(mission: BenefitMission, progress: Progress): boolean {
+  const { target, requiredBindingType: binding } = mission;
+  const isBound = !binding || progress.bindings.includes(binding);
+  const done = progress.doneOf(mission, progress.dayOf(mission));
+  return done >= target && isBound && !hasEnded(mission, progress);
+}
+
+function hasEnded(mission: BenefitMission, { endOf, dayOf, now }: Progress): boolean {
+  const endsAt = endOf(mission, dayOf(mission));
   return endsAt !== null && endsAt <= now;
 }
 
 function benefitOf(mission: BenefitMission, progress: Progress): Benefit {
   const { after, requiredBindingType = null, ...shown } = mission;
-  const claimedAt = progress.claimedAt(mission.id);
-  const prerequisiteMet = !after || progress.claimedAt(after) !== undefined;
-  const isBound = !requiredBindingType || progress.bindings.includes(requiredBindingType);
-  const done = claimedAt ? mission.target : Math.min(progress.doneOf(mission), mission.target);
+  const day = progress.dayOf(mission);
+  const claimedAt = progress.claimedAt(mission.id, day);
+  const prerequisiteMet = !after || progress.claimedAt(after, day) !== undefined;
+  const done = claimedAt ? mission.target : Math.min(progress.doneOf(mission, day), mission.target);
   // A person may have many numbers, but only one verified account.
   const needsRealName = mission.type === "daily" && !progress.isVerified;
-  const isMet = done === mission.target && prerequisiteMet && isBound && !needsRealName;
-  const endsAt = progress.endOf(mission);
+  const endsAt = progress.endOf(mission, day);
   return {
     ...shown,
     progress: done,
     claimed: claimedAt !== undefined,
-    claimable: isMet && !claimedAt && !hasEnded(mission, progress),
+    claimable: !claimedAt && isReached(mission, progress) && prerequisiteMet && !needsRealName,
     claimDate: claimedAt ? chinaDay(claimedAt) : null,
     ...(endsAt && { endsAt: endsAt.toISOString() }),
     progressScope: mission.conditionType === "withdrawal" ? "campaign" : "daily",

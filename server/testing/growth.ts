@@ -90,14 +90,14 @@ export async function growthOn(server: TestServer) {
     expect((await (await handIn(...order)).approve()).statusCode).toBe(200);
   }
 
-  /** One yuan to Alipay. Gives the step that is left: the payment. */
+  /** One yuan to Alipay. Gives the step that is left: the payment, or another decision. */
   async function askForPayout(user: TestUser) {
     const { items } = await user.read("/profile/bindings");
     const wish = { walletType: "income", amount: "1", bindingId: items[0].id, idempotencyKey: randomUUID() };
     const { withdrawal } = (await user.ask("POST", "/wallet/withdrawals", wish)).json();
     const paid = { decision: "mark_paid", providerReference: withdrawal.id };
-    return async () =>
-      expect(await post(administrator, `/admin/withdrawals/${withdrawal.id}/review`, paid)).toBe(200);
+    return async (decision: object = paid) =>
+      expect(await post(administrator, `/admin/withdrawals/${withdrawal.id}/review`, decision)).toBe(200);
   }
 
   const withdraw = async (user: TestUser) => (await askForPayout(user))();

@@ -8,7 +8,7 @@ import { notify } from "../shell/toast";
 import { wallet } from "../wallet/wallet";
 import { thisMonth } from "./boards";
 import { changeInvitations } from "./invitations";
-import { missions, takeMission, today } from "./missions";
+import { dailyMissions, isOfYesterday, missions, takeMission, today } from "./missions";
 
 /** What is pressed on the growth pages to get something. None of it opens or turns a page. */
 export const claimActions: Action[] = [
@@ -29,10 +29,11 @@ function thenReading(
   return { control, run: ({ dataset }) => claim(dataset).finally(() => void refresh(source, wallet)) };
 }
 
-/** The request does not name the day: a key left from yesterday would only bring yesterday's answer. */
+/** The request names no day: a key left from yesterday, or from yesterday's reward, would only bring the old answer. */
 async function claimMission({ realBenefit: id = "" }: DOMStringMap) {
+  const isLate = dailyMissions().some((mission) => mission.id === id && isOfYesterday(mission));
   const { benefit } = await keyedWrite(
-    { prefix: "benefit", scope: [[id, today()]], name: "奖励领取" },
+    { prefix: "benefit", scope: [[id, today(), isLate]], name: "奖励领取" },
     (idempotencyKey) => api("POST /benefits/:id/claim", { id, body: { idempotencyKey } }),
   );
   if (benefit) takeMission(benefit);

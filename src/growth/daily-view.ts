@@ -13,6 +13,7 @@ import { featurePage } from "./feature-page";
 import {
   areOfYesterday,
   dailyMissions,
+  isOfYesterday,
   missionButton,
   missions,
   progressText,
@@ -49,7 +50,7 @@ function dailyPage() {
   <p>${dotted("领取状态、进度和奖励以服务端当前生效配置为准", `今日最高${yuanText(rewardsCents(all))}元`)}</p>
   ${all.some(({ needsRealName }) => needsRealName) && realNameNote("完成实名认证后才能领取每日福利")}
   ${countdown()}
-  <p>倒计时结束前未领取的奖励作废，不补发</p>
+  <p>任务按审核通过的日期计入。当天的奖励可领取至次日12:00，逾期作废</p>
 </section>
 <section class="card rows">
   <header class="head"><h3>今日进度</h3><small>已完成 ${done.length}/${all.length}</small></header>
@@ -66,7 +67,7 @@ function countdown() {
 function missionRow(mission: Benefit) {
   const { id, title, endsAt, rewardCents, progress, target } = mission;
   return html`<li data-mission-id="${id}">
-  <div><h4>${title}${endsAt && " · 限时"}</h4>${progressBar(progress, target)}<small>进度 ${progressText(mission)}</small></div>
+  <div><h4>${title}${endsAt && " · 限时"}</h4>${progressBar(progress, target)}<small>${isOfYesterday(mission) && "昨日"}进度 ${progressText(mission)}</small></div>
   <div><b class="money">+${yuanText(rewardCents)}元</b>${missionButton(mission)}</div>
 </li>`;
 }

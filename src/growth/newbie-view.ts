@@ -22,7 +22,7 @@ export const newbieView: View = {
 
 const HOUR_MS = 3_600_000;
 
-/** The server may keep the programme open longer, while a withdrawal waits for its decision. */
+/** The server may keep the programme open longer, while what was sent in time waits for its decision. */
 function newcomerTime() {
   const [first] = newcomerMissions();
   const days = first?.validityDays || 7;
