@@ -12,6 +12,7 @@ import type { Database, Tx } from "../database/connection";
 import { type Payee, payoutBindings, revenue, users, withdrawals } from "../database/schema";
 import { earnByWithdrawal } from "../growth/earnings";
 import { updateEligibility } from "../growth/eligibility";
+import { finishByWithdrawal } from "../growth/missions";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -172,7 +173,7 @@ const noticeSubjects = { income: "withdrawal", bounty: "bounty_withdrawal" } as 
 async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, settings: Settings) {
   const { id, userId, wallet, amountCents, feeCents } = row;
   // The user's lock also guards the payout account, whose name check is stored below.
-  await lockUser(tx, userId);
+  const user = await lockUser(tx, userId);
   await move(tx, userId, {
     wallet,
     kind: "withdrawal_paid",
@@ -191,7 +192,11 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, se
       commissionMicros: feeMicros,
     });
   }
-  if (wallet === "income") await earnByWithdrawal(tx, userId);
+  if (wallet === "income") {
+    await earnByWithdrawal(tx, userId);
+    // Who was shut out meanwhile has the buttons to press when he is back.
+    if (user.status === "active") await finishByWithdrawal(tx, { user, settings });
+  }
   await rememberNameCheck(tx, row);
   await notifyUser(tx, userId, {
     type: "wallet",

@@ -99,8 +99,10 @@ async function earnOnce(tx: Tx, userId: Id<"user">, { cents, isFirst, ...earning
   await addRewards(tx, earningRows(friend, { ...earning, of: friend.personId, cents: cents(programme) }));
 }
 
+/** Once: pressing the buttons that were left comes after it. */
 export async function earnByNewcomer(tx: Tx, userId: Id<"user">, now: Date) {
-  await lockRelation(tx, userId);
+  const { status, newcomerDoneAt } = await lockRelation(tx, userId);
+  if (status === "unbound" || newcomerDoneAt) return;
   await keepMonthOpen(tx, chinaMonth(now));
   await tx.update(inviteRelations).set({ newcomerDoneAt: now }).where(eq(inviteRelations.userId, userId));
   await earnOnce(tx, userId, {

@@ -70,7 +70,7 @@ test("daily missions are paid to verified accounts, of which a person has one", 
   expect(await claim(worker, "daily-better-tasks")).toBe(200);
 });
 
-test("newcomer missions go in turn and wait for a withdrawal that was sent back, and pay the inviter", async () => {
+test("newcomer missions go in turn and wait for a withdrawal that was sent back; its payment pays the inviter", async () => {
   const inviter = await newFriend();
   const worker = await newFriend(inviter);
   await doTasks(worker, 6, 1_00);
@@ -86,6 +86,7 @@ test("newcomer missions go in turn and wait for a withdrawal that was sent back,
   const pay = await more.askForPayout(worker);
   advanceClock(9 * 24 * HOUR_MS);
   await pay();
+  expect(await creditsOf(inviter)).toEqual([2_00, 9_00]);
   await more.bindAccount(worker, "alipay");
   advanceClock(23 * HOUR_MS);
   const { endsAt = "" } = (await missionsOf(worker))["newcomer-withdrawal"] ?? {};
@@ -98,6 +99,30 @@ test("newcomer missions go in turn and wait for a withdrawal that was sent back,
     [10, 50, 20],
     [2_00, 9_00],
   ]);
+});
+
+test("the payout of a banned newcomer earns the inviter nothing, nor does that of who has claimed it all before", async () => {
+  const [inviter, other, phone] = [await newFriend(), await newFriend(), "13712345678"];
+  const [banned, first] = [await newFriend(inviter), await newFriend(undefined, { phone })];
+  const payouts = [];
+  for (const worker of [banned, first]) {
+    await more.prove(worker);
+    await doTasks(worker, 6, 1_00);
+    for (const id of ["newcomer-first-tasks", "newcomer-wechat-tasks"])
+      expect(await claim(worker, id)).toBe(200);
+    payouts.push(await more.askForPayout(worker));
+  }
+  await more.dispose(banned, "ban");
+  for (const pay of payouts) await pay();
+  expect(await creditsOf(inviter)).not.toContain(9_00);
+
+  expect(await claim(first, "newcomer-withdrawal")).toBe(200);
+  await server.db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, first.id));
+  const again = await newFriend(other, { phone });
+  await more.prove(again);
+  await doTasks(again, 1, 2_00);
+  await more.withdraw(again);
+  expect(await creditsOf(other)).toEqual([14]);
 });
 
 test("proofs from the seven days keep them open until a day after their approval, later ones do not", async () => {

@@ -10,7 +10,7 @@ import { configured } from "../records/configuration";
 import { lockUser } from "../records/users";
 import type { BenefitMission } from "./configured-terms";
 import { earnByNewcomer } from "./earnings";
-import { claimKey, type Progress, readProgress } from "./mission-progress";
+import { claimKey, type Progress, readProgress, type Who } from "./mission-progress";
 import { addRewards, credit } from "./rewards";
 
 export const benefitRoutes: Routes = async (app) => {
@@ -55,9 +55,27 @@ async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
   ]);
   if (!reward) throw notClaimable("奖励已领取");
   await credit(tx, reward, now);
-  const left = missions.filter((other) => other.type === "newcomer" && !progress.claimedAt(other.id, now));
-  if (left.length === 1 && left[0] === mission) await earnByNewcomer(tx, asked.user.id, now);
+  if (hasOnlyToClaim(missions, progress)) await earnByNewcomer(tx, asked.user.id, now);
   return { benefit: { ...benefit, claimed: true, claimable: false, claimDate: chinaDay(now) } };
+}
+
+/** A withdrawal of income that is stored as paid may have been a newcomer's last step. */
+export async function finishByWithdrawal(tx: Tx, who: Who) {
+  const now = clock.now();
+  const missions = await missionsInForce(tx);
+  const progress = await readProgress(tx, who, missions, now);
+  if (hasOnlyToClaim(missions, progress)) await earnByNewcomer(tx, who.user.id, now);
+}
+
+/**
+ * Whether a newcomer has done everything, and only buttons are left to press: the inviter does not wait for those.
+ * Without any left, it was done before, perhaps on a deleted account.
+ */
+function hasOnlyToClaim(missions: BenefitMission[], progress: Progress): boolean {
+  const left = missions.filter(
+    (mission) => mission.type === "newcomer" && !progress.claimedAt(mission.id, progress.now),
+  );
+  return left.length > 0 && left.every((mission) => isReached(mission, progress));
 }
 
 function isReached(mission: BenefitMission, progress: Progress): boolean {

@@ -45,7 +45,7 @@ function firstSteps({ programConfiguration: { configuration } }: InviteProgramSt
     settlement: "条件全部满足后自动存入您的收益钱包，每位好友一次；好友之后才完成实名的，届时发放。",
     conditions: [condition, realName, ownDevice],
   });
-  const newcomer = "好友与您绑定后，在新人福利有效期内领完全部新人福利任务的奖励。";
+  const newcomer = "好友与您绑定后，在新人福利有效期内完成全部新人福利任务。";
   const withdrawal = "好友绑定邀请关系后，其收益钱包的终身首次提现成功到账。";
   return [
     once("register", "新", "一级好友", "新手福利", configuration.newcomerLevel1Cents, newcomer),
@@ -162,7 +162,7 @@ function contests({
         `申请后${leaderAssessmentDays}天内新增${leaderApplication.targetLevel1Count}名推广达标好友即通过考核，申请前的邀请不计入；未通过可重新申请。`,
         "通过考核后须手动开通；补贴只统计开通之后、当月新绑定且完成三方实名的一级好友。",
         `提现人数补贴：按上述好友中，当月终身首次提现到账的人数计算${each(rates.withdrawalCents)}。`,
-        `新人福利补贴：按上述好友中，当月领完全部新人福利的人数计算${each(rates.newcomerCents)}。`,
+        `新人福利补贴：按上述好友中，当月完成全部新人福利任务的人数计算${each(rates.newcomerCents)}。`,
       ],
     },
   ];

@@ -33,7 +33,7 @@ export const inviteRelations = pgTable(
     provedAt: at(),
     /** When the person's first withdrawal of income was paid, on whichever account. */
     firstWithdrawalAt: at(),
-    /** When the last newcomer mission was claimed. */
+    /** When nothing of the newcomer missions was left but to claim them. */
     newcomerDoneAt: at(),
     /** From when on the inviter earns commission; null: not yet, for the reason beside it. */
     eligibleFrom: at(),
